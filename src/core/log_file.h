@@ -1,0 +1,46 @@
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/files.h"
+namespace ovx {
+
+// One text log: either numbered (base name, number, ".txt"; a new number once a file has grown past its size) or one
+// fixed path. Each line gets the local time in front. Lines of many threads never mix, and control characters in them
+// become blanks.
+class LogFile {
+public:
+    enum class Level { all = 0, nothing = 1, normal = 2, debug = 3 };
+    LogFile() = default;
+    ~LogFile();
+    LogFile(const LogFile&) = delete;
+    LogFile& operator=(const LogFile&) = delete;
+
+    void setBaseName(std::string_view base);  // numbered; by custom it ends in "_"
+    void setPath(std::string_view path);      // fixed
+    void setFileNumber(std::uint32_t number);
+    std::uint32_t getFileNumber() const;  // grows; its owner keeps it in the settings
+    void setMaxSizeKB(std::uint32_t kb);  // 2 at least
+    void setCacheKB(std::uint32_t kb);    // 0: every line is written at once
+    void setLevel(Level level);
+    Level getLevel() const;
+
+    bool writeLine(std::string_view text, bool debugLine = false);
+    void flush();
+
+private:
+    bool openCurrent();
+    bool write(std::string_view text);
+    void rebuildPath();
+
+    mutable std::mutex lock_;  // guards everything below
+    std::string path_, base_;
+    std::uint32_t number_ = 0, maxSizeKB_ = 50, cacheKB_ = 0;
+    Level level_ = Level::all;
+    std::string cache_;
+    platform::File file_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,40 @@
+#pragma once
+#include <chrono>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/wake_up.h"
+namespace ovx::platform {
+
+// A program that this process started, with a process group of its own. Nothing goes through a shell.
+class ChildProcess {
+public:
+    struct Start {
+        std::vector<std::string> arguments;  // the program first, its path with "\" or "/"
+        std::string folder;                  // where it runs; empty: here
+        int niceness = 0;                    // a refused raise does not fail the start
+        bool keepOutput = false;             // otherwise standard output and error lead nowhere
+        bool detached = false;               // outlives this process and is never waited for
+    };
+    ChildProcess() = default;
+    ~ChildProcess();  // does not end the program
+    ChildProcess(ChildProcess&&) noexcept;
+    ChildProcess& operator=(ChildProcess&&) noexcept;
+
+    [[nodiscard]] bool start(const Start& what);
+    bool isRunning();
+    // True when it has ended; returns early, false, when `stop` is set.
+    bool wait(std::chrono::milliseconds limit, const WakeUp* stop = nullptr);
+    std::optional<int> exitCode() const;  // nothing while it runs and when a signal ended it
+    void terminate();                     // asks
+    void kill();                          // ends it with its whole group
+    int id() const { return pid_; }
+
+private:
+    int pid_ = -1, pidDescriptor_ = -1;
+    std::optional<int> exitCode_;
+    bool ended_ = false;
+};
+
+}  // namespace ovx::platform

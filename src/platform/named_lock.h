@@ -1,0 +1,28 @@
+#pragma once
+#include <chrono>
+#include <string>
+#include <string_view>
+namespace ovx::platform {
+
+// A lock that processes share by its name. It is free again when its holder releases it or dies.
+class NamedLock {
+public:
+    explicit NamedLock(std::string_view name);
+    ~NamedLock();
+    NamedLock(const NamedLock&) = delete;
+    NamedLock& operator=(const NamedLock&) = delete;
+
+    [[nodiscard]] bool acquire(std::chrono::milliseconds limit);
+    void release();
+    bool isHeldHere() const { return held_; }
+    bool isHeldBySomebody();               // never keeps it
+    // Sleeps until nobody holds it (without polling); false when `stop` (a descriptor that becomes readable) ended it.
+    bool waitUntilFree(int stop);
+
+private:
+    int fd_ = -1;
+    bool held_ = false;
+    std::string path_;
+};
+
+}  // namespace ovx::platform
