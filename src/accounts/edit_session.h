@@ -1,0 +1,43 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "core/result.h"
+namespace ovx {
+class Accounts;
+
+// The session in which an administrator changes the registry. All sessions work on the one live registry; each keeps the
+// former state of what it changed. Whoever drops it without `Accounts::endEdit` cancels it: what nobody else has changed
+// since is put back.
+class EditSession {
+public:
+    ~EditSession();
+    EditSession(const EditSession&) = delete;
+    EditSession& operator=(const EditSession&) = delete;
+
+private:
+    friend class Accounts;
+    struct Changes;
+    explicit EditSession(Accounts& accounts);
+    Accounts& accounts_;
+    std::unique_ptr<Changes> changes_;
+};
+using EditHandle = std::unique_ptr<EditSession>;
+
+// What a change of the registry came to. A change that was made can still have something to tell: a later step failed,
+// such as the database, the account's own files or the copy of its contents.
+struct AccountChange {
+    Status                   status;
+    std::optional<MessageId> warning;
+    std::string              detail;                    // names the other account, or what the database said
+    bool                     filesNotDeleted = false;   // some files of a deleted record remain
+    // The refusal tells something about another account's password: count it as a failed login, unless an administrator
+    // asked.
+    bool                     countAsFailedLogin = false;
+
+    explicit operator bool() const { return bool(status); }
+    MessageId error() const { return status.error(); }
+};
+
+}  // namespace ovx
