@@ -1,13 +1,14 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "platform/files.h"
 namespace ovx::platform {
 
 // The clocks of the whole system. Tests can move them.
-FileTime now();                           // the time of day, UTC; it may jump
-std::chrono::milliseconds steadyNow();    // never jumps; for time-outs and ages within one run
+FileTime now();                         // the time of day, UTC; it may jump
+std::chrono::milliseconds steadyNow();  // never jumps; for time-outs and ages within one run
 
 // A date and time as a calendar and a wall clock show it.
 struct CalendarTime {
@@ -17,7 +18,8 @@ struct CalendarTime {
 };
 CalendarTime toUtc(FileTime time);
 CalendarTime toLocal(FileTime time);  // fields and offset belong together
-// Nothing is rounded: a date that does not exist gives no time. The weekday and the offset are not read.
+// Nothing is rounded: a date that does not exist gives no time, nor does one outside the years 1678 to 2261. The
+// weekday and the offset are not read.
 std::optional<FileTime> fromUtc(const CalendarTime& time);
 std::optional<FileTime> fromLocal(const CalendarTime& time);
 
@@ -26,7 +28,12 @@ class ClockShift {
 public:
     explicit ClockShift(std::chrono::milliseconds ahead);
     ~ClockShift();
+    ClockShift(const ClockShift&) = delete;
+    ClockShift& operator=(const ClockShift&) = delete;
     void advance(std::chrono::milliseconds more);
+
+private:
+    std::chrono::milliseconds moved_{0};
 };
 
 }  // namespace ovx::platform

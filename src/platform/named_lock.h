@@ -15,7 +15,7 @@ public:
     [[nodiscard]] bool acquire(std::chrono::milliseconds limit);
     void release();
     bool isHeldHere() const { return held_; }
-    bool isHeldBySomebody();               // never keeps it
+    bool isHeldBySomebody();  // never keeps it
     // Sleeps until nobody holds it (without polling); false when `stop` (a descriptor that becomes readable) ended it.
     bool waitUntilFree(int stop);
 

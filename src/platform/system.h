@@ -8,8 +8,8 @@ std::string programFolder();  // where this program's file lies, with a trailing
 std::string hostName();
 std::vector<std::string> nameServers();  // as texts, in the system's order
 int processId();
-bool isTerminal();                 // somebody could answer a question
-void raiseDescriptorLimit();       // from the soft to the hard limit
+bool isTerminal();            // somebody could answer a question
+void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
 
 }  // namespace ovx::platform

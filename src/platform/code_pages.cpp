@@ -1,0 +1,94 @@
+#include "platform/code_pages.h"
+
+#include <iconv.h>
+
+#include <array>
+#include <cerrno>
+namespace ovx::platform {
+namespace {
+constexpr std::string_view unknownCharacter = "\xEF\xBF\xBD";  // U+FFFD
+
+// windows-1252 from 0x80 to 0x9F; the five bytes without a character stand for themselves, as they do on Windows.
+// clang-format off
+constexpr std::array<char16_t, 32> windows1252 = {
+    0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F,
+    0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178};
+// clang-format on
+
+void appendUtf8(std::string& out, char16_t c) {
+    if (c < 0x80) {
+        out += char(c);
+    } else if (c < 0x800) {
+        out += char(0xC0 | c >> 6);
+        out += char(0x80 | (c & 0x3F));
+    } else {
+        out += char(0xE0 | c >> 12);
+        out += char(0x80 | (c >> 6 & 0x3F));
+        out += char(0x80 | (c & 0x3F));
+    }
+}
+std::string decodeWindows1252(std::string_view bytes) {
+    std::string text;
+    text.reserve(bytes.size() + bytes.size() / 8);
+    for (const char byte : bytes) {
+        const auto c = static_cast<unsigned char>(byte);
+        appendUtf8(text, c >= 0x80 && c < 0xA0 ? windows1252[c - 0x80] : char16_t(c));
+    }
+    return text;
+}
+
+// The conversion library's name for a Windows number.
+std::string nameOf(unsigned codePage) {
+    switch (codePage) {
+        case 936: return "GBK";
+        case 20866: return "KOI8-R";
+        case 20932: return "EUC-JP";
+        case 21866: return "KOI8-U";
+        case 51932: return "EUC-JP";
+        case 54936: return "GB18030";
+    }
+    if (codePage > 28590 && codePage <= 28606) return "ISO-8859-" + std::to_string(codePage - 28590);
+    return "CP" + std::to_string(codePage);
+}
+
+struct Conversion {
+    iconv_t handle;
+    explicit Conversion(const std::string& from) : handle(::iconv_open("UTF-8", from.c_str())) {}
+    ~Conversion() {
+        if (isOpen()) ::iconv_close(handle);
+    }
+    bool isOpen() const { return handle != iconv_t(-1); }
+};
+}  // namespace
+
+bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out) {
+    if (codePage == 1252) {
+        out = decodeWindows1252(bytes);
+        return true;
+    }
+    Conversion conversion(nameOf(codePage));
+    if (!conversion.isOpen()) return false;
+    std::string text;
+    char piece[4096];
+    char* in = const_cast<char*>(bytes.data());  // the call's type; it only reads
+    std::size_t left = bytes.size();
+    for (bool more = true; more;) {
+        char* to = piece;
+        std::size_t room = sizeof piece;
+        const bool atEnd = left == 0;  // then the last call hands out what the conversion still holds back
+        const std::size_t result =
+            ::iconv(conversion.handle, atEnd ? nullptr : &in, atEnd ? nullptr : &left, &to, &room);
+        const int error = result == std::size_t(-1) ? errno : 0;
+        text.append(piece, std::size_t(to - piece));
+        more = !atEnd || error == E2BIG;
+        if (atEnd || error == 0 || error == E2BIG) continue;
+        text += unknownCharacter;
+        const std::size_t bad = error == EILSEQ ? 1 : left;  // or the text ends within a character
+        in += bad;
+        left -= bad;
+    }
+    out = std::move(text);
+    return true;
+}
+
+}  // namespace ovx::platform

@@ -1,0 +1,43 @@
+#pragma once
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "platform/files.h"
+namespace ovx::platform {
+
+// For this folder alone: an open descriptor and who closes it.
+class Descriptor {
+public:
+    explicit Descriptor(int fd = -1) : fd_(fd) {}
+    ~Descriptor() { reset(); }
+    Descriptor(Descriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        if (this != &other) reset(std::exchange(other.fd_, -1));
+        return *this;
+    }
+    void reset(int fd = -1) {
+        if (fd_ >= 0) ::close(fd_);
+        fd_ = fd;
+    }
+    int get() const { return fd_; }
+    explicit operator bool() const { return fd_ >= 0; }
+
+private:
+    int fd_;
+};
+
+inline FileTime toFileTime(const timespec& t) { return FileTime(t.tv_sec) * 1'000'000'000 + t.tv_nsec; }
+inline timespec toTimespec(FileTime t) {
+    const FileTime rest = ((t % 1'000'000'000) + 1'000'000'000) % 1'000'000'000;
+    return {time_t((t - rest) / 1'000'000'000), long(rest)};
+}
+// What stands at a path, links followed.
+inline std::optional<struct stat> look(std::string_view path) {
+    struct stat s {};
+    if (::stat(nativePath(path).c_str(), &s) != 0) return {};
+    return s;
+}
+
+}  // namespace ovx::platform

@@ -1,0 +1,51 @@
+#include "platform/system.h"
+
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/files.h"
+namespace ovx::platform {
+
+std::string programFolder() {
+    std::error_code failed;
+    std::string folder = std::filesystem::read_symlink("/proc/self/exe", failed).parent_path().string();
+    std::replace(folder.begin(), folder.end(), '/', '\\');
+    if (!folder.ends_with('\\')) folder += '\\';
+    return folder;
+}
+std::string hostName() {
+    char name[256] = {};
+    return ::gethostname(name, sizeof name - 1) == 0 ? name : "localhost";
+}
+std::vector<std::string> nameServers() {
+    constexpr std::string_view keyword = "nameserver", blanks = " \t\r";
+    std::vector<std::string> found;
+    const std::string text = readFile("/etc/resolv.conf").value_or("");
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find('\n', at), text.size());
+        std::string_view line(text.data() + at, end - at);
+        at = end + 1;
+        if (!line.starts_with(keyword)) continue;
+        line.remove_prefix(keyword.size());
+        const std::size_t begin = line.find_first_not_of(blanks);
+        if (begin == 0 || begin == line.npos) continue;
+        line.remove_prefix(begin);
+        found.emplace_back(line.substr(0, line.find_first_of(blanks)));
+    }
+    return found;
+}
+int processId() { return ::getpid(); }
+bool isTerminal() { return ::isatty(STDIN_FILENO) == 1; }
+void raiseDescriptorLimit() {
+    rlimit limit{};
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+    limit.rlim_cur = limit.rlim_max;
+    (void)::setrlimit(RLIMIT_NOFILE, &limit);
+}
+void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
+
+}  // namespace ovx::platform
