@@ -7,7 +7,7 @@ namespace ovx {
 std::string base64Encode(std::string_view bytes);  // no line breaks
 // Nothing when the length is no multiple of 4. A character outside the alphabet counts as "/".
 std::optional<std::string> base64DecodeBytes(std::string_view text);
-std::optional<std::string> base64DecodeText(std::string_view text);  // the same up to the first NUL
+std::optional<std::string> base64DecodeText(std::string_view text);  // the same, with "#" for each zero byte
 
 // Decodes a stream that comes in pieces; line breaks and blanks in it are skipped.
 class Base64Decoder {
@@ -16,7 +16,7 @@ public:
 
 private:
     char group_[4] = {};
-    int count_ = 0, fills_ = 0;
+    int count_ = 0;
 };
 
 }  // namespace ovx
