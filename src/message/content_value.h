@@ -1,0 +1,26 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+namespace ovx {
+
+// How the texts of header fields are taken apart.
+
+struct HeaderParameter {
+    std::string name, value;
+    bool operator==(const HeaderParameter&) const = default;
+};
+
+// The value of a structured field: "main/sub; name=value; ...". Parameters stay as written, without their quotes; a
+// repeated name keeps its place and takes the later value. 1000 parameters at the most.
+struct ContentValue {
+    std::string main, sub;
+    std::vector<HeaderParameter> parameters;
+};
+ContentValue parseContentValue(std::string_view value);
+
+bool endsWithComma(std::string_view text);              // blanks after it do not count
+bool looksLikeFieldStart(std::string_view line);        // "Name:"
+std::string stripParenComments(std::string_view text);  // from "(" to the next ")"; an open one takes the rest
+
+}  // namespace ovx

@@ -1,0 +1,72 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/settings_fields.h"
+#include "message/address/email_address.h"
+#include "message/dkim_result.h"
+namespace ovx {
+
+// Names in the order added, none empty, each once whatever its letter case.
+class NameList : public ExtensionList {};
+void readValue(const SettingsFileIni& file, std::string_view key, NameList& value);
+void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&);
+
+enum class SPFResult : unsigned { neutral, pass, fail, softFail, none, tempError, permError };
+void readValue(const SettingsFileIni& file, std::string_view key, SPFResult& value);
+void writeValue(SettingsFileIni& file, std::string_view key, SPFResult value, const WriteOptions&);
+
+// What travels with a message: from whom, to whom, and what the checks and filters found. The field list is for those
+// who keep a message over a restart.
+struct EmailEnvelope {
+    EmailAddress sender;
+    std::vector<EmailAddress> recipients;
+    NameList recipientDomains, recipientGroups;  // every account of them is a recipient
+    std::string smtpFromHost;                    // as the client named itself in HELO or EHLO
+    std::string deliveryFolder;                  // of each local recipient; empty for the usual one
+    bool senderTrusted = false;                  // logged in, or known to be good
+
+    bool spam = false, learnedAsSpam = false, learnedAsNonSpam = false;
+    bool hasBayesianScore = false;
+    float bayesianScore = 0;  // 0 to 100
+    DKIMResult dkim;
+    SPFResult spf = SPFResult::none;
+    std::string spfReason;
+    NameList customEvents;   // filters test them
+    NameList strippedParts;  // what filters took out
+
+    bool operator==(const EmailEnvelope&) const = default;
+
+    template <class Record, class Field>
+    static void eachField(Record& r, Field&& field) {
+        field("sender", r.sender);
+        field("recipients", r.recipients);
+        field("recipientdomains", r.recipientDomains);
+        field("recipientgroups", r.recipientGroups);
+        field("smtpfromhost", r.smtpFromHost);
+        field("deliveryfolder", r.deliveryFolder);
+        field("sendertrusted", r.senderTrusted);
+        field("spam", r.spam);
+        field("learnedasspam", r.learnedAsSpam);
+        field("learnedasnonspam", r.learnedAsNonSpam);
+        field("hasbayesianscore", r.hasBayesianScore);
+        field("bayesianscore", r.bayesianScore);
+        field("dkim", r.dkim);
+        field("spf", r.spf);
+        field("spfreason", r.spfReason);
+        field("customevents", r.customEvents);
+        field("strippedparts", r.strippedParts);
+    }
+};
+void readValue(const SettingsFileIni& file, std::string_view key, float& value);
+void writeValue(SettingsFileIni& file, std::string_view key, float value, const WriteOptions&);
+
+// The sender's own card, when the sender has an account here. Texts of generated mails quote it.
+struct SenderPersonalData {
+    std::string displayName, emailAddress, firstName, surname, organisation, department, street, city, state, postcode,
+        country, telephone, description;
+    bool operator==(const SenderPersonalData&) const = default;
+};
+
+}  // namespace ovx

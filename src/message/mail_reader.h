@@ -1,0 +1,147 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/file_access.h"
+#include "message/mail_header_envelope.h"
+#include "message/mail_part.h"
+namespace ovx {
+class MimeParser;
+
+// Which file names count for a part that names none.
+enum class PartNames {
+    given,                // none is made up
+    attachments,          // made up, except for containers, messages and the two texts that are shown as the message
+    attachmentsAndTexts,  // made up, except for containers and messages
+    all,                  // always made up
+};
+
+// Understands one message: its header, the tree of its parts as a flat list, and which of them are its text. One pass
+// over the lines is enough, and only positions are kept; contents are read from the file when somebody asks.
+//
+// Parts go by their index. A message in one piece has a single part "1". One in several has the part "0" for the whole,
+// then "1", "2", "2.1", ... in their order. The parts of an attached message follow the part that holds it; it has a
+// reader of its own, which lives as long as this one keeps its message.
+//
+// A message that cannot be understood reads as a short notice, so that everybody sees a sound one.
+class MailReader {
+public:
+    static constexpr int none = -1;
+
+    explicit MailReader(bool headerOnly = false);
+    ~MailReader();
+    MailReader(MailReader&&) noexcept;
+    MailReader& operator=(MailReader&&) noexcept;
+
+    // Reads a stored message unless this is the one already held. False when the file cannot be read: the reader then
+    // holds the notice.
+    bool readFile(std::string_view path);
+
+    // For those who bring the lines themselves, each without its end.
+    void reset();
+    void feedLine(std::string_view line);
+    void finishReading();
+    void readStream(FileAccessTxt& file);     // everything from where it stands
+    void setFilePath(std::string_view path);  // where the lines can be read again
+    void replaceWithBadEmailNotice();
+
+    bool isFinished() const { return finished_; }
+    bool isHeaderComplete() const { return envelope_.isComplete(); }
+    bool isSameFile(std::string_view path) const { return !path_.empty() && path == path_; }
+    bool isNested() const { return nested_; }  // an attached message
+    bool isBadEmailNotice() const { return isNotice_; }
+    bool isMultipart() const { return multipart_; }
+    bool isDispositionNotification() const;
+    std::uint64_t getTotalSize() const;
+
+    // --- The header, with decoded texts.
+
+    const MailHeaderEnvelope& getEnvelope() const { return envelope_; }
+    const std::string& getDecodedSubject() const { return decodedSubject_; }
+    EmailAddress getFromAddress() const;
+    EmailAddress getReplyToAddress() const;
+    EmailAddress getFirstToAddress() const;
+    void copyToAddresses(std::vector<EmailAddress>& out) const;  // each adds to the list
+    void copyCcAddresses(std::vector<EmailAddress>& out) const;
+    void copyBccAddresses(std::vector<EmailAddress>& out) const;
+    void applyFilter(const MailHeaderFilter& filter);  // to the headers of attached messages too
+
+    // --- The parts. An index must be valid; `none` answers searches without a result.
+
+    int getPartCount() const { return partCount_; }
+    int getTextPartIndex() const { return textPart_; }
+    int getHtmlPartIndex() const { return htmlPart_; }
+    bool hasTextPart() const { return textPart_ != none; }
+    bool hasHtmlPart() const { return htmlPart_ != none; }
+    int findPartById(std::string_view id) const;
+    int findPartByContentId(std::string_view contentId) const;
+
+    const MailHeader& getPartHeader(int part) const { return parts()[part].header; }
+    const std::string& getPartId(int part) const { return parts()[part].id; }
+    // Bytes from the start of the file, and lines, each counted with its end. The header has its empty line.
+    std::uint64_t getPartHeaderOffset(int part) const { return parts()[part].headerOffset; }
+    std::uint64_t getPartHeaderSize(int part) const { return parts()[part].headerSize; }
+    std::uint64_t getPartHeaderLineCount(int part) const { return parts()[part].headerLines; }
+    std::uint64_t getPartBodyOffset(int part) const { return parts()[part].bodyOffset; }
+    std::uint64_t getPartBodySize(int part) const { return parts()[part].bodySize; }
+    std::uint64_t getPartBodyLineCount(int part) const { return parts()[part].bodyLines; }
+    std::uint64_t getPartLineCount(int part) const { return getPartHeaderLineCount(part) + getPartBodyLineCount(part); }
+    bool isPartMultipart(int part) const { return getPartHeader(part).isType("multipart"); }
+    bool isPartNestedMessage(int part) const { return parts()[part].message != nullptr; }
+    MailReader* getPartNestedMessage(int part) const { return parts()[part].message.get(); }  // null when it is none
+    bool isPartOfNestedMessage(int part) const { return parts()[part].depth != depth_; }
+
+    // --- File names, decoded and fit for a file system.
+
+    std::optional<std::string> getPartFileName(int part, PartNames names) const;
+    // Every name that the part goes by: conditions on file names test them all.
+    std::vector<std::string> collectPartFileNames(int part, PartNames names) const;
+    bool partHasFileName(int part, PartNames names) const { return getPartFileName(part, names).has_value(); }
+    bool hasAttachments(PartNames names, bool countNestedMessages) const;
+
+    // --- Contents, decoded. All need a finished reader that knows its file.
+
+    using Sink = std::function<bool(std::string_view bytes)>;  // false stops the writing
+    [[nodiscard]] bool writePartContent(int part, const Sink& sink) const;
+    [[nodiscard]] bool writePartContentToFile(int part, std::string_view path) const;
+    [[nodiscard]] bool savePartToFolder(int part, std::string_view folder, std::string_view middle,
+                                        PartNames names) const;
+    std::uint64_t getPartDecodedSize(int part) const;  // what `writePartContent` writes
+
+    // --- The raw lines, from any place. One reading at a time.
+
+    [[nodiscard]] bool beginLineReading();
+    [[nodiscard]] bool readNextLine(std::string& line);  // false at the end
+    [[nodiscard]] bool seekTo(std::uint64_t offset);
+    [[nodiscard]] bool seekToPart(int part) { return seekTo(getPartHeaderOffset(part)); }
+    [[nodiscard]] bool seekToPartBody(int part) { return seekTo(getPartBodyOffset(part)); }
+    [[nodiscard]] bool rewind() { return seekTo(0); }
+    [[nodiscard]] bool skipBytes(std::uint64_t count);
+    void endLineReading();
+    bool isLineReadingActive() const { return isNotice_ || lines_.isOpen(); }
+
+private:
+    friend class MimeParser;
+    const MailPart* parts() const { return parts_; }
+    void chooseBodyParts();
+
+    bool headerOnly_, finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false;
+    int depth_ = 0;                       // how many messages this one is attached inside
+    std::unique_ptr<MimeParser> parser_;  // only while lines come in
+    std::string path_;
+    MailHeaderEnvelope envelope_;
+    std::string decodedSubject_;
+    std::vector<MailPart> owned_;  // of the outermost reader; the others look into it
+    MailPart* parts_ = nullptr;
+    int partCount_ = 0, textPart_ = none, htmlPart_ = none;
+    FileAccessTxt lines_;
+    std::string notice_;
+    std::uint64_t position_ = 0;  // in the notice
+};
+
+}  // namespace ovx
