@@ -1,0 +1,70 @@
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+
+#include "platform/wake_up.h"
+namespace ovx {
+class ServiceListeningHandler;
+
+// The live connections of one service and what all of them, past ones too, have carried. Any thread may call it.
+class ServiceConnections : public std::enable_shared_from_this<ServiceConnections> {
+    struct Entry {
+        std::weak_ptr<ServiceListeningHandler> handler;
+        bool implicitTLS;
+        std::uint64_t bytesIn = 0, bytesOut = 0;
+    };
+
+public:
+    // A connection's place among the others. Its handler keeps it as its first member, so that a connection counts until
+    // nothing is left of it.
+    class Place {
+    public:
+        Place(Place&& other) noexcept : all_(std::move(other.all_)), entry_(other.entry_) {}
+        Place& operator=(Place&&) = delete;
+        ~Place();
+        void setHandler(std::weak_ptr<ServiceListeningHandler> handler);  // from now on it is woken and stopped
+        void setTraffic(std::uint64_t bytesIn, std::uint64_t bytesOut);
+
+    private:
+        friend class ServiceConnections;
+        Place(std::shared_ptr<ServiceConnections> all, std::list<Entry>::iterator entry)
+            : all_(std::move(all)), entry_(entry) {}
+        std::shared_ptr<ServiceConnections> all_;
+        std::list<Entry>::iterator entry_;
+    };
+
+    Place add(bool implicitTLS);
+    // Plain and implicit-TLS connections count apart, each up to the maximum.
+    void setMaximum(unsigned connections);
+    bool isFull(bool implicitTLS) const;
+    const platform::WakeUp& roomMade() const { return roomMade_; }  // set whenever an answer of `isFull` may have changed
+    void clearRoomMade() { roomMade_.clear(); }
+    void countAllAsPlain();  // the TLS ports are gone, their connections stay
+
+    void wakeAll();
+    void requestStop();
+    // Asks all to stop and waits until they are gone, but not for the one that calls. False when some did not answer.
+    bool stopAll(std::chrono::milliseconds limit);
+
+    struct Totals {
+        std::uint64_t bytesIn = 0, bytesOut = 0;
+        unsigned connections = 0;
+    };
+    Totals getTotals() const;
+
+private:
+    std::list<std::shared_ptr<ServiceListeningHandler>> getHandlers() const;
+
+    mutable std::mutex lock_;  // guards everything below
+    std::list<Entry> entries_;
+    std::condition_variable left_;
+    unsigned maximum_ = 200, plain_ = 0, implicitTLS_ = 0;
+    Totals past_;
+    platform::WakeUp roomMade_;
+};
+
+}  // namespace ovx
