@@ -1,0 +1,24 @@
+#include "accounts/records/group.h"
+
+#include <array>
+
+#include "core/strings.h"
+#include "message/address/address_rules.h"
+
+namespace ovx {
+
+std::string_view getSpecialFolderName(unsigned kind) {
+    static constexpr std::array<std::string_view, getSpecialFolderCount()> names{"Archive", "Sent", "Deleted", "Drafts",
+                                                                                 "Junk E-mail"};
+    return kind < names.size() ? names[kind] : std::string_view();
+}
+
+Status Group::validate() const {
+    const bool namedWell = !name.empty() && countInvalidChars(name.str(), {.extra = "!#$%&-='+^_`{}~.@"}) == 0;
+    if (!namedWell && !hasName(defaultGroupName)) return MessageId::invalidGroupName;
+    if (enableUsers && useOnlyWebMailDomain && !isValidMailDomain(onlyWebMailDomain.str()))
+        return MessageId::invalidWebmailDomainName;
+    return {};
+}
+
+}  // namespace ovx
