@@ -1,0 +1,94 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/ip_address.h"
+#include "net/ip_gate.h"
+namespace ovx {
+class DNSResolver;
+
+struct AntiHammerLimits {
+    unsigned maxFailedAttempts = 5;  // that many failures block
+    unsigned storeSeconds = 300;     // a failure is remembered that long after the latest one
+    unsigned blockSeconds = 1800;
+    bool useSafeIPs = false;
+    IPGate safeIPs;  // never blocked
+};
+
+// Counts what addresses do wrong and blocks those that do it too often. There may be more than a million of them. Any
+// thread may call it; no lock is held while a name server is asked or a file written.
+class AntiHammer {
+public:
+    static constexpr std::size_t mostEntries = 1747626;
+
+    AntiHammer(DNSResolver& dns, AntiHammerLimits limits);
+    void applySettings(AntiHammerLimits limits);
+    // Called, without a lock, for each address at the moment when it is blocked: its connections want to know.
+    void setOnBlocked(std::function<void(const IPAddress&)> onBlocked);  // before anybody counts failures
+
+    bool recordFailure(const IPAddress& remote, const IPAddress& local);  // true when it is blocked now
+    bool isBlocked(const IPAddress& remote, const IPAddress& local);
+
+    struct Blocked {
+        std::string address;
+        unsigned minutesLeft = 0;
+        bool operator==(const Blocked&) const = default;
+    };
+    std::vector<Blocked> getBlockedList() const;  // the longest blocked first
+    // Each address as text. True when at least one was blocked; the state is saved in any case.
+    bool unblock(const std::vector<std::string>& addresses);
+
+    struct Loaded {
+        enum Error { none, notRead, otherVersion } error = none;
+        unsigned blocked = 0, failed = 0;
+    };
+    Loaded load(std::string_view path);  // adds what the file holds; later saves go there, also after an error
+    bool save();                         // true without a path: there is nothing to do
+    bool saveIfChanged();                // true when it wrote
+
+private:
+    struct Entry {
+        IPAddress address;
+        std::int64_t time = 0;  // steady, in milliseconds: of the latest failure, or of the blocking
+        unsigned count = 0;
+    };
+    // The oldest first, found by address.
+    struct Entries {
+        std::list<Entry> list;
+        std::unordered_map<IPAddress, std::list<Entry>::iterator, IPAddress::Hash> byAddress;
+        Entry* find(const IPAddress& address);
+        void add(const Entry& entry);
+        bool remove(const IPAddress& address);
+        void touch(const IPAddress& address, std::int64_t now);
+        void dropOlderThan(std::int64_t time);
+    };
+    void expire(std::int64_t now);
+
+    DNSResolver& dns_;
+    std::function<void(const IPAddress&)> onBlocked_;
+
+    mutable std::mutex lock_;  // guards what follows
+    std::shared_ptr<const AntiHammerLimits> limits_;
+    Entries failed_, blocked_;
+    bool changed_ = false;
+    std::string path_;
+
+    std::mutex fileLock_;  // held while the state is written; taken before lock_
+};
+
+// The one that guards the logins of the whole server.
+class AntiHammering : public AntiHammer {
+public:
+    explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
+    bool isAllowed(const IPAddress& remote, const IPAddress& local) { return !isBlocked(remote, local); }
+    [[nodiscard]] bool exportBlockedList(std::string_view file) const;  // one address a line
+};
+
+}  // namespace ovx

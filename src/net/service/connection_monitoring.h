@@ -1,0 +1,37 @@
+#pragma once
+#include <cstddef>
+#include <mutex>
+#include <unordered_map>
+
+#include "core/ip_address.h"
+#include "platform/wake_up.h"
+namespace ovx {
+
+// Which addresses hold how many connections, over all listening services. Any thread may call it.
+class ConnectionMonitoring {
+public:
+    std::size_t countMatching(const IPAddress& address) const;
+    // Something has happened that concerns the connections of one address, or all of them: each gets its signal set.
+    void wake(const IPAddress& address);
+    void wakeAll();
+
+private:
+    friend class ConnectionMonitor;
+    mutable std::mutex lock_;  // guards the map and keeps its signals alive while they are set
+    std::unordered_multimap<IPAddress, platform::WakeUp*, IPAddress::Hash> connections_;
+};
+
+// One connection's entry in the register, for as long as it lives.
+class ConnectionMonitor {
+public:
+    ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention);
+    ~ConnectionMonitor();
+    ConnectionMonitor(const ConnectionMonitor&) = delete;
+    ConnectionMonitor& operator=(const ConnectionMonitor&) = delete;
+
+private:
+    ConnectionMonitoring& all_;
+    std::unordered_multimap<IPAddress, platform::WakeUp*, IPAddress::Hash>::iterator place_;
+};
+
+}  // namespace ovx
