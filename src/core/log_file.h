@@ -31,9 +31,11 @@ public:
     void flush();
 
 private:
-    bool openCurrent();
     bool write(std::string_view text);
+    bool openCurrent();
     void rebuildPath();
+    void changePath(std::string path);  // what is cached still goes to the old file
+    const std::string& timeText();
 
     mutable std::mutex lock_;  // guards everything below
     std::string path_, base_;
@@ -41,6 +43,8 @@ private:
     Level level_ = Level::all;
     std::string cache_;
     platform::File file_;
+    std::int64_t timeSecond_ = -1;  // of the text below, which is made once a second
+    std::string timeText_;
 };
 
 }  // namespace ovx

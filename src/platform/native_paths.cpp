@@ -21,6 +21,14 @@ std::string absolutePath(std::string_view path) {
     std::replace(text.begin(), text.end(), '/', '\\');
     return text;
 }
+std::string realPath(std::string_view path) {
+    std::error_code failed;
+    const auto absolute = std::filesystem::absolute(nativePath(path.empty() ? "." : path), failed);
+    std::string text = std::filesystem::weakly_canonical(absolute, failed).string();
+    if (failed) return absolutePath(path);
+    std::replace(text.begin(), text.end(), '/', '\\');
+    return text;
+}
 
 // Spellings differ in letter case alone, so each name found is written over the one given.
 std::string findAnyCase(std::string_view path) {
