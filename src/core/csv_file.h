@@ -15,6 +15,7 @@ public:
 
     [[nodiscard]] bool openRead(std::string_view path);
     void close();
+    bool isOpen() const { return in_.isOpen(); }
     bool hasBadHeader() const;  // one column, or a column without a name
     std::size_t getColumnCount() const { return header_.size(); }
     std::string getColumnName(std::size_t index) const;
@@ -31,8 +32,10 @@ public:
     bool closeWrite();  // a row that was not ended is written without its line end
 
 private:
-    bool readRow(std::vector<std::string>& row, bool keepAll);
-    bool writeRow(bool last);
+    bool readRow(std::vector<std::string>& row, std::size_t mostFields);
+    bool takeRow(std::vector<std::string> row);
+    bool addPending(std::string_view text);
+    bool writePending(std::string_view lineEnd);
 
     FileAccessBuf in_, out_;
     std::vector<std::string> header_, row_, pending_;
@@ -41,6 +44,6 @@ private:
     bool headerPhase_ = true;
 };
 
-std::string cleanCsvField(std::string_view field);
+std::string cleanCsvField(std::string_view field);  // one line: NUL and line ends become blanks
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 namespace ovx {
@@ -22,6 +23,8 @@ public:
     JsonValue(std::string_view text);
     JsonValue(const std::string& text) : JsonValue(std::string_view(text)) {}
     JsonValue(const char* text) : JsonValue(std::string_view(text)) {}
+    JsonValue(List items) : value_(std::move(items)) {}
+    JsonValue(Object members) : value_(std::move(members)) {}
 
     JsonValue& operator[](std::string_view key);             // becomes an object, the member is made when missing
     const JsonValue& get(std::string_view key) const;        // null when there is none
@@ -31,12 +34,15 @@ public:
     const JsonValue& at(std::size_t index) const;            // null beyond the end
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
+    bool isBool() const { return std::holds_alternative<bool>(value_); }
+    bool isInt() const { return std::holds_alternative<std::int64_t>(value_); }
+    bool isNumber() const { return isInt() || std::holds_alternative<double>(value_); }
     bool isText() const { return std::holds_alternative<std::string>(value_); }
     bool isList() const { return std::holds_alternative<List>(value_); }
     bool isObject() const { return std::holds_alternative<Object>(value_); }
 
     bool asBool(bool otherwise = false) const;
-    std::int64_t asInt(std::int64_t otherwise = 0) const;
+    std::int64_t asInt(std::int64_t otherwise = 0) const;     // fractions are cut off
     std::uint32_t asUInt(std::uint32_t otherwise = 0) const;  // negative and too large numbers give `otherwise`
     double asDouble(double otherwise = 0) const;
     std::string asText(std::string_view otherwise = {}) const;

@@ -14,11 +14,11 @@ public:
     // Replaces the list; false, and empty, when the text holds a foreign character.
     [[nodiscard]] bool parse(std::string_view text, char separator = ',', char range = ':');
     std::string toText(char separator = ',', char range = ':') const;
-    void normalize();  // sorted, with ranges merged; the set stays the same
+    void normalize();  // sorted, with everything merged that touches; the set stays the same, `contains` becomes fast
 
     bool contains(std::uint32_t n) const;
     bool isEmpty() const { return numbers_.empty() && ranges_.empty() && !open_; }
-    void addNumber(std::uint32_t n) { numbers_.push_back(n); }
+    void addNumber(std::uint32_t n);
     void removeNumberAt(std::size_t i) { numbers_.erase(numbers_.begin() + std::ptrdiff_t(i)); }
     void clear() { *this = {}; }
 
@@ -29,13 +29,19 @@ public:
     bool isOpen() const { return open_; }  // every number from openStart on belongs to it
     std::uint32_t getOpenStart() const { return openStart_; }
 
-    bool operator==(const NumberList&) const = default;
+    // The same numbers and ranges in the same order.
+    bool operator==(const NumberList& other) const {
+        return numbers_ == other.numbers_ && ranges_ == other.ranges_ && open_ == other.open_ && openStart_ == other.openStart_;
+    }
 
 private:
+    void addOpen(std::uint32_t start);
+
     std::vector<std::uint32_t> numbers_;
     std::vector<Range> ranges_;
     std::uint32_t openStart_ = 0;
     bool open_ = false;
+    bool sorted_ = false;
 };
 
 }  // namespace ovx

@@ -16,11 +16,12 @@ public:
 
 private:
     void addByte(char c);
-    std::size_t wrapColumn_, cutColumn_;
+    void breakLine(std::size_t length, std::size_t dropped);
+
+    const std::size_t wrapColumn_, cutColumn_;
     std::deque<std::string> lines_;
     std::string line_;
-    std::size_t lastBlank_ = std::string::npos;
-    bool lastWasCR_ = false;
+    std::size_t lastBlank_ = 0;  // none when 0: a line is not broken at its very start
 };
 
 }  // namespace ovx
