@@ -1,5 +1,6 @@
 #pragma once
 #include <list>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -12,34 +13,38 @@ namespace ovx {
 // their order, one at a time. Any thread may call it.
 class MailSystemControl {
 public:
-    int post();
-    // Waits for the outcome and forgets the request; nothing when `stop` was set first. The service that asks may be among
-    // those that are stopped: then it answers its client without an outcome.
     struct Outcome {
         bool succeeded = true;
         std::vector<MessageId> errors;
     };
+
+    int post();
+    // Waits for the outcome and forgets the request. Nothing when `stop` was set first: the service that asks may be
+    // among those that are closed, and then it answers its client without an outcome.
     std::optional<Outcome> waitForResult(int id, const platform::WakeUp& stop);
+    bool isDone(int id) const;    // true for an unknown one
+    Outcome fetchResult(int id);  // forgets the request; success for an unknown one
 
     // For the engine.
-    const platform::WakeUp& posted() const { return posted_; }  // set while requests wait
+    const platform::WakeUp& posted() const { return posted_; }  // set while requests may wait
     unsigned pendingCount() const;
     std::optional<int> takeNext();
     void complete(int id, Outcome outcome);
 
-    bool isDone(int id) const;     // true for one that is unknown
-    Outcome fetchResult(int id);  // success for one that is unknown
-
 private:
     struct Request {
-        int id;
-        bool taken = false;
+        explicit Request(int number) : id(number) {}
+        bool isPending() const { return !taken && !outcome; }
+        const int id;
+        bool taken = false, abandoned = false;  // nobody waits for it any more
         std::optional<Outcome> outcome;
         platform::WakeUp done;
     };
+    std::shared_ptr<Request> find(int id) const;
+
     mutable std::mutex lock_;  // guards everything below
     int nextId_ = 0;
-    std::list<Request> requests_;
+    std::list<std::shared_ptr<Request>> requests_;
     platform::WakeUp posted_;
 };
 
