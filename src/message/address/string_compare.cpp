@@ -21,7 +21,8 @@ constexpr std::array<TypeTexts, 5> typeTexts{{
 bool test(unsigned type, bool caseSensitive, std::string_view value, std::string_view text) {
     switch (type) {
         case StringCompare::equals: return caseSensitive ? value == text : equalsNoCase(value, text);
-        case StringCompare::contains: return caseSensitive ? containsText(value, text) : containsTextNoCase(value, text);
+        case StringCompare::contains:
+            return caseSensitive ? containsText(value, text) : containsTextNoCase(value, text);
         case StringCompare::startsWith: return caseSensitive ? value.starts_with(text) : startsWithNoCase(value, text);
         case StringCompare::endsWith: return caseSensitive ? value.ends_with(text) : endsWithNoCase(value, text);
         case StringCompare::doesNotContain: return !test(StringCompare::contains, caseSensitive, value, text);
