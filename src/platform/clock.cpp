@@ -42,6 +42,7 @@ std::optional<time_t> secondsOf(const CalendarTime& c, tm& fields) {
 
 FileTime now() { return read(CLOCK_REALTIME); }
 std::chrono::milliseconds steadyNow() { return std::chrono::milliseconds(read(CLOCK_MONOTONIC) / millisecond); }
+FileTime machineStart() { return read(CLOCK_REALTIME) - read(CLOCK_BOOTTIME); }
 
 CalendarTime toUtc(FileTime time) {
     const time_t seconds = toTimespec(time).tv_sec;

@@ -10,6 +10,9 @@ namespace ovx::platform {
 FileTime now();                         // the time of day, UTC; it may jump
 std::chrono::milliseconds steadyNow();  // never jumps; for time-outs and ages within one run
 
+// When the machine was started, as `now` counts: what was written before and not flushed may be lost.
+FileTime machineStart();
+
 // A date and time as a calendar and a wall clock show it.
 struct CalendarTime {
     int year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0, millisecond = 0;

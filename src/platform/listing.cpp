@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <thread>
 
 #include "platform/ascii.h"
 #include "platform/descriptor.h"
@@ -28,6 +29,18 @@ bool readFolder(std::string_view path, Take&& take) {
         if (name != "." && name != ".." && name.find('\\') == name.npos) take(::dirfd(folder.get()), *entry);
     }
 }
+
+// False when it is gone meanwhile.
+bool lookAt(int folder, FolderEntry& entry) {
+    struct stat s {};
+    if (::fstatat(folder, entry.name.c_str(), &s, 0) != 0 &&
+        ::fstatat(folder, entry.name.c_str(), &s, AT_SYMLINK_NOFOLLOW) != 0)  // a link that leads nowhere
+        return false;
+    entry.isFolder = S_ISDIR(s.st_mode);
+    entry.size = entry.isFolder ? 0 : std::uint64_t(s.st_size);
+    entry.lastWrite = toFileTime(s.st_mtim);
+    return true;
+}
 }  // namespace
 
 std::optional<std::vector<std::string>> listNames(std::string_view path) {
@@ -42,17 +55,37 @@ std::optional<std::vector<FolderEntry>> listFolder(std::string_view path, Entrie
     const bool read = readFolder(path, [&](int folder, const dirent& entry) {
         if (wanted == Entries::files && entry.d_type == DT_DIR) return;
         if (wanted == Entries::folders && entry.d_type == DT_REG) return;
-        struct stat s {};
-        const bool there = ::fstatat(folder, entry.d_name, &s, 0) == 0 ||
-                           ::fstatat(folder, entry.d_name, &s, AT_SYMLINK_NOFOLLOW) == 0;  // a link that leads nowhere
-        if (!there) return;                                                                // gone meanwhile
-        const bool isFolder = S_ISDIR(s.st_mode);
-        if (wanted != Entries::all && isFolder != (wanted == Entries::folders)) return;
-        found.push_back({entry.d_name, isFolder, isFolder ? 0 : std::uint64_t(s.st_size), toFileTime(s.st_mtim)});
+        FolderEntry e{entry.d_name};
+        if (!lookAt(folder, e)) return;
+        if (wanted == Entries::all || e.isFolder == (wanted == Entries::folders)) found.push_back(std::move(e));
     });
     if (!read) return {};
     std::sort(found.begin(), found.end(),
               [](const FolderEntry& a, const FolderEntry& b) { return comesBefore(a.name, b.name); });
+    return found;
+}
+
+std::optional<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
+    constexpr std::size_t worthAThread = 4096, mostThreads = 8;
+    std::vector<FolderEntry> found;
+    const bool read = readFolder(path, [&](int, const dirent& entry) {
+        if (entry.d_type != DT_DIR) found.push_back({entry.d_name});
+    });
+    const Descriptor folder(::open(path.empty() ? "." : nativePath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!read || !folder) return {};
+
+    const auto look = [&](std::size_t from, std::size_t to) {
+        for (; from < to; ++from)
+            if (!lookAt(folder.get(), found[from]) || found[from].isFolder) found[from].name.clear();
+    };
+    const std::size_t threads = std::min(found.size() / worthAThread + 1, mostThreads);
+    const std::size_t share = found.size() / threads;
+    {
+        std::vector<std::jthread> others;
+        for (std::size_t i = 1; i < threads; ++i) others.emplace_back(look, (i - 1) * share, i * share);
+        look((threads - 1) * share, found.size());
+    }
+    std::erase_if(found, [](const FolderEntry& e) { return e.name.empty(); });
     return found;
 }
 

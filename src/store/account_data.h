@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "accounts/records/group.h"
-#include "core/settings_file.h"
+#include "core/settings_fields.h"
 #include "store/account_options.h"
 #include "store/dir_list.h"
 #include "store/subscribed_dirs_list.h"
@@ -14,36 +14,65 @@ namespace ovx {
 
 constexpr std::string_view inboxName = "Inbox";
 
-// A folder's or stored file's name as people give it, made fit for the disk; nothing when it is refused. It can come out
-// empty, which names no folder.
+// The name of a folder or stored file as people give it, made fit for the disk; nothing when it is refused. It can come
+// out empty, which names nothing.
 std::optional<std::string> cleanStoreName(std::string_view name);
 
 // What an account remembers beside its messages; the file "config.ini" in its folder.
 struct AccountData {
-    std::uint32_t updaterId = 0;  // who wrote the file
-    std::uint32_t updateVal = 0;  // grows with every save
-    std::string   lastLoginTime;  // 14 digits, local time
-    std::string   lastAutoDeleteTime = "20000101000001";
-    std::uint32_t nextMailUid = 1;
-    std::uint32_t nextDirUid = 2;
-    std::string   lastDeliveredMailId;
-    std::uint32_t logStart = 0;
-    std::uint32_t redirectionCycleIndex = 0;
-    AccountOptions            options;
-    SubscribedDirsList        subscribedDirs;
-    std::vector<DirListEntry> dirs;  // every folder with its number, oldest first
+    // The part that changes with every message.
+    struct Counters {
+        std::uint32_t updaterId             = 0;  // who wrote the file
+        std::uint32_t updateVal             = 0;  // grows with every save
+        std::string   lastLoginTime;              // 14 digits, local time
+        std::string   lastAutoDeleteTime    = "20000101000001";
+        std::uint32_t nextMailUid           = 1;
+        std::uint32_t nextDirUid            = 2;
+        std::string   lastDeliveredMailId;        // of the message that must not be delivered again
+        std::uint32_t logStart              = 0;
+        std::uint32_t redirectionCycleIndex = 0;
+        bool operator==(const Counters&) const = default;
 
-    static AccountData forNewAccount(const Group& group);  // the inbox and the group's folders
-    // Adds what is missing; `hasMailUid` tells whether the file knew the next message's number.
-    static AccountData read(const SettingsFileIni& file, const Group& group, bool* hasMailUid = nullptr);
+        template <class Record, class Field>
+        static void eachField(Record& r, Field&& field) {
+            field("updaterid",             r.updaterId);
+            field("updateval",             r.updateVal);
+            field("lastlogintime",         r.lastLoginTime);
+            field("lastautodeletetime",    r.lastAutoDeleteTime);
+            field("nextmailuid",           r.nextMailUid);
+            field("nextdiruid",            r.nextDirUid);
+            field("lastdeliveredmailid",   r.lastDeliveredMailId);
+            field("logstart",              r.logStart);
+            field("redirectioncycleindex", r.redirectionCycleIndex);
+        }
+    };
+    // The part that people change.
+    struct Choices {
+        AccountOptions options;
+        SubscribedDirsList subscribedDirs;
+        std::vector<DirListEntry> dirs;  // every folder with its number, oldest first
+        bool operator==(const Choices&) const = default;
+    };
+    Counters counters;
+    Choices choices;
+
+    static AccountData forNewAccount(const Group& group);  // with the inbox and the group's folders
+    // What the file lacks is as for a new account. Permanent folders of the group are added.
+    static AccountData read(const SettingsFileIni& file, const Group& group);
     void write(SettingsFileIni& file) const;
 
-    const DirListEntry* findDir(std::string_view name) const;
+    const DirListEntry* findDir(std::string_view name) const;  // letter case does not count
     bool hasSubDirs(std::string_view name) const;
-    void setDir(std::string_view name, std::uint32_t uid);  // a known name keeps its place and gets the number
+    // Gives a folder the next number. False when there are too many.
+    [[nodiscard]] bool addDir(std::string_view name);
+    void setDir(std::string_view name, std::uint32_t uid);  // a known name keeps its place
     void removeDir(std::string_view name);
-    bool canAddDir() const;
-    bool operator==(const AccountData&) const = default;
+
+private:
+    void addGroupDirs(const ExtensionList& names, bool renewKnown);
 };
+
+// The group's folder names that can be used.
+std::vector<std::string> getUsableDirNames(const ExtensionList& names);
 
 }  // namespace ovx

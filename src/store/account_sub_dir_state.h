@@ -58,6 +58,7 @@ private:
         std::string sender, recipient, subject;
     };
     void loadHeaderTexts();
+    void forgetOrder();
 
     std::string name_;
     std::uint32_t dirUid_ = 0;
