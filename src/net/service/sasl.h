@@ -26,7 +26,7 @@ std::optional<CramResponse> readCramResponse(std::string_view response);
 std::optional<std::string> findCramPassword(DigestType type, const CramResponse& response, std::string_view challenge,
                                             const std::vector<std::string>& passwords);
 
-// Identity, NUL, user, NUL, password in Base64; the identity is ignored.
-std::optional<SaslLogin> readPlainResponse(std::string_view response);
+// Identity, NUL, user, NUL, password, out of its Base64; the identity is ignored.
+std::optional<SaslLogin> readPlainResponse(std::string_view decoded);
 
 }  // namespace ovx

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -13,20 +14,20 @@ class ServiceListeningHandler;
 // The live connections of one service and what all of them, past ones too, have carried. Any thread may call it.
 class ServiceConnections : public std::enable_shared_from_this<ServiceConnections> {
     struct Entry {
-        std::weak_ptr<ServiceListeningHandler> handler;
         bool implicitTLS;
-        std::uint64_t bytesIn = 0, bytesOut = 0;
+        ServiceListeningHandler* handler = nullptr;  // while the entry is in the list, it lives
+        std::atomic<std::uint64_t> bytesIn{0}, bytesOut{0};
     };
 
 public:
-    // A connection's place among the others. Its handler keeps it as its first member, so that a connection counts until
-    // nothing is left of it.
+    // A connection's place among the others. It is given up when little is left of the connection, so nobody waits for
+    // less than its end.
     class Place {
     public:
         Place(Place&& other) noexcept : all_(std::move(other.all_)), entry_(other.entry_) {}
         Place& operator=(Place&&) = delete;
         ~Place();
-        void setHandler(std::weak_ptr<ServiceListeningHandler> handler);  // from now on it is woken and stopped
+        void setHandler(ServiceListeningHandler& handler);  // from now on it is woken and stopped
         void setTraffic(std::uint64_t bytesIn, std::uint64_t bytesOut);
 
     private:
@@ -41,14 +42,14 @@ public:
     // Plain and implicit-TLS connections count apart, each up to the maximum.
     void setMaximum(unsigned connections);
     bool isFull(bool implicitTLS) const;
-    const platform::WakeUp& roomMade() const { return roomMade_; }  // set whenever an answer of `isFull` may have changed
-    void clearRoomMade() { roomMade_.clear(); }
-    void countAllAsPlain();  // the TLS ports are gone, their connections stay
+    platform::WakeUp& roomMade() { return roomMade_; }  // set when `isFull` may answer otherwise than before
+    void countAllAsPlain();                             // the TLS ports are gone, their connections stay
 
     void wakeAll();
     void requestStop();
-    // Asks all to stop and waits until they are gone, but not for the one that calls. False when some did not answer.
-    bool stopAll(std::chrono::milliseconds limit);
+    // Asks all to stop and waits until they are gone, all but `caller`. False when some did not answer: they are left
+    // behind.
+    bool stopAll(std::chrono::milliseconds limit, const ServiceListeningHandler* caller);
 
     struct Totals {
         std::uint64_t bytesIn = 0, bytesOut = 0;
@@ -57,7 +58,7 @@ public:
     Totals getTotals() const;
 
 private:
-    std::list<std::shared_ptr<ServiceListeningHandler>> getHandlers() const;
+    unsigned& countOf(const Entry& entry) { return entry.implicitTLS ? implicitTLS_ : plain_; }
 
     mutable std::mutex lock_;  // guards everything below
     std::list<Entry> entries_;
