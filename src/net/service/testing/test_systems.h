@@ -1,6 +1,8 @@
 #pragma once
 #include <map>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "core/message_store.h"
 #include "core/thread_pool.h"
@@ -12,13 +14,18 @@
 #include "server/records/gen_systems.h"
 namespace ovx::testing {
 
-// The surroundings of a service, real and empty. Tests of higher floors put the account registry in:
-//
-//     TestSystems systems;
-//     Accounts accounts{systems};
-//     systems.accounts = systems.loginPasswords = &accounts;
-class TestSystemsParts {
+// Logins for tests that have no account registry.
+class KnownPasswords : public LoginPasswords {
 public:
+    std::multimap<std::string, std::string, std::less<>> all;  // by login
+    std::vector<std::string> getLoginPasswords(std::string_view login) const override {
+        std::vector<std::string> found;
+        for (auto [i, end] = all.equal_range(login); i != end; ++i) found.push_back(i->second);
+        return found;
+    }
+};
+
+struct TestSystemsParts {
     ThreadPool                           ownPool;
     MessageStore                         ownMessages;
     SettingsStoreIni<MailServerSettings> ownGeneral;
@@ -26,22 +33,37 @@ public:
     AntiHammering                        ownAntiHammering{ownDNS};
     ConnectionMonitoring                 ownConnections;
     MailSendUsage                        ownSendUsage;
+    KnownPasswords                       passwords;
 };
+
+// The surroundings of a service, real and empty. Declare it before what uses it. Tests of higher floors put the account
+// registry in:
+//
+//     TestSystems systems;
+//     Accounts accounts{systems, ...};
+//     systems.loginPasswords = systems.accounts = &accounts;
 class TestSystems : private TestSystemsParts, public GenSystems {
 public:
     TestSystems()
-        : GenSystems{ownPool, ownMessages, ownGeneral, ownDNS, ownAntiHammering, ownConnections, ownSendUsage} {
-        loginPasswords = &passwords;
+        : GenSystems{.pool = ownPool,
+                     .messages = ownMessages,
+                     .general = ownGeneral,
+                     .dns = ownDNS,
+                     .antiHammering = ownAntiHammering,
+                     .connections = ownConnections,
+                     .sendUsage = ownSendUsage,
+                     .loginPasswords = &passwords} {
+        antiHammering.setOnBlocked([this](const IPAddress& address) { connections.wake(address); });
     }
+    using TestSystemsParts::passwords;
 
-    struct Passwords : LoginPasswords {
-        std::multimap<std::string, std::string, std::less<>> all;  // login, password
-        std::vector<std::string> getLoginPasswords(std::string_view login) const override {
-            std::vector<std::string> found;
-            for (auto [i, end] = all.equal_range(login); i != end; ++i) found.push_back(i->second);
-            return found;
-        }
-    } passwords;
+    // Changes the general settings: systems.set([](auto& s) { s.primaryDomain = "example.org"; });
+    template <class Change>
+    void set(Change&& change) {
+        MailServerSettings settings = *general.get();
+        change(settings);
+        general.set(std::move(settings));
+    }
 };
 
 }  // namespace ovx::testing
