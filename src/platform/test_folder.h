@@ -3,7 +3,6 @@
 #include <string>
 
 #include "platform/files.h"
-#include "platform/system.h"
 namespace ovx {
 
 // For tests: a folder of their own, gone with all that is in it when the test ends.
