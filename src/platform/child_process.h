@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -32,6 +33,7 @@ public:
     int id() const { return pid_; }
 
 private:
+    void letGo();
     int pid_ = -1, pidDescriptor_ = -1;
     std::optional<int> exitCode_;
     bool ended_ = false;

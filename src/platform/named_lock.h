@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <memory>
 #include <string>
 #include <string_view>
 namespace ovx::platform {
@@ -15,14 +16,16 @@ public:
     [[nodiscard]] bool acquire(std::chrono::milliseconds limit);
     void release();
     bool isHeldHere() const { return held_; }
-    bool isHeldBySomebody();  // never keeps it
+    bool isHeldBySomebody() const;  // never keeps it
     // Sleeps until nobody holds it (without polling); false when `stop` (a descriptor that becomes readable) ended it.
     bool waitUntilFree(int stop);
 
 private:
+    struct Watch;
     int fd_ = -1;
     bool held_ = false;
     std::string path_;
+    std::shared_ptr<Watch> watch_;
 };
 
 }  // namespace ovx::platform
