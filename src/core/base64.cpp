@@ -11,7 +11,8 @@ constexpr unsigned char foreign = 64;
 constexpr auto values = [] {
     std::array<unsigned char, 256> table{};
     table.fill(foreign);
-    for (std::size_t i = 0; i < alphabet.size(); ++i) table[static_cast<unsigned char>(alphabet[i])] = static_cast<unsigned char>(i);
+    for (std::size_t i = 0; i < alphabet.size(); ++i)
+        table[static_cast<unsigned char>(alphabet[i])] = static_cast<unsigned char>(i);
     return table;
 }();
 unsigned char valueOf(char c) { return values[static_cast<unsigned char>(c)]; }
@@ -33,9 +34,10 @@ std::string base64Encode(std::string_view bytes) {
     for (std::size_t i = 0; i < bytes.size(); i += 3) {
         const std::size_t count = std::min<std::size_t>(bytes.size() - i, 3);
         unsigned bits = 0;
-        for (std::size_t k = 0; k < 3; ++k) bits = bits << 8 | (k < count ? static_cast<unsigned char>(bytes[i + k]) : 0u);
-        const char group[] = {alphabet[bits >> 18], alphabet[bits >> 12 & 63], count > 1 ? alphabet[bits >> 6 & 63] : '=',
-                              count > 2 ? alphabet[bits & 63] : '='};
+        for (std::size_t k = 0; k < 3; ++k)
+            bits = bits << 8 | (k < count ? static_cast<unsigned char>(bytes[i + k]) : 0u);
+        const char group[] = {alphabet[bits >> 18], alphabet[bits >> 12 & 63],
+                              count > 1 ? alphabet[bits >> 6 & 63] : '=', count > 2 ? alphabet[bits & 63] : '='};
         out.append(group, 4);
     }
     return out;

@@ -74,7 +74,10 @@ bool isValidUtf8(std::string_view text) {
         }
         const unsigned lead = *p++;
         if (lead < 0x80) continue;
-        const int more = lead >= 0xC2 && lead <= 0xDF ? 1 : (lead & 0xF0) == 0xE0 ? 2 : lead >= 0xF0 && lead <= 0xF4 ? 3 : 0;
+        const int more = lead >= 0xC2 && lead <= 0xDF   ? 1
+                         : (lead & 0xF0) == 0xE0        ? 2
+                         : lead >= 0xF0 && lead <= 0xF4 ? 3
+                                                        : 0;
         if (more == 0 || end - p < more) return false;
         // The second byte's range keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
         const unsigned lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;

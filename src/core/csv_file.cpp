@@ -112,7 +112,9 @@ bool SettingsFileCSV::takeRow(std::vector<std::string> row) {
     ++rowCount_;
     return true;
 }
-std::string SettingsFileCSV::getField(std::size_t index) const { return index < row_.size() ? row_[index] : std::string(); }
+std::string SettingsFileCSV::getField(std::size_t index) const {
+    return index < row_.size() ? row_[index] : std::string();
+}
 
 bool SettingsFileCSV::readRow(std::vector<std::string>& row, std::size_t mostFields) {
     row.clear();

@@ -7,8 +7,8 @@
 #include "core/file_access.h"
 namespace ovx {
 
-// Reads and writes the comma-separated files of users and address books. The reader takes commas and semicolons, bare and
-// quoted fields, any charset; the writer always writes one strict form. The first row names the columns.
+// Reads and writes the comma-separated files of users and address books. The reader takes commas and semicolons, bare
+// and quoted fields, any charset; the writer always writes one strict form. The first row names the columns.
 class SettingsFileCSV {
 public:
     ~SettingsFileCSV() { closeWrite(); }

@@ -27,7 +27,8 @@ JsonValue fromLibrary(const Json::Value& value) {
         }
         case Json::objectValue: {
             JsonValue object = JsonValue::Object();
-            for (auto member = value.begin(); member != value.end(); ++member) object[member.name()] = fromLibrary(*member);
+            for (auto member = value.begin(); member != value.end(); ++member)
+                object[member.name()] = fromLibrary(*member);
             return object;
         }
     }

@@ -26,12 +26,12 @@ public:
     JsonValue(List items) : value_(std::move(items)) {}
     JsonValue(Object members) : value_(std::move(members)) {}
 
-    JsonValue& operator[](std::string_view key);             // becomes an object, the member is made when missing
-    const JsonValue& get(std::string_view key) const;        // null when there is none
+    JsonValue& operator[](std::string_view key);       // becomes an object, the member is made when missing
+    const JsonValue& get(std::string_view key) const;  // null when there is none
     bool has(std::string_view key) const;
-    void append(JsonValue item);                             // becomes a list
-    std::size_t size() const;                                // of a list or an object
-    const JsonValue& at(std::size_t index) const;            // null beyond the end
+    void append(JsonValue item);                   // becomes a list
+    std::size_t size() const;                      // of a list or an object
+    const JsonValue& at(std::size_t index) const;  // null beyond the end
 
     bool isNull() const { return std::holds_alternative<std::monostate>(value_); }
     bool isBool() const { return std::holds_alternative<bool>(value_); }

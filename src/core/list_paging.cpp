@@ -14,9 +14,7 @@ void LargeListControl::setLinkCount(std::uint32_t n) { linkCount_ = std::max(n, 
 void LargeListControl::setPage(std::uint32_t page) { page_ = std::clamp(page, 1u, getPageCount()); }
 void LargeListControl::setPageOfItem(std::uint32_t index) { setPage(index / pageSize_ + 1); }
 
-std::uint32_t LargeListControl::getPageCount() const {
-    return itemCount_ == 0 ? 1 : (itemCount_ - 1) / pageSize_ + 1;
-}
+std::uint32_t LargeListControl::getPageCount() const { return itemCount_ == 0 ? 1 : (itemCount_ - 1) / pageSize_ + 1; }
 // Both stay within the list, even while the page waits to be adjusted to a shorter one.
 std::uint32_t LargeListControl::getPageStart() const {
     return std::uint32_t(std::min<std::uint64_t>(std::uint64_t(page_ - 1) * pageSize_, itemCount_));

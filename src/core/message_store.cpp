@@ -97,7 +97,8 @@ std::string MessageStore::templatePath(std::size_t number) const {
     return folder_ + "messages\\" + std::string(catalogueTemplates[number].name) + ".txt";
 }
 
-// Brings a template up to date with its file. An edit that never reached its file is given up, except in a working copy.
+// Brings a template up to date with its file. An edit that never reached its file is given up, except in a working
+// copy.
 const std::string& MessageStore::refresh(std::size_t number) const {
     using enum Slot::State;
     Slot& slot = slots_[number];

@@ -31,7 +31,8 @@ public:
 
     // The same numbers and ranges in the same order.
     bool operator==(const NumberList& other) const {
-        return numbers_ == other.numbers_ && ranges_ == other.ranges_ && open_ == other.open_ && openStart_ == other.openStart_;
+        return numbers_ == other.numbers_ && ranges_ == other.ranges_ && open_ == other.open_ &&
+               openStart_ == other.openStart_;
     }
 
 private:
