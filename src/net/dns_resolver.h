@@ -1,13 +1,13 @@
 #pragma once
 #include <chrono>
-#include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "net/dns_message.h"
+#include "net/expiring_map.h"
 #include "net/name_resolution.h"
 #include "platform/ascii.h"
 #include "platform/wake_up.h"
@@ -42,35 +42,21 @@ public:
     std::vector<std::string> lookupHostNames(const IPAddress& address);
 
 private:
-    using Time = std::chrono::milliseconds;  // of the steady clock
-    template <class Value>
-    struct Entry {
-        Value value;
-        Time expiry{0};
-    };
-    template <class Key, class Value, class Hash, class Equal = std::equal_to<>>
-    using Cache = std::unordered_map<Key, Entry<Value>, Hash, Equal>;
-
     DNSAnswer query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options);
-    DNSAnswer exchange(DNSType type, std::string_view name, std::string_view server,
-                       const platform::WakeUp* stop) const;
-    template <class Map, class Key>
-    auto find(const Map& cache, const Key& key) -> std::optional<decltype(cache.begin()->second.value)>;
     template <class Map, class Key, class Value>
-    void store(Map& cache, Key key, Value value, Time life, unsigned generation);
-    void purge(Time now);
+    void store(Map& cache, const Key& key, const Value& value, std::chrono::milliseconds life, IPLookupMode mode);
 
     mutable std::mutex lock_;  // guards what follows
     IPLookupMode mode_;
-    unsigned generation_ = 0;  // goes up when everything is forgotten: answers on their way come too late
-    Time nextPurge_{0};
-    Cache<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_;  // by type, server and name
-    Cache<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_;
-    Cache<IPAddress, std::vector<std::string>, IPAddress::Hash> names_;
+    std::chrono::milliseconds nextPurge_{0};
+    ExpiringMap<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_;  // by type, server and name
+    ExpiringMap<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_;
+    ExpiringMap<IPAddress, std::vector<std::string>, IPAddress::Hash> names_;
 
-    std::mutex serversLock_;  // guards the list, also while it is read from the system
+    std::mutex serversLock_;  // guards the list, also while the system's is read; taken before lock_
     std::vector<std::string> servers_;
-    Time serversExpiry_{0};
+    std::optional<IPLookupMode> serversMode_;  // that they were chosen by
+    std::chrono::milliseconds serversExpiry_{0};
 };
 
 }  // namespace ovx

@@ -79,6 +79,7 @@ public:
     SocketError getError() const { return error_; }
     IPLookupMode getLookupMode() const { return mode_; }
     void setLookupMode(IPLookupMode mode) { mode_ = mode; }
+    int descriptor() const { return fd_; }
 
     // Over the whole life of the object; any thread may ask. Under TLS they count the plain text.
     std::uint64_t getBytesReceived() const { return received_; }
@@ -97,16 +98,14 @@ protected:
     // Sleeps until the socket is ready for what `wanted` says; false when time is up or a signal came.
     bool wait(Attempt::State wanted, std::chrono::milliseconds until, bool heedAttention) const;
     bool fail(SocketError error);  // always false
-    void setError(SocketError error) { error_ = error; }
-    int descriptor() const { return fd_; }
 
 private:
-    friend class SocketWait;
     enum class State { closed, connected, listening };
     bool open(IPAddress::Family family);
     bool bind(const IPAddress& address, std::uint16_t port);
     void adopt(int fd, State state);
-    void readAddresses();
+    void sayGoodbye(std::chrono::milliseconds until);
+    bool discardInput();
 
     int fd_ = -1;
     State state_ = State::closed;
@@ -123,8 +122,6 @@ private:
 // is set. Whatever is added must outlive the wait.
 class SocketWait {
 public:
-    SocketWait();
-    ~SocketWait();
     void add(const TCPSocket& socket);
     void add(const platform::WakeUp& signal);
     // False when time is up.

@@ -1,0 +1,41 @@
+#include <algorithm>
+
+#include "core/strings.h"
+#include "net/dns_resolver.h"
+#include "net/ip_gate.h"
+namespace ovx {
+namespace {
+using Type = IPGateEntry::Type;
+
+bool contains(const std::vector<IPAddress>& addresses, const IPAddress& one) {
+    return std::ranges::find(addresses, one) != addresses.end();
+}
+
+// Without a name server.
+bool matchesAddress(const IPGateEntry& entry, const IPAddress& remote, const IPAddress& local) {
+    switch (entry.type) {
+        case Type::address: return remote == entry.lower;
+        case Type::range:
+            return remote.family() == entry.lower.family() && entry.lower <= remote && remote <= entry.upper;
+        case Type::localAddress: return remote == local;
+        default: return false;
+    }
+}
+
+bool matchesLookup(const IPGateEntry& entry, DNSResolver& dns, const IPAddress& remote, GatePurpose purpose) {
+    if (entry.type == Type::hostAddresses) return contains(dns.lookupHostAddresses(entry.host), remote);
+    if (entry.type != Type::reverseName) return false;
+    return std::ranges::any_of(dns.lookupHostNames(remote), [&](const std::string& name) {
+        return matchWildcard(name, entry.host) &&
+               (purpose == GatePurpose::blocks || contains(dns.lookupHostAddresses(name), remote));
+    });
+}
+}  // namespace
+
+bool IPGate::matchesIP(DNSResolver& dns, const IPAddress& remote, const IPAddress& local, GatePurpose purpose) const {
+    // What the list itself knows comes first: look-ups take time.
+    return std::ranges::any_of(entries_, [&](const auto& entry) { return matchesAddress(entry, remote, local); }) ||
+           std::ranges::any_of(entries_, [&](const auto& entry) { return matchesLookup(entry, dns, remote, purpose); });
+}
+
+}  // namespace ovx

@@ -1,0 +1,90 @@
+#include "net/outgoing_transfer.h"
+
+#include <algorithm>
+
+#include "platform/clock.h"
+namespace ovx {
+using std::chrono::milliseconds;
+namespace {
+constexpr std::size_t longestLine = 1024;
+constexpr std::size_t mostPending = 4096;
+}  // namespace
+
+ServiceTCPTransfer::ServiceTCPTransfer(ThreadPool& pool, IPLookupMode mode, Logging log, milliseconds timeout)
+    : SingleThreadByPool(pool),
+      log_(std::move(log)),
+      connection_(mode, &stopSignal()),
+      timeout_(timeout),
+      lastActivity_(platform::steadyNow()) {}
+
+void ServiceTCPTransfer::touch() {
+    lastActivity_ = platform::steadyNow();
+    timedOut_ = false;
+}
+
+milliseconds ServiceTCPTransfer::patience() const {
+    return std::max(timeout_ - (platform::steadyNow() - lastActivity_), milliseconds(0));
+}
+
+bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std::string_view bindAddress) {
+    pending_.clear();
+    if (!connection_.connect(host, port, {.localHost = bindAddress})) return false;
+    remoteIp_ = connection_.getRemoteIp();
+    remoteIpText_ = remoteIp_.toString();
+    localIp_ = connection_.getLocalIp();
+    return true;
+}
+
+bool ServiceTCPTransfer::startTLS(std::string_view host, TLSPeer peer) {
+    return connection_.startClientTLS(host, peer);
+}
+
+bool ServiceTCPTransfer::send(std::string_view bytes) {
+    if (shouldStop()) return false;
+    if (!connection_.send(bytes, timeout_)) return false;
+    touch();
+    return true;
+}
+
+void ServiceTCPTransfer::logLine(std::string_view action, std::string_view line) const {
+    if (log_.isDebug()) log_.logDebugResult(action, "IP=" + remoteIpText_ + ": " + std::string(line), true);
+}
+
+bool ServiceTCPTransfer::sendLine(std::string_view line) { return queueLine(line, true); }
+
+bool ServiceTCPTransfer::sendSecretLine(std::string_view open, std::string_view secret) {
+    pending_.append(open).append(secret).append("\r\n");
+    if (!flushPending()) return false;
+    logLine("Send Command", std::string(open) + "***");
+    return true;
+}
+
+bool ServiceTCPTransfer::queueLine(std::string_view line, bool flushNow) {
+    pending_.append(line).append("\r\n");
+    const bool sent = (!flushNow && pending_.size() <= mostPending) || flushPending();
+    if (sent) logLine("Send Command", line);
+    return sent;
+}
+
+bool ServiceTCPTransfer::flushPending() {
+    if (pending_.empty()) return true;
+    const bool sent = send(pending_);
+    pending_.clear();
+    return sent;
+}
+
+bool ServiceTCPTransfer::receiveLine(std::string& line) {
+    if (!flushPending()) return false;
+    while (!shouldStop() && isConnected()) {
+        if (connection_.receiveLine(line, longestLine, patience())) {
+            touch();
+            received_ += line.size() + (isLineContinued() ? 0 : 2);
+            logLine("Recv Response", line);
+            return true;
+        }
+        if (patience() == milliseconds(0)) timedOut_ = true;
+    }
+    return false;
+}
+
+}  // namespace ovx

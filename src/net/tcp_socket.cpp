@@ -1,0 +1,267 @@
+#include "net/tcp_socket.h"
+
+#include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "net/socket_address.h"
+#include "platform/clock.h"
+namespace ovx {
+using std::chrono::milliseconds;
+namespace {
+constexpr milliseconds shortageWait(100);
+
+milliseconds deadlineAfter(milliseconds limit) {
+    const milliseconds now = platform::steadyNow();
+    return limit < milliseconds::max() - now ? now + limit : milliseconds::max();
+}
+int pollTime(milliseconds limit) {
+    constexpr milliseconds longest = std::chrono::hours(24);  // whoever waits longer is woken for nothing, once a day
+    return int(std::clamp(limit, milliseconds(0), longest).count());
+}
+bool wouldBlock() { return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR; }
+}  // namespace
+
+TCPSocket::TCPSocket(IPLookupMode mode, const platform::WakeUp* stop) : mode_(mode), stop_(stop) {}
+TCPSocket::~TCPSocket() { TCPSocket::close(); }
+
+bool TCPSocket::fail(SocketError error) {
+    error_ = error;
+    return false;
+}
+
+bool TCPSocket::connect(std::string_view host, std::uint16_t port, const ConnectOptions& options) {
+    close();
+    const auto remote = resolveHostAddress(mode_, host);
+    return remote ? connectTo(*remote, port, options) : fail(SocketError::hostNotResolved);
+}
+
+bool TCPSocket::connectTo(const IPAddress& remote, std::uint16_t port, const ConnectOptions& options) {
+    close();
+    std::optional<IPAddress> local(remote.family());
+    if (!options.localHost.empty())
+        local = resolveHostAddress(remote.isIPv4() ? IPLookupMode::ip4 : IPLookupMode::ip6, options.localHost);
+    if (!local) return fail(SocketError::hostNotResolved);
+    if (!open(remote.family())) return false;
+    if ((!options.localHost.empty() || options.localPort != 0) && !bind(*local, options.localPort)) return false;
+
+    const SocketAddress target(remote, port);
+    bool connected = ::connect(fd_, target.get(), target.size()) == 0;
+    if (!connected && (errno == EINPROGRESS || errno == EINTR) &&
+        wait(Attempt::wantsRoom, deadlineAfter(options.limit), false)) {
+        int error = 0;  // a refused connection counts as ready too
+        socklen_t size = sizeof error;
+        connected = ::getsockopt(fd_, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+    }
+    if (!connected) {
+        close();
+        return fail(SocketError::connectFailed);
+    }
+    adopt(std::exchange(fd_, -1), State::connected);
+    return true;
+}
+
+bool TCPSocket::listen(std::uint16_t port, std::string_view host) {
+    close();
+    const auto address = resolveHostAddress(mode_, host);
+    return address ? listenOn(port, *address) : fail(SocketError::hostNotResolved);
+}
+
+bool TCPSocket::listenAny(std::uint16_t port, IPAddress::Family family) { return listenOn(port, IPAddress(family)); }
+
+bool TCPSocket::listenOn(std::uint16_t port, const IPAddress& address) {
+    close();
+    if (!open(address.family())) return false;
+    const int on = 1;
+    (void)::setsockopt(fd_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (!address.isIPv4()) (void)::setsockopt(fd_, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+    if (!bind(address, port)) return false;
+    if (::listen(fd_, SOMAXCONN) != 0) {
+        close();
+        return fail(SocketError::listenFailed);
+    }
+    adopt(std::exchange(fd_, -1), State::listening);
+    return true;
+}
+
+bool TCPSocket::open(IPAddress::Family family) {
+    const int domain = family == IPAddress::Family::v4 ? AF_INET : AF_INET6;
+    fd_ = ::socket(domain, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
+    return fd_ >= 0 || fail(SocketError::notCreated);
+}
+
+bool TCPSocket::bind(const IPAddress& address, std::uint16_t port) {
+    const SocketAddress local(address, port);
+    if (::bind(fd_, local.get(), local.size()) == 0) return true;
+    close();
+    return fail(SocketError::bindFailed);
+}
+
+bool TCPSocket::accept(TCPSocket& target) {
+    if (!isListening()) return fail(SocketError::notListening);
+    const int fd = ::accept4(fd_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (fd >= 0) {
+        target.close();
+        target.adopt(fd, State::connected);
+        if (!target.remoteIp_.isZero()) return true;
+        target.close();  // gone before anybody could look at it
+        return fail(SocketError::nothingToAccept);
+    }
+    // Whatever went wrong concerns this one connection or passes: the port stays open.
+    if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+        pollfd signal{stop_ ? stop_->descriptor() : -1, POLLIN, 0};
+        ::poll(&signal, 1, pollTime(shortageWait));
+    }
+    return fail(SocketError::nothingToAccept);
+}
+
+void TCPSocket::adopt(int fd, State state) {
+    fd_ = fd;
+    state_ = state;
+    error_ = SocketError::none;
+    if (state == State::connected) {
+        const int on = 1;  // callers send whole replies: none should wait for the next
+        (void)::setsockopt(fd_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    SocketAddress local, remote;
+    socklen_t size = SocketAddress::mostSize;
+    if (::getsockname(fd_, local.get(), &size) == 0) {
+        localIp_ = local.address();
+        localPort_ = local.port();
+    }
+    size = SocketAddress::mostSize;
+    if (state == State::connected && ::getpeername(fd_, remote.get(), &size) == 0) {
+        remoteIp_ = remote.address();
+        remotePort_ = remote.port();
+    }
+}
+
+std::optional<std::size_t> TCPSocket::receive(std::span<char> into, milliseconds limit) {
+    if (!isConnected()) {
+        fail(SocketError::notConnected);
+        return std::nullopt;
+    }
+    const milliseconds until = deadlineAfter(limit);
+    for (;;) {
+        const Attempt attempt = tryReceive(into);
+        if (attempt.state == Attempt::done) {
+            received_ += attempt.bytes;
+            return attempt.bytes;
+        }
+        if (attempt.state == Attempt::lost) {
+            close();
+            fail(SocketError::connectionLost);
+            return std::nullopt;
+        }
+        if (!wait(attempt.state, until, true)) return 0;
+    }
+}
+
+bool TCPSocket::send(std::string_view bytes, milliseconds patience) {
+    if (!isConnected()) return fail(SocketError::notConnected);
+    for (milliseconds until = deadlineAfter(patience); !bytes.empty();) {
+        const Attempt attempt = trySend(bytes);
+        if (attempt.state == Attempt::done) {
+            sent_ += attempt.bytes;
+            bytes.remove_prefix(attempt.bytes);
+            until = deadlineAfter(patience);
+        } else if (attempt.state == Attempt::lost || !wait(attempt.state, until, false)) {
+            close();
+            return fail(SocketError::connectionLost);
+        }
+    }
+    return true;
+}
+
+TCPSocket::Attempt TCPSocket::tryReceive(std::span<char> into) {
+    const ssize_t got = ::recv(fd_, into.data(), into.size(), 0);
+    if (got > 0 || into.empty()) return {Attempt::done, std::size_t(std::max<ssize_t>(got, 0))};
+    return {got < 0 && wouldBlock() ? Attempt::wantsInput : Attempt::lost};
+}
+
+TCPSocket::Attempt TCPSocket::trySend(std::string_view bytes) {
+    const ssize_t went = ::send(fd_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (went >= 0) return {Attempt::done, std::size_t(went)};
+    return {wouldBlock() ? Attempt::wantsRoom : Attempt::lost};
+}
+
+bool TCPSocket::wait(Attempt::State wanted, milliseconds until, bool heedAttention) const {
+    const auto signal = [](const platform::WakeUp* one) { return pollfd{one ? one->descriptor() : -1, POLLIN, 0}; };
+    std::array<pollfd, 3> all{{{fd_, short(wanted == Attempt::wantsInput ? POLLIN : POLLOUT), 0},
+                               signal(stop_),
+                               signal(heedAttention ? attention_ : nullptr)}};
+    for (;;) {
+        const milliseconds left = until - platform::steadyNow();
+        if (left <= milliseconds(0)) return false;
+        const int ready = ::poll(all.data(), all.size(), pollTime(left));
+        if (ready < 0 && errno != EINTR) return false;
+        if (ready > 0) return all[0].revents != 0 && all[1].revents == 0 && all[2].revents == 0;
+    }
+}
+
+void TCPSocket::close() {
+    if (fd_ >= 0) ::close(std::exchange(fd_, -1));
+    state_ = State::closed;
+    remoteIp_ = localIp_ = IPAddress();
+    remotePort_ = localPort_ = 0;
+}
+
+void TCPSocket::sayGoodbye(milliseconds until) {
+    for (;;) {
+        const Attempt attempt = trySayGoodbye();
+        if (attempt.state == Attempt::done || attempt.state == Attempt::lost) break;
+        if (!wait(attempt.state, until, false)) break;
+    }
+}
+
+void TCPSocket::shutdownAndClose(milliseconds limit) {
+    if (isConnected()) {
+        sayGoodbye(deadlineAfter(limit));
+        ::shutdown(fd_, SHUT_WR);
+        (void)discardInput();  // unread bytes would turn the close into a reset
+    }
+    close();
+}
+
+void TCPSocket::readOff(milliseconds limit) {
+    if (!isConnected()) return;
+    const milliseconds until = deadlineAfter(limit);
+    sayGoodbye(until);
+    ::shutdown(fd_, SHUT_WR);
+    while (discardInput() && wait(Attempt::wantsInput, until, false)) {
+    }
+}
+
+// Throws away what has arrived; false once the peer has closed.
+bool TCPSocket::discardInput() {
+    std::array<char, 16384> waste;
+    for (int blocks = 0; blocks < 64; ++blocks) {  // somebody may send faster than this reads
+        const ssize_t got = ::recv(fd_, waste.data(), waste.size(), 0);
+        if (got <= 0) return got < 0 && wouldBlock();
+    }
+    return true;
+}
+
+void SocketWait::add(const TCPSocket& socket) { descriptors_.push_back(socket.descriptor()); }
+void SocketWait::add(const platform::WakeUp& signal) { descriptors_.push_back(signal.descriptor()); }
+bool SocketWait::wait(milliseconds limit) {
+    std::vector<pollfd> all;
+    for (const int fd : descriptors_) all.push_back({fd, POLLIN, 0});
+    const milliseconds until = deadlineAfter(limit);
+    for (;;) {
+        const milliseconds left = until - platform::steadyNow();
+        if (::poll(all.data(), all.size(), pollTime(left)) > 0) return true;
+        if (left <= milliseconds(0)) return false;
+    }
+}
+
+}  // namespace ovx
