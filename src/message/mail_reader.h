@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/file_access.h"
 #include "message/mail_header_envelope.h"
 #include "message/mail_part.h"
+#include "message/message_lines.h"
 namespace ovx {
 class MimeParser;
 
@@ -32,11 +32,12 @@ enum class PartNames {
 class MailReader {
 public:
     static constexpr int none = -1;
+    static constexpr std::string_view badEmailText = "This email is corrupt and cannot be read.";
 
     explicit MailReader(bool headerOnly = false);
     ~MailReader();
-    MailReader(MailReader&&) noexcept;
-    MailReader& operator=(MailReader&&) noexcept;
+    MailReader(const MailReader&) = delete;
+    MailReader& operator=(const MailReader&) = delete;
 
     // Reads a stored message unless this is the one already held. False when the file cannot be read: the reader then
     // holds the notice.
@@ -46,7 +47,6 @@ public:
     void reset();
     void feedLine(std::string_view line);
     void finishReading();
-    void readStream(FileAccessTxt& file);     // everything from where it stands
     void setFilePath(std::string_view path);  // where the lines can be read again
     void replaceWithBadEmailNotice();
 
@@ -81,27 +81,27 @@ public:
     int findPartById(std::string_view id) const;
     int findPartByContentId(std::string_view contentId) const;
 
-    const MailHeader& getPartHeader(int part) const { return parts()[part].header; }
-    const std::string& getPartId(int part) const { return parts()[part].id; }
+    const MailHeader& getPartHeader(int part) const { return parts_[part].header; }
+    const std::string& getPartId(int part) const { return parts_[part].id; }
     // Bytes from the start of the file, and lines, each counted with its end. The header has its empty line.
-    std::uint64_t getPartHeaderOffset(int part) const { return parts()[part].headerOffset; }
-    std::uint64_t getPartHeaderSize(int part) const { return parts()[part].headerSize; }
-    std::uint64_t getPartHeaderLineCount(int part) const { return parts()[part].headerLines; }
-    std::uint64_t getPartBodyOffset(int part) const { return parts()[part].bodyOffset; }
-    std::uint64_t getPartBodySize(int part) const { return parts()[part].bodySize; }
-    std::uint64_t getPartBodyLineCount(int part) const { return parts()[part].bodyLines; }
+    std::uint64_t getPartHeaderOffset(int part) const { return parts_[part].headerOffset; }
+    std::uint64_t getPartHeaderSize(int part) const { return parts_[part].headerSize; }
+    std::uint64_t getPartHeaderLineCount(int part) const { return parts_[part].headerLines; }
+    std::uint64_t getPartBodyOffset(int part) const { return parts_[part].bodyOffset; }
+    std::uint64_t getPartBodySize(int part) const { return parts_[part].bodySize; }
+    std::uint64_t getPartBodyLineCount(int part) const { return parts_[part].bodyLines; }
     std::uint64_t getPartLineCount(int part) const { return getPartHeaderLineCount(part) + getPartBodyLineCount(part); }
     bool isPartMultipart(int part) const { return getPartHeader(part).isType("multipart"); }
-    bool isPartNestedMessage(int part) const { return parts()[part].message != nullptr; }
-    MailReader* getPartNestedMessage(int part) const { return parts()[part].message.get(); }  // null when it is none
-    bool isPartOfNestedMessage(int part) const { return parts()[part].depth != depth_; }
+    bool isPartNestedMessage(int part) const { return parts_[part].message != nullptr; }
+    MailReader* getPartNestedMessage(int part) const { return parts_[part].message.get(); }  // null when it is none
+    bool isPartOfNestedMessage(int part) const { return parts_[part].depth != depth_; }
 
     // --- File names, decoded and fit for a file system.
 
     std::optional<std::string> getPartFileName(int part, PartNames names) const;
     // Every name that the part goes by: conditions on file names test them all.
     std::vector<std::string> collectPartFileNames(int part, PartNames names) const;
-    bool partHasFileName(int part, PartNames names) const { return getPartFileName(part, names).has_value(); }
+    bool partHasFileName(int part, PartNames names) const;
     bool hasAttachments(PartNames names, bool countNestedMessages) const;
 
     // --- Contents, decoded. All need a finished reader that knows its file.
@@ -127,7 +127,7 @@ public:
 
 private:
     friend class MimeParser;
-    const MailPart* parts() const { return parts_; }
+    void finishStructure();
     void chooseBodyParts();
 
     bool headerOnly_, finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false;
@@ -139,7 +139,7 @@ private:
     std::vector<MailPart> owned_;  // of the outermost reader; the others look into it
     MailPart* parts_ = nullptr;
     int partCount_ = 0, textPart_ = none, htmlPart_ = none;
-    FileAccessTxt lines_;
+    MessageLines lines_;
     std::string notice_;
     std::uint64_t position_ = 0;  // in the notice
 };

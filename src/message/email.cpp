@@ -1,0 +1,201 @@
+#include "message/email.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "core/mail_dates.h"
+#include "core/random_text.h"
+#include "core/strings.h"
+#include "message/message_lines.h"
+namespace ovx {
+namespace {
+
+constexpr int mostEmails = 10000;
+constexpr std::size_t bufferSize = 16384;
+// No line of a message is longer; a piece leaves room for the blank that folds it.
+constexpr std::size_t longestLine = 998, longestPiece = 997;
+constexpr std::string_view temporaryFolder = "temp\\";
+
+std::atomic<int> liveEmails{0};
+
+std::string makeUniqueId() {
+    static std::atomic<std::uint64_t> counter{0};
+    return uintToString(++counter) + "_" + randomAlnum(5) + "_" + currentTimeStamp();
+}
+
+}  // namespace
+
+std::string_view originEventName(EmailOrigin origin) {
+    switch (origin) {
+        case EmailOrigin::smtp: return "ORIGIN-SMTP";
+        case EmailOrigin::webMail: return "ORIGIN-WEBMAIL";
+        case EmailOrigin::pop3Retrieval: return "ORIGIN-POP3RETR";
+    }
+    return "ORIGIN-UNKNOWN";
+}
+
+EmailPtr createEmail(bool trustedSender, const IPAddress& remoteIp) {
+    auto mail = std::make_unique<Email>(Email::Key(), trustedSender, remoteIp);
+    if (liveEmails > mostEmails || !mail->reset(true)) return nullptr;
+    return mail;
+}
+EmailPtr copyEmail(const Email& source, std::string_view firstLine) {
+    if (!source.isReaderFinished()) return nullptr;
+    EmailPtr copy = createEmail(source.wasSenderTrustedAtCreation(), source.getRemoteIp());
+    if (!copy) return nullptr;
+    copy->copyEnvelopeFrom(source);
+    const bool isWhole = (firstLine.empty() || copy->appendLine(firstLine)) &&
+                         copy->appendFile(source.getTempFilePath()) && copy->finishData();
+    return isWhole ? std::move(copy) : nullptr;
+}
+
+Email::Email(Key, bool trustedSender, const IPAddress& remoteIp)
+    : remoteIp_(remoteIp), trustedAtCreation_(trustedSender) {
+    ++liveEmails;
+}
+Email::~Email() {
+    file_.close();
+    if (!path_.empty()) (void)platform::removeFile(path_);
+    --liveEmails;
+}
+
+bool Email::reset(bool deleteOldFile) {
+    file_.close();
+    buffer_.clear();
+    reader_.reset();
+    if (deleteOldFile && !path_.empty()) (void)platform::removeFile(path_);
+    path_.clear();
+    envelope_ = {};
+    envelope_.senderTrusted = trustedAtCreation_;
+    fromPersonalData_ = {};
+    size_ = 0;
+    uniqueId_.clear();
+    const auto path = platform::makeTemporaryFile(temporaryFolder, "");
+    if (path) path_ = *path;
+    failed_ = !path || !file_.open(path_, platform::File::Open::createEmpty);
+    return !failed_;
+}
+
+bool Email::appendLine(std::string_view text) {
+    // A folded field comes whole: every line of it is a line of the file.
+    for (;;) {
+        const auto end = text.find("\r\n");
+        const std::string_view line = text.substr(0, end);
+        if (!(line.size() <= longestLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
+        if (end == std::string_view::npos) return true;
+        text.remove_prefix(end + 2);
+    }
+}
+// Cuts behind a ">", so that markup stays whole, else between two characters. In the header the pieces fold the field.
+bool Email::appendLongLine(std::string_view line) {
+    std::string folded;
+    for (bool isFirst = true; !line.empty(); isFirst = false) {
+        std::string_view piece = truncateString(line, longestPiece);
+        if (piece.size() < line.size()) {
+            const auto markupEnd = line.rfind('>', longestPiece - 1);
+            if (markupEnd != std::string_view::npos && markupEnd > 0) piece = line.substr(0, markupEnd + 1);
+        }
+        line.remove_prefix(piece.size());
+        if (!isFirst && !reader_.isHeaderComplete()) {
+            folded.assign(" ").append(piece);
+            piece = folded;
+        }
+        if (!appendPhysicalLine(piece)) return false;
+    }
+    return true;
+}
+bool Email::appendPhysicalLine(std::string_view line) {
+    if (buffer_.size() + line.size() + 2 > bufferSize && !flushBuffer()) return false;
+    reader_.feedLine(line);
+    buffer_.append(line).append("\r\n");
+    size_ += line.size() + 2;
+    return !failed_;
+}
+// What failed once stays failed: a message with a hole must never count as finished.
+bool Email::flushBuffer() {
+    if (!failed_ && !file_.write(buffer_)) failed_ = true;
+    buffer_.clear();
+    return !failed_;
+}
+
+bool Email::appendReceivedLine(const ReceivedLine& trace) {
+    const auto clean = withoutLineBreaks;
+    std::string line = "Received: from " + clean(trace.from);
+    if (trace.ip) line += " ([" + trace.ip->toString() + "])";
+    line += " by " + clean(trace.by) + " \r\n\twith " + clean(trace.with) + " (" + clean(trace.comment) + ")";
+    if (trace.recipient) line += " \r\n\tfor <" + clean(trace.recipient->getAddress()) + ">";
+    return appendLine(line + "; \r\n\t" + currentDateRfc822(true, true));
+}
+bool Email::appendFile(std::string_view path, std::uint64_t offset) {
+    MessageLines lines;
+    if (!lines.open(path, offset)) return false;
+    std::string_view line;
+    while (lines.next(line))
+        if (!appendLine(line)) return false;
+    return !lines.hasFailed();
+}
+
+bool Email::finishData(std::string_view dateText) {
+    if (uniqueId_.empty()) uniqueId_ = makeUniqueId();
+    if (!file_.isOpen()) return !failed_;
+    if (!reader_.isHeaderComplete() && !appendLine({})) return false;
+    if (!flushBuffer()) return false;
+    file_.close();
+    if (!dateText.empty()) (void)setFileTimeFromText(path_, dateText);  // what is no date changes nothing
+    reader_.finishReading();
+    reader_.setFilePath(path_);
+    buffer_ = {};
+    return true;
+}
+
+bool Email::isReadable() const {
+    return isReaderFinished() && platform::File(path_, platform::File::Open::read).isOpen();
+}
+bool Email::flushFile() const {
+    platform::File file(path_, platform::File::Open::read);
+    return file.isOpen() && file.flush();
+}
+bool Email::copyFileTo(std::string_view path) const { return platform::copyFile(path_, path, true); }
+bool Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }
+bool Email::writeTextTo(platform::File& to) const {
+    platform::File from(path_, platform::File::Open::read);
+    if (!from.isOpen()) return false;
+    std::string piece(std::min<std::uint64_t>(size_, 65536), '\0');
+    std::uint64_t written = 0;
+    while (written < size_) {
+        const auto n = from.read(piece.data(), piece.size());
+        if (!n || *n == 0 || !to.write(std::string_view(piece).substr(0, *n))) return false;
+        written += *n;
+    }
+    return true;
+}
+
+void Email::copyEnvelopeFrom(const Email& other) {
+    envelope_ = other.envelope_;
+    fromPersonalData_ = other.fromPersonalData_;
+}
+void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
+    envelope_ = {};
+    envelope_.senderTrusted = trustedSender;
+    remoteIp_ = remoteIp;
+}
+
+bool Email::addRecipient(const EmailAddress& recipient, std::size_t most, bool skipDuplicate) {
+    auto& list = envelope_.recipients;
+    if (list.size() >= most) return false;
+    const auto isSame = [&](const EmailAddress& other) { return other.isSameAddress(recipient); };
+    if (!skipDuplicate || std::none_of(list.begin(), list.end(), isSame)) list.push_back(recipient);
+    return true;
+}
+bool Email::removeRecipient(std::size_t i) {
+    auto& list = envelope_.recipients;
+    if (i >= list.size()) return false;
+    list.erase(list.begin() + std::ptrdiff_t(i));
+    return true;
+}
+void Email::setBayesianScore(float score) {
+    envelope_.hasBayesianScore = true;
+    envelope_.bayesianScore = score;
+}
+
+}  // namespace ovx

@@ -1,0 +1,190 @@
+#include "message/mail_reader.h"
+
+#include <algorithm>
+
+#include "core/charsets.h"
+#include "core/mail_dates.h"
+#include "core/strings.h"
+#include "message/encoded_words.h"
+#include "message/mime_parser.h"
+namespace ovx {
+namespace {
+
+// In UTF-8, whatever the sender wrote.
+std::string decodedText(std::string text) {
+    (void)decodeEncodedWords(text);
+    (void)ensureUtf8(text);
+    return text;
+}
+EmailAddress withDecodedName(EmailAddress address) {
+    address.setPersonalName(decodedText(address.getPersonalName()));
+    return address;
+}
+void addDecoded(const std::vector<EmailAddress>& list, std::vector<EmailAddress>& out) {
+    std::transform(list.begin(), list.end(), std::back_inserter(out), withDecodedName);
+}
+
+}  // namespace
+
+MailReader::MailReader(bool headerOnly) : headerOnly_(headerOnly) {}
+MailReader::~MailReader() = default;
+
+bool MailReader::readFile(std::string_view path) {
+    if (finished_ && isSameFile(path) && !isNotice_) return true;
+    reset();
+    MessageLines lines;
+    std::string_view line;
+    if (lines.open(path))
+        while (!(headerOnly_ && isHeaderComplete()) && lines.next(line)) feedLine(line);
+    const bool isReadable = lines.isOpen() && !lines.hasFailed();
+    if (isReadable)
+        finishReading();
+    else
+        replaceWithBadEmailNotice();
+    setFilePath(path);
+    return isReadable;
+}
+
+void MailReader::reset() {
+    finished_ = multipart_ = isNotice_ = false;
+    parser_.reset();
+    path_.clear();
+    envelope_.reset();
+    decodedSubject_.clear();
+    owned_.clear();
+    parts_ = nullptr;
+    partCount_ = 0;
+    textPart_ = htmlPart_ = none;
+    endLineReading();
+    notice_.clear();
+}
+void MailReader::feedLine(std::string_view line) {
+    if (finished_ || (headerOnly_ && isHeaderComplete())) return;
+    if (!parser_) parser_ = std::make_unique<MimeParser>(*this);
+    parser_->feedLine(line);
+}
+void MailReader::finishReading() {
+    if (finished_) return;
+    if (!parser_ || !parser_->finish()) return replaceWithBadEmailNotice();
+    parser_.reset();
+    for (MailPart& part : owned_)
+        if (part.message) part.message->finishStructure();
+    finishStructure();
+}
+void MailReader::finishStructure() {
+    finished_ = true;
+    chooseBodyParts();
+    decodedSubject_ = decodedText(envelope_.getSubject());
+}
+void MailReader::setFilePath(std::string_view path) {
+    path_ = path;
+    for (MailPart& part : owned_)
+        if (part.message) part.message->path_ = path;
+}
+void MailReader::replaceWithBadEmailNotice() {
+    reset();
+    const std::string date = "Date: " + currentDateRfc822(true, true);
+    for (const std::string_view line :
+         {std::string_view("From: \"Email System\""), std::string_view("Subject: Bad Email Found"),
+          std::string_view(date), std::string_view(), badEmailText}) {
+        notice_.append(line).append("\r\n");
+        feedLine(line);
+    }
+    finishReading();
+    isNotice_ = true;
+}
+
+void MailReader::chooseBodyParts() {
+    const auto choose = [&](int part, bool isHtml) {
+        int& chosen = isHtml ? htmlPart_ : textPart_;
+        if (chosen != none) return;
+        chosen = part;
+        parts_[part].kind = isHtml ? MailPart::Kind::html : MailPart::Kind::text;
+    };
+    const auto isHtml = [&](int part) { return equalsNoCase(getPartHeader(part).getMediaSubtype(), "html"); };
+    const auto isText = [&](int part) { return getPartHeader(part).isType("text"); };
+
+    if (!multipart_) {
+        parts_[0].id.back() = '1';  // the only part instead of the whole
+        if (isText(0) || !partHasFileName(0, PartNames::given)) choose(0, isText(0) && isHtml(0));
+        return;
+    }
+    for (int i = 0; i < partCount_ && !(hasTextPart() && hasHtmlPart()); ++i) {
+        if (isPartOfNestedMessage(i) || isPartNestedMessage(i) || partHasFileName(i, PartNames::given)) continue;
+        if (isText(i) || getPartHeader(i).getMediaType().empty()) choose(i, isHtml(i));
+    }
+}
+
+bool MailReader::isDispositionNotification() const {
+    if (!multipart_ || !envelope_.isType("multipart", "report")) return false;
+    const std::string* type = envelope_.findContentTypeParameter("report-type");
+    return type && equalsNoCase(*type, "disposition-notification");
+}
+std::uint64_t MailReader::getTotalSize() const {
+    return finished_ && partCount_ > 0 ? getPartHeaderSize(0) + getPartBodySize(0) : 0;
+}
+
+EmailAddress MailReader::getFromAddress() const { return withDecodedName(envelope_.getFrom()); }
+EmailAddress MailReader::getReplyToAddress() const { return withDecodedName(envelope_.getReplyTo()); }
+EmailAddress MailReader::getFirstToAddress() const {
+    return envelope_.getTo().empty() ? EmailAddress() : withDecodedName(envelope_.getTo().front());
+}
+void MailReader::copyToAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getTo(), out); }
+void MailReader::copyCcAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getCc(), out); }
+void MailReader::copyBccAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getBcc(), out); }
+
+void MailReader::applyFilter(const MailHeaderFilter& filter) {
+    envelope_.applyFilter(filter);
+    for (int i = 0; i < partCount_; ++i)
+        if (parts_[i].message) parts_[i].message->envelope_.applyFilter(filter);
+}
+
+int MailReader::findPartById(std::string_view id) const {
+    for (int i = 0; i < partCount_; ++i)
+        if (parts_[i].id == id) return i;
+    return none;
+}
+int MailReader::findPartByContentId(std::string_view contentId) const {
+    for (int i = 0; i < partCount_; ++i)
+        if (equalsNoCase(getPartHeader(i).getContentId(), contentId)) return i;
+    return none;
+}
+
+bool MailReader::beginLineReading() {
+    endLineReading();
+    return isNotice_ || (finished_ && !path_.empty() && lines_.open(path_));
+}
+bool MailReader::readNextLine(std::string& line) {
+    if (isNotice_) {
+        if (position_ >= notice_.size()) return false;
+        const auto end = notice_.find("\r\n", position_);
+        line = notice_.substr(position_, end - position_);
+        position_ = std::min(end, notice_.size() - 2) + 2;
+        return true;
+    }
+    std::string_view next;
+    if (!lines_.isOpen() || !lines_.next(next)) return false;
+    line = next;
+    return true;
+}
+bool MailReader::seekTo(std::uint64_t offset) {
+    if (isNotice_) {
+        position_ = offset < notice_.size() ? offset : 0;
+        return position_ == offset;
+    }
+    if (lines_.isOpen() && lines_.seek(offset)) return true;
+    lines_.close();
+    return false;
+}
+bool MailReader::skipBytes(std::uint64_t count) {
+    if (!isNotice_) return seekTo(lines_.position() + count);
+    const bool isInside = count <= notice_.size() - position_;
+    position_ = isInside ? position_ + count : 0;
+    return isInside;
+}
+void MailReader::endLineReading() {
+    lines_.close();
+    position_ = 0;
+}
+
+}  // namespace ovx

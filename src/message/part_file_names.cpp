@@ -1,0 +1,110 @@
+#include "core/strings.h"
+#include "message/encoded_words.h"
+#include "message/mail_reader.h"
+#include "platform/random.h"
+
+// What the parts of a message are called when they become files.
+namespace ovx {
+namespace {
+
+struct TypeExtension {
+    std::string_view type, subtype, extension;  // without a subtype: any other
+};
+// clang-format off
+constexpr TypeExtension typeExtensions[] = {
+    {"text",        "html",                       "html"},
+    {"text",        "sgml",                       "sgml"},
+    {"text",        "css",                        "css"},
+    {"text",        "xml",                        "xml"},
+    {"text",        "xml-external-parsed-entity", "xml"},
+    {"text",        "rtf",                        "rtf"},
+    {"text",        "",                           "txt"},
+    {"application", "rtf",                        "rtf"},
+    {"application", "pdf",                        "pdf"},
+    {"application", "zip",                        "zip"},
+    {"application", "msword",                     "doc"},
+    {"application", "sgml",                       "sgml"},
+    {"application", "sgml-open-catalog",          "sgml"},
+    {"application", "xml",                        "xml"},
+    {"application", "xml-external-parsed-entity", "xml"},
+    {"application", "xml-dtd",                    "xml"},
+    {"image",       "jpeg",                       "jpg"},
+    {"image",       "gif",                        "gif"},
+    {"image",       "png",                        "png"},
+    {"image",       "tiff",                       "tiff"},
+    {"image",       "cgm",                        "cgm"},
+    {"image",       "bmp",                        "bmp"},
+    {"audio",       "wav",                        "wav"},
+    {"audio",       "mpeg",                       "mp3"},
+    {"video",       "mpeg",                       "mpg"},
+    {"video",       "quicktime",                  "mov"},
+};
+// clang-format on
+
+std::string_view extensionFor(const MailHeader& header) {
+    for (const auto& known : typeExtensions)
+        if (header.isType(known.type) &&
+            (known.subtype.empty() || equalsNoCase(header.getMediaSubtype(), known.subtype)))
+            return known.extension;
+    return "dat";
+}
+
+// "2_1_04711042": different at each call.
+std::string makeStem(const MailPart& part) {
+    std::string stem = part.id;
+    replaceChar(stem, '.', '_');
+    return stem + "_" + uintToString(platform::randomBelow(10000000), 8);
+}
+std::string makeName(const MailPart& part) { return makeStem(part).append(".").append(extensionFor(part.header)); }
+
+// The name that a sender gave, without what a file system could take amiss. When nothing but dots or an extension is
+// left of it, the rest is made up.
+std::string cleanName(const MailPart& part, std::string given) {
+    (void)decodeEncodedWords(given);
+    std::string name = given;
+    removeInvalidChars(name, {.extra = " !$^()+={}~][',@_-.`\xEF\xBF\xBD"});
+    if (name.find_first_not_of(". ") == std::string::npos) return makeName(part);
+    const bool lostStem = name.starts_with('.') && !given.starts_with('.');
+    return lostStem ? makeStem(part) + name : name;
+}
+
+// In the order in which they count.
+std::vector<const std::string*> givenNames(const MailHeader& header) {
+    std::vector<const std::string*> names = {
+        header.findDispositionParameter("filename"), header.findContentTypeParameter("name"),
+        header.findContentTypeParameter("filename"), header.findDispositionParameter("name")};
+    std::erase(names, nullptr);
+    return names;
+}
+
+bool getsMadeUpName(const MailPart& part, PartNames names) {
+    if (names == PartNames::given) return false;
+    if (names == PartNames::all) return true;
+    if (part.message || part.header.isType("multipart") || part.header.isType("message")) return false;
+    return names == PartNames::attachmentsAndTexts || part.kind == MailPart::Kind::other;
+}
+
+}  // namespace
+
+std::vector<std::string> MailReader::collectPartFileNames(int part, PartNames names) const {
+    std::vector<std::string> out;
+    for (const std::string* given : givenNames(getPartHeader(part))) out.push_back(cleanName(parts_[part], *given));
+    if (out.empty() && getsMadeUpName(parts_[part], names)) out.push_back(makeName(parts_[part]));
+    return out;
+}
+std::optional<std::string> MailReader::getPartFileName(int part, PartNames names) const {
+    const auto given = givenNames(getPartHeader(part));
+    if (!given.empty()) return cleanName(parts_[part], *given.front());
+    if (getsMadeUpName(parts_[part], names)) return makeName(parts_[part]);
+    return {};
+}
+bool MailReader::partHasFileName(int part, PartNames names) const {
+    return !givenNames(getPartHeader(part)).empty() || getsMadeUpName(parts_[part], names);
+}
+bool MailReader::hasAttachments(PartNames names, bool countNestedMessages) const {
+    for (int i = 0; i < partCount_; ++i)
+        if (partHasFileName(i, names) || (countNestedMessages && isPartNestedMessage(i))) return true;
+    return false;
+}
+
+}  // namespace ovx
