@@ -42,7 +42,10 @@ std::string_view installTogether(const std::vector<NewFile>& files) {
         old.push_back(platform::readFile(files[i].path));
         if (!platform::renameOver(beside(files[i]), files[i].path)) error = files[i].error;
     }
-    if (error.empty()) return noError;
+    if (error.empty()) {
+        (void)platform::flushFolder(getFolderPart(files.front().path));  // the pair stays a pair after a power cut
+        return noError;
+    }
     for (const NewFile& file : files) (void)platform::removeFile(beside(file));
     for (std::size_t i = 0; i + 1 < old.size(); ++i) {
         if (old[i])
