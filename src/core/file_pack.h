@@ -9,8 +9,8 @@
 #include "platform/files.h"
 namespace ovx {
 
-// The archive of the system's backups: files with their paths and times, and finished archives as nested parts. One object
-// writes (`begin` ... `finish`) or reads (`open` ...).
+// The archive of the system's backups: files with their paths and times, and finished archives as nested parts. One
+// object writes (`begin` ... `finish`) or reads (`open` ...).
 class FilePack {
 public:
     explicit FilePack(std::string_view workFolder);  // for its temporary files
@@ -23,7 +23,8 @@ public:
     [[nodiscard]] bool addFile(std::string_view path);
     [[nodiscard]] bool addFolder(std::string_view path, bool recursive, const std::vector<std::string>& exclude = {});
     [[nodiscard]] bool addPart(std::string_view archive);
-    [[nodiscard]] bool finish(std::string_view target, bool overwrite);  // the old target stays until the new one is whole
+    [[nodiscard]] bool finish(std::string_view target,
+                              bool overwrite);  // the old target stays until the new one is whole
     std::optional<std::string> finishToTempFile();
     bool isBuilding() const;
 
@@ -51,6 +52,7 @@ public:
 private:
     struct Writer;
     struct Reader;
+    bool extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
     std::string workFolder_;
     std::unique_ptr<Writer> writer_;
     std::unique_ptr<Reader> reader_;

@@ -18,8 +18,8 @@ struct ProgramStart {
     std::vector<std::string> arguments;  // the program first
     std::string folder;
     int niceness = 0;
-    std::chrono::milliseconds limit{0};            // 0: none
-    const platform::WakeUp* stop = nullptr;        // ends it at once
+    std::chrono::milliseconds limit{0};      // 0: none
+    const platform::WakeUp* stop = nullptr;  // ends it at once
 };
 ProgramRun runProgram(const ProgramStart& start);
 [[nodiscard]] bool startDetached(const ProgramStart& start);  // nothing waits for it

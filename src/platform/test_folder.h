@@ -11,7 +11,7 @@ public:
     TestFolder() {
         const std::string base = std::filesystem::temp_directory_path().string();
         const auto made = platform::makeTemporaryFile(base, "ovxtest_");
-        path_ = made.value() + "_folder\\";
+        path_ = platform::absolutePath(made.value()) + "_folder\\";
         (void)platform::makeFolder(path_);
         (void)platform::removeFile(*made);
     }
