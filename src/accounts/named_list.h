@@ -27,8 +27,10 @@ struct RecordKey {
 };
 template <class Record>
 RecordKey keyOf(const Record& record) {
-    if constexpr (requires { record.key(); }) return record.key();
-    else return RecordKey(static_cast<const std::string&>(record.name));
+    if constexpr (requires { record.key(); })
+        return record.key();
+    else
+        return RecordKey(static_cast<const std::string&>(record.name));
 }
 
 // Records in the order of their keys, each key once. Records never change: a change puts another in their place. A copy
@@ -148,7 +150,8 @@ private:
     auto findPart(const RecordKey& key) { return findPartOf(parts_, key); }
     auto findPart(const RecordKey& key) const { return findPartOf(parts_, key); }
     static auto findIn(auto& part, const RecordKey& key) {
-        return std::partition_point(part.begin(), part.end(), [&](const Shared& record) { return keyOf(*record) < key; });
+        return std::partition_point(part.begin(), part.end(),
+                                    [&](const Shared& record) { return keyOf(*record) < key; });
     }
 
     std::vector<std::shared_ptr<const Part>> parts_;
