@@ -19,7 +19,7 @@ struct AntiHammerLimits {
     unsigned storeSeconds = 300;     // a failure is remembered that long after the latest one
     unsigned blockSeconds = 1800;
     bool useSafeIPs = false;
-    IPGate safeIPs;  // never blocked
+    IPGate safeIPs = {};  // never blocked
 };
 
 // Counts what addresses do wrong and blocks those that do it too often. There may be more than a million of them. Any
@@ -66,10 +66,12 @@ private:
         Entry* find(const IPAddress& address);
         void add(const Entry& entry);
         bool remove(const IPAddress& address);
-        void touch(const IPAddress& address, std::int64_t now);
         void dropOlderThan(std::int64_t time);
+        void sort();
+        std::size_t size() const { return byAddress.size(); }
     };
     void expire(std::int64_t now);
+    static std::string asText(const std::vector<Entry>& entries, std::size_t blocked);
 
     DNSResolver& dns_;
     std::function<void(const IPAddress&)> onBlocked_;

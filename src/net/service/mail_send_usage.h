@@ -13,7 +13,7 @@ namespace ovx {
 
 // How much may be sent in a day; what is not set has no limit.
 struct DailySendLimits {
-    std::optional<unsigned> mails, kb;
+    std::optional<unsigned> mails = {}, kb = {};
 };
 
 // How much each address and each sender has handed to the server today, in local time. It lives in memory only. Any
