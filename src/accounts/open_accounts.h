@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -14,21 +15,23 @@ namespace ovx {
 class OpenAccounts {
 public:
     using OpenAccount = Accounts::OpenAccount;
-    explicit OpenAccounts(AccountControl::Surroundings surroundings);
+    using CurrentRegistry = std::function<std::shared_ptr<const Registry>()>;
+    OpenAccounts(CurrentRegistry current, AccountControl::Surroundings surroundings);
 
     enum class Purpose { session, delivery };  // after a delivery it stays open
-    OpenAccount open(const Registry& registry, const RegistryDomain& domain, const User& user, Purpose purpose);
+    // Null when there is no such user.
+    OpenAccount open(std::string_view user, std::string_view domain, Purpose purpose);
     std::vector<OpenAccountEntry> getEntries() const;  // without those that only wait
     void closeIdle();
 
     void setLogSettings(const AccountControl::AccessLogSettings& settings, bool applyToOpen);
 
-    // After a change of the registry: accounts whose user or domain is gone are marked removed.
-    void refreshAll(const Registry& registry);
-    // With empty new names the account is gone.
-    void refreshAccount(const Registry& registry, std::string_view oldUser, std::string_view oldDomain,
-                        std::string_view newUser, std::string_view newDomain);
-    void renameDomain(const Registry& registry, std::string_view oldDomain, std::string_view newDomain);
+    // To be called once a changed registry is in force: gives the accounts their new records, and marks those removed
+    // whose user or domain is gone.
+    void refreshAll();
+    void refreshAccount(std::string_view oldUser, std::string_view oldDomain, std::string_view newUser,
+                        std::string_view newDomain);  // with empty new names it is gone
+    void renameDomain(std::string_view oldDomain, std::string_view newDomain);
 
 private:
     struct Entry;

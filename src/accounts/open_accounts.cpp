@@ -1,0 +1,184 @@
+#include "accounts/open_accounts.h"
+
+#include <algorithm>
+#include <list>
+#include <map>
+#include <mutex>
+
+#include "core/strings.h"
+#include "platform/clock.h"
+
+namespace ovx {
+namespace {
+constexpr std::chrono::minutes idleLimit{5};
+constexpr std::size_t mostIdle = 1000;
+}  // namespace
+
+struct OpenAccounts::Entry {
+    std::shared_ptr<AccountControl> account;
+    std::uint64_t number = 0;  // in the order of opening
+    unsigned holders = 0;
+    bool staysOpen = false;
+    bool removed = false;
+    std::chrono::milliseconds idleSince{};
+    std::list<std::shared_ptr<Entry>>::iterator idlePlace;  // while nobody holds it
+
+    // What the account was given last.
+    User user;
+    std::shared_ptr<const Domain> domain;
+    Group group;
+};
+
+struct OpenAccounts::State {
+    const CurrentRegistry current;
+    const AccountControl::Surroundings surroundings;
+    std::mutex lock;                                                                // guards everything below
+    std::map<std::pair<std::string, std::string>, std::shared_ptr<Entry>> entries;  // domain and user in lower case
+    std::list<std::shared_ptr<Entry>> idle;                                         // the longest idle first
+    std::uint64_t lastNumber = 0;
+    AccountControl::AccessLogSettings log;
+
+    static std::pair<std::string, std::string> keyOf(std::string_view user, std::string_view domain) {
+        return {toLowerCase(domain), toLowerCase(user)};
+    }
+    void drop(const std::shared_ptr<Entry>& entry) {
+        entry->removed = true;
+        entries.erase(keyOf(entry->user.name.str(), entry->domain->name.str()));
+    }
+    // Accounts close outside the lock, when `closed` goes.
+    void closeIdle(std::vector<std::shared_ptr<Entry>>& closed) {
+        const auto now = platform::steadyNow();
+        while (!idle.empty() && (idle.size() > mostIdle || now - idle.front()->idleSince >= idleLimit)) {
+            closed.push_back(std::move(idle.front()));
+            idle.pop_front();
+            drop(closed.back());
+        }
+    }
+    void release(const std::shared_ptr<Entry>& entry) {
+        std::vector<std::shared_ptr<Entry>> closed;
+        std::scoped_lock hold(lock);
+        if (--entry->holders > 0 || entry->removed) return;
+        if (entry->staysOpen) {
+            entry->idleSince = platform::steadyNow();
+            entry->idlePlace = idle.insert(idle.end(), entry);
+        } else {
+            closed.push_back(entry);
+            drop(entry);
+        }
+        closeIdle(closed);
+    }
+    // Gives an account its records as they are now; without them it is marked removed.
+    void refresh(std::shared_ptr<Entry> entry, const Registry& registry, std::string_view userName,
+                 std::string_view domainName) {
+        const RegistryDomain* domain = registry.findDomain(domainName);
+        const User* user = domain ? domain->users.find(userName) : nullptr;
+        if (!user) {
+            if (entry->holders == 0) idle.erase(entry->idlePlace);
+            drop(entry);
+            entry->account->markRemoved();
+            return;
+        }
+        const Group& group = registry.groupOf(*user);
+        if (*user == entry->user && *domain->settings == *entry->domain && group == entry->group) return;
+        entry->account->parkRecords(*domain->settings, *user, group);
+        const auto key = keyOf(user->name.str(), (*domain)->name.str());
+        const auto oldKey = keyOf(entry->user.name.str(), entry->domain->name.str());
+        entry->user = *user;
+        entry->domain = domain->settings;
+        entry->group = group;
+        if (key == oldKey) return;
+        entries.erase(oldKey);
+        entries[key] = std::move(entry);
+    }
+    std::vector<std::shared_ptr<Entry>> all() const {
+        std::vector<std::shared_ptr<Entry>> list;
+        for (const auto& [key, entry] : entries) list.push_back(entry);
+        return list;
+    }
+};
+
+OpenAccounts::OpenAccounts(CurrentRegistry current, AccountControl::Surroundings surroundings)
+    : state_(new State{.current = std::move(current), .surroundings = std::move(surroundings)}) {}
+
+OpenAccounts::OpenAccount OpenAccounts::open(std::string_view userName, std::string_view domainName, Purpose purpose) {
+    std::vector<std::shared_ptr<Entry>> closed;
+    std::shared_ptr<Entry> entry;
+    {
+        std::scoped_lock hold(state_->lock);
+        // Looked up under the lock: a change of the registry finds the new entry, or is seen here.
+        const auto registry = state_->current();
+        const RegistryDomain* domain = registry->findDomain(domainName);
+        const User* user = domain ? domain->users.find(userName) : nullptr;
+        if (!user) return nullptr;
+        auto& place = state_->entries[State::keyOf(userName, domainName)];
+        if (!place) {
+            place = std::make_shared<Entry>();
+            place->user = *user;
+            place->domain = domain->settings;
+            place->group = registry->groupOf(*user);
+            place->number = ++state_->lastNumber;
+            place->account = std::make_shared<AccountControl>(*place->domain, *user, place->group, state_->log,
+                                                              state_->surroundings);
+        } else if (place->holders == 0) {
+            state_->idle.erase(place->idlePlace);
+        }
+        entry = place;
+        ++entry->holders;
+        if (purpose == Purpose::delivery) entry->staysOpen = true;
+        state_->closeIdle(closed);
+    }
+    return OpenAccount(entry->account.get(), [state = state_, entry](AccountControl*) { state->release(entry); });
+}
+
+std::vector<OpenAccountEntry> OpenAccounts::getEntries() const {
+    std::vector<std::shared_ptr<Entry>> held;
+    std::vector<OpenAccountEntry> list;
+    std::scoped_lock hold(state_->lock);
+    for (const auto& [key, entry] : state_->entries)
+        if (entry->holders > 0) held.push_back(entry);
+    std::sort(held.begin(), held.end(), [](const auto& a, const auto& b) { return a->number < b->number; });
+    for (const auto& entry : held)
+        list.push_back({entry->holders, entry->user.name, entry->domain->name, entry->group.name});
+    return list;
+}
+
+void OpenAccounts::closeIdle() {
+    std::vector<std::shared_ptr<Entry>> closed;
+    std::scoped_lock hold(state_->lock);
+    state_->closeIdle(closed);
+}
+
+void OpenAccounts::setLogSettings(const AccountControl::AccessLogSettings& settings, bool applyToOpen) {
+    std::scoped_lock hold(state_->lock);
+    state_->log = settings;
+    if (!applyToOpen) return;
+    for (const auto& [key, entry] : state_->entries) entry->account->setAccessLogSettings(settings);
+}
+
+void OpenAccounts::refreshAll() {
+    std::vector<std::shared_ptr<Entry>> entries;  // goes after the lock, and closes what nobody holds anymore
+    std::scoped_lock hold(state_->lock);
+    const auto registry = state_->current();
+    entries = state_->all();
+    for (const auto& entry : entries)
+        state_->refresh(entry, *registry, entry->user.name.str(), entry->domain->name.str());
+}
+void OpenAccounts::refreshAccount(std::string_view oldUser, std::string_view oldDomain, std::string_view newUser,
+                                  std::string_view newDomain) {
+    std::shared_ptr<Entry> entry;
+    std::scoped_lock hold(state_->lock);
+    const auto found = state_->entries.find(State::keyOf(oldUser, oldDomain));
+    if (found == state_->entries.end()) return;
+    entry = found->second;
+    state_->refresh(entry, *state_->current(), newUser, newDomain);
+}
+void OpenAccounts::renameDomain(std::string_view oldDomain, std::string_view newDomain) {
+    std::vector<std::shared_ptr<Entry>> entries;
+    std::scoped_lock hold(state_->lock);
+    const auto registry = state_->current();
+    entries = state_->all();
+    for (const auto& entry : entries)
+        if (entry->domain->hasName(oldDomain)) state_->refresh(entry, *registry, entry->user.name.str(), newDomain);
+}
+
+}  // namespace ovx
