@@ -89,8 +89,9 @@ private:
         else if (c == '<')
             state_ = angle;
         else if (c != ' ' && c != '\t') {
-            state_ = phrase;  // up to the next quote it belongs to the name
-            if (c != '"') phrase_ += c;
+            state_ = phrase;  // a name of quoted and plain words
+            quoted_ = c == '"';
+            if (!quoted_) phrase_ += c;
         }
     }
     void takeAngle(char c) {
