@@ -30,6 +30,9 @@ struct OpenAccounts::Entry {
 };
 
 struct OpenAccounts::State {
+    State(CurrentRegistry registry, AccountControl::Surroundings others)
+        : current(std::move(registry)), surroundings(std::move(others)) {}
+
     const CurrentRegistry current;
     const AccountControl::Surroundings surroundings;
     std::mutex lock;                                                                // guards everything below
@@ -98,7 +101,7 @@ struct OpenAccounts::State {
 };
 
 OpenAccounts::OpenAccounts(CurrentRegistry current, AccountControl::Surroundings surroundings)
-    : state_(new State{.current = std::move(current), .surroundings = std::move(surroundings)}) {}
+    : state_(std::make_shared<State>(std::move(current), std::move(surroundings))) {}
 
 OpenAccounts::OpenAccount OpenAccounts::open(std::string_view userName, std::string_view domainName, Purpose purpose) {
     std::vector<std::shared_ptr<Entry>> closed;
