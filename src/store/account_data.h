@@ -22,27 +22,27 @@ std::optional<std::string> cleanStoreName(std::string_view name);
 struct AccountData {
     // The part that changes with every message.
     struct Counters {
-        std::uint32_t updaterId             = 0;  // who wrote the file
-        std::uint32_t updateVal             = 0;  // grows with every save
-        std::string   lastLoginTime;              // 14 digits, local time
-        std::string   lastAutoDeleteTime    = "20000101000001";
-        std::uint32_t nextMailUid           = 1;
-        std::uint32_t nextDirUid            = 2;
-        std::string   lastDeliveredMailId;        // of the message that must not be delivered again
-        std::uint32_t logStart              = 0;
+        std::uint32_t updaterId = 0;  // who wrote the file
+        std::uint32_t updateVal = 0;  // grows with every save
+        std::string lastLoginTime;    // 14 digits, local time
+        std::string lastAutoDeleteTime = "20000101000001";
+        std::uint32_t nextMailUid = 1;
+        std::uint32_t nextDirUid = 2;
+        std::string lastDeliveredMailId;  // of the message that must not be delivered again
+        std::uint32_t logStart = 0;
         std::uint32_t redirectionCycleIndex = 0;
         bool operator==(const Counters&) const = default;
 
         template <class Record, class Field>
         static void eachField(Record& r, Field&& field) {
-            field("updaterid",             r.updaterId);
-            field("updateval",             r.updateVal);
-            field("lastlogintime",         r.lastLoginTime);
-            field("lastautodeletetime",    r.lastAutoDeleteTime);
-            field("nextmailuid",           r.nextMailUid);
-            field("nextdiruid",            r.nextDirUid);
-            field("lastdeliveredmailid",   r.lastDeliveredMailId);
-            field("logstart",              r.logStart);
+            field("updaterid", r.updaterId);
+            field("updateval", r.updateVal);
+            field("lastlogintime", r.lastLoginTime);
+            field("lastautodeletetime", r.lastAutoDeleteTime);
+            field("nextmailuid", r.nextMailUid);
+            field("nextdiruid", r.nextDirUid);
+            field("lastdeliveredmailid", r.lastDeliveredMailId);
+            field("logstart", r.logStart);
             field("redirectioncycleindex", r.redirectionCycleIndex);
         }
     };
@@ -63,8 +63,8 @@ struct AccountData {
 
     const DirListEntry* findDir(std::string_view name) const;  // letter case does not count
     bool hasSubDirs(std::string_view name) const;
-    // Gives a folder the next number. False when there are too many.
-    [[nodiscard]] bool addDir(std::string_view name);
+    bool canAddDir() const;                                 // there are not too many
+    void addDir(std::string_view name);                     // gives it the next number
     void setDir(std::string_view name, std::uint32_t uid);  // a known name keeps its place
     void removeDir(std::string_view name);
 

@@ -21,6 +21,8 @@ public:
 
     std::size_t size() const { return parts_.empty() ? 0 : parts_.back().first + parts_.back().part->mails.size(); }
     bool empty() const { return parts_.empty(); }
+    // Another list has the same messages, which then cost no memory here. Only a hint where threads are at work.
+    bool isShared() const { return !empty() && parts_.front().part.use_count() > 1; }
     const MailState& operator[](std::size_t index) const;
     std::size_t lowerBound(std::uint32_t uid) const;  // the index of the first message with this number or a higher one
     std::optional<std::size_t> indexOf(std::uint32_t uid) const;
