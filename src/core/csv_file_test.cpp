@@ -6,6 +6,8 @@
 namespace ovx {
 namespace {
 
+using namespace std::string_literals;
+
 using Row = std::vector<std::string>;
 
 TEST(SettingsFileCSV, WritesOneStrictForm) {
@@ -86,7 +88,7 @@ TEST(SettingsFileCSV, RefusesFilesWithoutColumns) {
     EXPECT_TRUE(csv.hasBadHeader());
 }
 
-TEST(SettingsFileCSV, CleansFieldsToOneLine) { EXPECT_EQ(cleanCsvField(std::string("a\r\nb\rc\n\0d", 9)), "a b c  d"); }
+TEST(SettingsFileCSV, CleansFieldsToOneLine) { EXPECT_EQ(cleanCsvField("a\r\nb\rc\n\0d"s), "a b c  d"); }
 
 }  // namespace
 }  // namespace ovx

@@ -4,6 +4,8 @@
 namespace ovx {
 namespace {
 
+using namespace std::string_literals;
+
 TEST(Json, WritesTheStyledForm) {
     JsonValue value;
     EXPECT_EQ(writeStyledJson(value), "null\n");
@@ -21,7 +23,7 @@ TEST(Json, ReadsBackWhatItWrote) {
     value["a"]["b"].append(-5);
     value["a"]["b"].append(1.5);
     value["a"]["b"].append(JsonValue());
-    value["text"] = std::string("zero \0 \"quotes\" \xF0\x9F\x98\x80\r\n", 26);
+    value["text"] = "zero \0 \"quotes\" \xF0\x9F\x98\x80\r\n"s;
     const auto read = parseJson(writeStyledJson(value));
     ASSERT_TRUE(read);
     EXPECT_EQ(writeCompactJson(*read), writeCompactJson(value));

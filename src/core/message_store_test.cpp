@@ -6,6 +6,8 @@
 namespace ovx {
 namespace {
 
+using namespace std::string_literals;
+
 constexpr auto subject = MessageId::webmailWelcomeSubject, body = MessageId::webmailWelcomeBody;
 
 TEST(MessageStore, FollowsTheFilesThatPeopleEdit) {
@@ -21,7 +23,7 @@ TEST(MessageStore, FollowsTheFilesThatPeopleEdit) {
         {"Hello", "Hello"},
         {"one\ntwo\n", "one\r\ntwo\r\n"},
         {"one\r\ntwo\n", "one\r\ntwo\n"},
-        {std::string("seen\0hidden", 11), "seen"},
+        {"seen\0hidden"s, "seen"},
         {std::string(200000, 'x'), std::string(102400, 'x')},
         {"", ""},
     };

@@ -8,6 +8,8 @@
 namespace ovx {
 namespace {
 
+using namespace std::string_literals;
+
 const std::string mark = "\xEF\xBB\xBF";
 
 std::string reread(std::string_view text) {
@@ -51,7 +53,7 @@ TEST(SettingsFile, ReadsWhatPeopleWrite) {
 
 TEST(SettingsFile, ValuesAndNamesNeverBreakOutOfTheirLine) {
     SettingsFileIni tree;
-    tree.setValue("a", std::string("x\r\nadmin=1\n}\0", 13));
+    tree.setValue("a", "x\r\nadmin=1\n}\0"s);
     tree.setValue("k\r\nadmin", "1");
     tree.addSection("s\n}")->setValue("b", "2");
     SettingsFileIni read;
