@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,8 +12,8 @@ namespace ovx {
 
 enum class HTTPBodyKind { other, urlEncoded, multipart };
 
-// What a client has posted: the fields of a form, or uploaded files. All of it lies in one temporary file, which is gone
-// with the request.
+// What a client has posted: the fields of a form, or uploaded files. More than a little of it lies in a temporary file,
+// which is gone with the request.
 class HTTPBody {
 public:
     static constexpr std::size_t fieldLimit = 2000, uploadLimit = 2000, nameLimit = 100;
@@ -50,26 +51,32 @@ public:
     [[nodiscard]] bool saveUpload(std::size_t index, std::string_view file) const;  // replaces the file
 
 private:
+    static constexpr std::size_t memoryLimit = 65536;
     struct Field {
-        std::string name;
+        std::string   name;
         std::uint64_t offset = 0, length = 0;
     };
     struct Part : Field {
         std::string fileName;
     };
+    // Takes the body apart; each kind has its own.
     class Reader;
     class FormReader;
     class MultipartReader;
-    class RawReader;
-    bool write(std::string_view bytes);
+    class PlainReader;
 
-    const Expected expected_;
+    bool write(std::string_view bytes);
+    bool copy(std::uint64_t offset, std::uint64_t length, const std::function<bool(std::string_view)>& to) const;
+
+    const std::string tempFolder_;
     const std::uint64_t maxSize_;
-    std::string spoolName_;
-    BufferedFile spool_;
+    const Expected expected_;
     std::uint64_t received_ = 0, written_ = 0;
     bool failed_ = false;
     std::unique_ptr<Reader> reader_;
+    std::string memory_;     // what was written, until it is too much
+    std::string spoolName_;  // then all of it is here
+    BufferedFile spool_;
     std::vector<Field> fields_;
     std::vector<Part> uploads_;
 };
@@ -81,9 +88,9 @@ public:
     explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX) : body_(body), limit_(fieldLimit) {}
 
     bool hasField(std::string_view name) const { return find(name).has_value(); }
-    // An empty text when there is none.
-    std::string getField(std::string_view name) const;
-    bool isFieldTrue(std::string_view name) const;  // "true"
+    std::string getField(std::string_view name) const;                // empty when there is none
+    bool readField(std::string_view name, std::string& out) const;  // false, and `out` as it was, when it is empty
+    bool isFieldTrue(std::string_view name) const;                    // "true"
 
     std::size_t getFieldCount() const { return body_.getFieldCount(); }
     const std::string& getFieldName(std::size_t index) const { return body_.getFieldName(index); }

@@ -16,7 +16,7 @@ enum class HTTPMethod { none, get, head, post, options };
 // memory for it.
 class HTTPReq {
 public:
-    static constexpr std::size_t headerLineLimit = 4096, headerLimit = 1 << 20, queryParamLimit = 2000;
+    static constexpr std::size_t headerLineLimit = 4096, queryParamLimit = 2000;
 
     HTTPReq(std::string_view tempFolder, std::uint64_t maxBodySize);
 
@@ -44,18 +44,20 @@ public:
     const HTTPBody* getBody() const { return complete_ && !bad_ ? body_.get() : nullptr; }
 
 private:
-    void parseHeaderLine(std::string_view line);
+    void endHeaderLine();
     void parseRequestLine(std::string_view line);
+    void parsePath(std::string_view text);
     void parseQuery(std::string text);
-    void parseContentType(std::string_view text);
+    void parseHeader(std::string_view name, std::string_view value);
+    void parseContentType(std::string_view parameters);
     void endHeaders();
     void complete(bool bad);
 
     const std::string tempFolder_;
     const std::uint64_t maxBodySize_;
-    std::string line_;
-    std::size_t headerSize_ = 0;
-    bool firstLine_ = true, headersDone_ = false, complete_ = false, bad_ = true;
+    std::string line_;  // the header line coming in
+    char lastByte_ = 0;
+    bool requestLineSeen_ = false, headersDone_ = false, complete_ = false, bad_ = true;
 
     HTTPMethod method_ = HTTPMethod::none;
     std::string host_, path_, query_, ifModifiedSince_, authorization_;
@@ -64,7 +66,8 @@ private:
 
     std::optional<std::uint64_t> contentLength_;
     std::string contentType_, boundary_;
-    bool contentTypeContinues_ = false, refused_ = false;
+    bool inContentType_ = false;     // the next line may be its continuation
+    std::uint64_t bytesToSkip_ = 0;  // a body that nobody asked for
     std::unique_ptr<HTTPBody> body_;
 };
 

@@ -47,17 +47,17 @@ private:
     enum class Kind { none, ok, notModified, notFound, badRequest, redirect };
     void reset();
     void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {});
-    void setPage(Kind kind, std::string_view status, std::string_view title, std::string_view text);
+    void setPage(Kind kind, std::string_view status, std::string_view text);
 
     const HTTPReq& request_;
     const ServerNames names_;
     bool cacheable_ = false, failed_ = false;
     Kind kind_ = Kind::none;
-    std::string head_;  // the headers and a body that was made here
+    std::string head_;  // what goes out next: at first the headers and whatever was made here
     bool headSent_ = false;
     platform::File file_;
     std::uint64_t fileLeft_ = 0;
-    std::string block_, deleteAfterSend_, location_;
+    std::string deleteAfterSend_, location_;
 };
 
 }  // namespace ovx

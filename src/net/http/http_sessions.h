@@ -69,7 +69,6 @@ private:
     void handleLogin(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
-    void release(HTTPSession& session);
 
     mutable std::mutex lock_;  // guards everything below
     unsigned maxSessions_ = 50, pendingLogins_ = 0;
