@@ -12,7 +12,7 @@
 #include "net/service/login_passwords.h"
 #include "net/service/mail_send_usage.h"
 #include "server/records/gen_systems.h"
-namespace ovx::testing {
+namespace ovx {
 
 // Logins for tests that have no account registry.
 class KnownPasswords : public LoginPasswords {
@@ -66,4 +66,4 @@ public:
     }
 };
 
-}  // namespace ovx::testing
+}  // namespace ovx
