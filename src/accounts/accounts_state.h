@@ -39,7 +39,7 @@ private:
 // A look-up takes the state in force (`get`) and needs no lock. A change holds `writing`, makes a working copy, changes
 // it and puts it in force (`publish`); then it tells the open accounts.
 struct Accounts::State {
-    explicit State(GenSystems& systems);
+    State(Accounts& accounts, GenSystems& systems);
 
     GenSystems& systems;
     LogFile logFile;
@@ -64,6 +64,10 @@ struct Accounts::State {
         LockFileGateway file;
         unsigned handles = 0, loadHolds = 0;
     } editing;
+    bool isEditing() {
+        std::scoped_lock hold(editing.lock);
+        return editing.file.isHeld();
+    }
 
     OpenAccounts openAccounts;
     NamedLocks listLocks;  // by the list's file: held while its members are loaded, changed and saved
@@ -73,6 +77,8 @@ struct Accounts::State {
     std::string baseFolder, defaultLanguage = "en";
 
 private:
+    std::vector<EmailAddress> getOnwardAddresses(const EmailAddress& address);
+
     mutable std::mutex currentLock;
     std::shared_ptr<const Registry> current = std::make_shared<const Registry>();
 };

@@ -1,0 +1,176 @@
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "accounts/accounts_state.h"
+#include "accounts/mailing_list.h"
+
+// How a message enters the mailboxes and mailing lists of this server.
+namespace ovx {
+namespace {
+constexpr std::size_t mostRecipients = 10240;
+
+EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
+    return EmailAddress(name + "@" + domain->name.str());
+}
+
+// All accounts and lists that the whole domains and groups among the recipients stand for.
+std::vector<EmailAddress> expandRecipients(const Registry& registry, const Email& mail) {
+    std::vector<EmailAddress> found;
+    for (const RegistryDomain& domain : registry.domains) {
+        if (!domain->enabled) continue;
+        const bool wholeDomain = mail.hasRecipientDomain(domain->name.str());
+        for (const User& user : domain.users)
+            if (registry.isUsable(user, domain) &&
+                (wholeDomain || mail.hasRecipientGroup(registry.groupOf(user).name.str())))
+                found.push_back(addressOf(domain, user.name));
+        if (!wholeDomain) continue;
+        for (const MailingListSettings& list : domain.mailingLists)
+            if (Registry::isUsable(list, domain)) found.push_back(addressOf(domain, list.name));
+    }
+    return found;
+}
+}  // namespace
+
+// One message on its way to its local recipients.
+class LocalDelivery {
+public:
+    LocalDelivery(Accounts& accounts, Accounts::State& state, std::string_view client, Email& mail,
+                  std::vector<EmailPtr>& newMails)
+        : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails) {}
+
+    std::vector<EmailAddress> run() {
+        if (!mail_.isReadable() || !state_.get()->isKnown(RecordKind::users)) {
+            // Nobody can say yet who is local.
+            again_ = mail_.getRecipients();
+            mail_.clearRecipients();
+            return again_;
+        }
+        addExpandedRecipients();
+        // Redirections add recipients on the way, but nobody twice: all stay in the message until the end.
+        std::vector<bool> handled;
+        for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i)
+            handled.push_back(deliverTo(i, EmailAddress(mail_.getRecipient(i))));
+        reportFailures();
+        EmailEnvelope envelope = mail_.getEnvelope();
+        std::size_t next = 0;
+        std::erase_if(envelope.recipients, [&](const EmailAddress&) { return handled[next++]; });
+        mail_.setEnvelope(std::move(envelope));
+        return std::move(again_);
+    }
+
+private:
+    void addExpandedRecipients() {
+        if (mail_.getRecipientDomains().empty() && mail_.getRecipientGroups().empty()) return;
+        const std::vector<EmailAddress> found = expandRecipients(*state_.get(), mail_);
+        EmailEnvelope envelope = mail_.getEnvelope();
+        envelope.recipientDomains = {};
+        envelope.recipientGroups = {};
+        mail_.setEnvelope(envelope);
+        std::size_t next = 0;
+        while (next < found.size() && mail_.addRecipient(found[next], mostRecipients, false)) ++next;
+        // What one message cannot name goes out with further copies.
+        while (next < found.size()) {
+            const std::size_t end = std::min(found.size(), next + mostRecipients);
+            envelope.recipients.assign(found.begin() + std::ptrdiff_t(next), found.begin() + std::ptrdiff_t(end));
+            if (EmailPtr copy = copyEmail(mail_)) {
+                copy->setEnvelope(envelope);
+                newMails_.push_back(std::move(copy));
+            } else {
+                again_.insert(again_.end(), envelope.recipients.begin(), envelope.recipients.end());
+            }
+            next = end;
+        }
+    }
+
+    // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
+    bool deliverTo(std::size_t index, const EmailAddress& recipient) {
+        const auto registry = state_.get();
+        const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+        if (destination.localUser) {
+            deliverToUser(recipient, destination.localUser->name, (*destination.domain)->name);
+            return true;
+        }
+        if (destination.mailingList) {
+            if (!deliverToList(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name)))
+                again_.push_back(recipient);
+            return true;
+        }
+        if (destination) {  // a domain that is backed up
+            if (destination.converted)
+                mail_.setRecipient(index, EmailAddress(destination.user + "@" + destination.domainName));
+            return false;
+        }
+        const RegistryDomain* domain = registry->findDomain(destination.domainName);
+        if (!domain || !(*domain)->enabled || !(*domain)->isStandard() || (*domain)->relayMails) return false;
+        failures_.push_back({recipient, MessageId::userDoesNotExist});
+        return true;
+    }
+
+    void deliverToUser(const EmailAddress& recipient, const std::string& user, const std::string& domain) {
+        const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::delivery);
+        const Status delivered =
+            account ? account->deliverEmail(client_, mail_, {}, &newMails_) : Status(MessageId::accountAccessFailed);
+        if (delivered) return;
+        const auto failIf = [&](bool wanted) {
+            if (wanted) failures_.push_back({recipient, delivered.error()});
+        };
+        switch (delivered.error()) {
+            case MessageId::accountAccessFailed: again_.push_back(recipient); break;
+            case MessageId::deletedByAccountFilter: break;
+            case MessageId::accountFull: failIf(account->getGroup().sendFailureOnAccountFull); break;
+            case MessageId::emailExceedsMaxSize: failIf(account->getGroup().sendFailureOnMailTooBig); break;
+            default: failIf(true); break;
+        }
+    }
+
+    // False when the list's members cannot be read or saved now. What it made for others is then dropped, since it will
+    // make it again.
+    bool deliverToList(const MailingListSettings& settings, const EmailAddress& listAddress) {
+        const NamedLocks::Hold hold(state_.listLocks, settings.file.str());
+        MailingList list(settings);
+        if (!list.loadState()) return false;
+        std::vector<EmailPtr> made;
+        list.handleMessage(mail_, listAddress, describeSender(), state_.systems.general.get()->adminEmail,
+                           state_.systems.messages, made);
+        if (list.isStateChanged() && !list.saveState()) return false;
+        std::move(made.begin(), made.end(), std::back_inserter(newMails_));
+        return true;
+    }
+    // Anybody can write any name on an envelope. Users of this server prove theirs by logging in.
+    MailingList::Sender describeSender() const {
+        const EmailAddress& address = mail_.getEnvelopeSender();
+        MailingList::Sender sender;
+        sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
+        if (sender.isLocal || state_.get()->findDomain(address.getDomain())) {
+            sender.isGenuine = mail_.isSenderTrusted();
+        } else {
+            sender.isGenuine = mail_.getSPFResult() != SPFResult::fail &&
+                               mail_.getDKIMResult().getOutcome() != DKIMResult::Outcome::fail;
+        }
+        return sender;
+    }
+
+    void reportFailures() {
+        if (failures_.empty() || !mail_.getEnvelopeSender().isValid()) return;
+        if (EmailPtr notice = accounts_.buildFailureNotice(mail_, failures_)) {
+            newMails_.push_back(std::move(notice));
+        } else {
+            for (const RecipientFailure& failure : failures_) again_.push_back(failure.recipient);
+        }
+    }
+
+    Accounts& accounts_;
+    Accounts::State& state_;
+    const std::string client_;
+    Email& mail_;
+    std::vector<EmailPtr>& newMails_;
+    std::vector<RecipientFailure> failures_;
+    std::vector<EmailAddress> again_;
+};
+
+std::vector<EmailAddress> Accounts::deliverLocal(std::string_view client, Email& mail,
+                                                 std::vector<EmailPtr>& newMails) {
+    return LocalDelivery(*this, *state_, client, mail, newMails).run();
+}
+
+}  // namespace ovx
