@@ -1,0 +1,32 @@
+// Prints what the reader makes of each message file: a line "id type/subtype" for each part, and under a part without
+// parts of its own the digest of its decoded content.
+#include <iostream>
+
+#include "core/digests.h"
+#include "core/hex.h"
+#include "core/strings.h"
+#include "message/mail_reader.h"
+
+int main(int argc, char** argv) {
+    for (int i = 1; i < argc; ++i) {
+        ovx::MailReader reader;
+        std::cout << "message " << (reader.readFile(argv[i]) ? reader.getDecodedSubject() : "unreadable") << "\n";
+        for (int part = 0; part < reader.getPartCount(); ++part) {
+            const ovx::MailHeader& header = reader.getPartHeader(part);
+            const std::string type = header.getMediaType().empty() ? "text" : header.getMediaType();
+            const std::string subtype = header.getMediaType().empty() ? "plain" : header.getMediaSubtype();
+            std::cout << reader.getPartId(part) << " " << ovx::toLowerCase(type + "/" + subtype);
+            std::string content;
+            const bool isLeaf = !reader.isPartMultipart(part) && !reader.isPartNestedMessage(part);
+            if (isLeaf && reader.writePartContent(part, [&](std::string_view bytes) {
+                    content += bytes;
+                    return true;
+                })) {
+                // The line end in front of a delimiter belongs to it, and the reader cannot tell.
+                content.resize(content.find_last_not_of("\r\n") + 1);
+                std::cout << " " << ovx::toLowerCase(ovx::bytesToHex(ovx::digest(ovx::DigestType::md5, content)));
+            }
+            std::cout << "\n";
+        }
+    }
+}
