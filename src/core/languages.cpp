@@ -1,5 +1,7 @@
 #include "core/languages.h"
 
+#include <utility>
+
 #include "platform/ascii.h"
 
 namespace ovx {
@@ -156,6 +158,15 @@ std::optional<unsigned> findLanguageCode(std::string_view code) {
     for (unsigned i = 0; i < languageCount; ++i)
         if (equalsNoCase(languages[i].code, code)) return i;
     return {};
+}
+std::string_view normalizeLanguageCode(std::string_view code) {
+    static constexpr std::pair<std::string_view, std::string_view> renamed[] = {
+        {"bs-Latn", "bs"}, {"zh-CHS", "zh-Hans"}, {"zh-CHT", "zh-Hant"}, {"en-GB", "en"},
+        {"en-US", "en"},   {"de-CH", "de"},       {"no", "nb"},
+    };
+    for (const auto& [older, today] : renamed)
+        if (code == older) return today;
+    return code;
 }
 
 }  // namespace ovx

@@ -7,8 +7,8 @@
 
 #include "accounts/records/group.h"
 #include "core/settings_fields.h"
-#include "store/account_options.h"
 #include "store/dir_list.h"
+#include "store/records/account_options.h"
 #include "store/subscribed_dirs_list.h"
 namespace ovx {
 

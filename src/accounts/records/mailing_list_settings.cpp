@@ -34,13 +34,6 @@ constexpr std::string_view MailingListSettings::defaultNotifyBody =
     "Addresses Removed Today: ####ADDRESSESREMOVEDTODAYCOUNT####\r\n"
     "Triggered Today:         ####TRIGGEREDTODAYCOUNT####\r\n";
 
-void readValue(const SettingsFileIni& file, std::string_view key, ListBody& value) {
-    if (const auto text = file.getMultiLineValue(key)) value = *text;
-}
-void writeValue(SettingsFileIni& file, std::string_view key, const ListBody& value, const WriteOptions&) {
-    file.setMultiLineValue(key, value.str());
-}
-
 void MailingListSettings::readValues(const SettingsFileIni&) {
     std::string local = name;
     if (replaceChar(local, '@', '-') > 0) name = local;

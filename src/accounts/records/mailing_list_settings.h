@@ -7,15 +7,6 @@
 #include "message/address/notice_addresses.h"
 namespace ovx {
 
-// A multi-line text that is cut like a `CutText`; its file has the line ends escaped.
-class ListBody : public CutText<102400> {
-public:
-    using CutText::CutText;
-    bool operator==(const ListBody&) const = default;
-};
-void readValue(const SettingsFileIni& file, std::string_view key, ListBody& value);
-void writeValue(SettingsFileIni& file, std::string_view key, const ListBody& value, const WriteOptions&);
-
 // How a mailing list works; a section of "mailinglists.ini", where "domain" stands in front. Its members live in a file
 // of the list's own.
 struct MailingListSettings {
@@ -35,7 +26,7 @@ struct MailingListSettings {
     bool            sendRemovedMessage        = false;
     CutText<1024>   removedMessageSubject     = "Auto-Response: Removed From Mailing List";
     bool            removedMessageBodyIsFilePath = false;
-    ListBody        removedMessageBody        = defaultRemovedBody;
+    CutLines<102400> removedMessageBody       = defaultRemovedBody;
     CutText<102400> removedMessageBodyFilePath;
     bool            allowAutoAdd              = false;
     bool            useAutoAddSubject         = false;
@@ -43,7 +34,7 @@ struct MailingListSettings {
     bool            sendAddedMessage          = false;
     CutText<1024>   addedMessageSubject       = "Auto-Response: Added To Mailing List";
     bool            addedMessageBodyIsFilePath = false;
-    ListBody        addedMessageBody          = defaultAddedBody;
+    CutLines<102400> addedMessageBody         = defaultAddedBody;
     CutText<102400> addedMessageBodyFilePath;
     bool            useNotifyAddress          = false;
     NoticeAddresses notifyAddresses;
@@ -57,7 +48,7 @@ struct MailingListSettings {
     bool            notifyOnTriggerFail       = false;
     CutText<1024>   notifySubject             = "Mailing List Notification - ####ACTION####";
     bool            notifyBodyIsFilePath      = false;
-    ListBody        notifyBody                = defaultNotifyBody;
+    CutLines<102400> notifyBody               = defaultNotifyBody;
     CutText<102400> notifyBodyFilePath;
 
     bool operator==(const MailingListSettings&) const = default;
