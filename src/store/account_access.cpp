@@ -100,10 +100,19 @@ bool AccountControl::Access::readData() {
         state_.fileStoreBytes.reset();
         state_.wakeWatchers();
     }
+    spellFoldersAsStored();
     state_.dataTime = written;
     state_.savedCountersLength = 0;
     state_.logging.logDebugResult("Load Account Data", {}, true);
     return true;
+}
+// On a disk that came from elsewhere, a folder can differ from its name in letter case.
+void AccountControl::Access::spellFoldersAsStored() {
+    const auto onDisk = platform::listFolder(accountFolder(), platform::Entries::folders);
+    if (!onDisk) return;
+    for (const auto& folder : *onDisk)
+        if (const DirListEntry* entry = data().findDir(folder.name); entry && entry->name != folder.name)
+            (void)platform::moveFile(accountFolder() + folder.name, accountFolder() + entry->name);
 }
 std::uint32_t AccountControl::Access::findHighestMailUid() {
     std::uint32_t highest = 0;

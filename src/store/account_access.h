@@ -122,7 +122,7 @@ public:
     // Makes sure that the folder is in the list and on disk; `name` is clean.
     Result<Folder> ensureFolder(std::string_view name, bool failIfExists);
     Status ensureParents(std::string_view name);
-    bool ensureOnDisk(std::string_view storedName);  // finds it there in any letter case, or makes it
+    bool ensureOnDisk(std::string_view storedName);
     bool isPermanent(std::string_view name) const;   // the inbox and the group's permanent folders
     DirList listFolders();
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
@@ -166,6 +166,7 @@ private:
     bool readData();
     void deleteOldMails();
     std::uint32_t findHighestMailUid();
+    void spellFoldersAsStored();
     bool tidyNumbers(const Folder& folder);
     std::string dataPath() const { return accountFolder() + "config.ini"; }
 

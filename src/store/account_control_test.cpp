@@ -1,18 +1,303 @@
 #include "store/account_control.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "platform/clock.h"
 #include "store/test_account.h"
 namespace ovx {
 namespace {
-
+using testing::HasSubstr;
 using Uids = std::vector<std::uint32_t>;
 
-TEST(AccountControl, StoresCopiesMovesAndDeletes) {
+std::optional<MessageId> codeOf(const Status& status) { return status ? std::nullopt : std::optional(status.error()); }
+
+TEST(AccountControl, StoresCopiesMovesAndDeletesMessages) {
     TestAccount a;
     EXPECT_EQ(a.insert("", "one"), 1u);
-    EXPECT_EQ(a.insert("inbox", "two"), 2u);
+    EXPECT_EQ(a.insert("INBOX", "two", {MailFlags::seen | MailFlags::hasAttachments}), 2u);
     EXPECT_EQ(a.insert("Nowhere", "lost"), 0u);
+    EXPECT_EQ(a.insert("a/b", "lost"), 0u);
+    EXPECT_EQ(a.insert("Inbox", "three"), 3u);
+
+    const MailChange copied = a->copyEmails("TEST", {3, 1}, "Inbox", "Archive");
+    EXPECT_TRUE(copied);
+    EXPECT_EQ(copied.uids, (Uids{4, 5}));
+    EXPECT_EQ(a.show("Archive"), "4:three 5:one");
+    // All or none.
+    EXPECT_EQ(a->copyEmails("TEST", {2, 99}, "Inbox", "Archive").error(), MessageId::uidDoesNotExist);
+    EXPECT_EQ(a.show("Archive"), "4:three 5:one");
+
+    const MailChange moved = a->moveEmails("TEST", {2, 1}, "Inbox", "Archive");
+    EXPECT_EQ(moved.oldUids, (Uids{1, 2}));
+    EXPECT_EQ(moved.uids, (Uids{6, 7}));
+    EXPECT_EQ(a.show("Inbox"), "3:three");
+    EXPECT_EQ(a->viewDirectory("TEST", "archive")->findByUid(7)->flags.bits,
+              std::uint32_t(MailFlags::seen | MailFlags::hasAttachments));
+
+    // Deleted messages go into their folder, and from there for good.
+    EXPECT_TRUE(a->changeFlags("TEST", "Archive", {4, 6}, {MailFlags::deleted, 0}));
+    EXPECT_EQ(a->deleteEmails("TEST", "Archive", true).uids, (Uids{4, 6}));
+    EXPECT_EQ(a.show("Archive"), "5:one 7:two");
+    EXPECT_EQ(a.show("Deleted"), "8:three 9:one");
+    EXPECT_FALSE(a->viewDirectory("TEST", "Deleted")->findByUid(8)->flags.has(MailFlags::deleted));
+    EXPECT_TRUE(a->deleteEmailsByUid("TEST", {8, 1234}, "Deleted", false));
+    EXPECT_EQ(a.show("Deleted"), "9:one");
+
+    // What a new session finds on disk is what this one knew.
+    const std::string archive = a.show("Archive");
+    const auto totals = *a->viewDirectoryListingEx("TEST");
+    a.open();
+    EXPECT_EQ(a.show("Archive"), archive);
+    EXPECT_EQ(*a->viewDirectoryListingEx("TEST"), totals);
+    EXPECT_EQ(a->getNextMailUid(), 10u);
+    EXPECT_THAT(a.log(), HasSubstr("Success: Service=[TEST], Action=[Move Emails], Details=[From=Inbox, To=Archive: "
+                                   "Moved 2 out of the 2 original emails.]"));
+    EXPECT_THAT(a.log(), HasSubstr("Failed: Service=[TEST], Action=[Copy Mail], Details=[UID=99, From=Inbox, "
+                                   "To=Archive], Error=[The UID does not exist.]"));
+}
+
+TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
+    TestAccount a;
+    a.insert("Inbox", "one", {MailFlags::recent | MailFlags::learnedAsSpam});
+    a.insert("Inbox", "two", {MailFlags::recent});
+    auto mine = *a->viewDirectory("TEST", "Inbox");  // a session's older view
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, MailFlags::recent}));
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::flagged, 0}));
+    const std::uint32_t expected = MailFlags::seen | MailFlags::flagged | MailFlags::learnedAsSpam;
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->findByUid(1)->flags.bits, expected);
+    EXPECT_EQ(mine.findByUid(1)->readFlagsFromDisk().bits, expected);
+    EXPECT_EQ(platform::readFile(a->findMailFile(*mine.findByUid(1))), "one");
+
+    const MailChange partly = a->changeFlags("TEST", "Inbox", {2, 77}, {MailFlags::answered, 0});
+    EXPECT_EQ(partly.error(), MessageId::accountAccessFailed);
+    EXPECT_TRUE(partly.partial);
+    EXPECT_EQ(partly.uids, Uids{2});
+
+    // Another program renames a file behind the account's back.
+    const auto other = *a->viewDirectory("TEST", "Inbox")->findByUid(2);
+    MailState renamed = other;
+    renamed.flags = {MailFlags::draft};
+    ASSERT_TRUE(platform::moveFile(other.getPath(), renamed.getPath()));
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {2}, {MailFlags::seen, 0}));
+    EXPECT_EQ(other.readFlagsFromDisk().bits, std::uint32_t(MailFlags::draft | MailFlags::seen));
+
+    EXPECT_EQ(a->markEmailsRead("TEST", "Inbox").uids.size(), 0u);
+    mine.clearAllFlags();
+    EXPECT_TRUE(a->updateDirectoryEmailStates("TEST", mine));
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getUnseenCount(), 2u);
+    EXPECT_EQ(a->markEmailsRead("TEST", "Inbox").uids, (Uids{1, 2}));
+}
+
+TEST(AccountControl, MakesRenamesAndDeletesFolders) {
+    TestAccount a;
+    a.group.permanentDirs = ExtensionList("Sent");
+    a.open();
+    const auto made = a->createDirectory("TEST", " Work.2026.May. ");
+    EXPECT_TRUE(made);
+    EXPECT_EQ(*a->directoryExists("work.2026.MAY"), made.dirUid);
+    EXPECT_NE(*a->directoryExists("Work.2026"), 0u);
+    EXPECT_NE(*a->directoryExists("Work"), 0u);
+    EXPECT_EQ(*a->directoryExists("Play"), 0u);
+
+    const struct {
+        std::optional<MessageId> expected;
+        Status got;
+    } refusals[] = {
+        {MessageId::accountDirectoryAlreadyExists, a->createDirectory("TEST", "inbox").status},
+        {MessageId::illegalDirectory, a->createDirectory("TEST", "a/b").status},
+        {MessageId::illegalDirectory, a->createDirectory("TEST", "@@@LOGS").status},
+        {MessageId::illegalDirectory, a->createDirectory("TEST", "\xC3\xA4").status},
+        {MessageId::illegalDirectory, a->createDirectory("TEST", " . ").status},
+        {MessageId::permanentDirectoryNotDeleted, a->deleteDirectory("TEST", "INBOX", true)},
+        {MessageId::permanentDirectoryNotDeleted, a->deleteDirectory("TEST", "sent", true)},
+        {MessageId::accountDirectoryDoesNotExist, a->deleteDirectory("TEST", "Play", true)},
+        {MessageId::permanentDirectoryNotRenamed, a->renameDirectory("TEST", "Inbox", "x").status},
+        {MessageId::accountDirectoryAlreadyExists, a->renameDirectory("TEST", "Work", "Inbox").status},
+        {MessageId::accountDirectoryDoesNotExist, a->renameDirectory("TEST", "Play", "x").status},
+    };
+    for (std::size_t i = 0; i < std::size(refusals); ++i) EXPECT_EQ(codeOf(refusals[i].got), refusals[i].expected) << i;
+
+    a.insert("Work.2026.May", "kept");
+    const auto renamed = a->renameDirectory("TEST", "work", "Job.Old");
+    EXPECT_TRUE(renamed);
+    EXPECT_EQ(*a->directoryExists("Job.Old"), renamed.dirUid);
+    EXPECT_EQ(a.show("Job.Old.2026.May"), "1:kept");
+    EXPECT_NE(*a->directoryExists("Job"), 0u);
+    EXPECT_EQ(*a->directoryExists("Work.2026.May"), 0u);
+    EXPECT_TRUE(a->renameDirectory("TEST", "Job.Old.2026.May", "job.old.2026.MAY"));
+    EXPECT_EQ(a.show("Job.Old.2026.May"), "1:kept");
+
+    // A folder that is in no list keeps its mail.
+    ASSERT_TRUE(platform::makeFolder(a.file("Play")));
+    a.write("Play\\9_0_s.txt", "precious");
+    EXPECT_EQ(codeOf(a->renameDirectory("TEST", "Job", "Play").status), MessageId::directoryNotRenamed);
+    a.open();
+    EXPECT_TRUE(a->viewDirectoryListing("TEST")->contains("Play"));
+    EXPECT_EQ(a.show("Play"), "9:precious");
+
+    EXPECT_EQ(codeOf(a->deleteDirectory("TEST", "Play", false)), MessageId::directoryNotEmpty);
+    EXPECT_TRUE(a->deleteDirectory("TEST", "Play", true));
+    EXPECT_FALSE(a->viewDirectoryListing("TEST")->contains("Play"));
+}
+
+TEST(AccountControl, NeverGivesANumberTwice) {
+    TestAccount a;
+    MailServerSettings settings;
+    settings.maxAccountSizeKB = UINT32_MAX;  // so that storing a message looks at no folder
+    a.general.set(settings);
+    for (int i = 0; i < 3; ++i) a.insert("Inbox", "x");
+    const std::string data = *platform::readFile(a.file("config.ini"));
+    const auto halfWritten = [&](std::string_view text) {
+        a.write("config.ini", text);
+        a.open();
+        return a.insert("Inbox", "y");
+    };
+    EXPECT_EQ(halfWritten(data.substr(0, data.find("nextmailuid"))), 503u);
+    ASSERT_TRUE(platform::removeFile(a.file("config.ini")));
+    a.open();
+    EXPECT_EQ(a.insert("Inbox", "z"), 1003u);
+
+    // A counter that lags behind the messages: one that was stored twice under a number shows both, and the next ones
+    // are higher.
+    EXPECT_EQ(halfWritten(data), 4u);
+    a.write("Inbox\\4_0_other.txt", "w");
+    a.open();
+    EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:y 503:y 1003:z 1503:w");
+    EXPECT_EQ(a->getNextMailUid(), 1504u);
+
+    // The file is older than the machine's start: what was written last may be lost.
+    a.write("config.ini", data);
+    ASSERT_TRUE(platform::setLastWriteTime(a.file("config.ini"), platform::machineStart() - 1000000000));
+    a.open();
+    EXPECT_EQ(a.insert("Archive", "v"), 2003u);
+}
+
+TEST(AccountControl, SeesWhatAnotherOneChanged) {
+    TestAccount a;
+    a.insert("Inbox", "one");
+    platform::WakeUp wake;
+    a->watch(wake);
+    std::uint32_t seen = 0;
+    EXPECT_TRUE(a->checkForChanges(seen));
+    EXPECT_FALSE(a->checkForChanges(seen));
+
+    const auto other = a.openAgain();
+    EXPECT_TRUE(other->copyEmail("OTHER", 1, "Inbox", "Inbox"));
+    EXPECT_TRUE(a->checkForChanges(seen));
+    EXPECT_EQ(a.show("Inbox"), "1:one 2:one");
+    EXPECT_EQ(a.insert("Inbox", "three"), 3u);
+    EXPECT_TRUE(wake.wait(std::chrono::milliseconds(0)));
+    wake.clear();
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, 0}));
+    EXPECT_TRUE(wake.wait(std::chrono::milliseconds(0)));
+    a->unwatch(wake);
+
+    // Small changes are written into the file where it stands; it reads as if it had been written whole.
+    const std::string patched = *platform::readFile(a.file("config.ini"));
+    SettingsFileIni file;
+    file.parse(patched);
+    EXPECT_EQ(file.text(), patched);
+    EXPECT_EQ(file.getUInt("nextmailuid"), 4u);
+}
+
+TEST(AccountControl, KeepsToItsLimits) {
+    TestAccount a;
+    MailServerSettings settings;
+    settings.maxAccountSizeKB = 100;
+    settings.maxMailSizeKB = 50;
+    a.general.set(settings);
+    const auto insert = [&](std::size_t bytes) {
+        (void)platform::replaceFile(a.root / "mail.txt", std::string(bytes, 'x'));
+        const auto uid = a->insertEmail("TEST", a.root / "mail.txt", "Inbox", {});
+        return uid ? std::nullopt : std::optional(uid.error());
+    };
+    EXPECT_EQ(insert(50 * 1024 + 512), MessageId::emailExceedsMaxSize);
+    EXPECT_EQ(insert(50 * 1024 + 511), std::nullopt);
+    EXPECT_EQ(a->getAccountSizeKb(), 50u);
+    EXPECT_EQ(insert(50 * 1024), std::nullopt);
+    EXPECT_EQ(insert(1024), MessageId::accountFull);
+    EXPECT_EQ(a->copyEmails("TEST", {1}, "Inbox", "Archive").error(), MessageId::accountFull);
+    EXPECT_EQ(a->addFileStoreFile("TEST", a.root / "mail.txt", "x").error(), MessageId::accountFull);
+    EXPECT_EQ(a->getNextMailUid(), 3u);
+
+    a.group.useMaxMailSizeKB = true;
+    a.group.maxMailSizeKB = 1;
+    a->parkGroup(a.group);
+    EXPECT_EQ(a->getMaxMailSizeBytes(), 1024u);
+    EXPECT_TRUE(a->moveAllEmails("TEST", "Inbox", "Deleted"));
+    EXPECT_TRUE(a->deleteEmails("TEST", "Deleted", false));
+    EXPECT_EQ(a->getAccountSizeKb(), 0u);
+    EXPECT_EQ(insert(2048), MessageId::emailExceedsMaxSize);
+}
+
+TEST(AccountControl, KeepsTheUsersFiles) {
+    TestAccount a;
+    ASSERT_TRUE(platform::replaceFile(a.root / "source", "content"));
+    for (const char* expected : {"report.pdf", "2_report.pdf", "3_report.pdf"})
+        EXPECT_EQ(*a->addFileStoreFile("TEST", a.root / "source", "report.pdf"), expected);
+    EXPECT_EQ(*a->addFileStoreFile("TEST", a.root / "source", "REPORT.PDF"), "4_REPORT.PDF");
+    for (const char* bad : {"a\\b", "x/../../b/c", "@@@logs", ".", "a\tb"})
+        EXPECT_EQ(a->addFileStoreFile("TEST", a.root / "source", bad).error(), MessageId::illegalFileName) << bad;
+    EXPECT_TRUE(a->deleteFileStoreFile("TEST", "2_REPORT.pdf"));
+    EXPECT_TRUE(a->deleteFileStoreFile("TEST", "never there"));
+    const auto files = a->viewFileStore("TEST");
+    ASSERT_EQ(files->getCount(), 3u);
+    EXPECT_EQ(platform::readFile(files->getFilePath(2)), "content");
+}
+
+TEST(AccountControl, TakesOverChangedRecordsAndMendsItself) {
+    TestAccount a;
+    a.insert("Inbox", "one");
+    a.group.enableUsers = false;
+    a->parkGroup(a.group);
+    EXPECT_FALSE(a->canUseImap4());
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox").error(), MessageId::accountDisabled);
+    EXPECT_TRUE(a->forceViewDirectoryListing("TEST"));
+    a.group.enableUsers = true;
+    a->parkGroup(a.group);
+    EXPECT_TRUE(a->canUseImap4());
+    EXPECT_EQ(a.show("Inbox"), "1:one");
+
+    // One operation that fails leaves the others alone.
+    ASSERT_TRUE(platform::moveFile(a.file("config.ini"), a.file("away")));
+    ASSERT_TRUE(platform::makeFolder(a.file("config.ini")));
+    EXPECT_EQ(a.insert("Inbox", "two"), 0u);
+    ASSERT_TRUE(platform::removeFolder(a.file("config.ini")));
+    ASSERT_TRUE(platform::moveFile(a.file("away"), a.file("config.ini")));
+    EXPECT_NE(a.insert("Inbox", "three"), 0u);
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getCount(), 2u);
+
+    // A removed account does not come back.
+    a->markRemoved();
+    std::filesystem::remove_all(platform::nativePath(a.user.dir));
+    EXPECT_EQ(codeOf(a->logIn("TEST")), MessageId::accountDisabled);
+    EXPECT_EQ(a->forceViewDirectoryListing("TEST").error(), MessageId::accountDisabled);
+    EXPECT_FALSE(platform::folderExists(a.user.dir));
+}
+
+TEST(AccountControl, EmptiesOldMailFromTheFolderOfDeletedMessages) {
+    TestAccount a;
+    a.insert("Deleted", "old");
+    a.insert("Inbox", "kept");
+    const platform::ClockShift later(std::chrono::hours(24 * 31 + 1));
+    a.insert("Deleted", "new");
+    a.open();
+    EXPECT_EQ(a.show("Deleted"), "3:new");
+    EXPECT_EQ(a.show("Inbox"), "2:kept");
+}
+
+TEST(AccountControl, StartsAsACopyOfAnotherAccount) {
+    TestAccount a, b;
+    a.insert("Inbox", "one");
+    EXPECT_TRUE(a->createDirectory("TEST", "Work"));
+    a.insert("Work", "two");
+    ASSERT_TRUE(platform::makeFolder(a.file("@@@pop3retr\\host")));
+    a.write("@@@pop3retr\\host\\state", "seen");
+    EXPECT_TRUE(b->forceCopyContentsFrom("TEST", *a.account));
+    EXPECT_EQ(b.show("Inbox") + b.show("Work"), "1:one2:two");
+    EXPECT_EQ(platform::readFile(b.file("@@@pop3retr\\host\\state")), "seen");
+    EXPECT_TRUE(a->deleteDirectory("TEST", "Work", true));
+    EXPECT_EQ(b.show("Work"), "2:two");
 }
 
 }  // namespace

@@ -70,6 +70,8 @@ AccountData AccountData::read(const SettingsFileIni& file, const Group& group) {
             if (name && uid) data.setDir(*name, *uid);
         }
         data.setDir(inboxName, 1);
+        for (auto& dir : dirs)
+            if (equalsNoCase(dir.name, inboxName)) dir.name = inboxName;
     }
     // A number that is in use is never given again, even if the counter was lost.
     for (const auto& dir : dirs)

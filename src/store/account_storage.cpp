@@ -45,11 +45,7 @@ bool AccountControl::Access::tidyNumbers(const Folder& folder) {
 
 bool AccountControl::Access::ensureOnDisk(std::string_view storedName) {
     const std::string path = accountFolder() + std::string(storedName);
-    if (platform::folderExists(path)) return true;
-    // A disk that came from elsewhere may spell it in another way.
-    const std::string there = platform::findAnyCase(path);
-    if (there != path && platform::folderExists(there)) return platform::moveFile(there, path);
-    return platform::makeFolder(path);
+    return platform::folderExists(path) || platform::makeFolder(path);
 }
 Result<AccountControl::Access::Folder> AccountControl::Access::ensureFolder(std::string_view name, bool failIfExists) {
     const DirListEntry* known = data().findDir(name);

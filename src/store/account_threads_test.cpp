@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <set>
+#include <thread>
+
+#include "store/test_account.h"
+namespace ovx {
+namespace {
+
+// Two threads deliver into one account while others rename its folders, copy, move, delete and flag. Every message that
+// was stored is somewhere afterwards, and what the account knows is what the disk holds.
+TEST(AccountControl, LosesNothingWhileManyWorkOnIt) {
+    constexpr int perThread = 150;
+    TestAccount a;
+    ASSERT_TRUE(a->createDirectory("TEST", "Work"));
+    std::atomic<bool> delivering{true};
+    std::atomic<int> stored{0};
+    {
+        std::vector<std::jthread> others;
+        others.emplace_back([&] {
+            for (bool back = false; delivering; back = !back) {
+                (void)a->renameDirectory("RENAME", back ? "Job" : "Work", back ? "Work" : "Job");
+                (void)a->moveAllEmails("MOVE", "Inbox", back ? "Work" : "Job");
+            }
+        });
+        others.emplace_back([&] {
+            while (delivering) {
+                const auto inbox = a->viewDirectory("COPY", "Inbox");
+                if (!inbox || inbox->getCount() == 0) continue;
+                const std::uint32_t uid = inbox->getMail(0).uid;
+                const auto copy = a->copyEmails("COPY", {uid}, "Inbox", "Archive");
+                if (copy) (void)a->deleteEmailsByUid("DELETE", copy.uids, "Archive", false);
+                (void)a->changeFlags("FLAG", "Inbox", {uid}, {MailFlags::seen, 0});
+            }
+        });
+        std::vector<std::jthread> deliveries;
+        for (int t = 0; t < 2; ++t)
+            deliveries.emplace_back([&, t] {
+                for (int i = 0; i < perThread; ++i) {
+                    const std::string text = std::to_string(t) + "-" + std::to_string(i);
+                    const std::string file = a.root / text;
+                    ASSERT_TRUE(platform::replaceFile(file, text));
+                    if (a->insertEmail("DELIVER", file, "Inbox", {})) ++stored;
+                }
+            });
+        deliveries.clear();
+        delivering = false;
+    }
+    EXPECT_EQ(stored, 2 * perThread);
+
+    std::set<std::string> texts;
+    std::set<std::uint32_t> uids;
+    std::size_t messages = 0;
+    const auto known = *a->viewDirectoryListingEx("TEST");
+    for (const auto& dir : known) {
+        const auto listing = a->viewDirectory("TEST", dir.name);
+        ASSERT_TRUE(listing);
+        listing->mails().each([&](const MailState& mail) {
+            texts.insert(platform::readFile(mail.getPath()).value_or("lost"));
+            uids.insert(mail.uid);
+            ++messages;
+        });
+    }
+    EXPECT_EQ(texts.size(), std::size_t(2 * perThread));
+    EXPECT_FALSE(texts.contains("lost"));
+    EXPECT_EQ(uids.size(), messages);
+    a.open();
+    EXPECT_EQ(*a->viewDirectoryListingEx("TEST"), known);
+}
+
+}  // namespace
+}  // namespace ovx
