@@ -66,17 +66,19 @@ void LogFile::flush() {
 }
 
 // The file stays open. Whoever removes or renames it (an administrator, the clean-up of old logs) makes it begin anew.
-bool LogFile::openCurrent() {
-    if (file_.isOpen() && file_.isStillAt(path_)) return true;
-    return file_.open(path_, platform::File::Open::append);
+bool LogFile::open() {
+    if (!file_.open(path_, platform::File::Open::append)) return false;
+    fileSize_ = file_.size();
+    return true;
 }
 bool LogFile::write(std::string_view text) {
-    if (!openCurrent()) return false;
-    while (!base_.empty() && (file_.size() + 512) / 1024 > maxSizeKB_) {
+    if (!file_.isStillAt(path_) && !open()) return false;
+    while (!base_.empty() && (fileSize_ + 512) / 1024 > maxSizeKB_) {
         ++number_;
         path_ = base_ + std::to_string(number_) + ".txt";
-        if (!file_.open(path_, platform::File::Open::append)) return false;
+        if (!open()) return false;
     }
+    fileSize_ += text.size();
     return file_.write(text);
 }
 void LogFile::rebuildPath() { changePath(base_ + std::to_string(number_) + ".txt"); }

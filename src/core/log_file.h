@@ -32,7 +32,7 @@ public:
 
 private:
     bool write(std::string_view text);
-    bool openCurrent();
+    bool open();
     void rebuildPath();
     void changePath(std::string path);  // what is cached still goes to the old file
     const std::string& timeText();
@@ -43,6 +43,7 @@ private:
     Level level_ = Level::all;
     std::string cache_;
     platform::File file_;
+    std::uint64_t fileSize_ = 0;
     std::int64_t timeSecond_ = -1;  // of the text below, which is made once a second
     std::string timeText_;
 };

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/sysmacros.h>
 
 #include <cerrno>
 
@@ -30,11 +31,13 @@ bool lock(int fd, File::Open how) {
 }
 }  // namespace
 
-File::File(File&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+File::File(File&& other) noexcept : fd_(std::exchange(other.fd_, -1)), device_(other.device_), inode_(other.inode_) {}
 File& File::operator=(File&& other) noexcept {
     if (this != &other) {
         close();
         fd_ = std::exchange(other.fd_, -1);
+        device_ = other.device_;
+        inode_ = other.inode_;
     }
     return *this;
 }
@@ -49,6 +52,8 @@ bool File::open(std::string_view path, Open how) {
         struct stat s {};
         const bool good = ::fstat(fd_, &s) == 0 && !S_ISDIR(s.st_mode) && (how == Open::append || lock(fd_, how));
         if (!good) break;
+        device_ = s.st_dev;
+        inode_ = s.st_ino;
         if (how == Open::read || how == Open::append || isStillAt(path)) {
             if (how == Open::createEmpty && !truncate(0)) break;
             if (how == Open::write || how == Open::create) (void)::lseek(fd_, 0, SEEK_END);
@@ -104,9 +109,10 @@ bool File::setLastWriteTime(FileTime time) {
     return ::futimens(fd_, times) == 0;
 }
 bool File::isStillAt(std::string_view path) const {
-    struct stat mine {};
-    const auto there = look(path);
-    return there && ::fstat(fd_, &mine) == 0 && there->st_ino == mine.st_ino && there->st_dev == mine.st_dev;
+    // Asks for the number alone: whoever asks for times makes the next write keep a new one, which costs as much again.
+    struct statx s {};
+    return isOpen() && ::statx(AT_FDCWD, nativePath(path).c_str(), 0, STATX_INO, &s) == 0 && s.stx_ino == inode_ &&
+           gnu_dev_makedev(s.stx_dev_major, s.stx_dev_minor) == device_;
 }
 
 }  // namespace ovx::platform
