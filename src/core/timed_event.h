@@ -8,12 +8,15 @@ namespace ovx {
 class TimedEvent {
 public:
     explicit TimedEvent(std::chrono::milliseconds period, bool expiredAtOnce = false)
-        : period_(period), start_(platform::steadyNow() - (expiredAtOnce ? period + std::chrono::milliseconds(1) : std::chrono::milliseconds(0))) {}
+        : period_(period), start_(platform::steadyNow()) {
+        if (expiredAtOnce) start_ -= period + std::chrono::milliseconds(1);
+    }
     bool isExpired() const { return platform::steadyNow() - start_ > period_; }
     void set() { start_ = platform::steadyNow(); }  // the period begins anew
+    // Until it is expired.
     std::chrono::milliseconds remaining() const {
-        const auto left = period_ - (platform::steadyNow() - start_);
-        return left.count() > 0 ? left : std::chrono::milliseconds(0);
+        const auto passed = platform::steadyNow() - start_;
+        return passed > period_ ? std::chrono::milliseconds(0) : period_ - passed + std::chrono::milliseconds(1);
     }
 
 private:

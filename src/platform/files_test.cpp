@@ -6,6 +6,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <thread>
+
 #include "platform/test_folder.h"
 namespace ovx::platform {
 namespace {
@@ -55,6 +58,22 @@ TEST(Files, AReplacedFileIsAlwaysYoungerAndForItsOwnerAlone) {
     EXPECT_EQ(s.st_mode & 0777, 0600u);
     EXPECT_THAT(listNames(folder.path()), testing::Optional(ElementsAre("settings.ini")));
     EXPECT_FALSE(replaceFile(folder / "missing\\settings.ini", "x"));
+}
+
+TEST(Files, AReaderAlwaysFindsAWholeFile) {
+    TestFolder folder;
+    const std::string path = folder / "settings.ini";
+    ASSERT_TRUE(replaceFile(path, std::string(5000, 'a')));
+    std::atomic<bool> done = false;
+    std::thread writer([&] {
+        for (int i = 0; i < 100; ++i) EXPECT_TRUE(replaceFile(path, std::string(5000, char('a' + i % 26))));
+        done = true;
+    });
+    while (!done) {
+        const auto content = readFile(path);
+        EXPECT_TRUE(content && *content == std::string(5000, content->front()));
+    }
+    writer.join();
 }
 
 // Kills a program in the middle of its saves, again and again.
