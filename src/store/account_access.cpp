@@ -37,7 +37,7 @@ bool AccountControl::Access::takeOver(std::shared_ptr<const State::Records> late
         state_.folders.clear();
         state_.fileStoreBytes.reset();
         state_.restoredFolders = false;
-        state_.settings = std::make_unique<KeptSettings>();
+        state_.settings = std::make_unique<KeptSettings>(latest->user.dir);
         state_.folderLock.setPath(latest->user.dir + "sync");
     }
     state_.inUse = latest;

@@ -107,6 +107,7 @@ public:
     AccountData& data() { return state_.data; }
     AccountData::Counters& counters() { return state_.data.counters; }
     MailFolders& folders() { return state_.folders; }
+    KeptSettings& settings() { return *state_.settings; }
     // Writes the account's data, which tells everybody else that something changed.
     [[nodiscard]] bool save();
 

@@ -17,6 +17,7 @@ public:
     // Where the history of a mailbox lives below its root. It depends on host, user and password alone.
     static std::string stateFolderName(const POP3RetrConnection& connection);
     static std::string stateFileName(const POP3RetrConnection& connection);
+    static std::string statePath(std::string_view stateRoot, const POP3RetrConnection& connection);
 
     // A missing file is an empty history. False when it is there and cannot be read.
     [[nodiscard]] bool load(std::string_view path);
@@ -35,6 +36,14 @@ public:
         bool seen = false;  // by this session; not stored
         std::uint32_t failedDownloadCount = 0;
         bool operator==(const Entry&) const = default;
+
+        template <class Record, class Field>
+        static void eachField(Record& r, Field&& field) {
+            field("firstseentime",       r.firstSeenTime);
+            field("downloadedtime",      r.downloadedTime);
+            field("isdownloaded",        r.isDownloaded);
+            field("faileddownloadcount", r.failedDownloadCount);
+        }
     };
     const Entry* find(std::string_view uidl) const;
     std::size_t size() const { return entries_.size(); }

@@ -68,13 +68,12 @@ struct AccountFilter {
 
     Status canAddCustomFilter() const;
     Status addCustomFilter(const AccountCustomFilter& filter);
-    // The caller keeps `index` below the count. The first moves up to the end and the last down to the front; both
-    // answer where the filter is now.
+    // The caller keeps `index` below the count.
     void removeCustomFilter(std::size_t index);
-    std::size_t moveCustomFilterUp(std::size_t index);
-    std::size_t moveCustomFilterDown(std::size_t index);
-    void moveCustomFilterToTop(std::size_t index);
-    void moveCustomFilterToBottom(std::size_t index);
+    std::size_t moveCustomFilterUp(std::size_t index);    // the first goes to the end; answers where it is now
+    std::size_t moveCustomFilterDown(std::size_t index);  // the last goes to the front
+    void moveCustomFilterToTop(std::size_t index) { moveCustomFilter(index, 0); }
+    void moveCustomFilterToBottom(std::size_t index) { moveCustomFilter(index, customFilters.size() - 1); }
     std::string getCustomFilterText(std::size_t index) const;  // with its number, for lists
 
     template <class Record, class Field>
@@ -92,6 +91,9 @@ struct AccountFilter {
         field("customfilters",                 r.customFilters);
     }
     void readValues(const SettingsFileIni&);  // drops patterns that are none
+
+private:
+    std::size_t moveCustomFilter(std::size_t from, std::size_t to);
 };
 
 }  // namespace ovx

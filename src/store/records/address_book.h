@@ -77,7 +77,7 @@ private:
     friend void readValue(const SettingsFileIni& file, std::string_view key, AddressBook& book);
     Status changeEntry(std::string_view oldName, const AddressBookEntry& entry, unsigned capacity);
     Status changeGroup(std::string_view oldName, const AddressBookGroup& group, unsigned capacity);
-    bool isNameTaken(std::string_view name) const { return entries_.contains(name) || groups_.contains(name); }
+    bool canTakeName(std::string_view oldName, const std::string& newName) const;
 
     unsigned capacity_;
     Entries entries_;
