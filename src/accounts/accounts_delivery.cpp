@@ -3,6 +3,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/mailing_list.h"
+#include "message/undeliverable_notice.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {
@@ -11,6 +12,15 @@ constexpr std::size_t mostRecipients = 10240;
 
 EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
     return EmailAddress(name + "@" + domain->name.str());
+}
+
+std::string_view reasonOf(MessageId code) {
+    switch (code) {
+        case MessageId::userDoesNotExist: return "Account is not local, relaying disallowed.";
+        case MessageId::accountFull: return "Account has reached the allocation limit.";
+        case MessageId::emailExceedsMaxSize: return "The mail is larger than the accounts maximum mail size.";
+        default: return "General account error.";
+    }
 }
 
 // All accounts and lists that the whole domains and groups among the recipients stand for.
@@ -167,6 +177,13 @@ private:
     std::vector<RecipientFailure> failures_;
     std::vector<EmailAddress> again_;
 };
+
+EmailPtr Accounts::buildFailureNotice(const Email& mail, const std::vector<RecipientFailure>& failures) const {
+    std::string recipients;
+    for (const RecipientFailure& failure : failures)
+        recipients += failure.recipient.getAddress() + " - " + std::string(reasonOf(failure.code)) + "\r\n";
+    return composeUndeliverableNotice(mail, recipients, *state_->systems.general.get(), state_->systems.messages);
+}
 
 std::vector<EmailAddress> Accounts::deliverLocal(std::string_view client, Email& mail,
                                                  std::vector<EmailPtr>& newMails) {

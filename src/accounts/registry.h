@@ -11,8 +11,8 @@
 #include "accounts/records/account_records.h"
 #include "accounts/records/mailing_list_settings.h"
 #include "core/settings_store.h"
+#include "store/records/address_book.h"
 namespace ovx {
-struct SharedAddressBook;
 
 // The users that a backup domain accepts mail for, one a line in a file that its owner keeps.
 class AllowedUsers {

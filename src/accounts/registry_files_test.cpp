@@ -64,7 +64,8 @@ protected:
 std::string domainSection(std::string_view name, std::string_view mode = "0", std::string_view folder = "C:\\mail\\") {
     return "{ -\n enabled=1\n domain=" + std::string(name) + "\n mode=" + std::string(mode) +
            "\n dir=" + std::string(folder) +
-           "\n usemaxusers=0\n maxusers=0\n usemaxmailinglists=0\n maxmailinglists=0\n usecatchcalluser=0\n catchalluser=\n"
+           "\n usemaxusers=0\n maxusers=0\n usemaxmailinglists=0\n maxmailinglists=0\n usecatchcalluser=0\n "
+           "catchalluser=\n"
            " relaymails=0\n useconvertdomain=1\n convertdomain=\n convertaddress=\n usedomainadmins=1\n"
            " domainadmins=ann;bob\n usemaxaliasesperuser=0\n maxaliasesperuser=0\n usedomainadminputingroup=0\n"
            " domainadminputingroup=<Default>\n usemultidomainadmin=0\n multidomainadmin=\n usebackupallowusers=0\n"
@@ -87,14 +88,16 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
     // alias of nobody.
     const std::string people = userSection("a.com", "a nn") + userSection("a.com", "ann") +
                                userSection("a.com", "bob", "") + userSection("B.com", "Carl");
-    const std::string aliases = aliasSection("info@a.com", "ann", "a.com") + aliasSection("lost@a.com", "nobody", "a.com") +
+    const std::string aliases = aliasSection("info@a.com", "ann", "a.com") +
+                                aliasSection("lost@a.com", "nobody", "a.com") +
                                 aliasSection("Sales@z.com", "ann", "A.com");
     write("domains.ini", domains);
     write("users.ini", people);
     write("aliases.ini", aliases);
     EXPECT_EQ(load(), std::vector<MessageId>());
     EXPECT_EQ(users(), "ann@a.com bob@a.com (disabled) Carl@B.com ");
-    EXPECT_TRUE(logHas("Action=[Update User], Details=[bob@a.com: Disabled due to settings error.], Error=[Invalid password.]"));
+    EXPECT_TRUE(logHas(
+        "Action=[Update User], Details=[bob@a.com: Disabled due to settings error.], Error=[Invalid password.]"));
     EXPECT_TRUE(logHas("Failed: Action=[Update Alias], Details=[lost@a.com]"));
 
     for (int i = 0; i < 2; ++i) {
@@ -118,8 +121,9 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
 
 TEST_F(RegistryFilesTest, UsersBringTheirDomainAndFallBackToTheDefaultGroup) {
     write("users.ini", userSection("new.com", "ann", "secret", "gone") + userSection("", "bob"));
-    write("mailinglists.ini", "{ -\n domain=new.com\n enabled=1\n user=ann\n file=C:\\l.ini\n}\n"
-                              "{ -\n domain=new.com\n enabled=1\n user=news\n file=C:\\l.ini\n}\n");
+    write("mailinglists.ini",
+          "{ -\n domain=new.com\n enabled=1\n user=ann\n file=C:\\l.ini\n}\n"
+          "{ -\n domain=new.com\n enabled=1\n user=news\n file=C:\\l.ini\n}\n");
     EXPECT_EQ(load(), std::vector<MessageId>());
     EXPECT_EQ(users(), "ann@new.com ");
     EXPECT_EQ(registry.findDomain("new.com")->settings->dirs.join(), folder / "new.com\\");
@@ -205,7 +209,8 @@ TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobody) {
         const pid_t child = fork();
         if (child == 0) {
             std::vector<MessageId> errors;
-            while (files.save(registry, false, errors)) {}
+            while (files.save(registry, false, errors)) {
+            }
             _exit(1);
         }
         usleep(useconds_t(3000 + 1700 * round));

@@ -1,0 +1,75 @@
+#include "accounts/accounts.h"
+#include "accounts/accounts_state.h"
+#include "store/records/personal_data.h"
+
+// Shared address books, and what a directory server publishes.
+namespace ovx {
+namespace {
+// The card that a user made, under the account's own name and address. Users without one are not published.
+void publishUser(const RegistryDomain& domain, const User& user, const Accounts::TakeDirectoryEntry& take) {
+    SettingsFileIni file;
+    if (!file.load(user.dir + "personal.ini")) return;
+    AddressBookEntry card = SettingsStoreIni<PersonalData>::read(file).card;
+    if (card.commonName.empty()) card.commonName = user.name.str();
+    card.userId = user.name.str();
+    card.domainComponent = domain->name.str();
+    take(card);
+}
+}  // namespace
+
+bool Accounts::sharedAddressBookExists(std::string_view name) const {
+    return state_->get()->sharedAddressBooks.contains(name);
+}
+std::size_t Accounts::getSharedAddressBookEntryCount(std::string_view name) const {
+    const auto registry = state_->get();
+    const SharedAddressBook* found = registry->sharedAddressBooks.find(name);
+    return found ? found->book.entries().size() : 0;
+}
+Result<SharedAddressBook> Accounts::getSharedAddressBook(std::string_view name) const {
+    const auto registry = state_->get();
+    const SharedAddressBook* found = registry->sharedAddressBooks.find(name);
+    if (!found) return MessageId::sharedAddressBookDoesNotExist;
+    return *found;
+}
+std::vector<std::string> Accounts::getSharedAddressBookNames() const {
+    std::vector<std::string> names;
+    const auto registry = state_->get();
+    for (const SharedAddressBook& book : registry->sharedAddressBooks) names.push_back(book.name);
+    return names;
+}
+std::vector<NameStateEntry> Accounts::listSharedAddressBooks() const {
+    std::vector<NameStateEntry> list;
+    for (std::string& name : getSharedAddressBookNames()) list.push_back({std::move(name), true});
+    return list;
+}
+
+Status Accounts::mergeGroupSharedAddressBooks(std::string_view groupName, AddressBook& into) const {
+    const auto registry = state_->get();
+    const Group* group = registry->findGroup(groupName);
+    if (!group) return MessageId::groupDoesNotExist;
+    if (!group->useSharedAddressBooks) return {};
+    for (const std::string& name : group->sharedAddressBooks.items())
+        if (const SharedAddressBook* shared = registry->sharedAddressBooks.find(name)) into.mergeFrom(shared->book);
+    return {};
+}
+
+void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {
+    const auto registry = state_->get();
+    const RegistryDomain* domain = registry->findDomain(name);
+    if (!domain) return;
+    for (const User& user : domain->users) publishUser(*domain, user, take);
+}
+void Accounts::addGroupUsersToDirectory(std::string_view group, const TakeDirectoryEntry& take) const {
+    const auto registry = state_->get();
+    for (const RegistryDomain& domain : registry->domains)
+        for (const User& user : domain.users)
+            if (equalsNoCase(user.group.str(), group)) publishUser(domain, user, take);
+}
+void Accounts::addSharedAddressBookToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {
+    const auto registry = state_->get();
+    const SharedAddressBook* shared = registry->sharedAddressBooks.find(name);
+    if (!shared) return;
+    for (const AddressBookEntry& entry : shared->book.entries()) take(entry);
+}
+
+}  // namespace ovx

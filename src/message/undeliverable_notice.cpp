@@ -1,0 +1,34 @@
+#include "message/undeliverable_notice.h"
+
+#include "core/strings.h"
+#include "message/failure_tag_processor.h"
+#include "message/mail_creator.h"
+
+namespace ovx {
+
+EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
+                                    const MessageStore& texts, bool senderTrusted) {
+    if (mail.getEnvelopeSender().empty()) return nullptr;
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(mail.getRemoteIp(), settings.adminEmail, &mail);
+    const auto fill = [&](MessageId id) {
+        std::string text = texts.getText(id);
+        tags.replaceTags(text);
+        replaceAll(text, "####TOANDFAILURELIST####", recipients);  // last: addresses are strangers' texts
+        return text;
+    };
+    std::string subject = fill(MessageId::failureUndeliverableSubject);
+    replaceAll(subject, "\r\n", "");
+
+    MailCreator notice;
+    notice.addTo(mail.getEnvelopeSender());
+    notice.setFrom(settings.adminEmail, false);
+    notice.setSubject(subject);
+    notice.setBodyText(fill(MessageId::failureUndeliverableBody));
+    notice.setReceivedFromHost(settings.primaryDomain, texts.getAppText(MessageId::serverCompany) + " " +
+                                                           texts.getAppText(MessageId::serverNameAndVersion));
+    auto created = notice.createEmail(senderTrusted, mail.getRemoteIp());
+    return created ? std::move(*created) : nullptr;
+}
+
+}  // namespace ovx
