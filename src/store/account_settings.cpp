@@ -1,0 +1,238 @@
+// What an account keeps besides its mail, as its owner and administrators edit it.
+#include "store/records/account_settings.h"
+
+#include <functional>
+#include <type_traits>
+
+#include "core/paths.h"
+#include "retrieval/records/pop3_retr_server_state.h"
+#include "store/account_access.h"
+namespace ovx {
+namespace {
+constexpr std::string_view stateRoot = "@@@pop3retr\\";
+
+// What the files leave to others: the group's limits, and whose card it is.
+struct Owner {
+    const Group& group;
+    EmailAddress address;
+};
+void complete(DeliveryControl& record, const Owner& owner) { record.applyGroupLimits(owner.group); }
+void complete(AddressBook& record, const Owner& owner) { record.applyGroupLimit(owner.group); }
+void complete(POP3RetrUser& record, const Owner& owner) { record.applyGroupLimit(owner.group); }
+void complete(PersonalData& record, const Owner& owner) { record.card.setEmailAddress(owner.address); }
+void complete(Signatures&, const Owner&) {}
+}  // namespace
+
+// One operation on the settings. It is noted in the account's own log, at its most talkative.
+class AccountControl::Settings {
+public:
+    explicit Settings(AccountControl& account) : control_(account) {}
+
+    using Work = std::function<Status(Access& account)>;
+    Status run(std::string_view action, Access::Purpose purpose, const Work& work, std::string_view details = {},
+               bool evenIfDisabled = true) {
+        Status result;
+        {
+            Access account(control_, purpose, evenIfDisabled);
+            if (!account) return account.error();
+            result = work(account);
+        }
+        const Logging& log = control_.state_->logging;
+        if (result)
+            log.logDebugResult(action, details, true);
+        else
+            log.logDebugError(action, details, result.error());
+        return result;
+    }
+
+    template <class File>
+    using FileIn = KeptFile<File> KeptSettings::*;
+
+    template <class File>
+    bool read(Access& account, FileIn<File> file, File& out) {
+        const auto kept = (account.settings().*file).load();
+        if (!kept) return false;
+        out = *kept;
+        complete(out, ownerOf(account));
+        return true;
+    }
+    template <class File>
+    [[nodiscard]] bool write(Access& account, FileIn<File> file, File record) {
+        complete(record, ownerOf(account));
+        return (account.settings().*file).save(std::move(record), encryptPasswords_);
+    }
+
+    // A file's record, or one `part` of it.
+    template <class File, class Part = std::identity>
+    auto load(std::string_view action, FileIn<File> file, Part part = {})
+        -> Result<std::decay_t<std::invoke_result_t<Part, File&>>> {
+        File record;
+        const Status status = run(action, Access::reading, [&](Access& account) -> Status {
+            if (!read(account, file, record)) return MessageId::accountAccessFailed;
+            return {};
+        });
+        if (!status) return status.error();
+        return std::invoke(part, record);
+    }
+    template <class Record, class File, class Part = std::identity>
+    Status save(std::string_view action, const Record& record, FileIn<File> file, Part part = {},
+                const std::function<void(Access& account)>& afterwards = {}) {
+        if (const Status valid = record.validate(); !valid) return valid;
+        return run(action, Access::changing, [&](Access& account) -> Status {
+            File whole;
+            const bool isPart = !std::is_same_v<Record, File>;
+            if (isPart && !read(account, file, whole)) return MessageId::accountAccessFailed;
+            std::invoke(part, whole) = record;
+            if (!write(account, file, std::move(whole))) return MessageId::accountAccessFailed;
+            if (afterwards) afterwards(account);
+            (void)account.save();  // tells others that something changed
+            return {};
+        });
+    }
+
+    static Status saveOptions(Access& account, const AccountOptions& record) {
+        AccountOptions& options = account.data().choices.options;
+        AccountOptions before = std::exchange(options, record);
+        if (account.save()) return {};
+        options = std::move(before);
+        return MessageId::accountAccessFailed;
+    }
+
+private:
+    static Owner ownerOf(const Access& account) {
+        const auto& [domain, user, group, removed] = account.records();
+        return {group, EmailAddress(user.name.str() + "@" + domain.name.str())};
+    }
+
+    AccountControl& control_;
+    const bool encryptPasswords_ = control_.surroundings_.general.get()->encryptPasswords;
+};
+
+Result<AccountFilter> AccountControl::loadFilter() {
+    return Settings(*this).load("Filter Load", &KeptSettings::delivery, &DeliveryControl::filter);
+}
+Result<AutoResponses> AccountControl::loadAutoResponses() {
+    return Settings(*this).load("Auto Responses Load", &KeptSettings::delivery, &DeliveryControl::autoResponses);
+}
+Result<Redirection> AccountControl::loadRedirection() {
+    return Settings(*this).load("Redirection Load", &KeptSettings::delivery, &DeliveryControl::redirection);
+}
+Result<AddressBook> AccountControl::loadAddressBook() {
+    return Settings(*this).load("Address Book Load", &KeptSettings::addressBook);
+}
+Result<PersonalData> AccountControl::loadPersonalData() {
+    return Settings(*this).load("Personal Data Load", &KeptSettings::personalData);
+}
+Result<Signatures> AccountControl::loadSignatures() {
+    return Settings(*this).load("Signatures Load", &KeptSettings::signatures);
+}
+Result<POP3RetrUser> AccountControl::loadPop3Retrievals() {
+    return Settings(*this).load("POP3 Retrievals Load", &KeptSettings::pop3Retrievals);
+}
+
+Status AccountControl::saveFilter(const AccountFilter& record) {
+    return Settings(*this).save("Filter Save", record, &KeptSettings::delivery, &DeliveryControl::filter);
+}
+Status AccountControl::saveAutoResponses(const AutoResponses& record) {
+    return Settings(*this).save("Auto Responses Save", record, &KeptSettings::delivery,
+                                &DeliveryControl::autoResponses);
+}
+Status AccountControl::saveRedirection(const Redirection& record) {
+    return Settings(*this).save("Redirection Save", record, &KeptSettings::delivery, &DeliveryControl::redirection);
+}
+Status AccountControl::saveAddressBook(const AddressBook& record) {
+    return Settings(*this).save("Address Book Save", record, &KeptSettings::addressBook);
+}
+Status AccountControl::savePersonalData(const PersonalData& record) {
+    return Settings(*this).save("Personal Data Save", record, &KeptSettings::personalData);
+}
+Status AccountControl::saveSignatures(const Signatures& record) {
+    return Settings(*this).save("Signatures Save", record, &KeptSettings::signatures);
+}
+Status AccountControl::savePop3Retrievals(const POP3RetrUser& record, POP3RetrChangeLog& changes) {
+    return Settings(*this).save(
+        "POP3 Retrievals Save", record, &KeptSettings::pop3Retrievals, std::identity(),
+        [&](Access& account) { changes.applyToStateFiles(account.accountFolder() + std::string(stateRoot)); });
+}
+
+// The options stand among the account's data, which a disabled account keeps to itself.
+Result<AccountOptions> AccountControl::loadAccountOptions() {
+    AccountOptions options;
+    const auto work = [&](Access& account) -> Status {
+        options = account.data().choices.options;
+        return {};
+    };
+    const Status status = Settings(*this).run("Account Options Load", Access::reading, work, {}, false);
+    if (!status) return status.error();
+    return options;
+}
+Status AccountControl::saveAccountOptions(const AccountOptions& record) {
+    if (const Status valid = record.validate(); !valid) return valid;
+    const auto work = [&](Access& account) { return Settings::saveOptions(account, record); };
+    return Settings(*this).run("Account Options Save", Access::changing, work, {}, false);
+}
+
+Status AccountControl::loadAllSettings(AccountSettings& out) {
+    Settings settings(*this);
+    return settings.run("Settings Load", Access::reading, [&](Access& account) -> Status {
+        AccountSettings all;
+        DeliveryControl delivery;
+        if (!settings.read(account, &KeptSettings::personalData, all.personalData) ||
+            !settings.read(account, &KeptSettings::addressBook, all.addressBook) ||
+            !settings.read(account, &KeptSettings::pop3Retrievals, all.pop3Retrievals) ||
+            !settings.read(account, &KeptSettings::signatures, all.signatures) ||
+            !settings.read(account, &KeptSettings::delivery, delivery))
+            return MessageId::accountAccessFailed;
+        all.autoResponses = std::move(delivery.autoResponses);
+        all.redirection = std::move(delivery.redirection);
+        all.filter = std::move(delivery.filter);
+        all.options = account.data().choices.options;
+        out = std::move(all);
+        return {};
+    });
+}
+// What can be saved is saved, whatever fails.
+Status AccountControl::saveAllSettings(AccountSettings& record) {
+    if (const Status valid = record.validate(); !valid) return valid;
+    Settings settings(*this);
+    return settings.run("Settings Save", Access::changing, [&](Access& account) -> Status {
+        bool saved = settings.write(account, &KeptSettings::personalData, record.personalData);
+        saved &= settings.write(account, &KeptSettings::addressBook, record.addressBook);
+        if (settings.write(account, &KeptSettings::pop3Retrievals, record.pop3Retrievals))
+            record.pop3RetrievalChanges.applyToStateFiles(account.accountFolder() + std::string(stateRoot));
+        else
+            saved = false;
+        saved &= settings.write(account, &KeptSettings::signatures, record.signatures);
+        saved &= settings.write(account, &KeptSettings::delivery,
+                                DeliveryControl{record.autoResponses, record.redirection, record.filter});
+        saved &= bool(Settings::saveOptions(account, record.options));
+        return saved ? Status() : Status(MessageId::accountAccessFailed);
+    });
+}
+
+Result<POP3RetrServerState> AccountControl::loadPop3RetrServerState(const POP3RetrConnection& connection) {
+    if (const Status valid = connection.validate(); !valid) return valid.error();
+    POP3RetrServerState state;
+    const auto work = [&](Access& account) -> Status {
+        const std::string root = account.accountFolder() + std::string(stateRoot);
+        if (!state.load(POP3RetrServerState::statePath(root, connection))) return MessageId::accountAccessFailed;
+        return {};
+    };
+    const Status status =
+        Settings(*this).run("POP3 Retrievals Server State Load", Access::reading, work, connection.describe(false));
+    if (!status) return status.error();
+    return state;
+}
+Status AccountControl::savePop3RetrServerState(const POP3RetrConnection& connection, const POP3RetrServerState& state) {
+    if (const Status valid = connection.validate(); !valid) return valid;
+    const auto work = [&](Access& account) -> Status {
+        const std::string root = account.accountFolder() + std::string(stateRoot);
+        (void)platform::makeFolder(root + POP3RetrServerState::stateFolderName(connection));
+        if (!state.save(POP3RetrServerState::statePath(root, connection))) return MessageId::accountAccessFailed;
+        (void)account.save();
+        return {};
+    };
+    return Settings(*this).run("POP3 Retrievals Server State Save", Access::changing, work, connection.describe(false));
+}
+
+}  // namespace ovx
