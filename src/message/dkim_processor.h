@@ -11,6 +11,7 @@
 #include "net/dns_resolver.h"
 #include "platform/wake_up.h"
 namespace ovx {
+class DKIMMessage;
 struct DKIMSignatureTags;
 struct DKIMKeyRecord;
 
@@ -47,8 +48,10 @@ public:
     static std::optional<std::string> createSignatureHeader(std::string_view mailPath, const Signing& signing);
 
 private:
-    struct Lookup;
-    Lookup lookUpKeys(const DKIMSignatureTags& tags);
+    struct Check;
+    DKIMResult verifySignature(Check& check, const DKIMMessage& message);
+    // Nothing when no server answers.
+    std::optional<std::vector<DKIMKeyRecord>> lookUpKeys(const DKIMSignatureTags& tags);
 
     DNSResolver& resolver_;
     const bool useGivenServers_;

@@ -36,10 +36,6 @@ public:
 private:
     struct Tag;
     static const Tag tags[];
-    enum class ListForm { comma, lines, header };
-    static std::string join(const std::vector<EmailAddress>& list, ListForm form);
-    static std::string join(const std::vector<std::string>& list, ListForm form);
-    std::vector<std::string> attachmentNames() const;
 
     const Email* email_ = nullptr;
     const MailReader* reader_ = nullptr;

@@ -39,7 +39,7 @@ public:
     [[nodiscard]] bool convertAndReplace(EmailPtr& message, const EmailAddress& tagSender) const;
 
 private:
-    class Run;
+    class Run;  // one message on its way through
 
     std::vector<std::pair<std::string, std::string>> headerEdits_;
     bool addSignature_ = false;

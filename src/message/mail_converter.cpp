@@ -1,0 +1,369 @@
+#include "message/mail_converter.h"
+
+#include <algorithm>
+#include <limits>
+#include <set>
+
+#include "core/base64.h"
+#include "core/mail_dates.h"
+#include "core/strings.h"
+#include "message/failure_tag_processor.h"
+#include "message/message_lines.h"
+#include "message/mime_writing.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view oldTextTag = "####ORIGHEADERTEXT####";
+constexpr std::string_view removedTag = "####REMOVEDATTACHMENTS####";
+constexpr std::size_t longestLine = 998;
+constexpr std::uint64_t everything = std::numeric_limits<std::uint64_t>::max();
+
+// A field that has become too long for a line goes on in the next one, where it has a blank.
+std::string foldField(std::string_view field) {
+    std::string out;
+    while (field.size() > longestLine) {
+        const std::size_t blank = field.find_last_of(" \t", longestLine);
+        if (blank == field.npos || trim(field.substr(0, blank)).empty()) break;
+        out.append(field.substr(0, blank)).append("\r\n");
+        field.remove_prefix(blank);
+    }
+    return out.append(field);
+}
+
+bool isFieldNamed(std::string_view field, std::string_view name) {
+    const std::size_t colon = field.find(':');
+    return colon != field.npos && equalsNoCase(trimRight(field.substr(0, colon)), name);
+}
+std::string valueOf(std::string_view field) {
+    std::string value;
+    for (const std::string& line : splitString(field.substr(field.find(':') + 1), '\n')) {
+        const std::string_view text = trim(std::string_view(line).substr(0, line.find_last_not_of('\r') + 1));
+        if (!value.empty() && !text.empty()) value += ' ';
+        value += text;
+    }
+    return value;
+}
+
+std::string typeOf(const MailHeader& header) {
+    return header.getMediaType() + (header.getMediaSubtype().empty() ? "" : "/" + header.getMediaSubtype());
+}
+// "Content-Type: application/pdf; " and each parameter on a line of its own, the file name replaced by another one. An
+// encoded name ("filename*=...") would count more than a plain one, so only a plain one stays.
+std::string renamedField(std::string_view start, const std::vector<HeaderParameter>& parameters,
+                         std::string_view newName) {
+    std::string field = withoutLineBreaks(start) + "; ";
+    std::vector<std::string> renamed;
+    bool isFirst = true;
+    for (const HeaderParameter& parameter : parameters) {
+        const std::string plainName = parameter.name.substr(0, parameter.name.find('*'));
+        const bool isName = equalsNoCase(plainName, "name") || equalsNoCase(plainName, "filename");
+        if (isName && listContainsNoCase(renamed, plainName)) continue;
+        if (isName) renamed.push_back(plainName);
+        field += isFirst ? "\r\n\t" : "; \r\n\t";
+        field += isName ? quotedParameter(plainName, newName) : quotedParameter(parameter.name, parameter.value);
+        isFirst = false;
+    }
+    return field;
+}
+
+}  // namespace
+
+void MailConverter::addHeaderEdit(std::string_view name, std::string_view value) {
+    headerEdits_.emplace_back(trim(name), trim(value));
+}
+void MailConverter::setSignature(std::string_view text, std::string_view html) {
+    addSignature_ = true;
+    signatureText_ = text;
+    signatureHtml_ = html;
+}
+void MailConverter::addStripPart(int part) {
+    if (part == 0)
+        stripEverything_ = true;
+    else
+        stripParts_.push_back(part);
+}
+void MailConverter::setStripNotice(bool addNotice, std::string_view attachmentNotice, std::string_view bodyNotice) {
+    addNotice_ = addNotice;
+    attachmentNotice_ = attachmentNotice;
+    bodyNotice_ = bodyNotice;
+}
+void MailConverter::addRenameRule(const StringCompare& fileName, std::string_view newName) {
+    renameRules_.emplace_back(fileName, newName);
+}
+
+// Copies the source line by line into the target. What is to change is collected first, by its place in the source.
+class MailConverter::Run {
+public:
+    Run(const MailConverter& converter, const Email& source, const EmailAddress& tagSender, Email& target)
+        : c_(converter), source_(source), reader_(source.getReader()), tagSender_(tagSender), target_(target) {}
+
+    bool convert() {
+        if (!reader_.isFinished() || reader_.isBadEmailNotice() || !lines_.open(source_.getTempFilePath()))
+            return false;
+        if (!c_.stripEverything_) collectChanges();
+        if (!copyHeader()) return false;
+        if (stripsEverything()) return writeBodyNotice() && target_.finishData();
+        return copyBody() && target_.finishData();
+    }
+
+private:
+    struct Change {
+        enum Kind { strip, rename, signText, signHtml };
+        std::uint64_t offset;
+        int part;
+        Kind kind;
+        std::string newName = {};
+    };
+
+    // --- What is to change.
+
+    bool stripsEverything() const { return c_.stripEverything_ || stripsRoot_; }
+
+    void collectChanges() {
+        if (c_.stripAllAttachments_) {
+            for (int part = firstPart(); part < reader_.getPartCount(); ++part)
+                if (const auto name = reader_.getPartFileName(part, PartNames::attachments)) strip(part, *name);
+        } else {
+            for (const int part : c_.stripParts_)
+                if (part < reader_.getPartCount()) strip(part, describe(part));
+            if (!c_.stripConditions_.empty() || !c_.renameRules_.empty())
+                for (int part = firstPart(); part < reader_.getPartCount(); ++part) applyNameRules(part);
+        }
+        const auto named = std::find_if(stripped_.begin(), stripped_.end(), [&](int part) {
+            return reader_.partHasFileName(part, PartNames::attachments);
+        });
+        if (c_.addNotice_ && named != stripped_.end()) noticePart_ = *named;
+        if (c_.addSignature_ && reader_.hasTextPart()) sign(reader_.getTextPartIndex(), Change::signText);
+        if (c_.addSignature_ && reader_.hasHtmlPart()) sign(reader_.getHtmlPartIndex(), Change::signHtml);
+        std::stable_sort(changes_.begin(), changes_.end(),
+                         [](const Change& a, const Change& b) { return a.offset < b.offset; });
+    }
+    // The whole of a multipart message is no attachment, whatever its name: its parts are looked at one by one.
+    int firstPart() const { return reader_.isPartMultipart(0) ? 1 : 0; }
+
+    void strip(int part, std::string_view description) {
+        if (!stripped_.insert(part).second) return;
+        target_.addStrippedPart(description);
+        if (part == 0)
+            stripsRoot_ = true;
+        else if (reader_.getPartLineCount(part) > 0)
+            changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
+    }
+    void sign(int part, Change::Kind kind) { changes_.push_back({reader_.getPartBodyOffset(part), part, kind}); }
+    std::string describe(int part) const {
+        if (part == reader_.getTextPartIndex()) return "Text Body";
+        if (part == reader_.getHtmlPartIndex()) return "HTML Body";
+        return reader_.getPartFileName(part, PartNames::attachments).value_or("Unknown Email Part");
+    }
+    // The first of the part's names that any rule takes decides.
+    void applyNameRules(int part) {
+        for (const std::string& name : reader_.collectPartFileNames(part, PartNames::attachments)) {
+            for (const StringCompare& condition : c_.stripConditions_)
+                if (condition.matches(name)) return strip(part, name);
+            for (const auto& [condition, newName] : c_.renameRules_)
+                if (condition.matches(name)) {
+                    changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::rename, newName});
+                    return;
+                }
+        }
+    }
+
+    // --- Copying what stays.
+
+    bool copyLines(std::uint64_t count) {
+        std::string_view line;
+        for (; count > 0 && lines_.next(line); --count)
+            if (!target_.appendLine(line)) return false;
+        return !lines_.hasFailed();
+    }
+    bool copyTo(std::uint64_t end) {
+        std::string_view line;
+        while (lines_.position() < end && lines_.next(line))
+            if (!target_.appendLine(line)) return false;
+        return !lines_.hasFailed();
+    }
+
+    // --- The header.
+
+    // Hands over each field of `lines` lines with its folds, and the empty line as the last one.
+    template <class Write>
+    bool copyFields(std::uint64_t lines, Write write) {
+        std::string field;
+        std::string_view line;
+        for (; lines > 0 && lines_.next(line); --lines) {
+            if (!field.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {
+                field.append("\r\n").append(line);
+                continue;
+            }
+            if (!field.empty() && !write(field)) return false;
+            field = line;
+            if (field.empty()) return write(field);
+        }
+        return !lines_.hasFailed() && (field.empty() || write(field));
+    }
+    bool copyHeader() {
+        std::vector<bool> isDone(c_.headerEdits_.size());
+        return copyFields(everything, [&](const std::string& field) {
+            return field.empty() ? endTopHeader(isDone) : writeTopField(field, isDone);
+        });
+    }
+    bool endTopHeader(const std::vector<bool>& isDone) {
+        for (std::size_t i = 0; i < isDone.size(); ++i)
+            if (!isDone[i] && !writeField(editedField(c_.headerEdits_[i], ""))) return false;
+        return (!stripsEverything() || writeTextFields()) && target_.appendLine({});
+    }
+    bool writeTopField(const std::string& field, std::vector<bool>& isDone) {
+        std::string edited;
+        for (std::size_t i = 0; i < isDone.size(); ++i) {
+            const std::string& current = edited.empty() ? field : edited;
+            if (!isFieldNamed(current, c_.headerEdits_[i].first)) continue;
+            if (isDone[i]) return true;  // the field stands once
+            isDone[i] = true;
+            edited = editedField(c_.headerEdits_[i], valueOf(current));
+        }
+        if (!edited.empty()) return writeField(edited);
+        if (stripsEverything() && startsWithNoCase(field, "Content-")) return true;
+        const bool isRenamed = !changes_.empty() && changes_.front().offset == 0;
+        return isRenamed ? writeRenamed(field, changes_.front()) : target_.appendLine(field);
+    }
+    static std::string editedField(const std::pair<std::string, std::string>& edit, std::string_view oldText) {
+        std::string value = edit.second;
+        replaceAll(value, oldTextTag, oldText);
+        return withoutLineBreaks(edit.first + ": " + value);
+    }
+    bool writeField(std::string_view field) { return target_.appendLine(foldField(field)); }
+    bool writeTextFields() {
+        return target_.appendLine("Content-Type: text/plain;\r\n\tcharset=\"utf-8\"") &&
+               target_.appendLine("Content-Transfer-Encoding: 8bit");
+    }
+
+    // --- The body.
+
+    bool copyBody() {
+        for (const Change& change : changes_) {
+            if (change.offset < lines_.position()) continue;  // inside a part that is gone, or done with the header
+            if (!copyTo(change.offset) || !apply(change)) return false;
+        }
+        return copyLines(everything);
+    }
+    bool apply(const Change& change) {
+        switch (change.kind) {
+            case Change::strip: return stripPart(change.part);
+            case Change::rename: return renamePart(change);
+            case Change::signText: return signPart(change.part, c_.signatureText_);
+            case Change::signHtml: return signPart(change.part, c_.signatureHtml_);
+        }
+        return false;
+    }
+
+    // One empty line stays in the place of the part.
+    bool stripPart(int part) {
+        if (part == noticePart_ && !writeAttachmentNotice()) return false;
+        std::string_view line;
+        for (std::uint64_t left = reader_.getPartLineCount(part); left > 0 && lines_.next(line);) --left;
+        return !lines_.hasFailed() && target_.appendLine({});
+    }
+    bool renamePart(const Change& change) {
+        return copyFields(reader_.getPartHeaderLineCount(change.part),
+                          [&](const std::string& field) { return writeRenamed(field, change); });
+    }
+    bool writeRenamed(const std::string& field, const Change& change) {
+        const MailHeader& header = reader_.getPartHeader(change.part);
+        if (isFieldNamed(field, "Content-Type"))
+            return target_.appendLine(
+                renamedField("Content-Type: " + typeOf(header), header.getContentTypeParameters(), change.newName));
+        if (isFieldNamed(field, "Content-Disposition"))
+            return target_.appendLine(renamedField("Content-Disposition: " + header.getDisposition(),
+                                                   header.getDispositionParameters(), change.newName));
+        return target_.appendLine(field);
+    }
+
+    // --- Notices.
+
+    std::string fillNotice(std::string notice) const {
+        FailureTagProcessor tags;
+        tags.setContextFromEmail(source_.getRemoteIp(), tagSender_, &source_);
+        tags.replaceTags(notice);
+        return notice;
+    }
+    bool writeBodyNotice() {
+        target_.addStrippedPart("Entire Email Contents");
+        return !c_.addNotice_ || writeWrapped(fillNotice(c_.bodyNotice_), target_);
+    }
+    bool writeAttachmentNotice() {
+        std::string notice = fillNotice(c_.attachmentNotice_), removed;
+        for (const int part : stripped_)
+            if (const auto name = reader_.getPartFileName(part, PartNames::attachmentsAndTexts))
+                removed += "\t" + *name + "\r\n";
+        replaceAll(notice, removedTag, removed);
+        const bool isAscii = !containsNonAscii(notice);
+        const std::string name = "removed_attachments_" + currentTimeStamp() + ".txt";
+        return target_.appendLine("Content-Type: text/plain;") &&
+               (isAscii || target_.appendLine("\tcharset=\"utf-8\";")) &&
+               target_.appendLine("\t" + quotedParameter("name", name)) &&
+               target_.appendLine(isAscii ? "Content-Transfer-Encoding: 7bit" : "Content-Transfer-Encoding: 8bit") &&
+               target_.appendLine("Content-Disposition: attachment;") &&
+               target_.appendLine("\t" + quotedParameter("filename", name)) && target_.appendLine({}) &&
+               writeWrapped(notice, target_);
+    }
+
+    // --- Signatures, in the encoding of the part.
+
+    bool signPart(int part, const std::string& signature) {
+        const std::string& encoding = reader_.getPartHeader(part).getContentTransferEncoding();
+        const std::uint64_t count = reader_.getPartBodyLineCount(part);
+        if (equalsNoCase(encoding, "base64")) return signBase64(count, signature);
+        if (!copyLines(count)) return false;
+        if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(signature, target_);
+        return writeWrapped(signature, target_) && target_.appendLine({});
+    }
+    bool signBase64(std::uint64_t count, const std::string& signature) {
+        Base64Decoder decoder;
+        std::string bytes;
+        std::string_view line;
+        for (; count > 0 && lines_.next(line); --count) {
+            decoder.decodeChunk(line, bytes);
+            if (!writeBase64(bytes, false)) return false;
+        }
+        decoder.decodeChunk("==", bytes);  // some senders leave the filling away
+        bytes += signature + "\r\n";
+        return !lines_.hasFailed() && writeBase64(bytes, true) && target_.appendLine({});
+    }
+    // In lines of 76 characters; what does not fill one stays unless it is the end.
+    bool writeBase64(std::string& bytes, bool isEnd) {
+        constexpr std::size_t lineBytes = 57;
+        std::string_view left = bytes;
+        while (left.size() >= lineBytes || (isEnd && !left.empty())) {
+            if (!target_.appendLine(base64Encode(left.substr(0, lineBytes)))) return false;
+            left.remove_prefix(std::min(left.size(), lineBytes));
+        }
+        bytes.erase(0, bytes.size() - left.size());
+        return true;
+    }
+
+    const MailConverter& c_;
+    const Email& source_;
+    const MailReader& reader_;
+    const EmailAddress& tagSender_;
+    Email& target_;
+    MessageLines lines_;
+    std::vector<Change> changes_;  // in the order of the source
+    std::set<int> stripped_;
+    int noticePart_ = MailReader::none;  // the one whose place the notice takes
+    bool stripsRoot_ = false;
+};
+
+EmailPtr MailConverter::convert(const Email& source, const EmailAddress& tagSender) const {
+    EmailPtr target = createEmail(source.wasSenderTrustedAtCreation(), source.getRemoteIp());
+    if (!target) return nullptr;
+    target->copyEnvelopeFrom(source);
+    return Run(*this, source, tagSender, *target).convert() ? std::move(target) : nullptr;
+}
+bool MailConverter::convertAndReplace(EmailPtr& message, const EmailAddress& tagSender) const {
+    EmailPtr changed = convert(*message, tagSender);
+    if (!changed) return false;
+    message = std::move(changed);
+    return true;
+}
+
+}  // namespace ovx
