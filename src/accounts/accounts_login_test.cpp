@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "accounts/test_accounts.h"
+#include "core/lock_file.h"
+
+namespace ovx {
+namespace {
+
+class AccountsLogin : public ::testing::Test, protected TestAccounts {
+protected:
+    AccountsLogin() {
+        domain("a.com");
+        domain("b.com");
+        user("ann", "a.com", "one");
+        user("ann", "b.com", "two");
+        user("eve", "b.com", "three");
+        registry.aliases.add({"info", "x.com", "eve", "b.com"});
+        Group strict;
+        strict.name = "strict";
+        strict.useOnlySecureLogin = true;
+        registry.groups.put(strict);
+        user("sam", "a.com", "sam", "strict");
+        EXPECT_EQ(load(), std::vector<MessageId>());
+    }
+    // The account that was opened, or the error's number.
+    std::string logIn(std::string_view login, std::string_view password, bool secure = false) {
+        auto account = accounts.logIn("POP3", login, password, secure);
+        return account ? (*account)->getEmailAddress().getAddress() : std::to_string(int(account.error()));
+    }
+    std::string passwords(std::string_view login) const {
+        std::string all;
+        for (const std::string& password : accounts.getLoginPasswords(login)) all += password + " ";
+        return all;
+    }
+};
+
+TEST_F(AccountsLogin, TakesAddressesAliasesAndBareNames) {
+    EXPECT_EQ(logIn("Ann@A.com", "one"), "ann@a.com");
+    EXPECT_EQ(logIn("ann@a.com", "two"), "214");
+    EXPECT_EQ(logIn("info@x.com", "three"), "eve@b.com");
+    EXPECT_EQ(logIn("who@a.com", "one"), "206");
+    EXPECT_EQ(logIn("ANN", "two"), "ann@b.com");
+    EXPECT_EQ(logIn("ann", "no"), "214");
+    EXPECT_EQ(logIn("who", "no"), "206");
+    EXPECT_EQ(logIn("sam", "sam"), "215");
+    EXPECT_EQ(logIn("sam", "sam", true), "sam@a.com");
+    EXPECT_EQ(passwords("ann"), "one two ");
+    EXPECT_EQ(passwords("info@x.com"), "three ");
+    EXPECT_TRUE(accounts.getOpenAccounts().empty());  // none is left behind
+
+    change([](MailServerSettings& settings) {
+        settings.useOnlyEmailLogin = settings.useSkeletonPass = true;
+        settings.skeletonPass.text = "master";
+    });
+    std::vector<MessageId> errors;
+    ASSERT_TRUE(accounts.load(errors));
+    EXPECT_EQ(logIn("eve", "three"), "206");
+    EXPECT_EQ(passwords("eve"), "");
+    EXPECT_EQ(logIn("info@x.com", "master"), "eve@b.com");
+    EXPECT_EQ(passwords("eve@b.com"), "three master ");
+}
+
+TEST_F(AccountsLogin, NobodyLogsInWithoutAPassword) {
+    user("old", "a.com", "");
+    change([](MailServerSettings& settings) { settings.useSkeletonPass = true; });
+    load();
+    for (const std::string_view login : {"old", "old@a.com"}) {
+        EXPECT_EQ(logIn(login, ""), "214") << login;
+        EXPECT_EQ(logIn(login, "guess"), "214") << login;
+        EXPECT_FALSE(accounts.checkSmtpAuth(login, "", true)) << login;
+    }
+}
+
+TEST_F(AccountsLogin, SmtpAsksTheGroup) {
+    const auto login = accounts.checkSmtpAuth("info@x.com", "three", false);
+    ASSERT_TRUE(login);
+    EXPECT_EQ(login->account.getAddress(), "eve@b.com");
+    EXPECT_EQ(login->group.name.str(), "<Default>");
+    EXPECT_FALSE(accounts.checkSmtpAuth("sam", "sam", false));
+    EXPECT_TRUE(accounts.checkSmtpAuth("sam", "sam", true));
+    EXPECT_FALSE(accounts.checkSmtpAuth("eve", "one", true));
+}
+
+TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
+    const auto change = [&](std::string_view was, std::string_view becomes, std::string_view again) {
+        const auto result = accounts.changePassword("ann", "a.com", was, becomes, again, false);
+        return result.status ? "" : std::to_string(int(result.status.error())) + (result.countAsFailedLogin ? "!" : "");
+    };
+    EXPECT_EQ(change("no", "new", "new"), "214");
+    EXPECT_EQ(change("one", "new", "old"), "213");
+    EXPECT_EQ(change("one", "", ""), "229");
+    EXPECT_EQ(change("one", "one", "one"), "229");
+    EXPECT_EQ(change("one", "two", "two"), "229!");  // it tells that another ann has it
+    EXPECT_EQ(change("one", "a\"b", "a\"b"), "229");
+    EXPECT_EQ(change("one", std::string(51, 'x'), std::string(51, 'x')), "229");
+    EXPECT_FALSE(accounts.hasChangedPasswords());
+
+    auto open = accounts.openAccount("TEST", "ann", "a.com", false);
+    ASSERT_TRUE(open);
+    EXPECT_EQ(change("one", "new", "new"), "");
+    EXPECT_EQ(logIn("ann@a.com", "new"), "ann@a.com");
+    ASSERT_TRUE((*open)->checkUsable());
+    EXPECT_EQ((*open)->getPassword(), "new");
+
+    std::vector<MessageId> errors;
+    ASSERT_TRUE(accounts.hasChangedPasswords());
+    ASSERT_TRUE(accounts.saveChangedPasswords(errors));
+    EXPECT_FALSE(accounts.hasChangedPasswords());
+    EXPECT_NE(read("users.ini").find("pass=new\r\n"), std::string::npos);
+    LockFileGateway editing(root() + "editsync");
+    ASSERT_TRUE(editing.acquire(std::chrono::seconds(0)));
+    EXPECT_EQ(change("new", "newer", "newer"), "");
+    EXPECT_FALSE(accounts.saveChangedPasswords(errors));
+    EXPECT_EQ(errors, std::vector<MessageId>{MessageId::accountsDirectoryLocked});
+    EXPECT_TRUE(accounts.hasChangedPasswords());
+}
+
+TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {
+    auto first = accounts.openAccount("TEST", "ann", "a.com", false), second = accounts.openAccount("TEST", "ANN", "A.com", false);
+    ASSERT_TRUE(first && second);
+    EXPECT_EQ(first->get(), second->get());
+    ASSERT_EQ(accounts.getOpenAccounts().size(), 1u);
+    EXPECT_EQ(accounts.getOpenAccounts()[0].refCount, 2u);
+    EXPECT_FALSE(accounts.openAccount("TEST", "info", "x.com", false));
+    EXPECT_TRUE(accounts.openAccount("TEST", "info", "x.com", true));
+
+    Group group = *registry.findGroup(defaultGroupName);
+    group.allowPOP3 = false;
+    registry.groups.put(group);
+    load();
+    EXPECT_FALSE((*first)->canUsePop3());
+    registry.removeUserRecord("ann", "a.com");
+    load();
+    EXPECT_EQ((*first)->checkUsable().error(), MessageId::accountDisabled);
+    EXPECT_TRUE(accounts.getOpenAccounts().empty());
+    // A new user of that name has an account of its own.
+    user("ann", "a.com", "one");
+    load();
+    auto third = accounts.openAccount("TEST", "ann", "a.com", false);
+    ASSERT_TRUE(third);
+    EXPECT_NE(third->get(), first->get());
+    EXPECT_TRUE((*third)->checkUsable());
+}
+
+}  // namespace
+}  // namespace ovx
