@@ -116,7 +116,8 @@ TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
 }
 
 TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {
-    auto first = accounts.openAccount("TEST", "ann", "a.com", false), second = accounts.openAccount("TEST", "ANN", "A.com", false);
+    auto first = accounts.openAccount("TEST", "ann", "a.com", false),
+         second = accounts.openAccount("TEST", "ANN", "A.com", false);
     ASSERT_TRUE(first && second);
     EXPECT_EQ(first->get(), second->get());
     ASSERT_EQ(accounts.getOpenAccounts().size(), 1u);
