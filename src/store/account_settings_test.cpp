@@ -1,0 +1,137 @@
+#include "store/records/account_settings.h"
+
+#include <gmock/gmock.h>
+
+#include "retrieval/records/pop3_retr_server_state.h"
+#include "store/test_account.h"
+using namespace ovx;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+namespace {
+
+AddressBookEntry contact(std::string_view name) {
+    AddressBookEntry entry;
+    entry.commonName = name;
+    entry.setEmailAddress(EmailAddress("x@example.com"));
+    return entry;
+}
+
+TEST(AccountSettings, EachRecordIsWhatWasSavedLast) {
+    TestAccount a;
+    a.group.maxCustomFilters = 7;
+    a.group.maxAddressBookEntries = 1;
+    a.open();
+    std::uint32_t seen = 0;
+    a->checkForChanges(seen);
+
+    AccountFilter filter = *a->loadFilter();
+    EXPECT_EQ(filter.maxCustomFilters, 7u);
+    filter.useBlockList = true;
+    ASSERT_TRUE(a->saveFilter(filter));
+    Redirection redirection = *a->loadRedirection();
+    redirection.cycleMode = true;
+    ASSERT_TRUE(a->saveRedirection(redirection));
+    AddressBook book = *a->loadAddressBook();
+    ASSERT_TRUE(book.addEntry(contact("Ann")));
+    EXPECT_EQ(book.addEntry(contact("Bea")).error(), MessageId::maxContactsReached);
+    ASSERT_TRUE(a->saveAddressBook(book));
+    PersonalData personal;
+    personal.card.givenName = "Ann";
+    personal.card.setEmailAddress(EmailAddress("somebody@else.example"));
+    ASSERT_TRUE(a->savePersonalData(personal));
+    EXPECT_TRUE(a->checkForChanges(seen));
+
+    filter.blockListIntoDir = "";
+    EXPECT_EQ(a->saveFilter(filter).error(), MessageId::invalidBlockListDirectory);
+    filter.blockListIntoDir = "Junk E-mail";
+
+    a.open();
+    EXPECT_EQ(*a->loadFilter(), filter);
+    EXPECT_EQ(*a->loadRedirection(), redirection);
+    EXPECT_EQ(*a->loadAddressBook(), book);
+    EXPECT_EQ(a->loadPersonalData()->card.getEmailAddress(), EmailAddress("ann@example.com", "Ann"));
+    EXPECT_EQ(*a->loadSignatures(), Signatures());  // no file yet
+}
+
+TEST(AccountSettings, AllAtOnce) {
+    TestAccount a;
+    AccountSettings settings;
+    ASSERT_TRUE(a->loadAllSettings(settings));
+    settings.autoResponses.subject = "Away";
+    settings.signatures.signature = "Ann";
+    settings.options.language = "de";
+    ASSERT_TRUE(settings.addressBook.addEntry(contact("Ann")));
+    POP3RetrConnection remote;
+    remote.host = "mail.example";
+    remote.password = "secret";
+    ASSERT_TRUE(settings.pop3Retrievals.addConnection(remote, settings.pop3RetrievalChanges));
+    ASSERT_TRUE(a->saveAllSettings(settings));
+    EXPECT_THAT(platform::readFile(a.file("pop3retr.ini")).value(), Not(HasSubstr("secret")));
+
+    a.open();
+    AccountSettings read;
+    ASSERT_TRUE(a->loadAllSettings(read));
+    EXPECT_EQ(read, settings);
+    EXPECT_EQ(a->getLanguage(), "de");
+
+    settings.options.language.clear();
+    settings.signatures.signature = "Other";
+    EXPECT_EQ(a->saveAllSettings(settings).error(), MessageId::invalidOptionLanguage);
+    EXPECT_EQ(a->loadSignatures()->signature.str(), "Ann");
+}
+
+// An editor that got empty lists would save them over the real ones.
+TEST(AccountSettings, WhatCannotBeReadOrWrittenIsAFailure) {
+    TestAccount a;
+    AddressBook book;
+    ASSERT_TRUE(book.addEntry(contact("Ann")));
+    ASSERT_TRUE(a->saveAddressBook(book));
+    a.open();
+    AccountSettings settings;
+    {
+        const platform::File writer(a.file("addrbook.ini"), platform::File::Open::write);
+        EXPECT_EQ(a->loadAllSettings(settings).error(), MessageId::accountAccessFailed);
+        EXPECT_EQ(a->loadAddressBook().error(), MessageId::accountAccessFailed);
+    }
+    ASSERT_TRUE(a->loadAllSettings(settings));
+    EXPECT_EQ(settings.addressBook, book);
+
+    // What was not written is not in force.
+    ASSERT_TRUE(platform::makeFolder(a.file("signtr.ini")));
+    Signatures signatures;
+    signatures.enabled = true;
+    EXPECT_EQ(a->saveSignatures(signatures).error(), MessageId::accountAccessFailed);
+    EXPECT_EQ(*a->loadSignatures(), Signatures());
+}
+
+TEST(AccountSettings, ADisabledAccountCanBeSetUpButItsOptionsAreItsOwn) {
+    TestAccount a;
+    a.user.enabled = false;
+    a.open();
+    EXPECT_TRUE(a->saveFilter({}));
+    EXPECT_EQ(a->saveAccountOptions({}).error(), MessageId::accountDisabled);
+    EXPECT_EQ(a->loadAccountOptions().error(), MessageId::accountDisabled);
+}
+
+TEST(AccountSettings, DownloadHistoriesFollowTheRetrievals) {
+    TestAccount a;
+    POP3RetrUser list;
+    POP3RetrChangeLog changes;
+    POP3RetrConnection remote;
+    EXPECT_EQ(a->savePop3RetrServerState(remote, {}).error(), MessageId::noHostAddress);
+    remote.host = "mail.example";
+    ASSERT_TRUE(list.addConnection(remote, changes));
+    ASSERT_TRUE(a->savePop3Retrievals(list, changes));
+    POP3RetrServerState state;
+    state.markDownloaded("one", DateTime::now());
+    ASSERT_TRUE(a->savePop3RetrServerState(remote, state));
+
+    remote.password = "new";
+    ASSERT_TRUE(list.updateConnection(remote, 0, changes));
+    ASSERT_TRUE(a->savePop3Retrievals(list, changes));
+    EXPECT_TRUE(changes.empty());
+    EXPECT_TRUE(a->loadPop3RetrServerState(remote)->find("one"));
+}
+
+}  // namespace
