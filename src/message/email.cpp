@@ -70,10 +70,17 @@ bool Email::reset(bool deleteOldFile) {
     fromPersonalData_ = {};
     size_ = 0;
     uniqueId_.clear();
-    const auto path = platform::makeTemporaryFile(temporaryFolder, "");
-    if (path) path_ = *path;
-    failed_ = !path || !file_.open(path_, platform::File::Open::createEmpty);
+    failed_ = !openNewFile();
     return !failed_;
+}
+bool Email::openNewFile() {
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        const std::string path = std::string(temporaryFolder) + randomAlnum(12) + ".tmp";
+        if (!file_.open(path, platform::File::Open::createNew)) continue;
+        path_ = path;
+        return true;
+    }
+    return false;
 }
 
 bool Email::appendLine(std::string_view text) {
@@ -105,6 +112,7 @@ bool Email::appendLongLine(std::string_view line) {
     return true;
 }
 bool Email::appendPhysicalLine(std::string_view line) {
+    if (!isFileOpen()) return false;
     if (buffer_.size() + line.size() + 2 > bufferSize && !flushBuffer()) return false;
     reader_.feedLine(line);
     buffer_.append(line).append("\r\n");

@@ -55,6 +55,7 @@ TEST_F(EmailTest, EndsAHeaderThatHasNoEnd) {
     EXPECT_TRUE(mail->isReadable());
     EXPECT_FALSE(mail->getReader().isBadEmailNotice());
     EXPECT_FALSE(mail->getUniqueId().empty());
+    EXPECT_FALSE(mail->appendLine("too late"));
 }
 
 TEST_F(EmailTest, TracesItsWayWithoutStrangersLines) {

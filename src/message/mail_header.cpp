@@ -15,18 +15,18 @@ bool startsWithBlank(std::string_view line) { return line.starts_with(' ') || li
 
 }  // namespace
 
-bool MailHeader::read(FileAccessTxt& file, int skipLines) {
-    std::string line;
+bool MailHeader::read(MessageLines& lines, int skipLines) {
+    std::string_view line;
     for (; skipLines > 0; --skipLines)
-        if (!file.readLine(line)) return false;
-    while (file.readLine(line))
+        if (!lines.next(line)) return false;
+    while (lines.next(line))
         if (!addLine(line)) return true;
     reset();
     return false;
 }
 bool MailHeader::readFile(std::string_view path, int skipLines) {
-    FileAccessTxt file;
-    return file.open(path) && read(file, skipLines);
+    MessageLines lines;
+    return lines.open(path) && read(lines, skipLines);
 }
 
 bool MailHeader::addLine(std::string_view line) {

@@ -5,9 +5,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/file_access.h"
 #include "message/content_value.h"
 #include "message/mail_header_filter.h"
+#include "message/message_lines.h"
 namespace ovx {
 
 // The header block of a message or of one of its parts, fed line by line. It unfolds the fields and keeps those that
@@ -22,7 +22,7 @@ public:
     MailHeader& operator=(MailHeader&&) = default;
 
     // Reads a block from an open file after some lines. False, and an empty block, when the file ends inside it.
-    [[nodiscard]] bool read(FileAccessTxt& file, int skipLines = 0);
+    [[nodiscard]] bool read(MessageLines& lines, int skipLines = 0);
     [[nodiscard]] bool readFile(std::string_view path, int skipLines = 0);
 
     // True while the block goes on; the empty line, which always ends it, answers false.

@@ -5,6 +5,7 @@
 #include "message/address_list.h"
 #include "message/encoded_words.h"
 #include "message/mail_header_envelope.h"
+#include "platform/test_folder.h"
 namespace ovx {
 namespace {
 
@@ -70,6 +71,18 @@ TEST(MailHeaderTest, UnfoldsLostBlanksButEndsAtTheEmptyLine) {
     EXPECT_TRUE(open.addLine("To: a@x,"));
     EXPECT_FALSE(open.addLine(""));
     EXPECT_TRUE(open.isComplete());
+}
+
+TEST(MailHeaderTest, ReadsABlockFromAFile) {
+    TestFolder folder;
+    ASSERT_TRUE(platform::replaceFile(folder / "mail", "Subject: 1\r\nSubject: 2\r\n\r\nbody\r\n"));
+    MailHeaderEnvelope header;
+    EXPECT_TRUE(header.readFile(folder / "mail"));
+    EXPECT_EQ(header.getSubject(), "2");
+    header.reset();
+    EXPECT_FALSE(header.readFile(folder / "mail", 3));  // the file ends inside the block
+    EXPECT_FALSE(header.isComplete());
+    EXPECT_FALSE(header.readFile(folder / "mail", 5));
 }
 
 TEST(MailHeaderTest, CutsFoldedFieldsAtTheirLimit) {
