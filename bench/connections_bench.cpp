@@ -1,0 +1,128 @@
+// How many connections a second a listening service serves, beside the barest loop that holds the same conversation:
+// accept, read a line, write it back, close. Several clients call at once, each one connection after the other.
+#include <atomic>
+#include <cstdio>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "core/certificates.h"
+#include "net/service/service_listening.h"
+#include "net/service/testing/test_systems.h"
+#include "platform/test_folder.h"
+using namespace ovx;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int clientCount = 4;
+constexpr auto runTime = 3s;
+
+struct EchoSettings : ServiceSettingsListening {
+    EchoSettings() : ServiceSettingsListening({.index = 0, .ports = "0", .sslPorts = "0"}) {
+        enabled = useSSLImplicit = true;
+        sslCertificate = "own";
+    }
+    bool operator==(const EchoSettings&) const = default;
+};
+class EchoHandler : public ServiceListeningHandler {
+public:
+    explicit EchoHandler(Connection connection) : ServiceListeningHandler(std::move(connection), 1024) {}
+
+private:
+    void replyIpBlocked() override {}
+    void replyTooManyConnections() override {}
+    void replyAntiHammering() override {}
+    void sendGreeting() override {}
+    void sendClosing() override {}
+    void handleLine(const std::string& line) override { queueLine(line); }
+};
+class EchoService : public WithSettings<ServiceListening, EchoSettings> {
+public:
+    explicit EchoService(GenSystems& systems)
+        : WithSettings({"echo", "Echo", MessageId::smtpSettingsNotLoaded, MessageId::smtpSettingsNotSaved}, systems,
+                       MessageId::smtpPortNotOpened) {}
+
+private:
+    std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override {
+        return std::make_shared<EchoHandler>(std::move(connection));
+    }
+};
+
+// What there is to beat.
+class BareLoop {
+public:
+    BareLoop(bool tls, std::string certificate) {
+        if (!listener_.listenAny(0, IPAddress::Family::v4)) std::abort();
+        port = listener_.getLocalPort();
+        thread_ = std::thread([this, tls, certificate] {
+            while (!stop_.wait(0ms)) {
+                SocketWait wait;
+                wait.add(stop_);
+                wait.add(listener_);
+                (void)wait.wait();
+                TCPSocketSSL connection;
+                if (!listener_.accept(connection)) continue;
+                if (tls && !connection.startServerTLS(certificate + ".crt", certificate + ".key")) continue;
+                char line[100];
+                const auto count = connection.receive(line, 10s);
+                if (count) (void)connection.send({line, *count});
+                connection.shutdownAndClose();
+            }
+        });
+    }
+    ~BareLoop() {
+        stop_.set();
+        thread_.join();
+    }
+    int port;
+
+private:
+    platform::WakeUp stop_;
+    TCPSocket listener_;
+    std::thread thread_;
+};
+
+double connectionsPerSecond(int port, bool tls) {
+    std::atomic<unsigned> served{0};
+    std::atomic<bool> over{false};
+    std::vector<std::thread> clients;
+    for (int i = 0; i < clientCount; ++i)
+        clients.emplace_back([&] {
+            while (!over) {
+                TCPCommand client;
+                std::string line;
+                if (client.connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) && (!tls || client.startClientTLS("")) &&
+                    client.send("ping\r\n") && client.receiveLine(line, 100, 10s) && line == "ping")
+                    ++served;
+            }
+        });
+    std::this_thread::sleep_for(runTime);
+    over = true;
+    for (auto& client : clients) client.join();
+    return served / std::chrono::duration<double>(runTime).count();
+}
+
+}  // namespace
+
+int main() {
+    TestFolder folder;
+    SSLCertificateControl::Subject subject;
+    subject.commonName = "localhost";
+    if (!platform::makeFolder(folder / "certs") ||
+        !SSLCertificateControl::createKeyAndCertificate("own", folder / "certs\\", subject, 30, 2048).empty())
+        return 1;
+    TestSystems systems;
+    EchoService service(systems);
+    service.setBaseFolder(folder.path());
+    if (!service.init()) return 1;
+
+    std::printf("%-8s %16s %16s %8s\n", "", "service, conn/s", "bare loop", "ratio");
+    for (const bool tls : {false, true}) {
+        const double framework = connectionsPerSecond(service.listeningPorts()[tls], tls);
+        const BareLoop bare(tls, folder / "certs\\own");
+        const double loop = connectionsPerSecond(bare.port, tls);
+        std::printf("%-8s %16.0f %16.0f %8.2f\n", tls ? "TLS" : "plain", framework, loop, framework / loop);
+    }
+    return 0;
+}
