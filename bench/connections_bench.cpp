@@ -2,6 +2,9 @@
 // accept, read a line, write it back, close. Several clients call at once, each one connection after the other.
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -9,6 +12,7 @@
 #include "core/certificates.h"
 #include "net/service/service_listening.h"
 #include "net/service/testing/test_systems.h"
+#include "platform/system.h"
 #include "platform/test_folder.h"
 using namespace ovx;
 using namespace std::chrono_literals;
@@ -21,6 +25,7 @@ constexpr auto runTime = 3s;
 struct EchoSettings : ServiceSettingsListening {
     EchoSettings() : ServiceSettingsListening({.index = 0, .ports = "0", .sslPorts = "0"}) {
         enabled = useSSLImplicit = true;
+        maxConnections = 2000;
         sslCertificate = "own";
     }
     bool operator==(const EchoSettings&) const = default;
@@ -103,9 +108,26 @@ double connectionsPerSecond(int port, bool tls) {
     return served / std::chrono::duration<double>(runTime).count();
 }
 
+// A service with many silent clients costs no processor time.
+void measureIdleness(int port) {
+    std::vector<std::unique_ptr<TCPCommand>> silent;
+    for (int i = 0; i < 1000; ++i) {
+        silent.push_back(std::make_unique<TCPCommand>());
+        std::string line;
+        if (!silent.back()->connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) || !silent.back()->send("ping\r\n") ||
+            !silent.back()->receiveLine(line, 100, 10s))
+            std::abort();
+    }
+    const std::clock_t before = std::clock();
+    std::this_thread::sleep_for(runTime);
+    const double used = double(std::clock() - before) * 1000 / CLOCKS_PER_SEC;
+    std::printf("%zu idle connections: %.2f ms of processor time in %d s\n", silent.size(), used, int(runTime.count()));
+}
+
 }  // namespace
 
 int main() {
+    platform::raiseDescriptorLimit();
     TestFolder folder;
     SSLCertificateControl::Subject subject;
     subject.commonName = "localhost";
@@ -124,5 +146,6 @@ int main() {
         const double loop = connectionsPerSecond(bare.port, tls);
         std::printf("%-8s %16.0f %16.0f %8.2f\n", tls ? "TLS" : "plain", framework, loop, framework / loop);
     }
+    measureIdleness(service.listeningPorts()[0]);
     return 0;
 }

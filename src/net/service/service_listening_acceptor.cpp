@@ -38,7 +38,7 @@ void ServiceListeningAcceptor::run() {
         SocketWait wait;
         wait.add(stopSignal());
         wait.add(connections.roomMade());
-        connections.roomMade().clear();
+        if (connections.roomMade().isSet()) connections.roomMade().clear();
         for (const Port& port : ports_)
             if (!connections.isFull(port.implicitTLS)) wait.add(*port.socket);
         (void)wait.wait();

@@ -115,24 +115,21 @@ void ServiceListeningHandler::logAccepted() {
 }
 
 void ServiceListeningHandler::converse() {
-    while (isConnected()) {
-        if (!socket_->hasLine()) {  // otherwise there is no wait that somebody could have ended
-            if (shouldStop()) return;
-            const Time now = steadyNow();
-            const bool woken = wakeUp_.wait(Time(0));
-            if (woken) wakeUp_.clear();
-            if (woken || now - lastCheck_ > checkInterval) {
-                lastCheck_ = now;
-                if (!isStillAllowed()) return;
-            }
-            if (woken || now >= nextTick_) {
-                nextTick_ = Time::max();
-                onTick();
-                flushQueued();
-                continue;
-            }
+    while (isConnected() && !shouldStop()) {
+        const Time now = steadyNow();
+        const bool woken = wakeUp_.isSet();
+        if (woken) wakeUp_.clear();
+        if (woken || now - lastCheck_ > checkInterval) {
+            lastCheck_ = now;
+            if (!isStillAllowed()) return;
         }
-        const Time limit = waitingTime(steadyNow());
+        if (woken || now >= nextTick_) {
+            nextTick_ = Time::max();
+            onTick();
+            flushQueued();
+            continue;
+        }
+        const Time limit = waitingTime(now);
         if (limit <= Time(0)) return;
         if (reading_ == Reading::blocks || rawBytes_ > 0)
             receiveBlock(limit);
