@@ -79,7 +79,7 @@ DKIMResult DKIMProcessor::verifySignature(Check& check, const DKIMMessage& messa
     check.headerHash = digest(*dkimDigestType(tags.algorithm),
                               message.getSignedText(tags.getSignedFields(), tags.getHeaderForm(), check.field) +
                                   canonicalField(tags.unsignedField, tags.getHeaderForm()));
-    DKIMResult::Code best = DKIMResult::noKeyRecord;
+    DKIMResult::Code best = records->empty() ? DKIMResult::noKeyRecord : DKIMResult::notChecked;
     for (const DKIMKeyRecord& record : *records) best = std::max(best, check.against(record));
     return resultOf(best, tags);
 }

@@ -1,0 +1,167 @@
+#include "message/mail_converter.h"
+
+#include <gmock/gmock.h>
+
+#include "core/base64.h"
+#include "core/strings.h"
+#include "message/test_emails.h"
+namespace ovx {
+namespace {
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+// Lines are divided by "\n" on both sides.
+class MailConverterTest : public testing::Test {
+protected:
+    std::string convert(std::string_view text) {
+        const EmailPtr source = TestEmails::make(text);
+        result_ = converter_.convert(*source, EmailAddress("admin@example.org"));
+        if (!result_) return "failed";
+        std::string changed = TestEmails::textOf(*result_);
+        replaceAll(changed, "\r\n", "\n");
+        return changed;
+    }
+    static StringCompare endsWith(std::string_view end) {
+        StringCompare compare;
+        compare.type.value = StringCompare::endsWith;
+        compare.setText(end);
+        return compare;
+    }
+
+    TestEmails emails_;
+    MailConverter converter_;
+    EmailPtr result_;
+};
+
+TEST_F(MailConverterTest, EditsFieldsOfTheHeader) {
+    const struct {
+        std::string_view name, value, before, after;
+    } cases[] = {
+        {"Subject", "[list] ####ORIGHEADERTEXT####", "Subject: old\nX: y\n", "Subject: [list] old\nX: y\n"},
+        {"Subject", "[list] ####ORIGHEADERTEXT####", "subject:old\n\t more\nX: y\n",
+         "Subject: [list] old more\nX: y\n"},
+        {"Subject", "[list] ####ORIGHEADERTEXT####", "X: y\n", "X: y\nSubject: [list] \n"},
+        {"To", "new", "Topic: t\nTo: a,\n b\nTo: c\n d\n", "Topic: t\nTo: new\n"},
+        {" To ", " new ", "", "To: new\n"},
+    };
+    for (const auto& [name, value, before, after] : cases) {
+        converter_ = {};
+        converter_.addHeaderEdit(name, value);
+        EXPECT_EQ(convert(std::string(before) + "\nTo: body\n"), std::string(after) + "\nTo: body\n");
+    }
+    converter_.addStandardHeaderEdit(StandardHeader::replyTo, "list@example.org");
+    EXPECT_EQ(convert("From: a\n\n"), "From: a\nTo: new\nReply-To: list@example.org\n\n");
+}
+
+TEST_F(MailConverterTest, FoldsALongFieldAtItsBlanks) {
+    converter_.addHeaderEdit("Subject", "new ####ORIGHEADERTEXT####");
+    std::string before = "Subject:", after = "Subject: new";
+    for (int i = 0; i < 40; ++i) {
+        before += "\n =?utf-8?B?" + std::string(60, 'A') + "?=";
+        after += " =?utf-8?B?" + std::string(60, 'A') + "?=";
+    }
+    const std::string changed = convert(before + "\n\n");
+    std::string unfolded = changed;
+    replaceAll(unfolded, "\n ", " ");
+    EXPECT_EQ(unfolded, after + "\n\n");
+    EXPECT_EQ(std::count(changed.begin(), changed.end(), '\n'), 5);
+}
+
+constexpr std::string_view mixed =
+    "Subject: s\nContent-Type: multipart/mixed; boundary=b\n\n"
+    "--b\nContent-Type: text/plain\n\ntext\n\n"
+    "--b\nContent-Type: image/png; name=one.png\nContent-Disposition: attachment; "
+    "filename=\"one.png\"\n\nContent-Type: 1\n\n"
+    "--b\nContent-Type: application/x;\n name=two.exe; a=\"\\\"\"\n\n2\n\n--b--\n";
+
+TEST_F(MailConverterTest, StripsAttachmentsAndLeavesANotice) {
+    converter_.setStripAllAttachments(true);
+    converter_.setStripNotice(true, "Removed from ####SUBJECT####:\r\n####REMOVEDATTACHMENTS####end", "");
+    EXPECT_THAT(convert(mixed),
+                MatchesRegex("Subject: s\nContent-Type: multipart/mixed; boundary=b\n\n"
+                             "--b\nContent-Type: text/plain\n\ntext\n\n"
+                             "--b\nContent-Type: text/plain;\n\tname=\"removed_attachments_[0-9]+.txt\"\n"
+                             "Content-Transfer-Encoding: 7bit\nContent-Disposition: attachment;\n"
+                             "\tfilename=\"removed_attachments_[0-9]+.txt\"\n\n"
+                             "Removed from s:\n\tone.png\n\ttwo.exe\nend\n\n--b\n\n--b--\n"));
+    EXPECT_THAT(result_->getStrippedParts(), testing::ElementsAre("one.png", "two.exe"));
+}
+
+TEST_F(MailConverterTest, StripsSingleParts) {
+    converter_.addStripPart(1);
+    converter_.addStripPart(9);
+    converter_.addStripCondition(endsWith(".EXE"));
+    converter_.setStripNotice(false, "notice", "notice");
+    std::string expected(mixed);
+    replaceAll(expected, "Content-Type: text/plain\n\ntext\n\n", "\n");
+    replaceAll(expected, "Content-Type: application/x;\n name=two.exe; a=\"\\\"\"\n\n2\n\n", "\n");
+    EXPECT_EQ(convert(mixed), expected);
+    EXPECT_THAT(result_->getStrippedParts(), testing::ElementsAre("Text Body", "two.exe"));
+}
+
+TEST_F(MailConverterTest, StripsAMailThatIsNothingButAnAttachment) {
+    const std::string_view mail = "Content-Type: application/x;\n name=a.exe\nSubject: s\n\nvirus\n";
+    const std::string_view rest =
+        "Subject: s\nContent-Type: text/plain;\n\tcharset=\"utf-8\"\n"
+        "Content-Transfer-Encoding: 8bit\n\ngone\n";
+    converter_.setStripNotice(true, "", "gone");
+    converter_.setStripAllAttachments(true);
+    EXPECT_EQ(convert(mail), rest);
+    EXPECT_THAT(result_->getStrippedParts(), testing::Contains("Entire Email Contents"));
+    converter_.setStripAllAttachments(false);
+    converter_.addStripPart(0);
+    EXPECT_EQ(convert(mail), rest);
+}
+
+TEST_F(MailConverterTest, RenamesAttachments) {
+    converter_.addRenameRule(endsWith(".png"), "new \"1\".txt");
+    converter_.addRenameRule(endsWith(".exe"), "2.txt");
+    std::string expected(mixed);
+    replaceAll(expected, "image/png; name=one.png", "image/png; \n\tname=\"new \\\"1\\\".txt\"");
+    replaceAll(expected, "attachment; filename=\"one.png\"", "attachment; \n\tfilename=\"new \\\"1\\\".txt\"");
+    replaceAll(expected, "application/x;\n name=two.exe; a=", "application/x; \n\tname=\"2.txt\"; \n\ta=");
+    EXPECT_EQ(convert(mixed), expected);
+    // An encoded name would win over a plain one.
+    EXPECT_EQ(convert("Content-Type: a/b; name=x.exe\nContent-Disposition: inline; filename*=utf-8''x.exe\n\n"),
+              "Content-Type: a/b; \n\tname=\"2.txt\"\nContent-Disposition: inline; \n\tfilename=\"2.txt\"\n\n");
+}
+
+TEST_F(MailConverterTest, SignsInTheEncodingOfThePart) {
+    converter_.setSignature("gr\xC3\xBC\xC3\x9F=", "<b>html</b>");
+    EXPECT_EQ(convert("A: b\n\nbody\n"), "A: b\n\nbody\ngr\xC3\xBC\xC3\x9F=\n\n");
+    const std::string quoted = "Content-Transfer-Encoding: Quoted-Printable\n\n";
+    EXPECT_EQ(convert(quoted + "body"), quoted + "body\ngr=C3=BC=C3=9F=3D\n\n");
+
+    const std::string bytes(100, 'x');
+    const std::string lines = base64Encode(bytes).insert(30, "\n"), joined = base64Encode(bytes + "<b>html</b>\r\n");
+    const std::string encoded = "Content-Type: text/html\nContent-Transfer-Encoding: base64\n\n";
+    EXPECT_EQ(convert(encoded + lines), encoded + joined.substr(0, 76) + "\n" + joined.substr(76) + "\n\n");
+
+    const std::string both =
+        "Content-Type: multipart/alternative; boundary=b\n\n--b\n\n%--b\nContent-Type: text/html\n\n<p>\n%--b--\n";
+    std::string before = both, after = both;
+    replaceAll(before, "%", "");
+    after.replace(after.find('%'), 1, "gr\xC3\xBC\xC3\x9F=\n\n");
+    after.replace(after.find('%'), 1, "<b>html</b>\n\n");
+    EXPECT_EQ(convert(before), after);
+}
+
+TEST_F(MailConverterTest, KeepsTheEnvelopeAndReplacesOnSuccessAlone) {
+    EmailPtr mail = TestEmails::make("A: b\n\nbody", true);
+    mail->setEnvelopeSender(EmailAddress("a@example.org"));
+    mail->setSenderTrusted(false);
+    const Email* before = mail.get();
+    converter_.addHeaderEdit("A", "c");
+    ASSERT_TRUE(converter_.convertAndReplace(mail, EmailAddress()));
+    EXPECT_EQ(TestEmails::textOf(*mail), "A: c\r\n\r\nbody\r\n");
+    EXPECT_EQ(mail->getEnvelopeSender().getAddress(), "a@example.org");
+    EXPECT_TRUE(mail->wasSenderTrustedAtCreation() && !mail->isSenderTrusted());
+
+    ASSERT_TRUE(platform::removeFile(mail->getTempFilePath()));
+    before = mail.get();
+    EXPECT_FALSE(converter_.convertAndReplace(mail, EmailAddress()));
+    EXPECT_EQ(mail.get(), before);
+}
+
+}  // namespace
+}  // namespace ovx
