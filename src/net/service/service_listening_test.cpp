@@ -300,6 +300,16 @@ TEST_F(ServiceListeningTest, StoppingIsNotHeldUpByAClientThatDoesNotRead) {
     EXPECT_EQ(systems.pool.leftBehindCount(), 0u);
 }
 
+TEST_F(ServiceListeningTest, OneOfItsOwnConnectionsMayCloseItAndIsAnswered) {
+    start();
+    Client asking(port()), other(port());
+    asking.read();
+    other.read();
+    EXPECT_EQ(asking.ask("CLOSE"), "+closed");
+    EXPECT_EQ(other.read(), "-closing");
+    EXPECT_FALSE(service.isInitialised());
+}
+
 TEST_F(ServiceListeningTest, SumsUpItsStatus) {
     start();
     Client client(port());

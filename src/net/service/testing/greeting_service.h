@@ -16,10 +16,12 @@ struct GreetingSettings : ServiceSettingsListening {
 };
 
 // The smallest protocol that shows all of the frame. It greets, repeats what it hears, and understands a few words:
-// STARTTLS, AUTH (the next line answers a CRAM-MD5 challenge), LOGIN (one that always fails), RAW n, BODY, WATCH and QUIT.
+// STARTTLS, AUTH (the next line answers a CRAM-MD5 challenge), LOGIN (one that always fails), RAW n, BODY,
+// WATCH, CLOSE (the whole service) and QUIT.
 class GreetingHandler : public ServiceListeningHandler {
 public:
-    explicit GreetingHandler(Connection connection) : ServiceListeningHandler(std::move(connection), 1024) {}
+    explicit GreetingHandler(Connection connection)
+        : ServiceListeningHandler(std::move(connection), 1024), service_(connection.service) {}
 
 private:
     void replyIpBlocked() override { sendCommand("-blocked"); }
@@ -55,6 +57,9 @@ private:
         } else if (line == "WATCH") {
             watching_ = true;
             wakeUp().set();
+        } else if (line == "CLOSE") {
+            service_.deinit();
+            sendCommand("+closed");
         } else if (line == "QUIT") {
             sendCommand("+bye");
             closeConnection();
@@ -63,6 +68,7 @@ private:
         }
     }
 
+    ServiceListening& service_;
     std::string challenge_;
     bool watching_ = false;
 };
