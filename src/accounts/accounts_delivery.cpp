@@ -140,8 +140,8 @@ private:
         MailingList list(settings);
         if (!list.loadState()) return false;
         std::vector<EmailPtr> made;
-        list.handleMessage(mail_, listAddress, describeSender(), state_.systems.general.get()->adminEmail,
-                           state_.systems.messages, made);
+        if (!list.handleMessage(mail_, listAddress, describeSender(), state_.systems.general.get()->adminEmail, made))
+            return false;
         if (list.isStateChanged() && !list.saveState()) return false;
         std::move(made.begin(), made.end(), std::back_inserter(newMails_));
         return true;

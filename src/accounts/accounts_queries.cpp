@@ -1,5 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "accounts/mailing_list.h"
+#include "accounts/user_edit.h"
 #include "core/strings.h"
 
 // What others want to know of the registry. Each answer comes from one state of it.
@@ -99,6 +101,32 @@ Result<Group> Accounts::getUserGroup(std::string_view user, std::string_view dom
     const User* found = registry->findUser(user, domain);
     if (!found) return MessageId::userDoesNotExist;
     return registry->groupOf(*found);
+}
+
+// Whoever edits what was not read would save an empty one over it: such reads fail.
+Result<MailingList> Accounts::getMailingList(std::string_view name, std::string_view domain) const {
+    const auto registry = state_->get();
+    if (!registry->findDomain(domain)) return MessageId::domainDoesNotExist;
+    const MailingListSettings* found = registry->findMailingList(name, domain);
+    if (!found) return MessageId::mailingListDoesNotExist;
+    MailingList list(*found);
+    if (!list.loadState()) return MessageId::mailingListsNotLoaded;
+    return list;
+}
+Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domain) {
+    const auto registry = state_->get();
+    const RegistryDomain* foundDomain = registry->findDomain(domain);
+    if (!foundDomain) return MessageId::domainDoesNotExist;
+    const User* found = foundDomain->users.find(user);
+    if (!found) return MessageId::userDoesNotExist;
+    UserEdit edit;
+    edit.user = *found;
+    edit.domain = foundDomain->settings->name;
+    for (const EmailAddress& alias : registry->aliases.getAliasesOf(user, domain)) edit.aliases.put(alias);
+    const auto account = openAccount("Accounts", user, domain, false);
+    if (!account) return account.error();
+    if (const Status loaded = (*account)->loadAllSettings(edit.settings); !loaded) return loaded.error();
+    return edit;
 }
 
 std::vector<std::string> Accounts::getDomainNames() const { return namesOf(state_->get()->domains); }

@@ -1,12 +1,11 @@
 #pragma once
-#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "accounts/mailing_list_state.h"
 #include "accounts/records/mailing_list_settings.h"
-#include "core/ip_address.h"
-#include "core/message_store.h"
 #include "message/email.h"
 namespace ovx {
 
@@ -16,7 +15,7 @@ class MailingList {
 public:
     MailingList() = default;
     explicit MailingList(MailingListSettings listSettings) : settings(std::move(listSettings)) {}
-    bool operator==(const MailingList&) const;
+    bool operator==(const MailingList& other) const { return settings == other.settings && state_ == other.state_; }
 
     MailingListSettings settings;
 
@@ -25,20 +24,29 @@ public:
     [[nodiscard]] bool loadState();
     [[nodiscard]] bool saveState();
     bool isStateChanged() const { return stateChanged_; }  // by a message: save it
+    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
+    [[nodiscard]] bool saveEditedState();
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
+    const MailingListMembers& getMembers() const { return state_.members; }
     Status addAddress(const EmailAddress& address);
-    bool removeAddress(const EmailAddress& address);
-    bool hasAddress(const EmailAddress& address) const;
-    const std::vector<EmailAddress>& getAddresses() const { return addresses_; }
-    void addGroup(std::string_view name);
-    bool removeGroup(std::string_view name);
-    bool hasGroup(std::string_view name) const;
-    const std::vector<std::string>& getGroups() const { return groups_; }
-    void addDomain(std::string_view name);
-    bool removeDomain(std::string_view name);
-    bool hasDomain(std::string_view name) const;
-    const std::vector<std::string>& getDomains() const { return domains_; }
+    bool removeAddress(const EmailAddress& address) { return state_.members.addresses.remove(address.getAddress()); }
+    // Answers the places, in the given list, of those that were no members.
+    std::vector<std::size_t> removeAddresses(const std::vector<EmailAddress>& addresses);
+    bool hasAddress(const EmailAddress& address) const {
+        return state_.members.addresses.contains(address.getAddress());
+    }
+    const AddressesInOrder& getAddresses() const { return state_.members.addresses; }
+    void addGroup(std::string_view name) { add(state_.members.groups, name); }
+    bool removeGroup(std::string_view name) { return state_.members.groups.remove(name); }
+    bool hasGroup(std::string_view name) const { return state_.members.groups.contains(name); }
+    const SortedNames& getGroups() const { return state_.members.groups; }
+    void addDomain(std::string_view name) { add(state_.members.domains, name); }
+    bool removeDomain(std::string_view name) { return state_.members.domains.remove(name); }
+    bool hasDomain(std::string_view name) const { return state_.members.domains.contains(name); }
+    const SortedNames& getDomains() const { return state_.members.domains; }
+
+    const MailingListDay& getToday() const { return state_.today; }
 
     // What the registry says of a message's envelope sender.
     struct Sender {
@@ -46,22 +54,19 @@ public:
         std::string group;       // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
     };
-    // Hands the message on to the members, or carries out the command that it holds. What is to be sent, the copy for
-    // the members included, is added to `newMails`.
-    void handleMessage(Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                       const EmailAddress& adminAddress, const MessageStore& texts, std::vector<EmailPtr>& newMails);
+    // Hands the message on to the members, or carries out the command that it holds. What is to be sent, the copies for
+    // the members included, is added to `newMails`. False when those copies cannot be made now: drop the list and what
+    // it made, and try again later.
+    [[nodiscard]] bool handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
+                                     const EmailAddress& adminAddress, std::vector<EmailPtr>& newMails);
 
 private:
-    struct IpEntry {
-        IPAddress ip;
-        unsigned count = 0;
-        bool operator==(const IpEntry&) const = default;
-    };
-    std::vector<EmailAddress> addresses_;
-    std::vector<std::string> groups_, domains_;
-    std::string today_;  // 8 digits; the counters belong to it
-    std::vector<IpEntry> todaysEntryIps_;
-    unsigned todaysAddedCount_ = 0, todaysRemovedCount_ = 0, todaysTriggerCount_ = 0;
+    class Handling;  // one message at work
+    static void add(SortedNames& names, std::string_view name);
+
+    MailingListState state_;
+    std::optional<MailingListMembers> loaded_;  // as the file had them
+    std::string loadedFrom_;
     bool stateChanged_ = false;
 };
 

@@ -1,0 +1,29 @@
+#include "accounts/user_edit.h"
+
+#include <algorithm>
+
+namespace ovx {
+
+bool UserEdit::operator==(const UserEdit& other) const {
+    AccountSettings same = other.settings;
+    same.pop3RetrievalChanges = settings.pop3RetrievalChanges;
+    return user == other.user && domain == other.domain && aliases == other.aliases && settings == same;
+}
+
+Status UserEdit::addAlias(const EmailAddress& address) {
+    if (!address.isValid()) return MessageId::invalidEmailAddressFormat;
+    aliases.put(address);
+    return {};
+}
+
+Status UserEdit::validate() const {
+    if (const Status valid = user.validate(); !valid) return valid;
+    if (const Status valid = settings.validate(); !valid) return valid;
+    const AccountOptions& options = settings.options;
+    if (options.useWebMailDefaultFromAddress &&
+        std::find(aliases.begin(), aliases.end(), options.webMailDefaultFromAddress) == aliases.end())
+        return MessageId::webmailFromMustBeAlias;
+    return {};
+}
+
+}  // namespace ovx

@@ -1,0 +1,25 @@
+#pragma once
+#include "accounts/records/user.h"
+#include "store/records/account_settings.h"
+namespace ovx {
+
+// One user account with all that pages edit of it. A value that refers to nothing: `Accounts::getUser` fills it,
+// `Accounts::saveUser` checks it and writes it back.
+struct UserEdit {
+    User user;
+    CutText<100> domain;
+    AddressesInOrder aliases;  // add them with `addAlias`
+    AccountSettings settings;
+
+    // Whether it shows the same account; how the remote mailboxes came to be what they are does not count.
+    bool operator==(const UserEdit& other) const;
+    EmailAddress getAddress() const { return EmailAddress(user.name.str() + "@" + domain.str()); }
+
+    Status addAlias(const EmailAddress& address);  // takes the place of the same one in other letters
+    void removeAlias(const EmailAddress& address) { aliases.remove(address.getAddress()); }
+    std::vector<EmailAddress> getAliases() const { return {aliases.begin(), aliases.end()}; }
+
+    Status validate() const;  // the account alone, not the registry around it
+};
+
+}  // namespace ovx
