@@ -24,13 +24,19 @@ public:
     bool isEndOfUsers() const;
     [[nodiscard]] std::string readNextUser(ODBCUserRow& row);
 
-    // For changes. Names are compared without regard to letter case.
+    // For changes. Names are compared without regard to letter case. Each takes effect at once, or all together with
+    // `commit` after `beginTransaction`; closing drops what was not committed.
+    bool isModifying() const;
+    [[nodiscard]] std::string beginTransaction();
+    [[nodiscard]] std::string commit();
     [[nodiscard]] std::string writeUser(const ODBCUserRow& row);  // updates or inserts it
     [[nodiscard]] std::string updatePassword(std::string_view user, std::string_view domain, std::string_view stored);
     [[nodiscard]] std::string deleteUser(std::string_view user, std::string_view domain);
     [[nodiscard]] std::string deleteDomainUsers(std::string_view domain);
     [[nodiscard]] std::string renameDomain(std::string_view oldDomain, std::string_view newDomain);
     [[nodiscard]] std::string moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
+
+    [[nodiscard]] std::string createTable();  // connects for it
 
 private:
     struct State;
