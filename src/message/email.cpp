@@ -69,6 +69,7 @@ bool Email::reset(bool deleteOldFile) {
     envelope_.senderTrusted = trustedAtCreation_;
     fromPersonalData_ = {};
     size_ = 0;
+    isFlushed_ = false;
     uniqueId_.clear();
     failed_ = !openNewFile();
     return !failed_;
@@ -160,8 +161,10 @@ bool Email::isReadable() const {
     return isReaderFinished() && platform::File(path_, platform::File::Open::read).isOpen();
 }
 bool Email::flushFile() const {
+    if (isFlushed_) return true;
     platform::File file(path_, platform::File::Open::read);
-    return file.isOpen() && file.flush();
+    isFlushed_ = file.isOpen() && file.flush();
+    return isFlushed_;
 }
 bool Email::copyFileTo(std::string_view path) const { return platform::copyFile(path_, path, true); }
 bool Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }

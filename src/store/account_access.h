@@ -124,7 +124,7 @@ public:
     Result<Folder> ensureFolder(std::string_view name, bool failIfExists);
     Status ensureParents(std::string_view name);
     bool ensureOnDisk(std::string_view storedName);
-    bool isPermanent(std::string_view name) const;   // the inbox and the group's permanent folders
+    bool isPermanent(std::string_view name) const;  // the inbox and the group's permanent folders
     DirList listFolders();
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
     Status renameFolder(const std::string& oldName, const std::string& newName, Moves& moved);
@@ -142,6 +142,10 @@ public:
     // but for its number, which `save` keeps.
     Result<MailState> storeMessage(const Folder& folder, MailFlags flags,
                                    const std::function<bool(const std::string& path)>& put);
+
+    void takeBack(const MailState& mail, const std::string& folder) {  // a new message whose number was not saved
+        if (remove(mail)) folders().remove(folder, {mail});
+    }
 
     // Does something to messages of a folder, in the order of `uids`.
     // `step` answers the message as it is afterwards; nothing when that failed. The caller tells `folders` of the

@@ -38,8 +38,7 @@ Result<std::uint32_t> AccountControl::insert(std::string_view client, std::strin
         const auto mail = account.storeMessage(*folder, flags, put);
         if (!mail) return mail.error();
         if (account.save()) return mail->uid;
-        (void)Access::remove(*mail);
-        account.folders().remove(folder->entry.name, {*mail});
+        account.takeBack(*mail, folder->entry.name);
         return MessageId::accountAccessFailed;
     };
     auto uid = work();

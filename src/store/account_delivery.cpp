@@ -1,0 +1,226 @@
+// How a message that arrived gets into an account, or past it.
+#include <algorithm>
+#include <set>
+
+#include "message/mail_reader.h"
+#include "store/account_access.h"
+#include "store/account_notices.h"
+namespace ovx {
+namespace {
+constexpr std::size_t mostRecipients = 10240;
+constexpr std::size_t farthest = 1000;  // accounts that are asked where a redirection leads
+
+using OnwardAddresses = std::function<std::vector<EmailAddress>(const EmailAddress&)>;
+
+// False when mail to this address would only go round in circles, from one account that keeps no copy to the next.
+bool arrivesSomewhere(const EmailAddress& address, const OnwardAddresses& getOnwardAddresses) {
+    std::set<std::string, LessNoCase> seen;
+    std::vector<EmailAddress> open{address};
+    while (!open.empty()) {
+        const EmailAddress next = std::move(open.back());
+        open.pop_back();
+        if (!seen.insert(next.getAddress()).second) continue;
+        const auto onward = getOnwardAddresses ? getOnwardAddresses(next) : std::vector<EmailAddress>();
+        if (onward.empty() || seen.size() > farthest) return true;
+        open.insert(open.end(), onward.begin(), onward.end());
+    }
+    return false;
+}
+
+MailFlags flagsOf(const Email& mail) {
+    MailFlags flags;
+    flags.set(MailFlags::learnedAsSpam, mail.isLearnedAsSpam());
+    flags.set(MailFlags::learnedAsNonSpam, mail.isLearnedAsNonSpam());
+    flags.set(MailFlags::hasAttachments, mail.getReader().hasAttachments(PartNames::given, true));
+    return flags;
+}
+}  // namespace
+
+// One message on its way into one account. What needs others (their redirections, shared address books) is found out
+// before the account is locked to store it; what the message causes follows once it is stored.
+class AccountControl::Delivery {
+public:
+    Delivery(AccountControl& account, std::string_view client, Email& mail, std::string_view folder,
+             std::vector<EmailPtr>* newMails)
+        : account_(account),
+          client_(client),
+          mail_(mail),
+          newMails_(newMails),
+          folder_(!folder.empty() ? folder : mail.getDeliveryFolder()) {
+        if (folder_.empty()) folder_ = inboxName;
+    }
+
+    Status run() {
+        Status status = prepare();
+        if (status && !isRepeated_) status = store();
+        const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
+        if (isRepeated_) return report(from + ": Email discarded due to previous delivery of the same email.", {});
+        if (isPassing(status)) return report(from + ", For Directory=" + folder_, status);
+        addRedirections();
+        if (!staysHere_) return report("Redirected to " + std::to_string(onward_.size()) + " addresses.", status);
+        if (status) answer();
+        return report(from + ", For Directory=" + folder_, status);
+    }
+
+private:
+    using Stored = std::vector<std::pair<MailState, std::string>>;  // with the folder's name
+    static bool isPassing(const Status& status) {
+        return !status &&
+               (status.error() == MessageId::accountAccessFailed || status.error() == MessageId::accountDisabled);
+    }
+    Status report(const std::string& details, Status status) const {
+        return account_.state_->report(client_, "Deliver Email", details, status);
+    }
+    bool isRepeatedIn(Access& access) const {
+        return !mail_.getUniqueId().empty() && mail_.getUniqueId() == access.counters().lastDeliveredMailId;
+    }
+
+    // Reads the owner's rules and sees what they make of the message.
+    Status prepare() {
+        std::shared_ptr<const AddressBook> addressBook;
+        {
+            Access access(account_, Access::reading);
+            if (!access) return access.error();
+            isRepeated_ = isRepeatedIn(access);
+            if (isRepeated_) return {};
+            control_ = access.settings().delivery.load();
+            if (control_ && control_->filter.useOnlyIfInAddressBook) addressBook = access.settings().addressBook.load();
+            if (!control_ || (control_->filter.useOnlyIfInAddressBook && !addressBook))
+                return MessageId::accountAccessFailed;
+        }
+        const Redirection& redirection = control_->redirection;
+        if (redirection.enabled)
+            for (const EmailAddress& address : redirection.addresses)
+                targets_.push_back({address, redirection.stillDeliver ||
+                                                 arrivesSomewhere(address, account_.surroundings_.getOnwardAddresses)});
+        filter(addressBook.get());
+        return {};
+    }
+    void filter(const AddressBook* own) {
+        AddressBook known(AddressBook::noLimit);
+        if (own) known.mergeFrom(*own);
+        const std::string group = account_.getGroupName();
+        if (own && !group.empty() && account_.surroundings_.mergeSharedAddressBooks)
+            account_.surroundings_.mergeSharedAddressBooks(group, known);
+        const MailReader& reader = mail_.getReader();
+        decision_ = control_->filter.evaluate(
+            {reader.getFromAddress(), reader.getDecodedSubject(), mail_.isSpamFlagged()}, own ? &known : nullptr);
+    }
+
+    // Which addresses this message goes on to. When none of them leads anywhere, the account keeps it.
+    void chooseRedirections(AccountData::Counters& counters) {
+        const Redirection& redirection = control_->redirection;
+        if (redirection.cycleMode && !targets_.empty()) {
+            if (counters.redirectionCycleIndex >= targets_.size()) counters.redirectionCycleIndex = 0;
+            targets_ = {targets_[counters.redirectionCycleIndex++]};
+        }
+        const bool leadsOn = std::any_of(targets_.begin(), targets_.end(), [](const Target& t) { return t.arrives; });
+        staysHere_ = redirection.shouldDeliverLocally() || !leadsOn;
+        if (leadsOn)
+            for (const Target& target : targets_) onward_.push_back(target.address);
+    }
+
+    Status store() {
+        Access access(account_, Access::changing);
+        if (!access) return access.error();
+        isRepeated_ = isRepeatedIn(access);  // another thread was faster
+        if (isRepeated_) return {};
+        const AccountData::Counters before = access.counters();
+        chooseRedirections(access.counters());
+        if (!makeRoomForRedirections()) return MessageId::accountAccessFailed;
+
+        Stored stored;
+        Status status;
+        if (staysHere_ && decision_ && decision_->deleteMessage) {
+            status = MessageId::deletedByAccountFilter;
+        } else if (staysHere_) {
+            if (decision_) folder_ = decision_->folder.empty() ? inboxName : decision_->folder;
+            status = put(access, mail_, folder_, flagsOf(mail_), stored);
+            if (!status && !isPassing(status)) {
+                const EmailPtr notice = account_.notices().buildLimitNotice(status.error(), mail_);
+                std::string inbox(inboxName);
+                if (notice) (void)put(access, *notice, inbox, {}, stored);
+            }
+        }
+        if (!isPassing(status)) {
+            access.counters().lastDeliveredMailId = mail_.getUniqueId();
+            if (access.save()) return status;
+            status = MessageId::accountAccessFailed;
+        }
+        for (const auto& [mail, folder] : stored) access.takeBack(mail, folder);
+        access.counters().lastDeliveredMailId = before.lastDeliveredMailId;
+        access.counters().redirectionCycleIndex = before.redirectionCycleIndex;
+        return status;
+    }
+    // A folder that is not there is no reason to lose a message.
+    Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored) const {
+        if (const Status room = access.checkLimits(mail.getSizeBytes(), mail.getSizeBytes()); !room) return room;
+        auto place = access.findFolder(folder);
+        if (!place) place = access.findFolder(inboxName);
+        if (!place) return place.error();
+        folder = place->entry.name;
+        const auto made = access.storeMessage(
+            *place, flags, [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
+        if (!made) return made.error();
+        stored.emplace_back(*made, folder);
+        return {};
+    }
+
+    // What one message cannot name goes out with a copy, which is made while the delivery can still be put off.
+    bool makeRoomForRedirections() {
+        if (mail_.getRecipientCount() + onward_.size() <= mostRecipients || !newMails_) return true;
+        further_ = ovx::copyEmail(mail_);
+        return further_ != nullptr;
+    }
+    void addRedirections() {
+        Email& carrier = further_ ? *further_ : mail_;
+        if (further_) further_->clearRecipients();
+        for (const EmailAddress& address : onward_) (void)carrier.addRecipient(address, mostRecipients, true);
+        if (further_) newMails_->push_back(std::move(further_));
+    }
+    void answer() {
+        const bool wanted = newMails_ && control_->autoResponses.enabled && !(decision_ && decision_->junk) &&
+                            !mail_.getEnvelopeSender().getAddress().empty() && account_.getGroup().allowAutoResponses;
+        if (!wanted) return;
+        EmailPtr response = account_.notices().buildAutoResponse(control_->autoResponses, mail_);
+        if (!response) return;
+        if (response->getRecipientCount() > 0)
+            account_.state_->logging.logDebugResult("Generated Auto-Response",
+                                                    "To=" + response->getRecipient(0).getAddress(), true);
+        newMails_->push_back(std::move(response));
+    }
+
+    struct Target {
+        EmailAddress address;
+        bool arrives;
+    };
+    AccountControl& account_;
+    const std::string_view client_;
+    Email& mail_;
+    std::vector<EmailPtr>* const newMails_;
+    std::string folder_;
+    bool isRepeated_ = false, staysHere_ = true;
+    std::shared_ptr<const DeliveryControl> control_;
+    std::vector<Target> targets_;
+    std::vector<EmailAddress> onward_;
+    std::optional<AccountFilter::Decision> decision_;
+    EmailPtr further_;
+};
+
+Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::string_view folder,
+                                    std::vector<EmailPtr>* newMails) {
+    return Delivery(*this, client, mail, folder, newMails).run();
+}
+
+std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
+    Access access(*this, Access::reading);
+    const auto control = access ? access.settings().delivery.load() : nullptr;
+    if (!control || control->redirection.shouldDeliverLocally()) return {};
+    return {control->redirection.addresses.begin(), control->redirection.addresses.end()};
+}
+AccountNotices AccountControl::notices() const {
+    const auto general = surroundings_.general.get();
+    return {surroundings_.texts, getEmailAddress(), general->adminEmail, general->primaryDomain};
+}
+
+}  // namespace ovx

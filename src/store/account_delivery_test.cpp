@@ -1,0 +1,195 @@
+#include <gmock/gmock.h>
+
+#include "message/test_emails.h"
+#include "store/records/account_settings.h"
+#include "store/test_account.h"
+namespace ovx {
+namespace {
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class AccountDelivery : public testing::Test {
+protected:
+    static EmailPtr makeMail(std::string_view subject, std::string_view from = "bob@example.net") {
+        EmailPtr mail = TestEmails::make("From: Bob <" + std::string(from) +
+                                         ">\nTo: ann@example.com\nSubject: " + std::string(subject) + "\n\nHello");
+        mail->setEnvelopeSender(EmailAddress(from));
+        (void)mail->addRecipient(EmailAddress("ann@example.com"), 10240, false);
+        return mail;
+    }
+    std::string deliver(Email& mail, std::string_view folder = {}) {
+        const Status status = account->deliverEmail("SORTER", mail, folder, &newMails);
+        return status ? "ok" : std::to_string(int(status.error()));
+    }
+    std::vector<std::string> recipientsOf(const Email& mail) {
+        std::vector<std::string> all;
+        for (const EmailAddress& address : mail.getRecipients()) all.push_back(address.getAddress());
+        return all;
+    }
+    std::size_t countOf(std::string_view folder) { return account->viewDirectory("TEST", folder)->getCount(); }
+    void redirect(std::initializer_list<const char*> addresses, bool cycle = false) {
+        Redirection redirection;
+        redirection.enabled = true;
+        redirection.cycleMode = cycle;
+        for (const char* address : addresses) ASSERT_TRUE(redirection.addAddress(EmailAddress(address)));
+        ASSERT_TRUE(account->saveRedirection(redirection));
+    }
+
+    TestEmails emails;
+    TestAccount account;
+    std::vector<EmailPtr> newMails;
+};
+
+TEST_F(AccountDelivery, StoresAMessageOnce) {
+    const EmailPtr mail = makeMail("one");
+    mail->setLearnedAsNonSpam(true);
+    EXPECT_EQ(deliver(*mail), "ok");
+    EXPECT_EQ(deliver(*mail), "ok");
+    const auto inbox = *account->viewDirectory("TEST", "Inbox");
+    ASSERT_EQ(inbox.getCount(), 1u);
+    EXPECT_EQ(inbox.getMail(0).flags.bits, std::uint32_t(MailFlags::recent | MailFlags::learnedAsNonSpam));
+    EXPECT_EQ(platform::readFile(inbox.getMail(0).getPath()), TestEmails::textOf(*mail));
+    EXPECT_THAT(account.log(), HasSubstr("Details=[From=bob@example.net: Email discarded due to previous delivery of "
+                                         "the same email.]"));
+    const EmailPtr other = makeMail("two");
+    other->setDeliveryFolder("archive");
+    EXPECT_EQ(deliver(*other), "ok");
+    EXPECT_EQ(deliver(*makeMail("three"), "Nowhere"), "ok");
+    EXPECT_EQ(deliver(*makeMail("four"), "a/../b"), "ok");
+    EXPECT_EQ(countOf("Archive"), 1u);
+    EXPECT_EQ(countOf("Inbox"), 3u);
+    EXPECT_THAT(account.log(), HasSubstr("Success: Service=[SORTER], Action=[Deliver Email], "
+                                         "Details=[From=bob@example.net, For Directory=Archive]"));
+}
+
+TEST_F(AccountDelivery, FollowsTheOwnersFilters) {
+    AccountFilter filter;
+    AccountCustomFilter rule;
+    rule.subjectContains = "news";
+    rule.intoDir = "Archive";
+    ASSERT_TRUE(filter.addCustomFilter(rule));
+    rule.subjectContains = "lottery";
+    rule.useIntoDir = false;
+    ASSERT_TRUE(filter.addCustomFilter(rule));
+    filter.useOnlyIfInAddressBook = true;
+    ASSERT_TRUE(account->saveFilter(filter));
+    account.mergeSharedAddressBooks = [](std::string_view group, AddressBook& book) {
+        EXPECT_EQ(group, "Staff");
+        AddressBookEntry shared;
+        shared.commonName = "Carol";
+        shared.setEmailAddress(EmailAddress("carol@example.net"));
+        (void)book.addEntry(shared);
+    };
+    account.group.name = "Staff";
+    account.open();
+    EXPECT_EQ(deliver(*makeMail("NEWS of today")), "ok");
+    EXPECT_EQ(deliver(*makeMail("you won the lottery")), "268");
+    EXPECT_EQ(deliver(*makeMail("hello")), "ok");
+    EXPECT_EQ(deliver(*makeMail("hello", "carol@example.net")), "ok");
+    EXPECT_EQ(countOf("Archive"), 1u);
+    EXPECT_EQ(countOf("Junk E-mail"), 1u);
+    EXPECT_EQ(countOf("Inbox"), 1u);
+}
+
+TEST_F(AccountDelivery, RedirectsWithoutLosingWhatLeadsNowhere) {
+    account.getOnwardAddresses = [](const EmailAddress& address) {
+        const bool isCircle = address.isSameAddress(EmailAddress("dave@example.com"));
+        const bool isAnn = address.isSameAddress(EmailAddress("ann@example.com"));
+        return isCircle || isAnn ? std::vector{EmailAddress(isAnn ? "dave@example.com" : "Ann@example.com")}
+                                 : std::vector<EmailAddress>();
+    };
+    account.open();
+    redirect({"x@example.org", "y@example.org"});
+    const EmailPtr away = makeMail("away");
+    EXPECT_EQ(deliver(*away), "ok");
+    EXPECT_EQ(countOf("Inbox"), 0u);
+    EXPECT_THAT(recipientsOf(*away), ElementsAre("ann@example.com", "x@example.org", "y@example.org"));
+    EXPECT_THAT(account.log(), HasSubstr("Details=[Redirected to 2 addresses.]"));
+    EXPECT_EQ(account->getOnwardAddresses().size(), 2u);
+
+    for (const char* nowhere : {"ANN@example.com", "dave@example.com"}) {
+        redirect({nowhere});
+        const EmailPtr kept = makeMail("kept");
+        EXPECT_EQ(deliver(*kept), "ok");
+        EXPECT_EQ(kept->getRecipientCount(), 1u);
+    }
+    EXPECT_EQ(countOf("Inbox"), 2u);
+
+    redirect({"x@example.org", "y@example.org", "z@example.org"}, true);
+    std::string order;
+    for (int i = 0; i < 4; ++i) {
+        const EmailPtr mail = makeMail("next");
+        EXPECT_EQ(deliver(*mail), "ok");
+        order += mail->getRecipient(1).getAddress().front();
+    }
+    EXPECT_EQ(order, "xyzx");
+}
+
+TEST_F(AccountDelivery, DoesNothingWhenItMustBeTriedAgain) {
+    redirect({"x@example.org"});
+    Redirection both = *account->loadRedirection();
+    both.stillDeliver = true;
+    ASSERT_TRUE(account->saveRedirection(both));
+    ASSERT_TRUE(platform::moveFile(account.file("Inbox"), account.file("@@@away")));
+    account.write("Inbox", "in the way");
+    const EmailPtr mail = makeMail("patient");
+    EXPECT_EQ(deliver(*mail), "246");
+    EXPECT_EQ(mail->getRecipientCount(), 1u);
+    ASSERT_TRUE(platform::removeFile(account.file("Inbox")));
+    EXPECT_EQ(deliver(*mail), "ok");
+    EXPECT_EQ(mail->getRecipientCount(), 2u);
+    EXPECT_EQ(countOf("Inbox"), 1u);
+}
+
+TEST_F(AccountDelivery, SendsFurtherCopiesToMoreThanAMessageCanName) {
+    redirect({"x@example.org"});
+    const EmailPtr mail = makeMail("to all");
+    for (int i = 1; i < 10240; ++i)
+        ASSERT_TRUE(mail->addRecipient(EmailAddress(std::to_string(i) + "@example.com"), 10240, false));
+    EXPECT_EQ(deliver(*mail), "ok");
+    ASSERT_EQ(newMails.size(), 1u);
+    EXPECT_THAT(recipientsOf(*newMails[0]), ElementsAre("x@example.org"));
+}
+
+TEST_F(AccountDelivery, TellsTheOwnerOfRefusedMail) {
+    account.group.useMaxMailSizeKB = true;
+    account.group.maxMailSizeKB = 1;
+    account->parkGroup(account.group);
+    EmailPtr mail = TestEmails::make("From: bob@example.net\nSubject: huge\n\n" + std::string(3000, 'x'));
+    mail->setEnvelopeSender(EmailAddress("bob@example.net"));
+    EXPECT_EQ(deliver(*mail), "250");
+    ASSERT_EQ(countOf("Inbox"), 1u);
+    const std::string notice = account.show("Inbox");
+    EXPECT_THAT(notice, HasSubstr("To: <ann@example.com>"));
+    EXPECT_THAT(notice, HasSubstr("Size:    3 KBs"));
+}
+
+TEST_F(AccountDelivery, AnswersForItsOwner) {
+    AutoResponses away;
+    away.enabled = true;
+    away.subject = "Away: !S!";
+    away.body = "Dear !F!, ####HEADERFROMADDRESS####";
+    ASSERT_TRUE(account->saveAutoResponses(away));
+    EXPECT_EQ(deliver(*makeMail("lunch?")), "ok");
+    ASSERT_EQ(newMails.size(), 1u);
+    EXPECT_THAT(recipientsOf(*newMails[0]), ElementsAre("bob@example.net"));
+    EXPECT_EQ(newMails[0]->getEnvelopeSender().getAddress(), "");
+    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Subject: Away: lunch?"));
+    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Dear bob@example.net, bob@example.net"));
+
+    const EmailPtr bounce = makeMail("not delivered");
+    bounce->setEnvelopeSender({});
+    EXPECT_EQ(deliver(*bounce), "ok");
+    EXPECT_EQ(newMails.size(), 1u);
+
+    away.bodyIsFilePath = true;
+    away.bodyFilePath = account.root / "body.txt";
+    ASSERT_TRUE(platform::replaceFile(account.root / "body.txt", "text"));
+    ASSERT_TRUE(account->saveAutoResponses(away));
+    ASSERT_TRUE(platform::removeFile(account.root / "body.txt"));
+    EXPECT_EQ(deliver(*makeMail("again")), "ok");
+    EXPECT_THAT(TestEmails::textOf(*newMails.at(1)), HasSubstr("Error: Unable to open body file."));
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,66 @@
+#include "store/account_notices.h"
+
+#include "core/strings.h"
+#include "message/failure_tag_processor.h"
+#include "message/mail_creator.h"
+#include "platform/files.h"
+namespace ovx {
+namespace {
+constexpr std::size_t longestBodyFile = 1048576;
+
+EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, const Email& about) {
+    creator.setReceivedFromHost(from.primaryDomain, from.texts.getAppText(MessageId::serverCompany) + " " +
+                                                        from.texts.getAppText(MessageId::serverNameAndVersion));
+    auto made = creator.createEmail(trusted, about.getRemoteIp());
+    return made ? std::move(*made) : nullptr;
+}
+std::string readBody(const std::string& path) {
+    auto body = platform::readFile(platform::findAnyCase(path), longestBodyFile + 1);
+    return body && body->size() <= longestBodyFile ? std::move(*body) : "Error: Unable to open body file.";
+}
+}  // namespace
+
+EmailPtr AccountNotices::buildLimitNotice(MessageId reason, Email& refused) const {
+    const bool isFull = reason == MessageId::accountFull;
+    if (!isFull && reason != MessageId::emailExceedsMaxSize) return nullptr;
+    std::string subject =
+        texts.getText(isFull ? MessageId::failureAccountFullSubject : MessageId::failureEmailTooLargeSubject);
+    std::string body = texts.getText(isFull ? MessageId::failureAccountFullBody : MessageId::failureEmailTooLargeBody);
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(refused.getRemoteIp(), admin, &refused);
+    tags.replaceTags(subject);
+    tags.replaceTags(body);
+
+    MailCreator creator;
+    creator.addTo(account);
+    creator.setFrom(refused.getEnvelopeSender(), false);
+    creator.setSubject(subject);
+    creator.setBodyText(body);
+    return create(creator, *this, false, refused);
+}
+
+EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, Email& received) const {
+    std::string subject = settings.subject;
+    std::string body = settings.bodyIsFilePath ? readBody(settings.bodyFilePath) : settings.body.str();
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(received.getRemoteIp(), admin, &received);
+    const MailReader& reader = received.getReader();
+    for (std::string* text : {&body, &subject}) {
+        tags.replaceTags(*text);
+        replaceAll(*text, "!S!", reader.getDecodedSubject());
+        replaceAll(*text, "!F!", received.getEnvelopeSender().getAddress());
+    }
+
+    MailCreator creator;
+    EmailAddress to = reader.getReplyToAddress();
+    if (to.getAddress().empty()) to = reader.getFromAddress();
+    if (to.getAddress().empty()) to = received.getEnvelopeSender();
+    creator.addTo(to);
+    creator.setFrom(account, false);
+    if (settings.useReplyTo) creator.setReplyTo(settings.replyTo);
+    creator.setSubject(subject);
+    creator.setBodyText(body);
+    return create(creator, *this, true, received);
+}
+
+}  // namespace ovx

@@ -1,0 +1,20 @@
+#pragma once
+#include <string>
+
+#include "core/message_store.h"
+#include "message/email.h"
+#include "store/records/auto_responses.h"
+namespace ovx {
+
+// The mails that an account writes about one that came in.
+struct AccountNotices {
+    const MessageStore& texts;
+    EmailAddress account, admin;
+    std::string primaryDomain;
+
+    // Tells the owner that a message was too large or found the account full; null for other reasons.
+    EmailPtr buildLimitNotice(MessageId reason, Email& refused) const;
+    EmailPtr buildAutoResponse(const AutoResponses& settings, Email& received) const;
+};
+
+}  // namespace ovx
