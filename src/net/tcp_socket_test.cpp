@@ -1,0 +1,100 @@
+#include "net/tcp_socket.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <thread>
+
+#include "net/testing/connected_pair.h"
+#include "platform/clock.h"
+namespace ovx {
+namespace {
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+constexpr milliseconds never = std::chrono::hours(1);  // only something else than the clock ends such a wait
+const IPAddress loopback("127.0.0.1");
+
+TEST(TCPSocket, ListensAcceptsAndTellsBothEnds) {
+    for (const std::string host : {"127.0.0.1", "::1"}) {
+        TCPSocket listener, client, server;
+        EXPECT_FALSE(listener.accept(server));
+        EXPECT_EQ(listener.getError(), SocketError::notListening);
+        ASSERT_TRUE(listener.listen(0, host));
+        EXPECT_FALSE(listener.accept(server));
+        EXPECT_EQ(listener.getError(), SocketError::nothingToAccept);
+        EXPECT_TRUE(listener.isListening());
+        ASSERT_TRUE(client.connect(host, listener.getLocalPort()));
+        SocketWait wait;
+        wait.add(listener);
+        ASSERT_TRUE(wait.wait(never));
+        ASSERT_TRUE(listener.accept(server));
+        EXPECT_EQ(server.getRemoteIp().toString(), host);
+        EXPECT_EQ(server.getRemotePort(), client.getLocalPort());
+        EXPECT_TRUE(server.isSelfConnection());
+
+        TCPSocket second;  // the port is taken, as is every foreign address
+        EXPECT_FALSE(second.listen(listener.getLocalPort(), host));
+        EXPECT_EQ(second.getError(), SocketError::bindFailed);
+        EXPECT_FALSE(
+            client.connect(host, listener.getLocalPort(), {.localHost = host == "::1" ? "2001:db8::1" : "192.0.2.1"}));
+        EXPECT_EQ(client.getError(), SocketError::bindFailed);
+        const auto port = listener.getLocalPort();
+        listener.close();
+        EXPECT_FALSE(client.connect(host, port));
+        EXPECT_EQ(client.getError(), SocketError::connectFailed);
+        EXPECT_TRUE(client.getRemoteIp().isZero());
+    }
+}
+
+TEST(TCPSocket, ReceivesUntilThePeerCloses) {
+    ConnectedPair<TCPSocket> pair;
+    std::array<char, 8> bytes;
+    EXPECT_EQ(pair.server.receive(bytes, milliseconds(1)), 0u);
+    ASSERT_TRUE(pair.client.send("hello"));
+    pair.client.shutdownAndClose();
+    EXPECT_EQ(pair.server.receive(bytes, never), 5u);
+    EXPECT_EQ(pair.server.receive(bytes, never), std::nullopt);
+    EXPECT_EQ(pair.server.getError(), SocketError::connectionLost);
+    EXPECT_FALSE(pair.server.isConnected());
+    EXPECT_EQ(pair.server.getBytesReceived(), 5u);
+    EXPECT_FALSE(pair.server.send("x"));
+    EXPECT_EQ(pair.server.getError(), SocketError::notConnected);
+}
+
+TEST(TCPSocket, SignalsEndWaits) {
+    platform::WakeUp stop, attention;
+    ConnectedPair<TCPSocket> pair;
+    pair.server.setStop(&stop);
+    pair.server.setAttention(&attention);
+    std::array<char, 8> bytes;
+    for (platform::WakeUp* signal : {&attention, &stop}) {
+        std::thread other([&] { signal->set(); });
+        EXPECT_EQ(pair.server.receive(bytes, never), 0u);
+        other.join();
+    }
+    EXPECT_TRUE(pair.server.isConnected());
+    const std::string much(32 << 20, 'x');  // more than fits on the way to a client that does not read
+    EXPECT_FALSE(pair.server.send(much, never));
+    EXPECT_FALSE(pair.server.isConnected());
+
+    ConnectedPair<TCPSocket> next;
+    EXPECT_FALSE(next.server.send(much, milliseconds(10)));  // without a signal patience ends it
+    EXPECT_EQ(next.server.getError(), SocketError::connectionLost);
+}
+
+TEST(TCPSocket, TheLastReplySurvivesWhatThePeerStillSends) {
+    ConnectedPair<TCPSocket> pair;
+    ASSERT_TRUE(pair.client.send(std::string(1000, 'x')));
+    ASSERT_TRUE(pair.server.send("bye"));
+    std::thread reader([&] {
+        ASSERT_TRUE(pair.client.send(std::string(100000, 'x')));
+        std::array<char, 8> bytes;
+        EXPECT_EQ(pair.client.receive(bytes, never), 3u);
+        EXPECT_EQ(pair.client.receive(bytes, never), std::nullopt);
+    });
+    pair.server.readOff(never);
+    pair.server.shutdownAndClose();
+    reader.join();
+}
+}  // namespace
+}  // namespace ovx
