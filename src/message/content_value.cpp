@@ -6,7 +6,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t mostParameters = 1000;
+constexpr std::size_t mostParameters = 100;
 
 bool isToken(std::string_view text) {
     static constexpr AllowedChars allowed{.extra = "!#$%&'*+-^_`{}|~."};

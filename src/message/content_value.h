@@ -12,7 +12,7 @@ struct HeaderParameter {
 };
 
 // The value of a structured field: "main/sub; name=value; ...". Parameters stay as written, without their quotes; a
-// repeated name keeps its place and takes the later value. 1000 parameters at the most.
+// repeated name keeps its place and takes the later value. 100 parameters at the most.
 struct ContentValue {
     std::string main, sub;
     std::vector<HeaderParameter> parameters;

@@ -31,17 +31,19 @@ bool MailHeader::readFile(std::string_view path, int skipLines) {
 
 bool MailHeader::addLine(std::string_view line) {
     // Address lists lose the blank in front of their next line now and then.
-    const bool goesOn =
-        !line.empty() && (startsWithBlank(line) || (endsWithComma(pendingField_) && !looksLikeFieldStart(line)));
+    const bool goesOn = !line.empty() && (startsWithBlank(line) || (expectsMore_ && !looksLikeFieldStart(line)));
     if (goesOn) {
-        if (pendingField_.size() < longestField)
-            pendingField_.append(" ").append(trimLeft(line));
-        else if (flagsOverlongField(pendingField_))
-            overflow_ = true;
+        if (pendingField_.size() >= longestField) {
+            if (flagsOverlongField(pendingField_)) overflow_ = true;
+            return true;
+        }
+        pendingField_.append(" ").append(trimLeft(line));
+        if (!isBlank(line)) expectsMore_ = endsWithComma(line);
         return true;
     }
     completeField();
     pendingField_ = line;
+    expectsMore_ = endsWithComma(line);
     complete_ = line.empty();
     return !complete_;
 }
@@ -50,7 +52,7 @@ void MailHeader::finish() {
 }
 void MailHeader::reset() {
     pendingField_.clear();
-    complete_ = overflow_ = false;
+    expectsMore_ = complete_ = overflow_ = false;
     contentType_ = disposition_ = {};
     contentLength_ = 0;
     for (std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})

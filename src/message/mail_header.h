@@ -65,6 +65,7 @@ private:
     void completeField();
 
     std::string pendingField_;
+    bool expectsMore_ = false;  // the field ends in a comma
     bool complete_ = false, overflow_ = false;
     ContentValue contentType_, disposition_;
     std::string transferEncoding_;
