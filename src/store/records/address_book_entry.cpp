@@ -28,6 +28,11 @@ EmailAddress AddressBookEntry::getEmailAddress() const {
     if (!userId.empty() && !domainComponent.empty()) address.setAddress(userId.str() + "@" + domainComponent.str());
     return address;
 }
+// Asked of every contact for each message that comes in, so no address is built.
+bool AddressBookEntry::hasEmailAddress(const EmailAddress& address) const {
+    if (userId.empty() || domainComponent.empty()) return address.empty();
+    return equalsNoCase(address.getLocalPart(), userId.str()) && address.hasDomain(domainComponent.str());
+}
 std::string AddressBookEntry::getFullName() const { return std::string(trim(givenName.str() + " " + surname.str())); }
 
 Status AddressBookEntry::validate() const {

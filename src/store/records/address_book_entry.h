@@ -36,11 +36,10 @@ struct AddressBookEntry {
     CutText<255> description;
 
     bool operator==(const AddressBookEntry&) const = default;
-    bool hasName(std::string_view text) const { return equalsNoCase(commonName.str(), text); }
 
     void setEmailAddress(const EmailAddress& address);  // its two sides; the personal name is not taken
-    EmailAddress getEmailAddress() const;               // named; empty unless both sides are there
-    bool hasEmailAddress(const EmailAddress& address) const { return getEmailAddress().isSameAddress(address); }
+    EmailAddress getEmailAddress() const;               // with the name; no address unless both sides are there
+    bool hasEmailAddress(const EmailAddress& address) const;
     std::string getFullName() const;
 
     Status validate() const;
@@ -73,7 +72,6 @@ struct AddressBookGroup {
     SortedNames  members;  // names of contacts
 
     bool operator==(const AddressBookGroup&) const = default;
-    bool hasName(std::string_view text) const { return equalsNoCase(commonName.str(), text); }
     void renameMember(std::string_view oldName, std::string_view newName);  // nothing happens without the old one
     Status validate() const;
 
