@@ -9,8 +9,21 @@ namespace {
 
 constexpr std::size_t bufferSize = 65536;
 
+// Whether any blank is a tab or follows another one. Most lines of most mails have none, and this looks at many bytes at
+// a time.
+bool hasRuns(std::string_view text) {
+    unsigned found = 0;
+    for (std::size_t i = 1; i < text.size(); ++i)
+        found |= unsigned(text[i] == '\t') | (unsigned(text[i] == ' ') & unsigned(text[i - 1] == ' '));
+    return found != 0 || text.starts_with('\t');
+}
+
 // Adds a text with each run of blanks as one space.
 void appendSqueezed(std::string_view text, std::string& out) {
+    if (!hasRuns(text)) {
+        out += text;
+        return;
+    }
     const std::size_t start = out.size();
     out.resize(start + text.size());
     char* to = out.data() + start;

@@ -22,8 +22,9 @@ int main(int, char** argv) {
     basis.setFrom(EmailAddress("me@example.org", "Me \"O\\Neil\""), true);
     basis.addTo(EmailAddress("you@example.org", "You, or not"));
     basis.addTo(EmailAddress("third@example.org"));
-    basis.setSubject("Sm\xC3\xB8rrebr\xC3\xB8"
-                     "d\r\nX-Evil: 1");
+    basis.setSubject(
+        "Sm\xC3\xB8rrebr\xC3\xB8"
+        "d\r\nX-Evil: 1");
     basis.setBodyText(text);
     basis.addHeader("X-Long", std::string(3000, 'x') + " " + std::string(900, 'y'));
 
