@@ -48,6 +48,7 @@ std::shared_ptr<const Registry> Accounts::State::publish(Registry next) {
 }
 
 bool Accounts::State::save(Errors& errors) {
+    ++saveCount;
     const bool encrypt = systems.general.get()->encryptPasswords;
     if (!files.save(*get(), encrypt, errors)) return false;
     pendingPasswords.clear();
@@ -105,12 +106,15 @@ bool Accounts::load(Errors& errors) {
         errors.push_back(MessageId::accountsDirectoryAccessFailed);
         return false;
     }
-    std::scoped_lock hold(state_->writing);
-    Registry next = *state_->get();
-    const bool loaded = state_->files.load(next, *settings, state_->pendingPasswords, errors);
-    if (state_->pendingPasswords.empty()) state_->passwordChangeCount = 0;
-    state_->publish(std::move(next));
-    state_->openAccounts.refreshAll();
+    std::scoped_lock hold(state_->userTable, state_->writing);
+    return state_->load(*settings, errors);
+}
+bool Accounts::State::load(const MailServerSettings& settings, Errors& errors) {
+    Registry next = *get();
+    const bool loaded = files.load(next, settings, pendingPasswords, errors);
+    if (pendingPasswords.empty()) passwordChangeCount = 0;
+    publish(std::move(next));
+    openAccounts.refreshAll();
     return loaded;
 }
 

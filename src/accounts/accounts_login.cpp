@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/odbc_access.h"
+#include "accounts/user_table.h"
 #include "core/digests.h"
 #include "core/lock_file.h"
 #include "core/strings.h"
@@ -9,7 +9,6 @@
 namespace ovx {
 namespace {
 constexpr unsigned mostUnsavedPasswords = 2000;
-constexpr std::string_view changeAction = "Save Password Change";
 
 bool isSkeletonPassword(const MailServerSettings& settings, std::string_view password) {
     const std::string& skeleton = settings.skeletonPass.text;
@@ -100,37 +99,6 @@ std::optional<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view logi
 }
 
 namespace {
-// Puts a new password into the database before the registry has it.
-Status savePasswordInDatabase(const MailServerSettings& settings, const Logging& log, std::string_view user,
-                              std::string_view domain, const UserPassword& password) {
-    ODBCAccess database(settings);
-    if (const std::string error = database.open(); !error.empty()) {
-        log.logResult(changeAction, "Open ODBC connection (" + error + ").", false);
-        return MessageId::odbcConnectFailed;
-    }
-    log.logResult(changeAction, "Open ODBC connection.", true);
-    Status saved;
-    if (const std::string error = database.openTable(false); !error.empty()) {
-        log.logResult(changeAction, "Open user table (" + error + ").", false);
-        saved = MessageId::odbcTableNotOpened;
-    } else {
-        log.logResult(changeAction, "Open user table.", true);
-        User record;
-        record.password = password;
-        ODBCUserRow row;
-        record.toOdbcRow(row, settings.encryptPasswords);
-        if (const std::string failure = database.updatePassword(user, domain, row.password); !failure.empty()) {
-            log.logResult(changeAction, "Update record (" + failure + ").", false);
-            saved = MessageId::odbcRecordNotUpdated;
-        } else {
-            log.logResult(changeAction, "Successfully updated password.", true);
-        }
-    }
-    database.close();
-    log.logResult(changeAction, "ODBC connection closed.", true);
-    return saved;
-}
-
 // Whether a user may have this password from now on.
 Accounts::PasswordChange checkNewPassword(const Registry& registry, User& user, std::string_view domain,
                                           std::string_view newPassword) {
@@ -148,6 +116,7 @@ Accounts::PasswordChange checkNewPassword(const Registry& registry, User& user, 
 Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std::string_view domainName,
                                                   std::string_view oldPassword, std::string_view newPassword,
                                                   std::string_view confirmPassword, bool allowEmpty) {
+    std::unique_lock table(state_->userTable);
     std::unique_lock writing(state_->writing);
     auto registry = state_->get();
     if (state_->passwordChangeCount >= mostUnsavedPasswords) return {.status = MessageId::tooBusy};
@@ -161,9 +130,8 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
 
     if (registry->useODBC) {
         writing.unlock();  // nobody waits while the database works
-        const Status saved =
-            savePasswordInDatabase(*state_->systems.general.get(), state_->log, userName, domainName, changed.password);
-        if (!saved) return {.status = saved};
+        if (const Status saved = state_->savePasswordInDatabase(userName, domainName, changed.password); !saved)
+            return {.status = saved};
         writing.lock();
         registry = state_->get();
         user = registry->findUser(userName, domainName);
@@ -180,6 +148,20 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
     state_->publish(std::move(next));
     state_->openAccounts.refreshAccount(userName, domainName, userName, domainName);
     return {};
+}
+
+Status Accounts::State::savePasswordInDatabase(std::string_view user, std::string_view domain,
+                                               const UserPassword& password) {
+    const auto settings = systems.general.get();
+    User record;
+    record.password = password;
+    ODBCUserRow row;
+    record.toOdbcRow(row, settings->encryptPasswords);
+    UserTable table(*settings, log, "Save Password Change");
+    table.run(
+        "Update record", [&](ODBCAccess& access) { return access.updatePassword(user, domain, row.password); },
+        "Successfully updated password.");
+    return table.status();
 }
 
 bool Accounts::hasChangedPasswords() const { return state_->passwordChangeCount > 0; }

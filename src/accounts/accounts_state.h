@@ -6,6 +6,7 @@
 #include <string>
 
 #include "accounts/accounts.h"
+#include "accounts/edit_changes.h"
 #include "accounts/open_accounts.h"
 #include "accounts/registry.h"
 #include "accounts/registry_files.h"
@@ -13,6 +14,8 @@
 #include "core/log_file.h"
 #include "core/logging.h"
 namespace ovx {
+struct AccountSettings;
+struct MailingListMembers;
 
 // One lock for each name, for what only one may work on at a time.
 class NamedLocks {
@@ -51,23 +54,52 @@ struct Accounts::State {
     }
     std::shared_ptr<const Registry> publish(Registry next);
 
-    std::mutex writing;  // taken before every other lock here; look-ups never wait for it
+    // Held from a change of users until the database has it, or while users are read from there: both keep one order.
+    std::mutex userTable;
+    std::mutex
+        writing;  // taken after `userTable` and `listLocks`, before every other lock here; look-ups never wait for it
     RegistryFiles files;
     PendingPasswords pendingPasswords;              // since "users.ini" was saved
     std::atomic<unsigned> passwordChangeCount = 0;  // the same, with those of the database
+    Status savePasswordInDatabase(std::string_view user, std::string_view domain, const UserPassword& password);
+    // Brings the registry in step with its files and the database. The caller holds `userTable` and `writing`.
+    bool load(const MailServerSettings& settings, Errors& errors);
     // Writes all files and drops the passwords that waited. The caller holds `writing`.
     bool save(Errors& errors);
+    unsigned saveCount = 0;  // tries, since one that fails has written something perhaps
 
     // Edit sessions of this process share the lock file "editsync" of the account root.
+    LockFileGateway editLock;
     struct Editing {
         std::mutex lock;  // guards the rest; held for moments only
-        LockFileGateway file;
         unsigned handles = 0, loadHolds = 0;
     } editing;
     bool isEditing() {
         std::scoped_lock hold(editing.lock);
-        return editing.file.isHeld();
+        return editing.handles > 0;
     }
+    void closeSession(const EditSession::Changes& changes);  // takes them back
+    void endSession();                                       // the last one opens the lock file
+
+    // Makes a change of the registry for a session: it is in force when this returns, or refused.
+    using Change = std::function<AccountChange(Registry& next)>;
+    enum class Files { savedLater, savedNow };  // with `savedNow` nobody takes it back
+    AccountChange change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
+                         const Change& make, Files files = Files::savedLater);
+    void follow(const std::optional<Registry::Renaming>& renaming);  // the open accounts do
+    // Notes in the log that something was created, changed or renamed, or why it was not.
+    AccountChange report(std::string_view kind, const std::string& oldName, const std::string& name,
+                         AccountChange change) const;
+    AccountChange removeRecord(EditSession::Changes& session, bool deleteFiles, const Change& remove);
+    AccountChange reportRemoval(std::string_view action, const std::string& details, AccountChange change) const;
+    bool deleteFilesOf(const std::vector<std::string>& accountFolders, const std::vector<std::string>& listFiles,
+                       const AccountChange& removal);
+
+    void writeUserRow(const std::optional<Registry::Renaming>& renaming, const UserEdit& edit, AccountChange& change);
+    void saveAccountSettings(UserEdit& edit, AccountChange& change);
+    void takeBackAccountSettings(const EmailAddress& address, const AccountSettings& former,
+                                 const AccountSettings& saved);
+    void takeBackMembers(const MailingList& former, bool hadFile, const MailingListMembers& saved);
 
     OpenAccounts openAccounts;
     NamedLocks listLocks;  // by the list's file: held while its members are loaded, changed and saved

@@ -38,6 +38,9 @@ void Aliases::remove(const std::shared_ptr<const Alias>& alias) {
         byAccount_.put(std::move(owner));
 }
 
+void Aliases::remove(std::string_view localPart, std::string_view domain) {
+    if (const auto alias = byAddress_.get({domain, localPart})) remove(alias);
+}
 void Aliases::removeForUser(std::string_view user, std::string_view domain) {
     const auto owner = byAccount_.remove({domain, user});
     if (!owner) return;

@@ -33,6 +33,7 @@ public:
 
     // Whoever had the address loses it. False for an alias that leads to itself.
     bool add(Alias alias);
+    void remove(std::string_view localPart, std::string_view domain);
     void removeForUser(std::string_view user, std::string_view domain);
     void removeForDomain(std::string_view domain);
     void retargetDomain(std::string_view oldDomain, std::string_view newDomain);

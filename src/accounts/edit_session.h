@@ -16,9 +16,10 @@ public:
     EditSession(const EditSession&) = delete;
     EditSession& operator=(const EditSession&) = delete;
 
+    struct Changes;  // accounts/edit_changes.h
+
 private:
     friend class Accounts;
-    struct Changes;
     explicit EditSession(Accounts& accounts);
     Accounts& accounts_;
     std::unique_ptr<Changes> changes_;

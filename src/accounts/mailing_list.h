@@ -29,6 +29,9 @@ public:
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
     const MailingListMembers& getMembers() const { return state_.members; }
+    void applyMemberChanges(const MailingListMembers& was, const MailingListMembers& became) {
+        state_.members = state_.members.withChanges(was, became);
+    }
     Status addAddress(const EmailAddress& address);
     bool removeAddress(const EmailAddress& address) { return state_.members.addresses.remove(address.getAddress()); }
     // Answers the places, in the given list, of those that were no members.

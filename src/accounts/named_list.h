@@ -141,6 +141,32 @@ public:
     Iterator begin() const { return {parts_.begin(), 0}; }
     Iterator end() const { return {parts_.end(), 0}; }
 
+    // Calls `take(before, after)` for each key whose record is another one; one of the two may be null. What the lists
+    // share costs no look at it.
+    template <class Take>
+    static void eachDifference(const NamedList& before, const NamedList& after, Take&& take) {
+        Iterator b = before.begin(), a = after.begin();
+        const Iterator bEnd = before.end(), aEnd = after.end();
+        while (b != bEnd || a != aEnd) {
+            if (b == bEnd) {
+                take(nullptr, (a++).operator->());
+            } else if (a == aEnd) {
+                take((b++).operator->(), nullptr);
+            } else if (b.index_ == 0 && a.index_ == 0 && *b.part_ == *a.part_) {
+                ++b.part_;
+                ++a.part_;
+            } else if (keyOf(*b) < keyOf(*a)) {
+                take((b++).operator->(), nullptr);
+            } else if (keyOf(*a) < keyOf(*b)) {
+                take(nullptr, (a++).operator->());
+            } else {
+                if (b.shared() != a.shared()) take(b.operator->(), a.operator->());
+                ++b;
+                ++a;
+            }
+        }
+    }
+
 private:
     // The first part whose last record is not less than the key.
     static auto findPartOf(auto& parts, const RecordKey& key) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -130,6 +131,18 @@ public:
     AccountChange validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                const User& user, const std::vector<EmailAddress>& aliases);
 
+    // A record under another name, with all that refers to it. Lists and users have a domain, too.
+    struct Renaming {
+        RecordKind kind;
+        std::string oldDomain, oldName, newDomain, newName;
+        Renaming reversed() const { return {kind, newDomain, newName, oldDomain, oldName}; }
+    };
+    void rename(const Renaming& renaming);  // there is one of the old name and none of the new one
+    void moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
+    // Takes a change back that led from one state to another, and perhaps renamed a record. What others did to the same
+    // records since then stays.
+    void takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming);
+
     // With all that hangs off them. Nothing happens when there is none of that name, nor to the default group.
     void removeDomainRecord(std::string_view name);
     void removeGroupRecord(std::string_view name);
@@ -151,6 +164,12 @@ private:
     bool lookUpStandard(Destination& address) const;
     AccountChange checkUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                    const User& user, const std::vector<EmailAddress>& aliases) const;
+    bool canRename(const Renaming& renaming) const;
+    bool isNameFree(std::string_view name, std::string_view domain) const;
+    void takeBackDomain(const RegistryDomain* before, const RegistryDomain* after);
+    void takeBackAliases(const Aliases& before, const Aliases& after);
+    void takeBackKept(RecordKind kind, const Registry& before, const Registry& after);
+    bool hasSameRecord(RecordKind kind, const RecordKey& key, const Registry& other) const;
     void forgetKeptOfDomain(std::string_view domain);
     void forgetKeptAliasesOf(std::string_view user, std::string_view domain);
     void moveKeptToDomain(std::string_view oldDomain, std::string_view newDomain);

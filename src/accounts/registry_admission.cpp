@@ -15,16 +15,8 @@ AccountChange Registry::validateDomain(std::string_view oldName, const Domain& d
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
     if ((oldName.empty() || renamed) && findDomain(name)) return refuse(MessageId::domainAlreadyExists, {});
     forgetKept(RecordKind::domains, name);
-    if (!renamed) {
-        putDomain(domain);
-        return {};
-    }
-    RegistryDomain next;
-    if (const auto former = domains.remove(oldName)) next = *former;
-    next.settings = std::make_shared<const Domain>(domain);
-    domains.put(std::move(next));
-    aliases.retargetDomain(oldName, name);
-    moveKeptToDomain(oldName, name);
+    if (renamed && findDomain(oldName)) rename({RecordKind::domains, {}, std::string(oldName), {}, name});
+    putDomain(domain);
     return {};
 }
 
@@ -35,8 +27,8 @@ AccountChange Registry::validateGroup(std::string_view oldName, const Group& gro
     if (renamed && equalsNoCase(oldName, defaultGroupName)) return refuse(MessageId::defaultGroupNotRenamed, {});
     if ((oldName.empty() || renamed) && findGroup(name)) return refuse(MessageId::groupAlreadyExists, {});
     forgetKept(RecordKind::groups, name);
+    if (renamed && findGroup(oldName)) rename({RecordKind::groups, {}, std::string(oldName), {}, name});
     groups.put(group);
-    if (renamed) removeGroupRecord(oldName);
     return {};
 }
 

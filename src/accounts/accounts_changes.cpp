@@ -1,0 +1,217 @@
+#include "accounts/accounts.h"
+#include "accounts/accounts_state.h"
+#include "accounts/mailing_list.h"
+#include "accounts/record_files.h"
+#include "accounts/user_edit.h"
+#include "accounts/user_table.h"
+
+// How administrators make domains, groups, shared address books and mailing lists, and change them.
+namespace ovx {
+namespace {
+constexpr auto refuse = AccountChange::refuse;
+
+std::optional<Registry::Renaming> renamingOf(RecordKind kind, std::string_view oldName, const std::string& name) {
+    if (oldName.empty() || equalsNoCase(oldName, name)) return {};
+    return Registry::Renaming{kind, {}, std::string(oldName), {}, name};
+}
+
+Status checkMode(const Domain& domain) {
+    return domain.isStandard() ? Status() : Status(MessageId::domainModeAllowsNoUsers);
+}
+
+// What is offered before a domain has a name does not fit it.
+void chooseDomainFolder(const Registry& registry, Domain& domain) {
+    const std::string& root = registry.accountRoot;
+    const std::string folder = getDomainFolder(registry, domain.name.str());
+    if (domain.dirs.empty() || equalsNoCase(domain.dirs.join(), root)) domain.setDirs(ExtensionList(folder));
+    if (domain.backupAllowUsersFile.empty() || equalsNoCase(domain.backupAllowUsersFile, root + "backupuserlist.txt"))
+        domain.backupAllowUsersFile = folder + "backupuserlist.txt";
+}
+}  // namespace
+
+AccountChange Accounts::State::report(std::string_view kind, const std::string& oldName, const std::string& name,
+                                      AccountChange change) const {
+    const std::string action = (oldName.empty() ? "Create " : "Update ") + std::string(kind);
+    const std::string details =
+        oldName.empty() || equalsNoCase(oldName, name) ? name : "From=" + oldName + ", To=" + name;
+    if (change)
+        log.logResult(action, details, true);
+    else
+        log.logError(action, details, change.error());
+    return change;
+}
+
+Status Accounts::canAddUser(std::string_view name) const {
+    const auto registry = state_->get();
+    const RegistryDomain* domain = registry->findDomain(name);
+    if (!domain) return MessageId::domainDoesNotExist;
+    const Domain& limits = *domain->settings;
+    if (limits.useMaxUsers && domain->users.size() >= limits.maxUsers) return MessageId::maxUsersReached;
+    return checkMode(limits);
+}
+Status Accounts::canAddMailingList(std::string_view name) const {
+    const auto registry = state_->get();
+    const RegistryDomain* domain = registry->findDomain(name);
+    if (!domain) return MessageId::domainDoesNotExist;
+    const Domain& limits = *domain->settings;
+    if (limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
+        return MessageId::maxMailingListsReached;
+    return checkMode(limits);
+}
+std::vector<MessageId> Accounts::getDomainWarnings(const Domain& domain) const {
+    const auto registry = state_->get();
+    const std::string &name = domain.name, &catchAll = domain.catchAllUser;
+    if (!domain.enabled || !domain.isStandard() || !domain.useCatchAllUser || registry->findUser(catchAll, name) ||
+        registry->findMailingList(catchAll, name))
+        return {};
+    return {MessageId::catchAllUserDoesNotExist};
+}
+
+Domain Accounts::initNewDomain(std::string_view name) const {
+    Domain domain;
+    domain.enabled = true;
+    domain.name = name;
+    if (!name.empty()) chooseDomainFolder(*state_->get(), domain);
+    return domain;
+}
+Group Accounts::initNewGroup(std::string_view name) const {
+    Group group;
+    group.name = name;
+    return group;
+}
+MailingList Accounts::initNewMailingList(std::string_view name, std::string_view domain) const {
+    MailingListSettings list;
+    list.enabled = true;
+    list.name = name;
+    const auto registry = state_->get();
+    if (const RegistryDomain* found = registry->findDomain(domain))
+        list.file = allocateListFileName(*registry, *found->settings, name);
+    return MailingList(std::move(list));
+}
+SharedAddressBook Accounts::initNewSharedAddressBook(std::string_view name) const {
+    SharedAddressBook book;
+    book.setName(name);
+    return book;
+}
+
+AccountChange Accounts::addDomain(EditSession& session, const Domain& domain) {
+    return saveDomain(session, {}, domain);
+}
+AccountChange Accounts::saveDomain(EditSession& session, std::string_view oldName, const Domain& given) {
+    Domain domain = given;
+    const std::string& name = domain.name;
+    const auto renaming = renamingOf(RecordKind::domains, oldName, name);
+    std::scoped_lock table(state_->userTable);
+    AccountChange made = state_->change(*session.changes_, renaming, [&](Registry& next) {
+        if (oldName.empty()) chooseDomainFolder(next, domain);
+        AccountChange entered = next.validateDomain(oldName, domain);
+        if (entered && !next.loadAllowedUsers(name))
+            state_->log.logResult("Update Domain", name + ": Unable to load backup allowed user list.", false);
+        return entered;
+    });
+    if (made && renaming && state_->get()->useODBC) {
+        UserTable users(*state_->systems.general.get(), state_->log, "Update Domain");
+        users.run("Update records", [&](ODBCAccess& access) { return access.renameDomain(oldName, name); });
+        users.warn(made);
+    }
+    return state_->report("Domain", std::string(oldName), name, std::move(made));
+}
+
+AccountChange Accounts::addGroup(EditSession& session, const Group& group) { return saveGroup(session, {}, group); }
+AccountChange Accounts::saveGroup(EditSession& session, std::string_view oldName, const Group& group) {
+    const std::string& name = group.name;
+    const auto renaming = renamingOf(RecordKind::groups, oldName, name);
+    std::scoped_lock table(state_->userTable);
+    AccountChange made =
+        state_->change(*session.changes_, renaming, [&](Registry& next) { return next.validateGroup(oldName, group); });
+    if (made && renaming && state_->get()->useODBC) {
+        UserTable users(*state_->systems.general.get(), state_->log, "Update Group");
+        users.run("Update records", [&](ODBCAccess& access) { return access.moveGroupUsers(oldName, name); });
+        users.warn(made);
+    }
+    return state_->report("Group", std::string(oldName), name, std::move(made));
+}
+
+AccountChange Accounts::moveUsersToGroup(EditSession& session, std::string_view fromGroup, std::string_view toGroup) {
+    const std::string action = "Update Users To Group",
+                      details = "From=" + std::string(fromGroup) + ", To=" + std::string(toGroup);
+    std::scoped_lock table(state_->userTable);
+    AccountChange made = state_->change(*session.changes_, {}, [&](Registry& next) {
+        if (!toGroup.empty() && !next.findGroup(toGroup)) return refuse(MessageId::groupDoesNotExist, {});
+        next.moveGroupUsers(fromGroup, toGroup);
+        return AccountChange();
+    });
+    if (!made) {
+        state_->log.logError(action, details, made.error());
+        return made;
+    }
+    if (fromGroup != toGroup && state_->get()->useODBC) {
+        UserTable users(*state_->systems.general.get(), state_->log, action);
+        users.run("Update records", [&](ODBCAccess& access) { return access.moveGroupUsers(fromGroup, toGroup); });
+        users.warn(made);
+    }
+    state_->log.logResult(action, details, true);
+    return made;
+}
+
+AccountChange Accounts::addSharedAddressBook(EditSession& session, const SharedAddressBook& book) {
+    return saveSharedAddressBook(session, {}, book);
+}
+AccountChange Accounts::saveSharedAddressBook(EditSession& session, std::string_view oldName,
+                                              const SharedAddressBook& book) {
+    AccountChange made =
+        state_->change(*session.changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
+                       [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
+    return state_->report("Shared Address Book", std::string(oldName), book.name, std::move(made));
+}
+
+AccountChange Accounts::addMailingList(EditSession& session, std::string_view domain, MailingList& list) {
+    return saveMailingList(session, {}, {}, domain, list);
+}
+AccountChange Accounts::saveMailingList(EditSession& session, std::string_view oldName, std::string_view oldDomain,
+                                        std::string_view domain, MailingList& list) {
+    const MailingListSettings& settings = list.settings;
+    const std::string &name = settings.name, &file = settings.file;
+    const bool isNew = oldName.empty() && oldDomain.empty();
+    const auto addressOf = [](std::string_view user, std::string_view at) {
+        return std::string(user) + "@" + std::string(at);
+    };
+    std::optional<Registry::Renaming> renaming;
+    if (!isNew && (!equalsNoCase(oldName, name) || !equalsNoCase(oldDomain, domain)))
+        renaming = Registry::Renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
+                                      std::string(domain), name};
+
+    const NamedLocks::Hold hold(state_->listLocks, file);  // mail for the list waits
+    MailingList former(settings);
+    const bool hadFile = platform::fileExists(file);
+    AccountChange made = state_->change(*session.changes_, renaming, [&](Registry& next) {
+        if (file.empty()) return refuse(MessageId::noMailingListFile, {});
+        const auto* before = next.findMailingList(oldName, oldDomain);
+        const auto* other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
+        if (other && !(before && before->file == settings.file))
+            return refuse(MessageId::noMailingListFile, "In mailing list: " + other->name.str());
+        AccountChange entered = next.validateMailingList(oldName, oldDomain, domain, settings);
+        if (entered && (!former.loadState() || !list.saveEditedState()))
+            return refuse(MessageId::mailingListsNotSaved, {});
+        return entered;
+    });
+    if (made)
+        session.changes_->takeBackOthers.push_back(
+            [this, former, hadFile, saved = list.getMembers()] { state_->takeBackMembers(former, hadFile, saved); });
+    return state_->report("Mailing List", isNew ? std::string() : addressOf(oldName, oldDomain),
+                          addressOf(name, domain), std::move(made));
+}
+
+void Accounts::State::takeBackMembers(const MailingList& former, bool hadFile, const MailingListMembers& saved) {
+    const std::string& file = former.settings.file;
+    const NamedLocks::Hold hold(listLocks, file);
+    MailingList now(former.settings);
+    if (!hadFile && !findListOfFile(*get(), file)) {
+        (void)platform::removeFile(file);
+    } else if (now.loadState()) {
+        now.applyMemberChanges(saved, former.getMembers());
+        (void)now.saveState();
+    }
+}
+
+}  // namespace ovx
