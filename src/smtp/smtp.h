@@ -1,0 +1,65 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "core/thread_pool.h"
+#include "message/message_intake.h"
+#include "net/service/anti_hammering.h"
+#include "net/service/service_listening.h"
+#include "smtp/anti_spam_stores.h"
+#include "smtp/pop_before_smtp.h"
+#include "smtp/records/bayes_learn_source.h"
+#include "smtp/records/smtp_settings.h"
+namespace ovx {
+class SMTPMaintenance;
+
+// Takes mail from other servers and from mail programs, and keeps what guards the door: the anti-spam databases and the
+// lists of misbehaving clients.
+class SMTP : public WithSettings<ServiceListening, SMTPSettings>, public LoginWitness, public SpamScoring {
+public:
+    SMTP(GenSystems& systems, MessageIntake& intake);
+    ~SMTP() override;
+
+    // Starts with the databases that the settings ask for; without them no port is opened.
+    Status init() override;
+    void requestStop() override;
+    void deinit() override;  // saves the databases
+    std::optional<std::string> currentActionText() const override;
+
+    // What all sessions share. Each part locks itself.
+    struct Shared {
+        MessageIntake& intake;  // takes the accepted mail
+        AntiHammer tarpitting;  // counts recipients who do not exist
+        AntiHammer hostNames;   // blocks clients that called themselves by a bad name
+        AntiHammer blackLists;  // blocks clients that real-time black lists name
+        POPBeforeSMTP popBeforeSMTP;
+        AntiSpamStores stores;
+    };
+    Shared& shared() { return shared_; }
+
+    void registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) override;
+    BayesianCheck checkBayesian(const EmailAddress& sender, Email& mail) override;
+
+    // --- What administrators ask of the Bayesian filter; one thing at a time ---
+    using BayesRequest = std::uint32_t;  // never 0
+    Result<BayesRequest> queueBayesAction(const BayesLearnSource& source);
+    void cancelBayesAction(BayesRequest request);  // one that is over stays as it is
+    bool isBayesianBusy() const;                   // with whatever it does, learning by the clock too
+    std::string bayesStatusText() const;
+
+    // Around a restore of the server's files: stops what runs, refuses requests and deletes the databases; then takes
+    // the restored ones.
+    void suspendAntiSpamDatabases();
+    void reloadAntiSpamDatabases();
+
+private:
+    std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override;
+
+    Shared shared_;
+    const std::unique_ptr<SMTPMaintenance> maintenance_;
+};
+
+}  // namespace ovx
