@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "accounts/test_accounts.h"
+
+namespace ovx {
+namespace {
+
+class AccountsDelivery : public ::testing::Test, protected TestAccounts {
+protected:
+    AccountsDelivery() {
+        domain("a.com");
+        user("ann", "a.com");
+        user("bob", "a.com");
+        registry.aliases.add({"info", "x.com", "ann", "a.com"});
+    }
+    EmailPtr make(std::initializer_list<const char*> recipients, const char* sender = "eve@far.org") {
+        EmailPtr mail = TestEmails::make("From: Eve <eve@far.org>\nSubject: Hello\n\nHow are you?");
+        mail->setEnvelopeSender(EmailAddress(sender));
+        for (const char* recipient : recipients) (void)mail->addRecipient(EmailAddress(recipient), 100, false);
+        return mail;
+    }
+    static std::string join(const std::vector<EmailAddress>& list) {
+        std::string all;
+        for (const EmailAddress& address : list) all += address.getAddress() + " ";
+        return all;
+    }
+    std::size_t count(std::string_view user, std::string_view folder = "Inbox") {
+        auto account = accounts.openAccount("TEST", user, "a.com", false);
+        auto listing = (*account)->viewDirectory("TEST", folder);
+        return listing ? listing->getCount() : 999;
+    }
+    std::vector<EmailPtr> made;
+};
+
+TEST_F(AccountsDelivery, ServesLocalRecipientsAndLeavesTheOthers) {
+    Domain backup = domain("backup.com", DomainMode::backup), moved = domain("moved.com", DomainMode::alias);
+    moved.convertDomain = "backup.com";
+    registry.putDomain(moved);
+    load();
+    EmailPtr mail = make({"bob@a.com", "far@far.org", "INFO@x.com", "who@a.com", "x@moved.com", "nor@a.com"});
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(join(mail->getRecipients()), "far@far.org x@backup.com ");
+    EXPECT_EQ(count("ann"), 1u);
+    EXPECT_EQ(count("bob"), 1u);
+
+    ASSERT_EQ(made.size(), 1u);  // one notice for all who got nothing
+    EXPECT_EQ(join(made[0]->getRecipients()), "eve@far.org ");
+    EXPECT_TRUE(made[0]->getEnvelopeSender().empty());
+    const std::string text = TestEmails::textOf(*made[0]);
+    EXPECT_NE(text.find("who@a.com - Account is not local, relaying disallowed.\r\n"
+                        "nor@a.com - Account is not local, relaying disallowed.\r\n"),
+              std::string::npos)
+        << text;
+
+    made.clear();
+    mail = make({"who@a.com"}, "");
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+}
+
+TEST_F(AccountsDelivery, WhatFailsForNowIsTriedAgain) {
+    // A file where the folder should be: the disk refuses.
+    User bob = *registry.findUser("bob", "a.com");
+    bob.setDir(file("taken\\bob"));
+    registry.putUser("a.com", bob);
+    load();
+    write("taken", "no folder");
+    EmailPtr mail = make({"ann@a.com", "bob@a.com", "far@far.org"});
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "bob@a.com ");
+    EXPECT_EQ(join(mail->getRecipients()), "far@far.org ");
+    EXPECT_TRUE(made.empty());
+
+    ASSERT_TRUE(platform::removeFile(file("taken")));
+    mail->clearRecipients();
+    (void)mail->addRecipient(EmailAddress("bob@a.com"), 100, false);
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(count("bob"), 1u);
+    EXPECT_EQ(count("ann"), 1u);
+
+    EmailPtr notice = accounts.buildFailureNotice(*mail, {{EmailAddress("bob@a.com"), MessageId::accountAccessFailed}});
+    ASSERT_TRUE(notice);
+    EXPECT_NE(TestEmails::textOf(*notice).find("bob@a.com - General account error."), std::string::npos);
+}
+
+TEST_F(AccountsDelivery, MailWaitsUntilTheUsersAreKnown) {
+    load();
+    const platform::File held(file("users.ini"), platform::File::Open::write);
+    Accounts fresh(systems);
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(fresh.load(errors));
+    EXPECT_FALSE(fresh.areUsersLoaded());
+    EmailPtr mail = make({"ann@a.com", "who@a.com"});
+    EXPECT_EQ(join(fresh.deliverLocal("SMTP", *mail, made)), "ann@a.com who@a.com ");
+    EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+}
+
+TEST_F(AccountsDelivery, WholeDomainsAndGroupsAreAllTheirUsers) {
+    Group staff;
+    staff.name = "staff";
+    registry.groups.put(staff);
+    domain("b.com");
+    user("carl", "b.com", "x", "staff");
+    user("dora", "b.com");
+    User off = *registry.findUser("bob", "a.com");
+    off.enabled = false;
+    registry.putUser("a.com", off);
+    load();
+    EmailPtr mail = make({});
+    mail->addRecipientDomain("A.com");
+    mail->addRecipientGroup("STAFF");
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(mail->getRecipientDomains().size() + mail->getRecipientGroups().size(), 0u);  // not again with a retry
+    EXPECT_EQ(count("ann"), 1u);
+    auto carl = accounts.openAccount("TEST", "carl", "b.com", false),
+         dora = accounts.openAccount("TEST", "dora", "b.com", false);
+    EXPECT_EQ((*carl)->viewDirectory("TEST", "Inbox")->getCount(), 1u);
+    EXPECT_EQ((*dora)->viewDirectory("TEST", "Inbox")->getCount(), 0u);
+}
+
+TEST_F(AccountsDelivery, AnAccountStaysOpenForTheNextMailUnseen) {
+    load();
+    EmailPtr mail = make({"ann@a.com"});
+    accounts.deliverLocal("SMTP", *mail, made);
+    EXPECT_TRUE(accounts.getOpenAccounts().empty());
+    auto first = accounts.openAccount("TEST", "ann", "a.com", false);
+    AccountControl* const address = first->get();
+    std::uint32_t seen = 0;
+    (*first)->checkForChanges(seen);
+    *first = nullptr;
+    // It hears of changes meanwhile.
+    Group group = *registry.findGroup(defaultGroupName);
+    group.allowIMAP4 = false;
+    registry.groups.put(group);
+    load();
+    first = accounts.openAccount("TEST", "ann", "a.com", false);
+    EXPECT_EQ(first->get(), address);
+    EXPECT_FALSE((*first)->canUseImap4());
+    *first = nullptr;
+    platform::ClockShift later(std::chrono::minutes(6));
+    const std::weak_ptr<AccountControl> none;
+    accounts.closeIdleAccounts();
+    EXPECT_TRUE(accounts.getOpenAccounts().empty());
+}
+
+}  // namespace
+}  // namespace ovx
