@@ -97,8 +97,9 @@ double connectionsPerSecond(int port, bool tls) {
             while (!over) {
                 TCPCommand client;
                 std::string line;
-                if (client.connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) && (!tls || client.startClientTLS("")) &&
-                    client.send("ping\r\n") && client.receiveLine(line, 100, 10s) && line == "ping")
+                if (client.connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) &&
+                    (!tls || client.startClientTLS("")) && client.send("ping\r\n") &&
+                    client.receiveLine(line, 100, 10s) && line == "ping")
                     ++served;
             }
         });
@@ -114,8 +115,8 @@ void measureIdleness(int port) {
     for (int i = 0; i < 1000; ++i) {
         silent.push_back(std::make_unique<TCPCommand>());
         std::string line;
-        if (!silent.back()->connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) || !silent.back()->send("ping\r\n") ||
-            !silent.back()->receiveLine(line, 100, 10s))
+        if (!silent.back()->connectTo(IPAddress("127.0.0.1"), std::uint16_t(port)) ||
+            !silent.back()->send("ping\r\n") || !silent.back()->receiveLine(line, 100, 10s))
             std::abort();
     }
     const std::clock_t before = std::clock();

@@ -14,12 +14,12 @@ namespace ovx {
 
 // A request on its way to whoever answers it.
 struct HTTPCall {
-    HTTPReq&                request;
-    HTTPResp&               reply;
-    IPAddress               remoteIp, localIp;
-    bool                    tls = false;
-    const platform::WakeUp& stop;              // once it is set the service is closing: answer soon
-    bool                    loggedIn = false;  // a session runs it
+    HTTPReq& request;
+    HTTPResp& reply;
+    IPAddress remoteIp, localIp;
+    bool tls = false;
+    const platform::WakeUp& stop;  // once it is set the service is closing: answer soon
+    bool loggedIn = false;         // a session runs it
 };
 
 // Answers the calls to one name below "\api\". It is made for a single request.

@@ -130,7 +130,7 @@ private:
     bool readContent() {
         const auto found = rest_.find(delimiter_);
         // What could be the beginning of a delimiter waits for the rest of it.
-        const std::size_t sure = found != rest_.npos              ? found
+        const std::size_t sure = found != rest_.npos                 ? found
                                  : rest_.size() >= delimiter_.size() ? rest_.size() - delimiter_.size() + 1
                                                                      : 0;
         const bool kept = state_ == State::preamble || keep(std::string_view(rest_).substr(0, sure));
@@ -170,7 +170,8 @@ private:
             const auto equals = parameter.find('=');
             if (equals == parameter.npos) continue;
             std::string_view value = trim(parameter.substr(equals + 1));
-            if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+            if (value.size() >= 2 && value.front() == '"' && value.back() == '"')
+                value = value.substr(1, value.size() - 2);
             const std::string_view name = trim(parameter.substr(0, equals));
             if (equalsNoCase(name, "name")) part_.name = value;
             if (equalsNoCase(name, "filename")) {
@@ -278,8 +279,8 @@ std::optional<std::size_t> HTTPBody::findUpload(std::string_view fieldName) cons
 
 bool HTTPBody::saveUpload(std::size_t index, std::string_view path) const {
     platform::File file;
-    return file.open(path, FileOpen::createEmpty) &&
-           copy(uploads_[index].offset, uploads_[index].length, [&](std::string_view bytes) { return file.write(bytes); });
+    return file.open(path, FileOpen::createEmpty) && copy(uploads_[index].offset, uploads_[index].length,
+                                                          [&](std::string_view bytes) { return file.write(bytes); });
 }
 
 std::optional<std::size_t> POSTReader::find(std::string_view name) const {

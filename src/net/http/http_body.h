@@ -19,9 +19,9 @@ public:
     static constexpr std::size_t fieldLimit = 2000, uploadLimit = 2000, nameLimit = 100;
 
     struct Expected {
-        HTTPBodyKind  kind = HTTPBodyKind::other;
+        HTTPBodyKind kind = HTTPBodyKind::other;
         std::uint64_t length = 0;
-        std::string   boundary;  // of a multipart body, with its leading "--"
+        std::string boundary;  // of a multipart body, with its leading "--"
     };
     HTTPBody(std::string_view tempFolder, std::uint64_t maxSize, Expected expected);
     ~HTTPBody();
@@ -42,18 +42,18 @@ public:
 
     // Uploaded files in their order. Several may have come under one field name.
     struct Upload {
-        std::string   fieldName, fileName;  // the last part of the path that the client gave
+        std::string fieldName, fileName;  // the last part of the path that the client gave
         std::uint64_t size = 0;
     };
     std::size_t getUploadCount() const { return uploads_.size(); }
     Upload getUpload(std::size_t index) const;
-    std::optional<std::size_t> findUpload(std::string_view fieldName) const;  // the first of that name
+    std::optional<std::size_t> findUpload(std::string_view fieldName) const;        // the first of that name
     [[nodiscard]] bool saveUpload(std::size_t index, std::string_view file) const;  // replaces the file
 
 private:
     static constexpr std::size_t memoryLimit = 65536;
     struct Field {
-        std::string   name;
+        std::string name;
         std::uint64_t offset = 0, length = 0;
     };
     struct Part : Field {
@@ -85,12 +85,13 @@ private:
 class POSTReader {
 public:
     static constexpr std::uint64_t limitBeforeLogin = 102400;
-    explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX) : body_(body), limit_(fieldLimit) {}
+    explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX)
+        : body_(body), limit_(fieldLimit) {}
 
     bool hasField(std::string_view name) const { return find(name).has_value(); }
-    std::string getField(std::string_view name) const;                // empty when there is none
+    std::string getField(std::string_view name) const;              // empty when there is none
     bool readField(std::string_view name, std::string& out) const;  // false, and `out` as it was, when it is empty
-    bool isFieldTrue(std::string_view name) const;                    // "true"
+    bool isFieldTrue(std::string_view name) const;                  // "true"
 
     std::size_t getFieldCount() const { return body_.getFieldCount(); }
     const std::string& getFieldName(std::size_t index) const { return body_.getFieldName(index); }

@@ -59,7 +59,8 @@ void HTTPReq::endHeaderLine() {
     }
     const auto colon = line.find(':');
     inContentType_ = false;
-    if (colon != line.npos) parseHeader(std::string_view(line).substr(0, colon), trim(std::string_view(line).substr(colon + 1)));
+    if (colon != line.npos)
+        parseHeader(std::string_view(line).substr(0, colon), trim(std::string_view(line).substr(colon + 1)));
 }
 
 void HTTPReq::parseRequestLine(std::string_view line) {
@@ -105,8 +106,9 @@ void HTTPReq::parseQuery(std::string text) {
         if (equals == rest.npos) return;
         const auto end = rest.find('&', equals);
         if (equals > 0)
-            queryParams_.emplace_back(decodeFormText(rest.substr(0, equals)),
-                                      decodeFormText(rest.substr(equals + 1, end == rest.npos ? end : end - equals - 1)));
+            queryParams_.emplace_back(
+                decodeFormText(rest.substr(0, equals)),
+                decodeFormText(rest.substr(equals + 1, end == rest.npos ? end : end - equals - 1)));
         if (end == rest.npos) return;
         rest.remove_prefix(end + 1);
     }

@@ -12,8 +12,8 @@ namespace ovx {
 
 enum class HTTPMethod { none, get, head, post, options };
 
-// One request, put together from the bytes of its connection. A body goes to a file of its own, so that no request takes
-// memory for it.
+// One request, put together from the bytes of its connection. A body goes to a file of its own, so that no request
+// takes memory for it.
 class HTTPReq {
 public:
     static constexpr std::size_t headerLineLimit = 4096, queryParamLimit = 2000;

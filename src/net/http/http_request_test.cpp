@@ -51,10 +51,10 @@ TEST_F(HTTPReqTest, UnderstandsRequestLines) {
 
 TEST_F(HTTPReqTest, RefusesWhatItCannotFollow) {
     const std::string get = "GET /index HTTP/1.1\r\n", post = "POST /index HTTP/1.1\r\n";
-    for (const std::string& text : {std::string("GET /x\r\n"), std::string("PUT /index HTTP/1.1\r\n"),
-                                    std::string("GET /index HTML/1.1\r\n"), get + "Transfer-Encoding: chunked\r\n",
-                                    post + "Content-Length: 200001\r\n", post + "Content-Length: 5x\r\n",
-                                    post + "Content-Length: 5\r\nContent-Length: 6\r\n"}) {
+    for (const std::string& text :
+         {std::string("GET /x\r\n"), std::string("PUT /index HTTP/1.1\r\n"), std::string("GET /index HTML/1.1\r\n"),
+          get + "Transfer-Encoding: chunked\r\n", post + "Content-Length: 200001\r\n", post + "Content-Length: 5x\r\n",
+          post + "Content-Length: 5\r\nContent-Length: 6\r\n"}) {
         const auto request = read(text + "\r\n");
         EXPECT_TRUE(request->isComplete() && request->isBad()) << text;
         EXPECT_TRUE(request->isConnectionClose());
@@ -62,9 +62,11 @@ TEST_F(HTTPReqTest, RefusesWhatItCannotFollow) {
 }
 
 TEST_F(HTTPReqTest, ReadsQueriesAndHeaders) {
-    const auto request = read("GET /a?a=1+2&b=%41&c&&d=3=4&x+AD0-5 HTTP/1.1\r\nHost:mail.example:8000\r\n"
-                              "Content-Type: text/plain;\r\nConnection: keep-alive\r\nauthorization: abc \r\n"
-                              "X-Long: " + std::string(10000, 'x') + "\r\n\r\n");
+    const auto request = read(
+        "GET /a?a=1+2&b=%41&c&&d=3=4&x+AD0-5 HTTP/1.1\r\nHost:mail.example:8000\r\n"
+        "Content-Type: text/plain;\r\nConnection: keep-alive\r\nauthorization: abc \r\n"
+        "X-Long: " +
+        std::string(10000, 'x') + "\r\n\r\n");
     EXPECT_EQ(request->getQueryParam("A"), "1 2");
     EXPECT_EQ(request->getQueryParam("b"), "A");
     EXPECT_EQ(request->findQueryParam("c"), std::nullopt);
@@ -84,8 +86,9 @@ TEST_F(HTTPReqTest, LeavesWhatFollowsToTheNextRequest) {
 TEST_F(HTTPReqTest, ReadsForms) {
     const std::string large(150000, 'v');
     for (const bool slowly : {false, true}) {
-        const auto request = post("application/x-www-form-urlencoded; charset=UTF-8",
-                                  "a&b=1&text=x%2By+z%zz&empty=&" + std::string(150, 'n') + "=long&big=" + large, slowly);
+        const auto request =
+            post("application/x-www-form-urlencoded; charset=UTF-8",
+                 "a&b=1&text=x%2By+z%zz&empty=&" + std::string(150, 'n') + "=long&big=" + large, slowly);
         ASSERT_NE(request->getBody(), nullptr);
         const POSTReader posted(*request->getBody());
         EXPECT_EQ(posted.getFieldCount(), 5u);
@@ -102,10 +105,11 @@ TEST_F(HTTPReqTest, ReadsForms) {
 
 TEST_F(HTTPReqTest, ReadsUploads) {
     const std::string tricky = "\r\n--b\r\r\n--boun\r\n-", large(100000, 'z');
-    const std::string body = "preamble\r\n--bound\r\nContent-Disposition: form-data; name=\"file\"; filename=\"C:\\dir\\a;b.txt\"\r\n"
-                             "Content-Type: text/plain\r\n\r\n" + tricky +
-                             "\r\n--bound\r\ncontent-disposition: form-data;\r\n name=file; filename=two\r\n\r\n" + large +
-                             "\r\n--bound\r\nContent-Disposition: form-data; name=\"none\"\r\n\r\n\r\n--bound--\r\nepilogue";
+    const std::string body =
+        "preamble\r\n--bound\r\nContent-Disposition: form-data; name=\"file\"; filename=\"C:\\dir\\a;b.txt\"\r\n"
+        "Content-Type: text/plain\r\n\r\n" +
+        tricky + "\r\n--bound\r\ncontent-disposition: form-data;\r\n name=file; filename=two\r\n\r\n" + large +
+        "\r\n--bound\r\nContent-Disposition: form-data; name=\"none\"\r\n\r\n\r\n--bound--\r\nepilogue";
     for (const bool slowly : {false, true}) {
         const auto request = post("multipart/form-data; boundary=\"bound\"", body, slowly);
         const HTTPBody* posted = request->getBody();

@@ -79,8 +79,9 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
         headers += server + "Last-Modified: " + lastModified + "\r\n" + std::string(noCaching);
     }
     headers.append("Content-Type: ").append(type).append("\r\nAccess-Control-Allow-Origin: *\r\n");
-    headers += cacheable_ ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
-                          : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
+    headers += cacheable_
+                   ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
+                   : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
     fileLeft_ = file_.size();
     compose(Kind::ok, headers, fileLeft_);
     if (request_.getMethod() == HTTPMethod::head) fileLeft_ = 0;
@@ -93,13 +94,16 @@ void HTTPResp::setRedirect(std::string_view location) {
     replaceAll(address, " ", "%20");
     const std::string target = htmlEscape(address);
     const std::string page = "<HTML>\r\n<HEAD>\r\n<meta HTTP-EQUIV=\"refresh\" content=\"1;URL=" + target +
-                             "\">\r\n<TITLE>See Other</TITLE>\r\n</HEAD>\r\n<BODY>\r\n<P>Redirecting to: <A href=\"" + target +
-                             "\">" + target + "</A></P>\r\n</BODY>\r\n</HTML>\r\n";
-    compose(Kind::redirect, "303 See Other\r\nLocation: " + address + "\r\n" + std::string(noCaching), page.size(), page);
+                             "\">\r\n<TITLE>See Other</TITLE>\r\n</HEAD>\r\n<BODY>\r\n<P>Redirecting to: <A href=\"" +
+                             target + "\">" + target + "</A></P>\r\n</BODY>\r\n</HTML>\r\n";
+    compose(Kind::redirect, "303 See Other\r\nLocation: " + address + "\r\n" + std::string(noCaching), page.size(),
+            page);
     location_ = location;
 }
 
-void HTTPResp::setNotFound() { setPage(Kind::notFound, "404 Not Found", "Error 404<br>Sorry, the file was not found."); }
+void HTTPResp::setNotFound() {
+    setPage(Kind::notFound, "404 Not Found", "Error 404<br>Sorry, the file was not found.");
+}
 void HTTPResp::setBadRequest() { setPage(Kind::badRequest, "400 Bad Request", "Error 400<br>Sorry, bad request."); }
 
 void HTTPResp::setPage(Kind kind, std::string_view status, std::string_view text) {

@@ -40,7 +40,8 @@ private:
     }
     Reply xPost(const POSTReader& posted) override {
         auto reply = std::make_unique<BaseVM>();
-        for (std::size_t i = 0; i < posted.getFieldCount(); ++i) reply->data[posted.getFieldName(i)] = posted.getFieldAt(i).size();
+        for (std::size_t i = 0; i < posted.getFieldCount(); ++i)
+            reply->data[posted.getFieldName(i)] = posted.getFieldAt(i).size();
         for (std::size_t i = 0; i < posted.body().getUploadCount(); ++i)
             reply->data[posted.body().getUpload(i).fileName] = posted.body().getUpload(i).size;
         return reply;
@@ -50,10 +51,13 @@ private:
 
 class WebSession : public HTTPSession {
 public:
-    WebSession(std::string id, const IPAddress& ip, const platform::WakeUp& letGo) : HTTPSession(std::move(id), ip), letGo_(letGo) {}
+    WebSession(std::string id, const IPAddress& ip, const platform::WakeUp& letGo)
+        : HTTPSession(std::move(id), ip), letGo_(letGo) {}
 
 private:
-    std::unique_ptr<HTTPApi> createApi(const std::string& name) override { return std::make_unique<EchoApi>(name, letGo_); }
+    std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
+        return std::make_unique<EchoApi>(name, letGo_);
+    }
     const platform::WakeUp& letGo_;
 };
 
@@ -137,8 +141,9 @@ protected:
     }
     std::string logIn() {
         const std::string form = "username=ann&domain=example.org&password=secret";
-        const std::string answer = call("POST /LogIn HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                                        std::to_string(form.size()) + "\r\n\r\n" + form);
+        const std::string answer =
+            call("POST /LogIn HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                 std::to_string(form.size()) + "\r\n\r\n" + form);
         return parseJson(answer.substr(answer.find("\r\n\r\n")))->get("data").get("id").asText();
     }
 
@@ -159,7 +164,8 @@ TEST_F(HTTPServiceTest, ServesFiles) {
     EXPECT_THAT(modified, EndsWith(" GMT"));
     EXPECT_THAT(get("/index.html", "If-Modified-Since: " + modified + "\r\n"),
                 AllOf(StartsWith("HTTP/1.1 304 Not Modified\r\n"), EndsWith("\r\n\r\n"), Not(HasSubstr("HTML"))));
-    EXPECT_THAT(call("HEAD /index.html HTTP/1.1\r\n\r\n"), AllOf(HasSubstr("Content-Length: 12\r\n"), EndsWith("\r\n\r\n")));
+    EXPECT_THAT(call("HEAD /index.html HTTP/1.1\r\n\r\n"),
+                AllOf(HasSubstr("Content-Length: 12\r\n"), EndsWith("\r\n\r\n")));
     EXPECT_THAT(get("/large.bin"), EndsWith("\r\n\r\n" + std::string(1000000, 'L')));
     EXPECT_THAT(get("/none"), StartsWith("HTTP/1.1 404 Not Found\r\n"));
     EXPECT_THAT(get("/old"), HasSubstr("\r\nLocation: /new%20page\r\n"));
@@ -167,11 +173,13 @@ TEST_F(HTTPServiceTest, ServesFiles) {
 
 TEST_F(HTTPServiceTest, KeepsAConnectionInStep) {
     const std::string keep = "Connection: keep-alive\r\n";
-    const std::string answer = call("GET /api/one HTTP/1.1\r\n" + keep + "Content-Length: 4\r\n\r\nGET POST /api/x HTTP/1.1\r\n" + keep +
-                                    "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 14\r\n\r\n--b--\r\nignoredGET /api/two "
-                                    "HTTP/1.1\r\n\r\nGET /api/three HTTP/1.1\r\n\r\n");
+    const std::string answer =
+        call("GET /api/one HTTP/1.1\r\n" + keep + "Content-Length: 4\r\n\r\nGET POST /api/x HTTP/1.1\r\n" + keep +
+             "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 14\r\n\r\n--b--\r\nignoredGET /api/two "
+             "HTTP/1.1\r\n\r\nGET /api/three HTTP/1.1\r\n\r\n");
     EXPECT_THAT(answer, AllOf(HasSubstr("\"one\""), HasSubstr("\"two\""), Not(HasSubstr("\"three\""))));
-    EXPECT_THAT(call("POST /api/x HTTP/1.1\r\n" + keep + "Transfer-Encoding: chunked\r\n\r\n5\r\nGET /api/evil HTTP/1.1\r\n\r\n"),
+    EXPECT_THAT(call("POST /api/x HTTP/1.1\r\n" + keep +
+                     "Transfer-Encoding: chunked\r\n\r\n5\r\nGET /api/evil HTTP/1.1\r\n\r\n"),
                 AllOf(StartsWith("HTTP/1.1 400 Bad Request\r\n"), Not(HasSubstr("200 OK"))));
 }
 
@@ -241,7 +249,8 @@ request = urllib.request.Request(sys.argv[1] + "/api/save", big, {"Authorization
 print(json.load(urllib.request.urlopen(request)))
 )";
     ASSERT_TRUE(platform::replaceFile(folder / "client.py", script));
-    EXPECT_EQ(outputOf("python3 " + platform::nativePath(folder / "client.py") + " " + url), "{'data': {'text': 200000}}\n");
+    EXPECT_EQ(outputOf("python3 " + platform::nativePath(folder / "client.py") + " " + url),
+              "{'data': {'text': 200000}}\n");
 }
 
 }  // namespace

@@ -38,8 +38,8 @@ private:
     std::mutex lock_;     // held while a request runs
 };
 
-// The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none, or
-// a file of the front end. Its lock is held for moments only, never while somebody answers.
+// The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none,
+// or a file of the front end. Its lock is held for moments only, never while somebody answers.
 class HTTPSessions {
 public:
     HTTPSessions() = default;
@@ -52,10 +52,10 @@ public:
 
 protected:
     struct Login {
-        std::string id;                            // for the new session
-        std::string user, password;                // the user with "@" and the domain, when one was given
-        std::string code, securityCode;            // which picture, and what it says
-        bool        atLimit = false;               // there are as many sessions as there may be
+        std::string id;                  // for the new session
+        std::string user, password;      // the user with "@" and the domain, when one was given
+        std::string code, securityCode;  // which picture, and what it says
+        bool atLimit = false;            // there are as many sessions as there may be
     };
     // Checks it, replies, and answers the new session or null.
     virtual std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) = 0;

@@ -28,8 +28,7 @@ Status ServiceSettingsListening::validate() const {
 
     std::string addresses = bindIPs.join();
     std::erase_if(addresses, [](char c) { return c == ';' || c == ':'; });
-    if (!addresses.empty() && !isValidMailDomain(addresses))
-        return errorFor(MessageId::illegalCharactersInSmtpBindIP);
+    if (!addresses.empty() && !isValidMailDomain(addresses)) return errorFor(MessageId::illegalCharactersInSmtpBindIP);
     return {};
 }
 

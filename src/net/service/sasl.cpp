@@ -24,7 +24,8 @@ std::optional<std::string> findCramPassword(DigestType type, const CramResponse&
                                             const std::vector<std::string>& passwords) {
     const std::string digest = toUpperCase(response.digest);
     for (const std::string& password : passwords) {
-        const std::string right = type == DigestType::md5 ? hmacMd5Hex(password, challenge) : hmacSha1Hex(password, challenge);
+        const std::string right =
+            type == DigestType::md5 ? hmacMd5Hex(password, challenge) : hmacSha1Hex(password, challenge);
         if (!password.empty() && equalSecrets(digest, right)) return password;
     }
     return {};
@@ -35,7 +36,8 @@ std::optional<SaslLogin> readPlainResponse(std::string_view decoded) {
     if (user == decoded.npos) return {};
     const auto password = decoded.find('\0', user + 1);
     if (password == decoded.npos || decoded.find('\0', password + 1) != decoded.npos) return {};
-    return SaslLogin{std::string(decoded.substr(user + 1, password - user - 1)), std::string(decoded.substr(password + 1))};
+    return SaslLogin{std::string(decoded.substr(user + 1, password - user - 1)),
+                     std::string(decoded.substr(password + 1))};
 }
 
 }  // namespace ovx

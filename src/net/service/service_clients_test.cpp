@@ -44,8 +44,9 @@ protected:
 };
 
 TEST_F(ServiceClientsTest, OpenSSLConnects) {
-    EXPECT_THAT(outputOf("printf 'ping\\r\\nQUIT\\r\\n' | openssl s_client -quiet -ign_eof -connect 127.0.0.1:" + port(true)),
-                HasSubstr("+hello 127.0.0.1\r\nping\r\n+bye\r\n"));
+    EXPECT_THAT(
+        outputOf("printf 'ping\\r\\nQUIT\\r\\n' | openssl s_client -quiet -ign_eof -connect 127.0.0.1:" + port(true)),
+        HasSubstr("+hello 127.0.0.1\r\nping\r\n+bye\r\n"));
 }
 
 TEST_F(ServiceClientsTest, PythonConnectsAndStartsTLS) {
@@ -65,7 +66,8 @@ with context.wrap_socket(socket.create_connection(("127.0.0.1", int(sys.argv[2])
     const auto written = platform::replaceFile(folder / "client.py", script);
     ASSERT_TRUE(written);
     const auto native = [&](std::string_view name) { return platform::nativePath(folder / name); };
-    EXPECT_EQ(outputOf("python3 " + native("client.py") + " " + port(false) + " " + port(true) + " " + native("certs\\own.crt")),
+    EXPECT_EQ(outputOf("python3 " + native("client.py") + " " + port(false) + " " + port(true) + " " +
+                       native("certs\\own.crt")),
               "b'+hello 127.0.0.1\\r\\n'\n"
               "b'+go ahead\\r\\n'\n"
               "b'ping\\r\\n+bye\\r\\n'\n"

@@ -52,11 +52,12 @@ void ServiceListeningAcceptor::accept(const Port& port) {
         auto socket = std::make_unique<TCPCommand>(mode_);
         if (!port.socket->accept(*socket)) return;
         try {
-            const auto handler = service_.createHandler({.service = service_,
-                                                         .socket = std::move(socket),
-                                                         .implicitTLS = port.implicitTLS,
-                                                         .startTLSAllowed = service_.startTLSAllowed_ && !port.implicitTLS,
-                                                         .place = service_.connections_->add(port.implicitTLS)});
+            const auto handler =
+                service_.createHandler({.service = service_,
+                                        .socket = std::move(socket),
+                                        .implicitTLS = port.implicitTLS,
+                                        .startTLSAllowed = service_.startTLSAllowed_ && !port.implicitTLS,
+                                        .place = service_.connections_->add(port.implicitTLS)});
             if (handler && !handler->start())
                 service_.log().logResult("Accept Connection", "No thread for another connection.", false);
         } catch (const std::exception& e) {  // memory or descriptors ran out: this client is closed, the next may fit

@@ -82,8 +82,7 @@ bool ServiceListeningHandler::admit() {
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
 
     const auto general = systems_.general.get();
-    if (general->useMaxConnectionsPerIP &&
-        systems_.connections.countMatching(remoteIp_) > general->maxConnectionsPerIP)
+    if (general->useMaxConnectionsPerIP && systems_.connections.countMatching(remoteIp_) > general->maxConnectionsPerIP)
         return refuse("IP Blocked (Maximum Connections Per IP).", &ServiceListeningHandler::replyTooManyConnections);
 
     if (!checkAntiHammering() && !allowDespiteAntiHammering())
@@ -220,7 +219,9 @@ bool ServiceListeningHandler::sendBytes(std::string_view bytes) {
     // when a stop has come meanwhile.
     const bool stopping = shouldStop();
     if (stopping) socket_->setStop(nullptr);
-    const bool sent = socket_->send(bytes, stopping ? lastWordsTime() : seconds(settings()->idleTimeout));
+    const Time patience = stopping ? lastWordsTime() : seconds(settings()->idleTimeout);
+    if (patience == Time(0)) socket_->close();
+    const bool sent = socket_->send(bytes, patience);
     if (sent) touch();
     return sent;
 }
@@ -261,8 +262,8 @@ bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammerin
 std::string ServiceListeningHandler::makeChallenge() const {
     const std::string domain = systems_.general.get()->primaryDomain;
     return "<" + intToString(platform::processId()) + "." + DateTime::now().toText() +
-           uintToString(platform::randomBelow(1000000000), 9) + uintToString(platform::randomBelow(1000000000), 9) + "@" +
-           (domain.empty() ? localIp_.toString() : domain) + ">";
+           uintToString(platform::randomBelow(1000000000), 9) + uintToString(platform::randomBelow(1000000000), 9) +
+           "@" + (domain.empty() ? localIp_.toString() : domain) + ">";
 }
 
 ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCramMD5(std::string_view response,
@@ -273,7 +274,8 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
                                                                                       std::string_view challenge) {
     return authenticateCram(DigestType::sha1, "CRAM-SHA1", response, challenge);
 }
-ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCram(DigestType type, std::string_view name,
+ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCram(DigestType type,
+                                                                                  std::string_view name,
                                                                                   std::string_view response,
                                                                                   std::string_view challenge) {
     Authentication result;

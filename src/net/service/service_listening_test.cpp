@@ -115,33 +115,32 @@ TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
     EXPECT_THAT(log(), HasSubstr(std::string(GetParam().logged)));
     EXPECT_THAT(log(), Not(HasSubstr("Close Connection")));
 }
-INSTANTIATE_TEST_SUITE_P(
-    Each, RefusalTest,
-    ::testing::Values(
-        Refusal{"BlockedAddress",
-                [](auto&, auto& service) {
-                    service.change([](auto& s) {
-                        s.useBlockedIPs = true;
-                        s.blockedIPs.loadFromText("127.0.0.0-127.0.0.9");
-                    });
-                },
-                "-blocked", ": IP Blocked.]"},
-        Refusal{"TooManyConnections",
-                [](auto& systems, auto&) {
-                    systems.set([](auto& s) {
-                        s.useMaxConnectionsPerIP = true;
-                        s.maxConnectionsPerIP = 0;
-                    });
-                },
-                "-too many", ": IP Blocked (Maximum Connections Per IP).]"},
-        Refusal{"AntiHammering",
-                [](auto& systems, auto& service) {
-                    service.change([](auto& s) { s.useAntiHammering = true; });
-                    const IPAddress local("127.0.0.1");
-                    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(local, local);
-                },
-                "-hammering", ": IP Blocked (Anti-Hammering).]"}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
+                         ::testing::Values(Refusal{"BlockedAddress",
+                                                   [](auto&, auto& service) {
+                                                       service.change([](auto& s) {
+                                                           s.useBlockedIPs = true;
+                                                           s.blockedIPs.loadFromText("127.0.0.0-127.0.0.9");
+                                                       });
+                                                   },
+                                                   "-blocked", ": IP Blocked.]"},
+                                           Refusal{"TooManyConnections",
+                                                   [](auto& systems, auto&) {
+                                                       systems.set([](auto& s) {
+                                                           s.useMaxConnectionsPerIP = true;
+                                                           s.maxConnectionsPerIP = 0;
+                                                       });
+                                                   },
+                                                   "-too many", ": IP Blocked (Maximum Connections Per IP).]"},
+                                           Refusal{"AntiHammering",
+                                                   [](auto& systems, auto& service) {
+                                                       service.change([](auto& s) { s.useAntiHammering = true; });
+                                                       const IPAddress local("127.0.0.1");
+                                                       for (int i = 0; i < 5; ++i)
+                                                           systems.antiHammering.recordFailure(local, local);
+                                                   },
+                                                   "-hammering", ": IP Blocked (Anti-Hammering).]"}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {
     service.change([](GreetingSettings& s) {
@@ -221,8 +220,15 @@ TEST_F(ServiceListeningTest, HidesSecretsInItsLog) {
 
 TEST_F(ServiceListeningTest, ALocalProbeThatSaysNothingLeavesNoTraceInTheLog) {
     start();
-    { Client probe(port()); probe.read(); }
-    { Client client(port()); client.read(); client.ask("QUIT"); }
+    {
+        Client probe(port());
+        probe.read();
+    }
+    {
+        Client client(port());
+        client.read();
+        client.ask("QUIT");
+    }
     service.deinit();
     const std::string text = log();
     EXPECT_THAT(text, HasSubstr("Action=[Accept Connection]"));

@@ -10,7 +10,8 @@ struct Form {
     std::string_view separator;
     bool domainFirst;
 };
-constexpr std::array<Form, 5> forms{{{"@", false}, {"  @", false}, {"  @  ", false}, {"  -  ", false}, {"  -  ", true}}};
+constexpr std::array<Form, 5> forms{
+    {{"@", false}, {"  @", false}, {"  @  ", false}, {"  -  ", false}, {"  -  ", true}}};
 
 }  // namespace
 

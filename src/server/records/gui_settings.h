@@ -9,11 +9,13 @@ namespace ovx {
 // How a list shows a user or mailing list: "user@domain", "domain  -  user" and so on, ten ways in all; the last five
 // add the group.
 std::string userDisplayMethodName(unsigned method);
-std::string formatUserDisplay(unsigned method, std::string_view user, std::string_view domain, std::string_view group = {});
+std::string formatUserDisplay(unsigned method, std::string_view user, std::string_view domain,
+                              std::string_view group = {});
 // The reverse. What the text does not tell stays as it was.
 void parseUserDisplay(unsigned method, std::string_view text, std::string& user, std::string& domain);
 
 // What the settings program remembers between runs; the file "gui.ini".
+// clang-format off
 struct GUISettings {
     // Where mail to learn from lies: a folder of an account, or one of the disk.
     struct Source {
@@ -66,5 +68,6 @@ struct GUISettings {
         field("bayesnonspamexts",        r.bayesNonSpam.exts);
     }
 };
+// clang-format on
 
 }  // namespace ovx

@@ -9,8 +9,8 @@
 #include "platform/wake_up.h"
 namespace ovx {
 
-// Requests to initialise the server anew. Whoever administers it from afar posts one and waits; the engine takes them in
-// their order, one at a time. Any thread may call it.
+// Requests to initialise the server anew. Whoever administers it from afar posts one and waits; the engine takes them
+// in their order, one at a time. Any thread may call it.
 class MailSystemControl {
 public:
     struct Outcome {

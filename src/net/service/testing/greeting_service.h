@@ -76,8 +76,8 @@ private:
 class GreetingService : public WithSettings<ServiceListening, GreetingSettings> {
 public:
     explicit GreetingService(GenSystems& systems)
-        : WithSettings({"greeting", "Greeting", MessageId::pop3SettingsNotLoaded, MessageId::pop3SettingsNotSaved}, systems,
-                       MessageId::pop3PortNotOpened) {}
+        : WithSettings({"greeting", "Greeting", MessageId::pop3SettingsNotLoaded, MessageId::pop3SettingsNotSaved},
+                       systems, MessageId::pop3PortNotOpened) {}
     ~GreetingService() override { deinit(); }
 
     template <class Change>

@@ -25,6 +25,7 @@ public:
     }
 };
 
+// clang-format off
 struct TestSystemsParts {
     ThreadPool                           ownPool;
     MessageStore                         ownMessages;
@@ -35,6 +36,7 @@ struct TestSystemsParts {
     MailSendUsage                        ownSendUsage;
     KnownPasswords                       passwords;
 };
+// clang-format on
 
 // The surroundings of a service, real and empty. Declare it before what uses it. Tests of higher floors put the account
 // registry in:
