@@ -35,6 +35,10 @@ bool receiveAll(TCPSocket& from, std::span<char> into) {
     return true;
 }
 
+std::string answerKey(DNSType type, std::string_view name, std::string_view server) {
+    return uintToString(unsigned(type)) + ' ' + std::string(server) + ' ' + std::string(name);
+}
+
 // One question and its answer, over a connection of their own.
 DNSAnswer exchange(DNSType type, std::string_view name, std::string_view server, IPLookupMode mode,
                    const platform::WakeUp* stop) {
@@ -100,14 +104,17 @@ void DNSResolver::store(Map& cache, const Key& key, const Value& value, std::chr
     if (answers_.size() + hosts_.size() + names_.size() < mostEntries) cache.store(key, value, life);
 }
 
+std::optional<DNSAnswer> DNSResolver::findAnswer(const std::string& key) const {
+    std::scoped_lock hold(lock_);
+    const DNSAnswer* const known = answers_.find(key);
+    return known ? std::optional(*known) : std::nullopt;
+}
+
 DNSAnswer DNSResolver::query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options) {
-    const std::string key = uintToString(unsigned(type)) + ' ' + std::string(server) + ' ' + std::string(name);
-    IPLookupMode mode;
-    {
-        std::scoped_lock hold(lock_);
-        mode = mode_;
-        if (const DNSAnswer* known = options.useCache ? answers_.find(key) : nullptr) return *known;
-    }
+    const std::string key = answerKey(type, name, server);
+    if (options.useCache)
+        if (auto known = findAnswer(key)) return *std::move(known);
+    const IPLookupMode mode = getLookupMode();
     const DNSAnswer answer = exchange(type, name, server, mode, options.stop);
     const bool stopped = !answer && options.stop && options.stop->wait(std::chrono::milliseconds(0));
     const seconds life = answer ? std::clamp(answer.timeToLive, refreshPeriod, longestAnswerLife) : refreshPeriod;
@@ -123,8 +130,13 @@ DNSAnswer DNSResolver::queryTXT(std::string_view name, std::string_view server, 
 }
 
 DNSAnswer DNSResolver::queryMXAnyServer(std::string_view name, const DNSOptions& options) {
+    const auto servers = getDetectedNameServers();
+    for (const auto& server : servers)  // what one has said already spares asking another that may be out of reach
+        if (auto known = options.useCache ? findAnswer(answerKey(DNSType::mx, name, server)) : std::nullopt;
+            known && *known)
+            return *std::move(known);
     DNSAnswer last;
-    for (const auto& server : getDetectedNameServers()) {
+    for (const auto& server : servers) {
         DNSAnswer answer = queryMX(name, server, options);
         if (answer) return answer;
         const bool tellsMore = answer.outcome == Outcome::noSuchName || last.outcome == Outcome::failed;

@@ -42,6 +42,7 @@ public:
     std::vector<std::string> lookupHostNames(const IPAddress& address);
 
 private:
+    std::optional<DNSAnswer> findAnswer(const std::string& key) const;
     DNSAnswer query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options);
     template <class Map, class Key, class Value>
     void store(Map& cache, const Key& key, const Value& value, std::chrono::milliseconds life, IPLookupMode mode);

@@ -29,6 +29,7 @@ milliseconds ServiceTCPTransfer::patience() const {
 bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std::string_view bindAddress) {
     pending_.clear();
     if (!connection_.connect(host, port, {.localHost = bindAddress})) return false;
+    touch();
     remoteIp_ = connection_.getRemoteIp();
     remoteIpText_ = remoteIp_.toString();
     localIp_ = connection_.getLocalIp();
