@@ -1,13 +1,9 @@
 #pragma once
+#include <cstddef>
 #include <string>
-#include <string_view>
-#include <utility>
-
-#include "core/result.h"
-#include "core/settings_fields.h"
 namespace ovx {
 
-constexpr std::size_t maxRefuseTextLength = 152;  // in characters, so that the reply stays one short line
+constexpr std::size_t maxRefuseTextLength = 152;  // so that the reply stays one short line
 
 // A short text that a check adds to the message: content filters test it and templates list it.
 struct CustomEvent {
@@ -38,8 +34,7 @@ struct SpamActions {
         field(check + "setflagspam", a.setSpamFlag);
         CustomEvent::eachField(a.event, check, field);
     }
-    bool isRefuseTextUsable() const { return !refuse || isRefuseText(refuseText); }
-    static bool isRefuseText(std::string_view text);  // not too long
+    bool isRefuseTextUsable() const { return !refuse || refuseText.size() <= maxRefuseTextLength; }
 };
 
 }  // namespace ovx

@@ -236,11 +236,15 @@ struct SPAMSettings {
     void applyLevelMinimal();
     void applyLevelGood();
     void applyLevelMaximum();
+
+private:
+    void addSpamRBLPreset(unsigned index);
 };
 
-std::string spamLevelTextDisabled();
-std::string spamLevelTextMinimal();
-std::string spamLevelTextGood();
-std::string spamLevelTextMaximum();
+// What each level promises, as people choose it.
+std::string_view spamLevelTextDisabled();
+std::string_view spamLevelTextMinimal();
+std::string_view spamLevelTextGood();
+std::string_view spamLevelTextMaximum();
 
 }  // namespace ovx
