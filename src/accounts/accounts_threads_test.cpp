@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "accounts/test_accounts.h"
+
+namespace ovx {
+namespace {
+
+// Everybody works at once: the registry is read anew, users log in, change their passwords and get mail.
+TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
+    TestAccounts server;
+    server.domain("a.com");
+    constexpr int users = 8, rounds = 40;
+    for (int i = 0; i < users; ++i) server.user("user" + std::to_string(i), "a.com", "0");
+    server.load();
+    Accounts& accounts = server.accounts;
+    std::atomic<bool> stop = false;
+    std::atomic<int> lost = 0;
+    std::thread loading([&] {
+        for (int i = 0; !stop; ++i) {
+            const std::string name = i % 2 ? "domains.ini" : "users.ini";
+            server.write(name, server.read(name));
+            std::vector<MessageId> errors;
+            accounts.load(errors);
+            if (i % 5 == 0) accounts.saveChangedPasswords(errors);
+        }
+    });
+    std::thread asking([&] {
+        while (!stop) {
+            if (!accounts.isLocalAddress(EmailAddress("user3@a.com"))) ++lost;
+            (void)accounts.getOpenAccounts();
+            accounts.closeIdleAccounts();
+        }
+    });
+    std::vector<std::thread> working;
+    for (int worker = 0; worker < 3; ++worker)
+        working.emplace_back([&, worker] {
+            for (int i = 0; i < rounds; ++i) {
+                const std::string user = "user" + std::to_string(worker);  // whose password is this thread's alone
+                const std::string was = std::to_string(i), becomes = std::to_string(i + 1);
+                if (!accounts.changePassword(user, "a.com", was, becomes, becomes, false).status) ++lost;
+                if (!accounts.logIn("POP3", user + "@a.com", becomes, true)) ++lost;
+                EmailPtr mail = TestEmails::make("Subject: " + becomes + "\n\nText");
+                (void)mail->addRecipient(EmailAddress("user7@a.com"), 10, false);
+                std::vector<EmailPtr> made;
+                if (!accounts.deliverLocal("SMTP", *mail, made).empty()) ++lost;
+            }
+        });
+    for (std::thread& thread : working) thread.join();
+    stop = true;
+    loading.join();
+    asking.join();
+    EXPECT_EQ(lost, 0);
+    auto account = accounts.openAccount("TEST", "user7", "a.com", false);
+    EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), std::size_t(3 * rounds));
+}
+
+}  // namespace
+}  // namespace ovx
