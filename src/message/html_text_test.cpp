@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+// This compiler sees the library's expressions use what was never set.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #include <random>
 #include <regex>
 namespace ovx {
