@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <type_traits>
 #include <utility>
+
+#include "core/little_endian.h"
 namespace ovx {
 namespace {
 constexpr std::size_t bufferSize = 32768, longestText = 1048576;
@@ -118,17 +119,14 @@ std::size_t FileAccessBuf::read(char* data, std::size_t length) {
 template <class Number>
 bool FileAccessBuf::readNumber(Number& value) {
     std::array<char, sizeof(Number)> bytes;
-    if (read(bytes.data(), bytes.size()) != bytes.size()) return false;
-    std::make_unsigned_t<Number> whole = 0;
-    for (std::size_t i = bytes.size(); i-- > 0;) whole = std::make_unsigned_t<Number>(whole << 8 | (bytes[i] & 0xFF));
-    value = Number(whole);
-    return true;
+    std::string_view read(bytes.data(), this->read(bytes.data(), bytes.size()));
+    return takeNumber(read, value);
 }
 template <class Number>
 bool FileAccessBuf::writeNumber(Number value) {
-    std::array<char, sizeof(Number)> bytes;
-    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(std::make_unsigned_t<Number>(value) >> 8 * i);
-    return write({bytes.data(), bytes.size()});
+    std::string bytes;
+    appendNumber(bytes, value);
+    return write(bytes);
 }
 
 bool FileAccessBuf::readByte(unsigned char& value) {

@@ -2,8 +2,8 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <unordered_map>
-#include <vector>
 
 #include "core/date_time.h"
 #include "core/ip_address.h"
@@ -16,6 +16,7 @@ namespace ovx {
 class GreyListFilter {
 public:
     static constexpr std::size_t mostRecords = 2000000;  // above it every new combination is let in
+    static constexpr int shortestWindow = 30;            // minutes from the last refusal to the end of the trial
 
     explicit GreyListFilter(std::string path) : path_(std::move(path)) {}
     // After `failMinutes` and before `allowMinutes` a second attempt is let in, and from then on the combination, as
@@ -40,12 +41,12 @@ private:
     };
     using Records = std::unordered_map<std::uint32_t, Record>;
     bool isExpired(const Record& record, DateTime now) const;
-    static std::string asFile(const Records& records);
+    static bool readRecords(std::string_view file, Records& records);
 
     const std::string path_;
     std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
     mutable std::mutex lock_;  // guards everything below
-    unsigned failMinutes_ = 1, allowMinutes_ = 180, lifetimeDays_ = 36;
+    std::int64_t failMinutes_ = 1, allowMinutes_ = 180, lifetimeDays_ = 36;
     Records records_;
     bool loaded_ = false;
     std::uint64_t changes_ = 0, savedChanges_ = 0;

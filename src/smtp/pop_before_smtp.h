@@ -26,10 +26,9 @@ private:
         EmailAddress account;
         std::chrono::milliseconds time;  // steady, of the login
     };
-    bool refresh(std::chrono::milliseconds now);  // false when the feature is off
 
     const SettingsStoreIni<SMTPSettings>& settings_;
-    std::mutex lock_;
+    std::mutex lock_;  // guards the entries
     std::unordered_map<IPAddress, Entry, IPAddress::Hash> entries_;
 };
 

@@ -27,13 +27,15 @@ public:
 
 private:
     using Addresses = std::set<IPAddress>;
+    static bool readFile(std::string_view path, Addresses& addresses);
 
     std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
     mutable std::mutex lock_;  // guards everything below
     Addresses addresses_;
     Addresses pending_;  // those that the file does not have yet
     bool loaded_ = false;
-    platform::FileTime fileTime_ = 0;  // of the file as last loaded or saved; 0 when there was none
+
+    platform::FileTime fileTime_ = 0;  // of the file as last read or written; guarded by fileLock_
 };
 
 }  // namespace ovx

@@ -197,10 +197,6 @@ void SPAMSettings::readValues(const SettingsFileIni& file) {
     }
 }
 
-unsigned SPAMSettings::greyListAllowMins() const {
-    return std::max(greyListTempAllowTimeMins, std::min(greyListTempFailTimeMins, 1u << 30) + 30);
-}
-
 bool SPAMSettings::containsSpamRBLName(std::string_view name) const {
     return std::ranges::any_of(spamRBLs, [&](const SPAMRBL& e) { return equalsNoCase(e.name, name); });
 }

@@ -215,9 +215,6 @@ struct SPAMSettings {
     Status validate() const;  // valid while `useSpam` is off
     std::vector<std::string> describe() const;
 
-    // Minutes after the first attempt during which a new sender gets in: always a while after the refusals end.
-    unsigned greyListAllowMins() const;
-
     // --- The real-time black lists. An index must be valid.
     Status addSpamRBL(const SPAMRBL& entry) { return storeSpamRBL({}, entry); }
     // In the place of the one named `oldName`, else at the end.
