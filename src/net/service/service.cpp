@@ -21,6 +21,11 @@ void Service::applyLogSettings(unsigned cacheKB, unsigned maxSizeKB, LogFile::Le
     if (log_.getFileNumber() < savedFileNumber) log_.setFileNumber(savedFileNumber);
 }
 
+bool Service::isEnabled() const {
+    const auto settings = commonSettings();
+    return !settings || settings->enabled;
+}
+
 std::vector<std::string> Service::underItsName(bool enabled, std::vector<std::string> lines) const {
     if (!enabled) lines = {"Disabled"};
     lines.insert(lines.begin(), {getDisplayName(), std::string(identity_.displayName.size(), '*'), {}});

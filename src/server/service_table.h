@@ -1,0 +1,57 @@
+#pragma once
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "net/service/service.h"
+namespace ovx {
+
+// Services in the order in which they were added. They go in the reverse order.
+class ServiceList {
+public:
+    explicit ServiceList(GenSystems& systems) : systems_(systems) {}
+    ~ServiceList() {
+        while (!all_.empty()) all_.pop_back();
+    }
+    ServiceList(const ServiceList&) = delete;
+    ServiceList& operator=(const ServiceList&) = delete;
+
+    Service& adopt(std::unique_ptr<Service> service) { return *all_.emplace_back(std::move(service)); }
+    const std::vector<std::unique_ptr<Service>>& all() const { return all_; }
+
+protected:
+    template <class Kind, class... Peers>
+    Kind& add(Peers&&... peers) {
+        auto service = std::make_unique<Kind>(systems_, std::forward<Peers>(peers)...);
+        Kind& added = *service;
+        all_.push_back(std::move(service));
+        return added;
+    }
+    // Keeps the place of a service that this version does not have. It is always offline.
+    Service& addMissing(std::string_view name, std::string_view displayName);
+
+private:
+    GenSystems& systems_;
+    std::vector<std::unique_ptr<Service>> all_;
+};
+
+// The mail services, in the order in which they start. Each is a line, below those that it needs.
+// clang-format off
+struct ServiceTable : ServiceList {
+    using ServiceList::ServiceList;
+
+    Service& contentFiltering   = addMissing("contentfiltering", "Content Filtering");
+    Service& antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
+    Service& outMail            = addMissing("outmail", "Outgoing Email");
+    Service& sorter             = addMissing("sorter", "Sorter");
+    Service& outMailReturns     = addMissing("outmailreturns", "Outgoing Email Returns");
+    Service& smtp               = addMissing("smtp", "SMTP");
+    Service& pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
+    Service& pop3               = addMissing("pop3", "POP3");
+    Service& imap4              = addMissing("imap4", "IMAP4");
+    Service& webMail            = addMissing("webmail", "WebMail");
+    Service& ldap               = addMissing("ldap", "LDAP");
+};
+// clang-format on
+
+}  // namespace ovx
