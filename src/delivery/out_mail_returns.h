@@ -1,0 +1,27 @@
+#pragma once
+#include "core/thread_pool.h"
+#include "delivery/out_mail.h"
+#include "message/message_intake.h"
+#include "net/service/service.h"
+namespace ovx {
+
+// Hands the notices of the outgoing queue to the sorter, on a thread of its own, so that neither waits for the other.
+class OutMailReturns : public Service {
+public:
+    OutMailReturns(GenSystems& systems, MessageIntake& sorter, OutMail& outMail);
+    ~OutMailReturns() override;
+
+    Status init() override;
+    void requestStop() override;  // the notices wait in the queue
+    void deinit() override;
+    bool isInitialised() const override;
+
+private:
+    class Thread;
+    mutable std::mutex lock_;  // guards thread_
+    PoolJob<Thread> thread_;
+    MessageIntake& sorter_;
+    OutMail& outMail_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,68 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/ip_address.h"
+#include "core/result.h"
+#include "core/text.h"
+#include "message/address/email_address.h"
+#include "message/email.h"
+#include "platform/clock.h"
+namespace ovx {
+
+// One message that waits for other servers: who still needs it, who has it, how often it was tried. It lives in the
+// queue's folder as a pair of files, the status "NAME.ini" and the message "NAME.ini.txt". One thread at a time owns
+// it: the queue, or the transfer that delivers it.
+class OutMailStatus {
+public:
+    struct Waiting {
+        EmailAddress address;
+        CutText<256> reason;  // what the last attempt came to
+
+        bool isRefusedForGood() const;  // by a reply 5xx
+    };
+    IPAddress originalFromIp;  // of the client that handed the message in
+    EmailAddress from;         // the envelope sender
+    std::vector<Waiting> notSentTo;
+    std::vector<EmailAddress> sentTo;
+    platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
+    unsigned sendAttemptCount = 0;
+    bool warningSent = false;
+
+    const std::string& getFileName() const { return fileName_; }  // of the status
+    std::string getStatusPath() const { return folder_ + fileName_; }
+    std::string getBodyPath() const { return getStatusPath() + ".txt"; }
+    unsigned getBodySizeKB() const;
+
+    // --- The files.
+
+    // The pair for a message with the recipients that it has now. True once both files would survive a power cut; the
+    // message itself stays with the caller.
+    [[nodiscard]] Status createFromEmail(std::string_view folder, const Email& mail, unsigned sequence);
+    // Also refuses a status that names nobody, and one without its message.
+    [[nodiscard]] Status load(std::string_view folder, std::string_view fileName);
+    // Call it after every completed transaction, so that nobody gets the mail twice.
+    [[nodiscard]] Status save() const;
+    Status removeFiles();
+
+    // --- Who has it, as the servers answer. Letter case and personal names do not count.
+
+    void markSent(const EmailAddress& recipient);
+    void setRecipientText(const EmailAddress& recipient, std::string_view text);
+    // For each address of the list from `start`.
+    void setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text);
+    // For everybody of the domain who still needs the mail; with `batch` for the list alone. A refusal for good is
+    // never replaced by another host's failure.
+    void setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list, std::size_t start,
+                          std::string_view text);
+    std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
+    std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
+    bool hasDeliverable() const;                      // somebody was not refused for good
+
+private:
+    std::string folder_, fileName_;
+};
+
+}  // namespace ovx

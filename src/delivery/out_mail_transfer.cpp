@@ -1,0 +1,17 @@
+#include "delivery/out_mail_transfer.h"
+
+#include "net/dns_resolver.h"
+namespace ovx {
+
+OutMailTransfer::OutMailTransfer(OutMailOrder order)
+    : ServiceTCPTransfer(order.systems.pool, order.systems.dns.getLookupMode(), order.log), order_(std::move(order)) {}
+
+void OutMailTransfer::transfer() {
+    struct End {
+        std::function<void()>& ended;
+        ~End() { ended(); }
+    } end{order_.ended};
+    deliver();
+}
+
+}  // namespace ovx
