@@ -61,7 +61,7 @@ std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress
     const auto destination = registry->resolveRecipient(address.getLocalPart(), address.getDomain());
     if (!destination.localUser) return {};
     const auto account = openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                           OpenAccounts::Purpose::delivery);
+                                           OpenAccounts::Purpose::mail);
     return account ? account->getOnwardAddresses() : std::vector<EmailAddress>();
 }
 

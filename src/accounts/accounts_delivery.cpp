@@ -117,7 +117,7 @@ private:
     }
 
     void deliverToUser(const EmailAddress& recipient, const std::string& user, const std::string& domain) {
-        const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::delivery);
+        const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
         const Status delivered =
             account ? account->deliverEmail(client_, mail_, {}, &newMails_) : Status(MessageId::accountAccessFailed);
         if (delivered) return;

@@ -42,13 +42,13 @@ Result<Registry::Match> findLogin(const Registry& registry, const MailServerSett
 
 Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::string_view user, std::string_view domain,
                                                     bool resolve) {
-    OpenAccount account = state_->openAccounts.open(user, domain, OpenAccounts::Purpose::session);
+    OpenAccount account = state_->openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
     if (!account && resolve) {
         const auto registry = state_->get();
         const auto destination = registry->resolveAddress(user, domain);
         if (destination.localUser)
             account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                                OpenAccounts::Purpose::session);
+                                                OpenAccounts::Purpose::mail);
     }
     if (!account) return MessageId::userDoesNotExist;
     return account;

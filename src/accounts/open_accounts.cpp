@@ -11,7 +11,7 @@
 namespace ovx {
 namespace {
 constexpr std::chrono::minutes idleLimit{5};
-constexpr std::size_t mostIdle = 1000;
+constexpr std::size_t mostIdle = 500;  // each may hold its log open
 }  // namespace
 
 struct OpenAccounts::Entry {
@@ -127,7 +127,7 @@ OpenAccounts::OpenAccount OpenAccounts::open(std::string_view userName, std::str
         }
         entry = place;
         ++entry->holders;
-        if (purpose == Purpose::delivery) entry->staysOpen = true;
+        if (purpose == Purpose::mail) entry->staysOpen = true;
         state_->closeIdle(closed);
     }
     return OpenAccount(entry->account.get(), [state = state_, entry](AccountControl*) { state->release(entry); });

@@ -18,7 +18,7 @@ public:
     using CurrentRegistry = std::function<std::shared_ptr<const Registry>()>;
     OpenAccounts(CurrentRegistry current, AccountControl::Surroundings surroundings);
 
-    enum class Purpose { session, delivery };  // after a delivery it stays open
+    enum class Purpose { session, mail };  // opened for mail on its way, it stays open for the next
     // Null when there is no such user.
     OpenAccount open(std::string_view user, std::string_view domain, Purpose purpose);
     std::vector<OpenAccountEntry> getEntries() const;  // without those that only wait

@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "accounts/odbc_access.h"
+#include "accounts/test_database.h"
 #include "core/message_store.h"
 #include "core/strings.h"
 #include "platform/test_folder.h"
@@ -170,6 +172,38 @@ TEST_F(RegistryFilesTest, WhatCannotBeReadKeepsItsLastStateAndIsNeverWritten) {
     }
     EXPECT_EQ(load(), std::vector<MessageId>());
     EXPECT_EQ(users(), "ann@a.com ");
+}
+
+TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
+    const TestDatabase database;
+    database.describeIn(settings);
+    settings.useODBC = true;
+    const std::string aliases = aliasSection("info@a.com", "ann", "a.com");
+    write("domains.ini", domainSection("a.com"));
+    write("aliases.ini", aliases);
+    EXPECT_EQ(load(), std::vector<MessageId>{MessageId::odbcTableNotOpened});  // there is none yet
+    EXPECT_FALSE(registry.isKnown(RecordKind::users));
+    EXPECT_EQ(save(), std::vector<MessageId>());
+    EXPECT_EQ(read("aliases.ini"), aliases);
+
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ODBCAccess table(settings);
+    ASSERT_EQ(table.open(), "");
+    ASSERT_EQ(table.openTable(false), "");
+    ASSERT_EQ(table.writeUser({true, "a.com", "ann", "secret", "staff", "C:/mail/ann"}), "");
+    ASSERT_EQ(table.writeUser({true, "", "nobody", "secret", "", "C:/mail"}), "");
+    table.close();
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@a.com ");
+    EXPECT_TRUE(registry.aliases.lookup("info", "a.com"));
+    EXPECT_TRUE(logHas("Details=[Load users. Successfully read 1 records, 1 bad records found.]"));
+
+    settings.odbcUserField = "nosuchfield";
+    write("domains.ini", domainSection("a.com") + domainSection("b.com"));
+    EXPECT_EQ(load(), std::vector<MessageId>{MessageId::odbcTableNotOpened});
+    EXPECT_EQ(users(), "ann@a.com ");
+    EXPECT_TRUE(registry.aliases.lookup("info", "a.com"));
+    EXPECT_FALSE(platform::fileExists(folder / "users.ini"));
 }
 
 TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
