@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/test_accounts.h"
+#include "store/records/redirection.h"
 
 namespace ovx {
 namespace {
@@ -115,6 +116,29 @@ TEST_F(AccountsDelivery, WholeDomainsAndGroupsAreAllTheirUsers) {
          dora = accounts.openAccount("TEST", "dora", "b.com", false);
     EXPECT_EQ((*carl)->viewDirectory("TEST", "Inbox")->getCount(), 1u);
     EXPECT_EQ((*dora)->viewDirectory("TEST", "Inbox")->getCount(), 0u);
+}
+
+TEST_F(AccountsDelivery, RedirectionsLeadOnUntilTheyLeadBack) {
+    user("carl", "a.com");
+    load();
+    const auto redirect = [&](std::string_view from, std::string_view to) {
+        Redirection redirection;
+        redirection.enabled = true;
+        redirection.stillDeliver = false;
+        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
+        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->saveRedirection(redirection));
+    };
+    redirect("ann", "bob@a.com");
+    EmailPtr mail = make({"ann@a.com"});
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(count("ann"), 0u);
+    EXPECT_EQ(count("bob"), 1u);
+
+    redirect("bob", "ann@a.com");  // now it would go round for ever
+    mail = make({"ann@a.com"});
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_GE(count("ann") + count("bob"), 2u);
+    EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
 }
 
 TEST_F(AccountsDelivery, AnAccountStaysOpenForTheNextMailUnseen) {
