@@ -49,8 +49,8 @@ protected:
     };
     // Sends a message to the list. Answers what it made, each as "subject -> recipients".
     std::vector<std::string> send(const Sent& sent) {
-        EmailPtr mail = TestEmails::make("From: x@x.com\nSubject: " + std::string(sent.subject) + "\n\nHello.",
-                                         sent.trusted);
+        EmailPtr mail =
+            TestEmails::make("From: x@x.com\nSubject: " + std::string(sent.subject) + "\n\nHello.", sent.trusted);
         mail->setEnvelopeSender(EmailAddress(sent.from));
         mail->setSPFResult(sent.spf);
         EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));

@@ -1,0 +1,364 @@
+#include <gtest/gtest.h>
+
+#include "accounts/mailing_list.h"
+#include "accounts/odbc_access.h"
+#include "accounts/test_accounts.h"
+#include "accounts/test_database.h"
+#include "accounts/user_edit.h"
+#include "core/lock_file.h"
+
+namespace ovx {
+namespace {
+
+class AccountsEditing : public ::testing::Test, protected TestAccounts {
+protected:
+    AccountsEditing() {
+        domain("a.com");
+        domain("b.com");
+        Group staff;
+        staff.name = "staff";
+        registry.groups.put(staff);
+        user("ann", "a.com", "one", "staff");
+        user("bob", "a.com", "two");
+        registry.aliases.add({"info", "a.com", "ann", "a.com"});
+        EXPECT_EQ(load(), std::vector<MessageId>());
+    }
+    EditHandle begin() {
+        EditHandle session = accounts.beginEdit(true, errors);
+        EXPECT_TRUE(session);
+        return session;
+    }
+    UserEdit get(std::string_view name, std::string_view at = "a.com") {
+        auto edit = accounts.getUser(name, at);
+        EXPECT_TRUE(edit) << name;
+        return edit ? std::move(*edit) : UserEdit();
+    }
+    UserEdit newUser(std::string_view name, std::string_view at = "a.com") const {
+        UserEdit edit = accounts.initNewUser(name, at);
+        edit.user.password = "new" + std::string(name);
+        return edit;
+    }
+    std::string users(std::string_view at = "a.com") const {
+        std::string all;
+        for (const UserListEntry& user : accounts.listUsers(at)) all += user.name + "/" + user.group + " ";
+        return all;
+    }
+    std::string files() const {
+        std::string all;
+        for (const std::string_view name :
+             {"domains.ini", "groups.ini", "users.ini", "aliases.ini", "mailinglists.ini"})
+            all += read(name);
+        return all;
+    }
+    // A refusal's number and detail; empty when it was made without a warning.
+    static std::string told(const AccountChange& change) {
+        if (!change) return std::to_string(int(change.error())) + " " + change.detail;
+        return change.warning ? "made, " + std::to_string(int(*change.warning)) + " " + change.detail : "";
+    }
+    std::vector<MessageId> errors;
+};
+
+TEST_F(AccountsEditing, SavesWithEverySuccessfulEnd) {
+    EditHandle first = begin(), second = begin();
+    EXPECT_EQ(accounts.getEditHandleCount(), 2u);
+    EXPECT_EQ(told(accounts.addUser(*first, newUser("eve"))), "");
+    EXPECT_EQ(users(), "ann/staff bob/<Default> eve/<Default> ");
+    ASSERT_TRUE(accounts.endEdit(first, errors));
+    EXPECT_FALSE(first);
+    EXPECT_NE(read("users.ini").find("pass=neweve"), std::string::npos);
+    EXPECT_TRUE(accounts.isEditLockHeld());
+    LockFileGateway other(root() + "editsync");
+    EXPECT_FALSE(other.acquire(std::chrono::seconds(0)));
+    ASSERT_TRUE(accounts.endEdit(second, errors));
+    EXPECT_FALSE(accounts.isEditLockHeld());
+    EXPECT_TRUE(other.acquire(std::chrono::seconds(0)));
+}
+
+TEST_F(AccountsEditing, RefusesSessionsThatCannotBeSafe) {
+    accounts.beginLoadHold();
+    EXPECT_FALSE(accounts.beginEdit(false, errors));
+    accounts.endLoadHold();
+    {
+        LockFileGateway other(root() + "editsync");
+        ASSERT_TRUE(other.acquire(std::chrono::seconds(0)));
+        EXPECT_FALSE(accounts.beginEdit(false, errors));
+    }
+    EXPECT_EQ(errors, (std::vector{MessageId::accountsDirectoryLocked, MessageId::accountsDirectoryLocked}));
+    EXPECT_FALSE(accounts.isEditLockHeld());
+
+    write("users.ini", read("users.ini") + " ");
+    {
+        const platform::File busy(file("users.ini"), platform::File::Open::write);
+        errors.clear();
+        EXPECT_FALSE(accounts.beginEdit(true, errors));
+        EXPECT_EQ(errors, std::vector{MessageId::usersNotLoaded});
+        EXPECT_FALSE(accounts.isEditLockHeld());
+        EXPECT_TRUE(accounts.beginEdit(false, errors));
+        EXPECT_EQ(users(), "ann/staff bob/<Default> ");
+    }
+
+    TestSystems others;
+    Accounts neverLoaded(others);
+    others.set([&](MailServerSettings& settings) { settings.accountPath = FolderPath(root()); });
+    errors.clear();
+    EXPECT_FALSE(neverLoaded.beginEdit(false, errors));
+    EXPECT_EQ(errors, std::vector{MessageId::accountDirectoryAccessFailed});
+}
+
+TEST_F(AccountsEditing, StaysOpenWhenItCannotSave) {
+    const std::string before = files();
+    EditHandle session = begin();
+    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))), "");
+    change([](MailServerSettings& settings) { settings.accountPath = {}; });
+    EXPECT_FALSE(accounts.endEdit(session, errors));
+    EXPECT_EQ(errors, std::vector{MessageId::accountDirectoryAccessFailed});
+    ASSERT_TRUE(session);
+    accounts.cancelEdit(session);
+    EXPECT_FALSE(session);
+    EXPECT_FALSE(accounts.isEditLockHeld());
+    EXPECT_EQ(users(), "ann/staff bob/<Default> ");
+    EXPECT_EQ(files(), before);
+}
+
+// Whatever a session did, also when another one has saved it meanwhile.
+TEST_F(AccountsEditing, TakesBackWhatItDid) {
+    MailingList list = accounts.initNewMailingList("news", "a.com");
+    {
+        EditHandle session = begin();
+        ASSERT_TRUE(list.addAddress(EmailAddress("x@x.com")));
+        EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", list)), "");
+        EXPECT_TRUE(accounts.endEdit(session, errors));
+    }
+    const std::string before = files();
+    const UserEdit ann = get("ann");
+    for (const bool savedByOthers : {false, true}) {
+        EditHandle session = begin(), other = begin();
+        UserEdit edit = ann;
+        edit.user.name = "anna";
+        edit.domain = "b.com";
+        edit.aliases.clear();
+        ASSERT_TRUE(edit.addAlias(EmailAddress("ann@a.com")));
+        edit.settings.signatures.signature = "Anna";
+        EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+        EXPECT_EQ(get("anna", "b.com").settings.signatures.signature.str(), "Anna");
+        EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", false)), "");
+        Group staff = *accounts.getGroup("staff");
+        staff.name = "crew";
+        staff.allowPOP3 = false;
+        EXPECT_EQ(told(accounts.saveGroup(*session, "staff", staff)), "");
+        EXPECT_EQ(users("b.com"), "anna/crew ");
+        Domain domain = *accounts.getDomain("a.com");
+        domain.name = "c.com";
+        EXPECT_EQ(told(accounts.saveDomain(*session, "a.com", domain)), "");
+        EXPECT_EQ(told(accounts.moveUsersToGroup(*session, "crew", "")), "");
+        EXPECT_EQ(told(accounts.deleteGroup(*session, "crew")), "");
+        EXPECT_EQ(told(accounts.addDomain(*session, accounts.initNewDomain("new.com"))), "");
+        EXPECT_EQ(told(accounts.addUser(*session, newUser("eve", "new.com"))), "");
+        MailingList changed = *accounts.getMailingList("news", "c.com");
+        changed.removeAddress(EmailAddress("x@x.com"));
+        ASSERT_TRUE(changed.addAddress(EmailAddress("y@x.com")));
+        EXPECT_EQ(told(accounts.saveMailingList(*session, "news", "c.com", "c.com", changed)), "");
+        EXPECT_EQ(told(accounts.deleteDomain(*session, "c.com", false)), "");
+
+        if (savedByOthers) {
+            EXPECT_TRUE(accounts.endEdit(other, errors));
+            EXPECT_NE(files(), before);
+        }
+        accounts.cancelEdit(session);
+        EXPECT_EQ(files(), before);
+        EXPECT_EQ(users(), "ann/staff bob/<Default> ");
+        EXPECT_EQ(get("ann"), ann);
+        EXPECT_EQ(accounts.getMailingList("news", "a.com")->getMembers(), list.getMembers());
+    }
+    EditHandle session = begin();
+    EXPECT_TRUE(accounts.endEdit(session, errors));
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
+    EditHandle session = begin(), other = begin();
+    UserEdit ann = get("ann"), bob = get("bob");
+    ann.user.group = "<Default>";
+    ann.user.name = "anna";
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", false)), "");
+    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))), "");
+    Domain domain = *accounts.getDomain("a.com");
+    domain.name = "c.com";
+    EXPECT_EQ(told(accounts.saveDomain(*session, "a.com", domain)), "");
+
+    EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three", false).status);
+    EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four", false).status);
+    EXPECT_EQ(told(accounts.addUser(*other, newUser("bob", "c.com"))), "");
+    EXPECT_EQ(told(accounts.addUser(*other, newUser("sam", "c.com"))), "");
+    EXPECT_TRUE(accounts.endEdit(other, errors));
+
+    accounts.cancelEdit(session);
+    EXPECT_EQ(users(), "ann/staff bob/<Default> eve/<Default> sam/<Default> ");
+    EXPECT_TRUE(accounts.logIn("TEST", "ann@a.com", "three", true));
+    EXPECT_TRUE(accounts.logIn("TEST", "bob@a.com", "newbob", true));
+}
+
+TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
+    const std::string folder = root() + "a.com\\";
+    EditHandle session = begin();
+    // What was offered before there was a name.
+    UserEdit edit = newUser("");
+    edit.user.name = "eve";
+    edit.user.password = "x";
+    for (const std::string& offered : {std::string(), folder, root()}) {
+        edit.user.dir = offered;
+        EXPECT_EQ(told(accounts.addUser(*session, edit)), "");
+        EXPECT_EQ(accounts.getUserRecord("eve", "a.com")->dir, folder + "eve\\") << offered;
+        EXPECT_EQ(told(accounts.deleteUser(*session, "eve", "a.com", true)), "");
+    }
+    Domain domain = accounts.initNewDomain("");
+    domain.name = "d.com";
+    EXPECT_EQ(told(accounts.addDomain(*session, domain)), "");
+    EXPECT_EQ(accounts.getDomain("d.com")->dirs.join(), root() + "d.com\\");
+
+    for (const std::string& taken : {folder + "ann", folder + "ANN\\sub"}) {
+        edit.user.setDir(taken);
+        EXPECT_EQ(told(accounts.addUser(*session, edit)), "230 ") << taken;
+    }
+    UserEdit bob = get("bob");
+    bob.user.setDir(folder + "ann");
+    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "230 ");
+    EXPECT_EQ(accounts.initNewUser("ann", "a.com").user.dir, folder + "ann_1\\");
+}
+
+TEST_F(AccountsEditing, DeletesFilesOfWhoeverGoesAlone) {
+    user("twin", "b.com");
+    User twin = *registry.findUser("twin", "b.com");
+    twin.setDir(root() + "a.com\\ann\\twin");
+    registry.putUser("b.com", twin);
+    load();
+    for (const std::string_view name : {"ann", "bob"}) {
+        auto account = accounts.openAccount("TEST", name, "a.com", false);
+        ASSERT_TRUE(account && (*account)->checkUsable());
+        EXPECT_TRUE((*account)->viewDirectoryListing("TEST"));
+    }
+    EditHandle session = begin();
+    EXPECT_TRUE(accounts.deleteUser(*session, "ann", "a.com", true).filesNotDeleted);
+    EXPECT_TRUE(platform::folderExists(root() + "a.com\\ann"));
+    EXPECT_FALSE(accounts.deleteUser(*session, "bob", "a.com", true).filesNotDeleted);
+    EXPECT_FALSE(platform::folderExists(root() + "a.com\\bob"));
+    EXPECT_EQ(read("users.ini").find("user=bob"), std::string::npos);  // before its mail went
+    accounts.cancelEdit(session);
+    EXPECT_EQ(users(), "");
+    session = begin();
+    EXPECT_FALSE(accounts.deleteDomain(*session, "b.com", true).filesNotDeleted);
+    EXPECT_FALSE(platform::folderExists(root() + "a.com\\ann\\twin"));
+    EXPECT_TRUE(platform::folderExists(root()));
+}
+
+TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
+    UserEdit ann = get("ann");
+    ann.settings.options.useWebMailDefaultFromAddress = true;
+    ann.settings.options.webMailDefaultFromAddress = EmailAddress("info@a.com");
+    ann.settings.signatures.signature = "Ann";
+    EditHandle session = begin();
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    {
+        auto account = accounts.openAccount("TEST", "ann", "a.com", false);
+        ASSERT_TRUE(account);
+        const EmailPtr mail = TestEmails::make("Subject: hi\n\nx");
+        ASSERT_TRUE((*account)->insertEmail("TEST", *mail, "Inbox", {}));
+    }
+    PersonalData card;
+    card.card.givenName = "Eve";
+    EXPECT_EQ(
+        told(accounts.cloneUser(
+            *session, "ann", "a.com",
+            {.newUser = "eve", .newDomain = "b.com", .newGroup = "staff", .newPassword = "pw", .personalData = &card})),
+        "");
+    const UserEdit eve = get("eve", "b.com");
+    EXPECT_EQ(eve.user.dir, root() + "b.com\\eve\\");
+    EXPECT_EQ(eve.settings.personalData.card.givenName.str(), "Eve");
+    EXPECT_EQ(eve.settings.signatures.signature.str(), "Ann");
+    EXPECT_FALSE(eve.settings.options.useWebMailDefaultFromAddress);
+    auto account = accounts.logIn("TEST", "eve@b.com", "pw", true);
+    ASSERT_TRUE(account);
+    const auto inbox = (*account)->viewDirectory("TEST", "Inbox");
+    ASSERT_TRUE(inbox);
+    EXPECT_EQ(inbox->getCount(), 1u);
+    EXPECT_EQ(get("ann").aliases.size(), 1u);
+}
+
+TEST_F(AccountsEditing, ListsKeepTheirFilesApart) {
+    EditHandle session = begin();
+    MailingList news = accounts.initNewMailingList("news", "a.com");
+    ASSERT_TRUE(news.addAddress(EmailAddress("x@x.com")));
+    EXPECT_EQ(told(accounts.addMailingList(*session, "nosuch.com", news)), "207 ");
+    EXPECT_FALSE(platform::fileExists(news.settings.file.str()));
+    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", news)), "");
+    MailingList other = accounts.initNewMailingList("other", "a.com");
+    other.settings.file = news.settings.file;
+    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", other)), "233 In mailing list: news");
+    EXPECT_EQ(accounts.getMailingList("news", "a.com")->getAddresses().size(), 1u);
+    EXPECT_FALSE(accounts.deleteMailingList(*session, "news", "a.com", true).filesNotDeleted);
+    EXPECT_FALSE(platform::fileExists(news.settings.file.str()));
+}
+
+TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
+    const TestDatabase database;
+    change([&](MailServerSettings& settings) {
+        database.describeIn(settings);
+        settings.useODBC = true;
+        settings.encryptPasswords = true;
+        EXPECT_EQ(createODBCUserTable(settings), "");
+    });
+    const auto reread = [&] {
+        errors.clear();
+        EXPECT_TRUE(accounts.load(errors));
+        return users();
+    };
+    EXPECT_EQ(reread(), "");
+    EditHandle session = begin();
+    for (const std::string_view name : {"o'hara", "a_b", "axb"})
+        EXPECT_EQ(told(accounts.addUser(*session, newUser(name))), "");
+    EXPECT_TRUE(accounts.endEdit(session, errors));
+    EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
+    EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other", false).status);
+    reread();
+    EXPECT_TRUE(accounts.logIn("TEST", "O'Hara@a.com", "other", true));
+
+    session = begin();
+    UserEdit edit = get("o'hara");
+    edit.user.name = "o'neil";
+    edit.user.group = "staff";
+    EXPECT_EQ(told(accounts.saveUser(*session, "o'hara", "a.com", edit)), "");
+    Group staff = *accounts.getGroup("staff");
+    staff.name = "crew";
+    EXPECT_EQ(told(accounts.saveGroup(*session, "staff", staff)), "");
+    EXPECT_EQ(told(accounts.deleteUser(*session, "a_b", "a.com", false)), "");
+    EXPECT_EQ(reread(), "axb/<Default> o'neil/crew ");
+    accounts.cancelEdit(session);
+    EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
+
+    // A database that is down: the change is made, and its administrator told.
+    session = begin();
+    change([](MailServerSettings& settings) { settings.odbcTable = "NOSUCH"; });
+    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))).substr(0, 9), "made, 180");
+    AccountChange deleted = accounts.deleteUser(*session, "axb", "a.com", true);
+    EXPECT_EQ(told(deleted).substr(0, 9), "made, 180");
+    EXPECT_TRUE(deleted.filesNotDeleted);
+}
+
+TEST_F(AccountsEditing, ChecksAWholeUser) {
+    UserEdit edit = newUser("eve");
+    ASSERT_TRUE(edit.addAlias(EmailAddress("B@x.com")));
+    ASSERT_TRUE(edit.addAlias(EmailAddress("a@x.com")));
+    ASSERT_TRUE(edit.addAlias(EmailAddress("b@x.com")));
+    EXPECT_EQ(edit.addAlias(EmailAddress("nobody")).error(), MessageId::invalidEmailAddressFormat);
+    EXPECT_EQ(edit.getAliases(), (std::vector{EmailAddress("a@x.com"), EmailAddress("b@x.com")}));
+    edit.settings.options.webMailDefaultFromAddress = EmailAddress("A@x.com");
+    EXPECT_TRUE(edit.validate());
+    edit.settings.options.useWebMailDefaultFromAddress = true;
+    EXPECT_EQ(edit.validate().error(), MessageId::webmailFromMustBeAlias);
+    edit.user.password = "";
+    EXPECT_EQ(edit.validate().error(), MessageId::invalidPassword);
+}
+
+}  // namespace
+}  // namespace ovx
