@@ -1,10 +1,20 @@
 #pragma once
+#include <chrono>
+#include <functional>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
+#include "accounts/accounts.h"
+#include "core/logging.h"
+#include "core/timed_event.h"
 #include "message/mail_reader.h"
-#include "smtp/bayesian_filter.h"
+#include "smtp/anti_spam_stores.h"
+#include "smtp/records/bayes_learn_source.h"
+#include "smtp/records/spam_settings.h"
 namespace ovx {
+struct AccountOptions;
 
 // Why a message that just arrived was not learned.
 enum class BayesLearnFailure { access, notLoaded, full };
@@ -13,5 +23,53 @@ std::string_view bayesErrorText(BayesLearnFailure reason);
 // Teaches the filter one message unless its database holds `maxTokens` already. Nothing when it was learned.
 std::optional<BayesLearnFailure> bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens,
                                                   bool isSpam);
+
+// Teaches the filter stored messages, many at a time. Each message carries a mark for either kind that it was learned
+// as, so that none is learned twice. Make one for each run; the results stand in the service's log.
+class BayesLearning {
+public:
+    struct Control {
+        std::function<bool()> isCancelled;                   // asked before every message
+        std::function<void(std::string action)> showAction;  // what it does now, for those who watch
+    };
+    BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
+                  Control control);
+
+    void learnFromUsers();  // from the folders of those whom the settings name
+    void learnManually(bool isSpam, const BayesLearnSource& source);
+    void reset(const BayesLearnSource& source);  // forgets everything
+
+private:
+    using Origin = AntiSpamStores::Origin;
+    struct Folder {
+        bool isSpam, deleteLearned;
+        unsigned minimumAgeDays;
+        Origin origin;
+    };
+    struct Counts {
+        unsigned spam = 0, nonSpam = 0;
+    };
+    bool isFull() const { return stores_.bayes.getTokenCount() >= settings_.bayesMaxTokens; }
+    bool mustEnd() const { return control_.isCancelled() || isFull(); }
+    void learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName);
+    Status learnFromAccount(std::string_view user, std::string_view domain, Counts& counts);
+    std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options) const;
+    Status learnFromFolder(AccountControl& account, const std::string& name, const Folder& how, unsigned& learned);
+    void learnFromFiles(bool isSpam, const BayesLearnSource& source);
+    std::vector<std::string> findFiles(const BayesLearnSource& source) const;
+    void learnOneFolder(bool isSpam, const BayesLearnSource& source);
+    void resetMailStates();
+    void resetMailStates(AccountControl& account);
+    void saveNowAndThen(Origin origin);
+    void save(Origin origin);
+
+    Accounts& accounts_;
+    AntiSpamStores& stores_;
+    const SPAMSettings settings_;
+    const Logging log_;
+    const Control control_;
+    const DateTime start_ = DateTime::now();
+    TimedEvent nextSave_{std::chrono::seconds(119)};
+};
 
 }  // namespace ovx

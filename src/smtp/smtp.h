@@ -1,7 +1,6 @@
 #pragma once
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -23,7 +22,7 @@ public:
     SMTP(GenSystems& systems, MessageIntake& intake);
     ~SMTP() override;
 
-    // Starts with the databases that the settings ask for; without them no port is opened.
+    // Starts with the databases that the settings ask for; when one cannot be loaded no port is opened.
     Status init() override;
     void requestStop() override;
     void deinit() override;  // saves the databases
@@ -46,20 +45,25 @@ public:
     // --- What administrators ask of the Bayesian filter; one thing at a time ---
     using BayesRequest = std::uint32_t;  // never 0
     Result<BayesRequest> queueBayesAction(const BayesLearnSource& source);
-    void cancelBayesAction(BayesRequest request);  // one that is over stays as it is
-    bool isBayesianBusy() const;                   // with whatever it does, learning by the clock too
+    void cancelBayesAction(BayesRequest request);  // nothing happens when it is over, whatever runs since
+    bool isBayesianBusy() const;                   // also with what it does by the clock
     std::string bayesStatusText() const;
 
-    // Around a restore of the server's files: stops what runs, refuses requests and deletes the databases; then takes
-    // the restored ones.
+    // Around a restore of the server's files: the first stops what runs, refuses requests and deletes the databases;
+    // the second takes the restored ones.
     void suspendAntiSpamDatabases();
     void reloadAntiSpamDatabases();
 
+protected:
+    void settingsChanged() override;
+
 private:
+    // Makes a session; it stands beside that class.
     std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override;
 
     Shared shared_;
-    const std::unique_ptr<SMTPMaintenance> maintenance_;
+    platform::WakeUp stopping_;
+    const PoolJob<SMTPMaintenance> maintenance_;
 };
 
 }  // namespace ovx

@@ -10,9 +10,9 @@ struct BayesLearnSource {
     enum class Action { save, reset, removeExpiredTokens, learnSpam, learnNonSpam, learnFromUsers };
     Action action = Action::save;
 
-    std::string user, domain, folder;  // a folder of an account
-    std::string fileFolder;            // or one of the file system with message files; it wins when both are there
-    ExtensionList extensions;          // of those files: "txt", ".txt" or "*.txt"
+    std::string user = {}, domain = {}, folder = {};  // a folder of an account
+    std::string fileFolder = {};    // or one of the file system with message files; it wins when both are there
+    ExtensionList extensions = {};  // of those files: "txt", ".txt" or "*.txt"
 
     bool resetMailStates = false;  // with `reset`: every stored message may be learned anew
 };

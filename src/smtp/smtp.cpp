@@ -1,0 +1,169 @@
+#include "smtp/smtp.h"
+
+#include "core/strings.h"
+#include "message/failure_tag_processor.h"
+#include "smtp/bayes_learning.h"
+#include "smtp/smtp_maintenance.h"
+namespace ovx {
+namespace {
+
+constexpr std::chrono::minutes longestWork{1};  // of the maintenance job until it answers a stop: one big save
+
+AntiHammerLimits blockFor(unsigned minutes, unsigned afterFailures = 1) {
+    return {.maxFailedAttempts = afterFailures, .storeSeconds = minutes * 60, .blockSeconds = minutes * 60};
+}
+
+}  // namespace
+
+SMTP::SMTP(GenSystems& systems, MessageIntake& intake)
+    : WithSettings({"smtp", "SMTP", MessageId::smtpSettingsNotLoaded, MessageId::smtpSettingsNotSaved}, systems,
+                   MessageId::smtpPortNotOpened),
+      shared_{intake,
+              AntiHammer(systems.dns, {}),
+              AntiHammer(systems.dns, {}),
+              AntiHammer(systems.dns, {}),
+              POPBeforeSMTP(settings()),
+              AntiSpamStores(log())},
+      maintenance_(makePoolJob<SMTPMaintenance>(systems, settings(), shared_.stores, log())) {}
+
+SMTP::~SMTP() { SMTP::deinit(); }
+
+Status SMTP::init() {
+    stopping_.clear();
+    const auto now = settings().get();
+    const SPAMSettings& spam = now->spam;
+    shared_.tarpitting.applySettings(blockFor(spam.tarpittingBlockTimeMins, spam.tarpittingTriggerCount));
+    shared_.hostNames.applySettings(blockFor(spam.hostBlockTimeMins));
+    shared_.blackLists.applySettings(blockFor(spam.spamRBLBlockTimeMins));
+    shared_.stores.applySettings(spam);
+    if (const Status status = shared_.stores.load(*now, stopping_); !status) return status;
+
+    Status status = ServiceListening::init();
+    if (!AntiSpamStores::Use(*now).any()) {
+        maintenance_->stop(longestWork);
+        shared_.stores.unload(*now);
+    } else if (status && !maintenance_->ensureRunning()) {
+        status = MessageId::notEnoughResources;
+    }
+    if (!status) deinit();
+    return status;
+}
+
+void SMTP::requestStop() {
+    stopping_.set();
+    maintenance_->requestStop();
+    ServiceListening::requestStop();
+}
+
+void SMTP::deinit() {
+    maintenance_->stop(longestWork);
+    ServiceListening::deinit();
+    shared_.stores.unload(*settings().get());
+}
+
+void SMTP::settingsChanged() {
+    ServiceListening::settingsChanged();
+    maintenance_->settingsChanged();
+}
+
+void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) {
+    shared_.popBeforeSMTP.add(client, account);
+}
+
+// --- The Bayesian filter
+
+Result<SMTP::BayesRequest> SMTP::queueBayesAction(const BayesLearnSource& source) {
+    return maintenance_->queue(source);
+}
+void SMTP::cancelBayesAction(BayesRequest request) { maintenance_->cancel(request); }
+bool SMTP::isBayesianBusy() const { return maintenance_->isBusy(); }
+
+std::optional<std::string> SMTP::currentActionText() const {
+    const std::string action = maintenance_->actionText();
+    if (action.empty()) return {};
+    return action;
+}
+
+std::string SMTP::bayesStatusText() const {
+    if (const auto action = currentActionText()) return *action;
+    const auto now = settings().get();
+    const BayesianFilter& filter = shared_.stores.bayes;
+    if (!filter.isLoaded()) {
+        if (now->spam.useBayes && !now->enabled) return "Not Loaded (SMTP Not Enabled)";
+        if (now->spam.useBayes && !isInitialised()) return "Not Loaded (SMTP Not Initialised)";
+        return "Not Loaded";
+    }
+    const auto [tokens, spam, good] = filter.getStatus();
+    const std::string learned = uintToString(spam) + " SPAM and " + uintToString(good) + " non-SPAM.";
+    constexpr unsigned least = BayesianFilter::minimumLearned;
+    if (spam < least || good < least)
+        return learned + " Learning required, minimum " + uintToString(least) + " of each.";
+    if (tokens < now->spam.bayesMaxTokens) return uintToString(tokens) + " tokens - " + learned;
+    return uintToString(tokens) + " tokens - Database full! Increase maximum tokens or reduce expire time.";
+}
+
+BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
+    const auto now = settings().get();
+    const SPAMSettings& spam = now->spam;
+    BayesianFilter& filter = shared_.stores.bayes;
+    BayesianCheck check;
+    if (!filter.isLoaded() || !spam.useSpam || !spam.useBayes) {
+        check.text = "Bayesian filter disabled.";
+        return check;
+    }
+    const auto score = filter.score(mail.getReader());
+    if (!score) {
+        const bool isYoung = score.outcome == BayesianFilter::Score::notEnoughLearned;
+        check.text = isYoung ? "The database requires more learning." : "File access error.";
+        return check;
+    }
+    check.checked = true;
+    check.score = score.value;
+    mail.setBayesianScore(float(score.value));
+
+    const auto learn = [&](bool isSpam) {
+        const auto failure = bayesLearnIfRoom(mail.getReader(), filter, spam.bayesMaxTokens, isSpam);
+        if (failure)
+            log().logResult("Bayesian Auto-Learn (POP3 Retrievals)",
+                            std::string(isSpam ? "Type=SPAM" : "Type=Non-SPAM") +
+                                ", Error=" + std::string(bayesErrorText(*failure)),
+                            false);
+        return !failure;
+    };
+    if (spam.useBayesLearnSpamByScore && score.value >= spam.bayesLearnSpamByScore && learn(true)) {
+        check.learnedAsSpam = true;
+        mail.setLearnedAsSpam(true);
+    }
+    if (spam.useBayesLearnGoodByScore && score.value < spam.bayesLearnGoodByScore && learn(false)) {
+        check.learnedAsNonSpam = true;
+        mail.setLearnedAsNonSpam(true);
+    }
+
+    check.detected = score.value >= spam.bayesSpamDetectedScore;
+    if (!check.detected) return check;
+    const SpamActions& actions = spam.bayesSpamDetectedActions;
+    if (actions.refuse) {
+        check.refuse = true;
+        check.text = actions.refuseText;
+        FailureTagProcessor tags;
+        tags.setContextFromEmail(mail.getRemoteIp(), sender, &mail);
+        tags.replaceTags(check.text);
+    }
+    if (actions.setSpamFlag) mail.setSpamFlag(true);
+    if (actions.event.add) mail.addCustomEvent(actions.event.text);
+    return check;
+}
+
+// --- Restoring the server's files
+
+void SMTP::suspendAntiSpamDatabases() {
+    maintenance_->suspend();
+    shared_.stores.deleteAll(*settings().get());
+}
+
+void SMTP::reloadAntiSpamDatabases() {
+    if (maintenance_->isRunning()) shared_.stores.reloadAll(*settings().get());
+    maintenance_->resume();
+}
+
+}  // namespace ovx
