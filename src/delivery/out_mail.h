@@ -1,11 +1,14 @@
 #pragma once
 #include <condition_variable>
 #include <list>
+#include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
 #include <vector>
 
 #include "core/thread_pool.h"
+#include "delivery/out_mail_notices.h"
 #include "delivery/out_mail_queue.h"
 #include "delivery/out_mail_transfer.h"
 #include "delivery/records/out_mail_settings.h"
@@ -14,12 +17,12 @@
 #include "platform/wake_up.h"
 namespace ovx {
 
-// Mails to the sender of a queued message, and what becomes of the message once they are safe.
+// A mail to the sender of a queued message, which stays in the queue until the mail is safe.
 struct OutMailReturn {
-    enum class Then { removeMessage, rememberWarning };
-    std::vector<EmailPtr> notices;
-    OutMailStatus status;
-    Then then = Then::removeMessage;
+    EmailPtr notice;
+    OutMailNotice kind;
+    std::shared_ptr<OutMailStatus> status;
+    unsigned run;  // of the queue that made it
 };
 
 // Holds every message for other servers until each recipient has it or its sender knows better. The files in "outmail\"
@@ -35,14 +38,13 @@ public:
         full,      // the sender must hear of it
         notNow,    // the files cannot be made: keep the message and come again
     };
-    // For the recipients that the message has now. It stays the caller's, perhaps signed.
-    [[nodiscard]] Queued addToQueue(EmailPtr& mail);
+    // For the recipients that the message has now.
+    [[nodiscard]] Queued addToQueue(const Email& mail);
 
-    // The notices for the sorter. Whoever takes them gives each back with `finishReturn` and those notices left in it
-    // that nobody took; the message stays in the queue until none is left.
+    // The notices for the sorter, a signal that there are some, and what came of each.
     const platform::WakeUp& returnsSignal() const { return returnsSignal_; }
     std::vector<OutMailReturn> takeReturns();
-    void finishReturn(OutMailReturn done);
+    void finishReturn(OutMailReturn done, bool isSafe);
 
     // Empties the folder, also of what waits for a person. Answers how many messages that were.
     [[nodiscard]] Result<unsigned> deleteQueueContents();
@@ -62,19 +64,48 @@ public:
 
 private:
     class Thread;
+    using StatusPtr = std::shared_ptr<OutMailStatus>;
+    using Lock = std::unique_lock<std::mutex>;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
         bool hasEnded = false;
     };
+
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
+    unsigned countQueued() const { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
+    std::string sign(const Email& mail, const OutMailSettings& settings) const;
+    void logStep(const OutMailStatus& status, std::string_view step) const;
+
+    Status startWork();  // these three: with serviceLock_ held
+    void loadQueue();
+    void endWork();
+    bool endTransfer(Transfer& transfer);
+
+    // What the queue's thread does, one due message after another, without the lock.
+    void work();
+    bool takeBackTransfer(Lock& hold);
+    void carryOut(OutMailQueue::Choice choice);
+    StatusPtr loadStatus(OutMailQueueEntry entry);
+    void startTransfer(StatusPtr status);
+    void tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits = {});
+    void senderKnows(OutMailNotice kind, StatusPtr status);
+    void giveUp(StatusPtr status);  // those who still wait
+    void finish(StatusPtr status);  // nobody waits
+    void remove(StatusPtr status);
+    void putBack(StatusPtr status);
+    void putBackForLater(StatusPtr status, bool isDone = false);
+    void add(OutMailQueueEntry entry);
 
     const MakeOutMailTransfer makeTransfer_;
     LogFile failureLog_;
     SharedFlush folderFlush_;
-    std::mutex serviceLock_;  // held while the service starts or ends; taken before lock_
+    // Taken in this order. Those who add a message share the folder; it is one's own while it is read or emptied, and
+    // the gate keeps the others from coming in between.
+    std::mutex serviceLock_, folderGate_;
+    std::shared_mutex folderLock_;
 
-    mutable std::mutex lock_;  // guards what follows
+    mutable std::mutex lock_;  // guards what follows; the last of all
     std::condition_variable wake_;
     PoolJob<Thread> thread_;
     bool isStopping_ = false, isPaused_ = false;
@@ -82,7 +113,8 @@ private:
     std::list<Transfer> transfers_;
     std::vector<OutMailReturn> returns_;
     platform::WakeUp returnsSignal_;
-    unsigned inProcess_ = 0, sequence_ = 0;
+    unsigned inProcess_ = 0;  // messages that are neither in the queue nor in a transfer
+    unsigned sequence_ = 0, run_ = 0;
     std::uint64_t bytesIn_ = 0, bytesOut_ = 0;  // of the transfers that have ended
 };
 

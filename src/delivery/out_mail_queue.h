@@ -1,9 +1,9 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -20,8 +20,10 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false, hasDeliverable = true;
-    bool isServed = false;  // nobody waits for it any more
-    std::vector<std::string> domains;
+    bool isDone = false;                    // nobody waits for it any more, or knows better
+    std::vector<std::string> domains;       // of those who wait
+    platform::FileTime notBefore = 0;       // its files resisted, and nothing is tried until then
+    std::shared_ptr<OutMailStatus> status;  // when it could not be saved, or the files do not say all
 
     bool wasAttempted() const { return lastSendAttemptTime != 0; }
 };
@@ -31,11 +33,11 @@ struct OutMailQueueEntry {
 class OutMailQueue {
 public:
     enum class Action {
-        start,    // a delivery
-        warn,     // the sender, that it takes long
-        fail,     // give up and tell the sender
-        remove,   // give up without a word
-        confirm,  // everybody has it
+        start,   // a delivery
+        warn,    // the sender, that it takes long
+        fail,    // give up and tell the sender
+        remove,  // give up without a word
+        finish,  // nothing is left to do but to confirm it
     };
     struct Limits {
         unsigned queueLifeMins = 0, resendDelayMins = 0;
@@ -46,12 +48,10 @@ public:
         Limits limits;  // zero before the first attempt
     };
 
-    // A new state of the settings orders all entries anew.
+    // Another state of the settings orders all entries anew.
     void applySettings(std::shared_ptr<const OutMailSettings> settings);
     void add(OutMailQueueEntry entry);
-    // Not before `time`: for a message whose files resist.
-    void addLater(OutMailQueueEntry entry, platform::FileTime time);
-    void clear();
+    std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return entries_.size(); }
 
     // Takes out what is due. Without `allowStart` no delivery is chosen.
@@ -62,16 +62,13 @@ public:
 
 private:
     using Number = std::uint64_t;
-    using Times = std::set<std::pair<platform::FileTime, Number>>;
     struct Scheduled {
         OutMailQueueEntry entry;
-        platform::FileTime notBefore = 0;
-        // When a delivery is due, and when a decision is that needs none.
-        platform::FileTime start = 0, decision = 0;
+        platform::FileTime start = 0, decision = 0;  // when a delivery is due, and when something that needs none
     };
+    using Times = std::set<std::pair<platform::FileTime, Number>>;
     void schedule(Number number, Scheduled& item);
-    void unschedule(Number number, const Scheduled& item);
-    Choice take(Number number, platform::FileTime now);
+    Action decide(const OutMailQueueEntry& entry, const Limits& limits, platform::FileTime now) const;
 
     std::shared_ptr<const OutMailSettings> settings_ = std::make_shared<const OutMailSettings>();
     std::unordered_map<Number, Scheduled> entries_;

@@ -11,6 +11,7 @@
 #include "message/email.h"
 #include "platform/clock.h"
 namespace ovx {
+class SharedFlush;
 
 // One message that waits for other servers: who still needs it, who has it, how often it was tried. It lives in the
 // queue's folder as a pair of files, the status "NAME.ini" and the message "NAME.ini.txt". One thread at a time owns
@@ -38,14 +39,21 @@ public:
 
     // --- The files.
 
-    // The pair for a message with the recipients that it has now. True once both files would survive a power cut; the
-    // message itself stays with the caller.
-    [[nodiscard]] Status createFromEmail(std::string_view folder, const Email& mail, unsigned sequence);
-    // Also refuses a status that names nobody, and one without its message.
-    [[nodiscard]] Status load(std::string_view folder, std::string_view fileName);
+    // The pair for a message with the recipients that it has now, after `firstField` when there is one. True once both
+    // files would survive a power cut; the message itself stays with the caller.
+    [[nodiscard]] bool createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
+                                       unsigned sequence, SharedFlush& folderFlush);
+    enum class Loaded {
+        yes,
+        gone,     // somebody took it away
+        notNow,   // it cannot be read: come again
+        damaged,  // names nobody, neither waiting nor served, or has no message
+    };
+    [[nodiscard]] Loaded load(std::string_view folder, std::string_view fileName);
     // Call it after every completed transaction, so that nobody gets the mail twice.
-    [[nodiscard]] Status save() const;
-    Status removeFiles();
+    [[nodiscard]] bool save() const;
+    [[nodiscard]] bool removeFiles() const;  // false when the status is still there
+    void setAside() const;                   // out of the queue, for a person to look at
 
     // --- Who has it, as the servers answer. Letter case and personal names do not count.
 
@@ -60,6 +68,7 @@ public:
     std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
     std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
     bool hasDeliverable() const;                      // somebody was not refused for good
+    bool isServed() const { return notSentTo.empty(); }
 
 private:
     std::string folder_, fileName_;

@@ -131,15 +131,14 @@ std::optional<std::string> DKIMProcessor::createSignatureHeader(std::string_view
     return field + *signature;
 }
 
-std::string DKIMProcessor::signEmail(EmailPtr& email, std::string_view selector, std::string_view domain) {
+std::string DKIMProcessor::signEmail(const Email& email, std::string_view selector, std::string_view domain,
+                                     std::string& headerField) {
     const auto key = platform::readFile(getDKIMKeyFilePath(domain));
     if (!key) return "Failed to load DKIM private key file";
-    const auto field =
-        createSignatureHeader(email->getTempFilePath(), {.selector = selector, .domain = domain, .privateKey = *key});
+    auto field =
+        createSignatureHeader(email.getTempFilePath(), {.selector = selector, .domain = domain, .privateKey = *key});
     if (!field) return "Failed to sign with DKIM private key";
-    EmailPtr signedEmail = copyEmail(*email, *field);
-    if (!signedEmail) return "Failed to write signed email";
-    email = std::move(signedEmail);
+    headerField = std::move(*field);
     return {};
 }
 

@@ -31,9 +31,10 @@ public:
     // What the check of a message file came to: the best of its signatures counts.
     DKIMResult verifyEmail(std::string_view mailPath);
 
-    // Puts a signature by the domain's key in front of the message. Answers an error text, empty when it worked; on
-    // failure the message stays as it was.
-    [[nodiscard]] static std::string signEmail(EmailPtr& email, std::string_view selector, std::string_view domain);
+    // Signs the message with the domain's key: gives the header field that belongs in front of it. Answers an error text,
+    // empty when it worked.
+    [[nodiscard]] static std::string signEmail(const Email& email, std::string_view selector, std::string_view domain,
+                                               std::string& headerField);
 
     struct Signing {
         std::string_view selector, domain;

@@ -119,22 +119,18 @@ TEST_F(DKIMProcessorTest, TellsSilenceFromAMissingKey) {
     EXPECT_EQ(DKIMProcessor(resolver_, true, {}).verifyEmail(path_ + "x").code, DKIMResult::fileNotOpened);
 }
 
-TEST_F(DKIMProcessorTest, PutsTheSignatureInFront) {
-    EmailPtr mail = TestEmails::make("From: a@example.org\nSubject: s\n\nbody");
-    mail->setEnvelopeSender(EmailAddress("a@example.org"));
-    const std::string before = TestEmails::textOf(*mail);
-    EXPECT_EQ(DKIMProcessor::signEmail(mail, "key", "example.com"), "Failed to load DKIM private key file");
+TEST_F(DKIMProcessorTest, SignsAMessageOnItsWay) {
+    const EmailPtr mail = TestEmails::make("From: a@example.org\nSubject: s\n\nbody");
+    std::string field;
+    EXPECT_EQ(DKIMProcessor::signEmail(*mail, "key", "example.com", field), "Failed to load DKIM private key file");
     ASSERT_TRUE(platform::replaceFile(getDKIMKeyFilePath("example.net"), "no key"));
-    EXPECT_NE(DKIMProcessor::signEmail(mail, "key", "example.net"), "");
-    EXPECT_EQ(TestEmails::textOf(*mail), before);
+    EXPECT_NE(DKIMProcessor::signEmail(*mail, "key", "example.net", field), "");
+    EXPECT_EQ(field, "");
 
-    ASSERT_EQ(DKIMProcessor::signEmail(mail, "key", "example.org"), "");
-    const std::string after = TestEmails::textOf(*mail);
-    EXPECT_TRUE(after.starts_with("DKIM-Signature: v=1; a=rsa-sha256; c=relaxed/relaxed; d=example.org; s=key; t="));
-    EXPECT_TRUE(after.ends_with("\r\n" + before));
-    EXPECT_EQ(mail->getEnvelopeSender().getAddress(), "a@example.org");
+    ASSERT_EQ(DKIMProcessor::signEmail(*mail, "key", "example.org", field), "");
+    EXPECT_TRUE(field.starts_with("DKIM-Signature: v=1; a=rsa-sha256; c=relaxed/relaxed; d=example.org; s=key; t="));
     publish("key", "");
-    EXPECT_EQ(verify(after).code, DKIMResult::valid);
+    EXPECT_EQ(verify(field + "\r\n" + TestEmails::textOf(*mail)).code, DKIMResult::valid);
 }
 
 }  // namespace

@@ -1,0 +1,233 @@
+#include "delivery/out_mail.h"
+
+#include "core/strings.h"
+#include "message/dkim_processor.h"
+namespace ovx {
+namespace {
+constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);
+constexpr std::string_view statusEnding = ".ini", bodyEnding = ".ini.txt";
+
+bool isStatusName(std::string_view name) {
+    const auto divider = name.find('_');
+    return endsWithNoCase(name, statusEnding) && divider != name.npos && divider > 0;
+}
+std::string kbText(const OutMailStatus& status) { return uintToString(status.getBodySizeKB()) + " KB"; }
+}  // namespace
+
+class OutMail::Thread : public SingleThreadByPool {
+public:
+    Thread(ThreadPool& pool, OutMail& outMail) : SingleThreadByPool(pool), outMail_(outMail) {}
+
+private:
+    void run() override { outMail_.work(); }
+    OutMail& outMail_;
+};
+
+OutMail::OutMail(GenSystems& systems, MakeOutMailTransfer makeTransfer)
+    : WithSettings(
+          {"outmail", "Outgoing Email", MessageId::outMailSettingsNotLoaded, MessageId::outMailSettingsNotSaved},
+          systems),
+      makeTransfer_(std::move(makeTransfer)) {
+    failureLog_.setLevel(LogFile::Level::nothing);
+}
+OutMail::~OutMail() { deinit(); }
+
+void OutMail::applyFailureLogSettings(unsigned cacheKB, unsigned maxSizeKB, LogFile::Level level,
+                                      std::uint32_t savedFileNumber) {
+    failureLog_.setBaseName(baseFolder() + "logs\\outmailfail_");
+    failureLog_.setCacheKB(cacheKB);
+    failureLog_.setLevel(level);
+    failureLog_.setMaxSizeKB(maxSizeKB);
+    if (failureLog_.getFileNumber() < savedFileNumber) failureLog_.setFileNumber(savedFileNumber);
+}
+
+// --- Messages come in ---
+
+OutMail::Queued OutMail::addToQueue(const Email& mail) {
+    const auto settings = this->settings().get();
+    if (!settings->enabled) return Queued::disabled;
+    if (mail.getRecipients().empty()) return Queued::yes;
+
+    Lock gate(folderGate_);
+    const std::shared_lock folder(folderLock_);
+    gate.unlock();
+    unsigned sequence = 0;
+    {
+        Lock hold(lock_);
+        if (countQueued() >= settings->maxQueueSize) {
+            hold.unlock();
+            log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
+            return Queued::full;
+        }
+        ++inProcess_;
+        sequence = sequence_++;
+    }
+    OutMailStatus status;
+    const bool isSafe = status.createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence, folderFlush_);
+    {
+        const Lock hold(lock_);
+        --inProcess_;
+        if (isSafe) queue_.add(OutMailQueueEntry(status));
+        wake_.notify_all();
+    }
+    if (isSafe)
+        log().logResult("Add Email To Queue", kbText(status), true);
+    else
+        log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB", MessageId::accessFailed);
+    return isSafe ? Queued::yes : Queued::notNow;
+}
+
+std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {
+    const std::string domain(mail.getEnvelopeSender().getDomain());
+    const OutMailDKIM* entry = settings.useDkim ? settings.findDkim(domain) : nullptr;
+    if (!entry || !entry->enabled) return {};
+    std::string field;
+    const std::string error = DKIMProcessor::signEmail(mail, entry->selector, entry->domain, field);
+    log().logResult("Add DKIM Header Line", error.empty() ? "Domain=" + domain : error, error.empty());
+    return field;
+}
+
+void OutMail::logStep(const OutMailStatus& status, std::string_view step) const {
+    log().logResult("Process Email", kbText(status) + ": " + std::string(step), true);
+}
+
+// --- The service ---
+
+Status OutMail::init() {
+    const std::scoped_lock service(serviceLock_);
+    if (isEnabled()) return startWork();
+    endWork();
+    return {};
+}
+void OutMail::deinit() {
+    const std::scoped_lock service(serviceLock_);
+    endWork();
+}
+
+Status OutMail::startWork() {
+    {
+        const Lock hold(lock_);
+        isPaused_ = false;
+        wake_.notify_all();
+        if (thread_ && thread_->isRunning()) return {};
+    }
+    loadQueue();
+    thread_ = makePoolJob<Thread>(systems().pool, *this);
+    return thread_->start() ? Status() : Status(MessageId::notEnoughResources);
+}
+
+void OutMail::loadQueue() {
+    const std::scoped_lock gate(folderGate_);
+    const std::scoped_lock folder(folderLock_);
+    (void)platform::makeFolder(queueFolder());
+    const auto names = platform::listNames(queueFolder()).value_or(std::vector<std::string>());
+    std::vector<OutMailQueueEntry> found;
+    for (const std::string& name : names) {
+        if (!isStatusName(name)) {
+            // A message without a status was served just before the end, or never left the sorter's hands.
+            if (endsWithNoCase(name, bodyEnding) &&
+                !platform::fileExists(queueFolder() + name.substr(0, name.size() - bodyEnding.size()) + ".ini"))
+                (void)platform::removeFile(queueFolder() + name);
+            continue;
+        }
+        OutMailQueueEntry unread;
+        unread.fileName = name;
+        if (const StatusPtr status = loadStatus(std::move(unread))) found.emplace_back(*status);
+    }
+    log().logResult("Load Queue Contents", "Found " + uintToString(found.size()) + " emails.", true);
+    const Lock hold(lock_);
+    (void)queue_.takeAll();
+    queue_.applySettings(settings().get());
+    for (OutMailQueueEntry& entry : found) queue_.add(std::move(entry));
+}
+
+void OutMail::endWork() {
+    {
+        const Lock hold(lock_);
+        isStopping_ = true;
+        wake_.notify_all();
+    }
+    if (thread_) thread_->stop(stopLimit);
+    thread_ = {};
+    std::list<Transfer> open;
+    std::vector<OutMailQueueEntry> unloaded;
+    {
+        const Lock hold(lock_);
+        open.swap(transfers_);
+        unloaded = queue_.takeAll();
+        inProcess_ -= unsigned(returns_.size());
+        returns_.clear();  // they are written anew
+        returnsSignal_.clear();
+        ++run_;
+        isStopping_ = isPaused_ = false;
+    }
+    for (Transfer& transfer : open) transfer.job->requestCancel();
+    for (Transfer& transfer : open) {
+        if (endTransfer(transfer)) (void)transfer.job->takeStatus().save();
+    }
+    for (const OutMailQueueEntry& entry : unloaded)
+        if (entry.status) (void)entry.status->save();
+    if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
+}
+
+bool OutMail::endTransfer(Transfer& transfer) {
+    const bool hasEnded = transfer.job->stop(stopLimit);
+    const Lock hold(lock_);
+    bytesIn_ += transfer.job->getBytesReceived();
+    bytesOut_ += transfer.job->getBytesSent();
+    return hasEnded;
+}
+
+void OutMail::requestStop() {
+    const Lock hold(lock_);
+    isPaused_ = true;
+    for (Transfer& transfer : transfers_) transfer.job->requestCancel();
+}
+bool OutMail::isInitialised() const {
+    const Lock hold(lock_);
+    return thread_ && thread_->isRunning();
+}
+void OutMail::settingsChanged() {
+    const Lock hold(lock_);
+    queue_.applySettings(settings().get());
+    wake_.notify_all();
+}
+
+Service::Traffic OutMail::getTraffic() const {
+    const Lock hold(lock_);
+    std::uint64_t in = bytesIn_, out = bytesOut_;
+    for (const Transfer& transfer : transfers_) {
+        in += transfer.job->getBytesReceived();
+        out += transfer.job->getBytesSent();
+    }
+    return {(in + 512) / 1024, (out + 512) / 1024, unsigned(transfers_.size())};
+}
+unsigned OutMail::queuedCount() const {
+    const Lock hold(lock_);
+    return countQueued();
+}
+
+Result<unsigned> OutMail::deleteQueueContents() {
+    constexpr std::string_view action = "Delete Queue Contents";
+    const std::scoped_lock service(serviceLock_);
+    const bool wasRunning = isInitialised();
+    endWork();
+    if (wasRunning) log().logResult(action, "Temporarily disabled.", true);
+    unsigned files = 0;
+    {
+        const std::scoped_lock gate(folderGate_);
+        const std::scoped_lock folder(folderLock_);
+        for (const std::string& name : platform::listNames(queueFolder()).value_or(std::vector<std::string>()))
+            files += platform::removeFile(queueFolder() + name);
+    }
+    log().logResult(action, uintToString(files / 2) + " emails.", true);
+    if (!wasRunning) return files / 2;
+    if (const Status started = startWork(); !started) {
+        log().logError(action, "Re-initialised.", started.error());
+        return started.error();
+    }
+    log().logResult(action, "Re-initialised.", true);
+    return files / 2;
+}
+
+}  // namespace ovx

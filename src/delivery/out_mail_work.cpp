@@ -1,0 +1,212 @@
+// What the thread of the outgoing queue does.
+#include <algorithm>
+
+#include "core/program_runner.h"
+#include "core/strings.h"
+#include "delivery/out_mail.h"
+namespace ovx {
+namespace {
+
+constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
+// The clock of the day may be set or the machine may sleep: look now and then.
+constexpr platform::FileTime longestWait = 600 * second;
+
+// For each recipient that is given up, and nothing waits for it.
+void runRecipientFailApplication(const OutMailSettings& settings, const EmailAddress& recipient) {
+    ProgramStart program;
+    program.arguments = splitCommandLine(settings.recipientFailApplicationParameters);
+    for (std::string& argument : program.arguments) replaceAll(argument, "%s", recipient.getAddress());
+    program.arguments.insert(program.arguments.begin(), settings.recipientFailApplicationPath);
+    (void)startDetached(program);
+}
+
+}  // namespace
+
+void OutMail::work() {
+    Lock hold(lock_);
+    while (!isStopping_) {
+        if (takeBackTransfer(hold)) continue;
+        const auto settings = this->settings().get();
+        const bool mayStart = transfers_.size() < settings->maxOutboundConnections;
+        std::optional<platform::FileTime> due;
+        if (settings->enabled && !isPaused_) {
+            if (auto choice = queue_.selectNext(platform::now(), mayStart)) {
+                ++inProcess_;
+                hold.unlock();
+                carryOut(std::move(*choice));
+                hold.lock();
+                --inProcess_;
+                continue;
+            }
+            due = queue_.nextDue(mayStart);
+        }
+        if (due)
+            wake_.wait_for(hold, std::chrono::nanoseconds(std::min(*due - platform::now(), longestWait)));
+        else
+            wake_.wait(hold);
+    }
+}
+
+bool OutMail::takeBackTransfer(Lock& hold) {
+    const auto ended = std::ranges::find_if(transfers_, &Transfer::hasEnded);
+    if (ended == transfers_.end()) return false;
+    std::list<Transfer> taken;
+    taken.splice(taken.end(), transfers_, ended);
+    ++inProcess_;
+    hold.unlock();
+    endTransfer(taken.front());
+    auto status = std::make_shared<OutMailStatus>(taken.front().job->takeStatus());
+    if (status->isServed())
+        finish(std::move(status));
+    else
+        putBack(std::move(status));
+    hold.lock();
+    --inProcess_;
+    return true;
+}
+
+void OutMail::carryOut(OutMailQueue::Choice choice) {
+    using Action = OutMailQueue::Action;
+    StatusPtr status = loadStatus(std::move(choice.entry));
+    if (!status) return;
+    switch (choice.action) {
+        case Action::start: return startTransfer(std::move(status));
+        case Action::warn:
+            logStep(*status, "Send delivery failure warning.");
+            return tellSender(OutMailNotice::delay, std::move(status), choice.limits);
+        case Action::fail:
+            logStep(*status, "Send delivery failure and remove from queue.");
+            return tellSender(OutMailNotice::failure, std::move(status), choice.limits);
+        case Action::remove: logStep(*status, "Remove from queue."); return giveUp(std::move(status));
+        case Action::finish: return finish(std::move(status));
+    }
+}
+
+// Null when it must wait, is damaged or was taken away.
+OutMail::StatusPtr OutMail::loadStatus(OutMailQueueEntry entry) {
+    if (entry.status) return entry.status;
+    auto status = std::make_shared<OutMailStatus>();
+    switch (status->load(queueFolder(), entry.fileName)) {
+        case OutMailStatus::Loaded::yes: return status;
+        case OutMailStatus::Loaded::gone: break;
+        case OutMailStatus::Loaded::notNow:
+            entry.notBefore = platform::now() + retryDelay;
+            add(std::move(entry));
+            break;
+        case OutMailStatus::Loaded::damaged:
+            status->setAside();
+            log().logResult("Set Aside Damaged Email", entry.fileName, false);
+            break;
+    }
+    return nullptr;
+}
+
+void OutMail::startTransfer(StatusPtr status) {
+    const OutMailStatus before = *status;
+    ++status->sendAttemptCount;
+    status->lastSendAttemptTime = platform::now();
+    logStep(*status, "Start transfer.");
+    std::list<Transfer> made(1);
+    Transfer& transfer = made.front();
+    const auto ended = [this, &transfer] {
+        const Lock hold(lock_);
+        transfer.hasEnded = true;
+        wake_.notify_all();
+    };
+    transfer.job = PoolJob(makeTransfer_({systems(), settings(), systems().general.get()->primaryDomain, log(),
+                                          Logging(failureLog_, systems().messages), std::move(*status), ended}));
+    {
+        const Lock hold(lock_);
+        if (transfer.job->start()) {
+            transfers_.splice(transfers_.end(), made);
+            return;
+        }
+    }
+    putBackForLater(std::make_shared<OutMailStatus>(before));
+}
+
+// --- What its sender hears ---
+
+void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
+    if (!status->from.isValid()) return senderKnows(kind, std::move(status));
+    const auto settings = this->settings().get();
+    const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
+                        (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
+    const auto compose = [&](bool attachOriginal) {
+        return composeOutMailNotice(kind, *status, limits, attachOriginal, *systems().general.get(),
+                                    systems().messages);
+    };
+    EmailPtr notice = compose(attach);
+    if (!notice && attach) notice = compose(false);
+    if (!notice) return putBackForLater(std::move(status), kind == OutMailNotice::success);
+    const Lock hold(lock_);
+    ++inProcess_;
+    returns_.push_back({std::move(notice), kind, std::move(status), run_});
+    returnsSignal_.set();
+}
+std::vector<OutMailReturn> OutMail::takeReturns() {
+    const Lock hold(lock_);
+    returnsSignal_.clear();
+    return std::exchange(returns_, {});
+}
+void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
+    const std::scoped_lock service(serviceLock_);
+    const bool isSameRun = done.run == run_;
+    if (isSameRun && isSafe)
+        senderKnows(done.kind, std::move(done.status));
+    else if (isSameRun)
+        putBackForLater(std::move(done.status), done.kind == OutMailNotice::success);
+    else if (isSafe && done.kind != OutMailNotice::delay)
+        (void)done.status->removeFiles();  // the queue was read anew and will not find it
+    const Lock hold(lock_);
+    --inProcess_;
+}
+
+void OutMail::senderKnows(OutMailNotice kind, StatusPtr status) {
+    switch (kind) {
+        case OutMailNotice::delay: status->warningSent = true; return putBack(std::move(status));
+        case OutMailNotice::failure: return giveUp(std::move(status));
+        case OutMailNotice::success: return remove(std::move(status));
+    }
+}
+
+// --- Where it goes from here ---
+
+void OutMail::giveUp(StatusPtr status) {
+    const auto settings = this->settings().get();
+    if (settings->useRecipientFailApplication)
+        for (const OutMailStatus::Waiting& waiting : status->notSentTo)
+            runRecipientFailApplication(*settings, waiting.address);
+    finish(std::move(status));
+}
+void OutMail::finish(StatusPtr status) {
+    if (settings().get()->useSendTransmissionConfirmation && !status->sentTo.empty())
+        tellSender(OutMailNotice::success, std::move(status));
+    else
+        remove(std::move(status));
+}
+void OutMail::remove(StatusPtr status) {
+    if (status->removeFiles()) return;
+    status->sentTo.clear();  // it has been confirmed
+    putBackForLater(std::move(status), true);
+}
+
+void OutMail::putBack(StatusPtr status) {
+    OutMailQueueEntry entry(*status);
+    if (!status->save()) entry.status = std::move(status);
+    add(std::move(entry));
+}
+void OutMail::putBackForLater(StatusPtr status, bool isDone) {
+    OutMailQueueEntry entry(*status);
+    entry.isDone |= isDone;
+    entry.status = std::move(status);
+    entry.notBefore = platform::now() + retryDelay;
+    add(std::move(entry));
+}
+void OutMail::add(OutMailQueueEntry entry) {
+    const Lock hold(lock_);
+    queue_.add(std::move(entry));
+    wake_.notify_all();
+}
+
+}  // namespace ovx
