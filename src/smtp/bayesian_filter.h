@@ -1,10 +1,10 @@
 #pragma once
 #include <cstdint>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 
+#include "smtp/bayesian_database.h"
 #include "smtp/save_outcome.h"
 namespace ovx {
 class MailReader;
@@ -48,6 +48,18 @@ public:
     Status getStatus() const;
     std::size_t getTokenCount() const { return getStatus().tokens; }
     bool isLoaded() const;
+
+private:
+    Parameters parameters() const;
+    bool learn(bool isSpam, const BayesianTokenizer& tokenizer);
+
+    const std::string path_;
+    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
+    mutable std::mutex lock_;  // guards everything below
+    Parameters parameters_;
+    BayesianDatabase database_;
+    bool loaded_ = false;
+    std::uint64_t savedChanges_ = 0;
 };
 
 }  // namespace ovx
