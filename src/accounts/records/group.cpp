@@ -21,4 +21,11 @@ Status Group::validate() const {
     return {};
 }
 
+DailySendLimits Group::getSendLimits() const {
+    DailySendLimits limits;
+    if (useMaxMailSendsPerDay) limits.mails = maxMailSendsPerDay;
+    if (useMaxMailSendsPerDayKB) limits.kb = maxMailSendsPerDayKB;
+    return limits;
+}
+
 }  // namespace ovx

@@ -4,6 +4,7 @@
 
 #include "core/result.h"
 #include "core/settings_fields.h"
+#include "net/records/daily_send_limits.h"
 namespace ovx {
 
 // The group that always exists: new users are in it, and users whose own group does not exist.
@@ -65,6 +66,7 @@ struct Group {
     bool operator==(const Group&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
     Status validate() const;
+    DailySendLimits getSendLimits() const;  // of each user
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

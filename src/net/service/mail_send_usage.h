@@ -8,13 +8,9 @@
 
 #include "core/date_time.h"
 #include "core/ip_address.h"
+#include "net/records/daily_send_limits.h"
 #include "platform/ascii.h"
 namespace ovx {
-
-// How much may be sent in a day; what is not set has no limit.
-struct DailySendLimits {
-    std::optional<unsigned> mails = {}, kb = {};
-};
 
 // How much each address and each sender has handed to the server today, in local time. It lives in memory only. Any
 // thread may call it.

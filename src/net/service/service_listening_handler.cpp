@@ -266,6 +266,10 @@ std::string ServiceListeningHandler::makeChallenge() const {
            "@" + (domain.empty() ? localIp_.toString() : domain) + ">";
 }
 
+std::vector<std::string> ServiceListeningHandler::getLoginPasswords(std::string_view login) const {
+    return systems_.loginPasswords->getLoginPasswords(login);
+}
+
 ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCramMD5(std::string_view response,
                                                                                      std::string_view challenge) {
     return authenticateCram(DigestType::md5, "CRAM-MD5", response, challenge);
@@ -286,7 +290,7 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
     }
     const auto answer = readCramResponse(response);
     if (answer) {
-        const auto passwords = systems_.loginPasswords->getLoginPasswords(answer->user);
+        const auto passwords = getLoginPasswords(answer->user);
         if (const auto password = findCramPassword(type, *answer, challenge, passwords)) {
             result.ok = true;
             result.user = answer->user;

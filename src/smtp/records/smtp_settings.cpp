@@ -46,4 +46,11 @@ std::vector<std::string> SMTPSettings::describe() const {
     return lines;
 }
 
+DailySendLimits SMTPSettings::getSendLimits() const {
+    DailySendLimits limits;
+    if (useMaxMailsPerIPPerDay) limits.mails = maxMailsPerIPPerDay;
+    if (useMaxMailsKBPerIPPerDay) limits.kb = maxMailsKBPerIPPerDay;
+    return limits;
+}
+
 }  // namespace ovx

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/password.h"
+#include "net/records/daily_send_limits.h"
 #include "net/records/service_settings_listening.h"
 #include "smtp/records/spam_settings.h"
 namespace ovx {
@@ -81,6 +82,7 @@ struct SMTPSettings : ServiceSettingsListening {
     Status validate() const;      // a disabled record is valid
     Status validateSMTP() const;  // without the anti-spam options
     std::vector<std::string> describe() const;
+    DailySendLimits getSendLimits() const;  // of each client address
 };
 
 }  // namespace ovx
