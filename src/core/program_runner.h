@@ -16,7 +16,7 @@ struct ProgramRun {
 };
 struct ProgramStart {
     std::vector<std::string> arguments;  // the program first
-    std::string folder;
+    std::string folder = {};
     int niceness = 0;
     std::chrono::milliseconds limit{0};      // 0: none
     const platform::WakeUp* stop = nullptr;  // ends it at once

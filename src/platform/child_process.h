@@ -13,7 +13,7 @@ class ChildProcess {
 public:
     struct Start {
         std::vector<std::string> arguments;  // the program first, its path with "\" or "/"
-        std::string folder;                  // where it runs; empty: here
+        std::string folder = {};             // where it runs; empty: here
         int niceness = 0;                    // a refused raise does not fail the start
         bool keepOutput = false;             // otherwise standard output and error lead nowhere
         bool detached = false;               // outlives this process and is never waited for
@@ -31,6 +31,7 @@ public:
     void terminate();                     // asks
     void kill();                          // ends it with its whole group
     int id() const { return pid_; }
+    int descriptor() const { return pidDescriptor_; }  // readable once it has ended
 
 private:
     void letGo();

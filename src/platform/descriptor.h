@@ -40,4 +40,7 @@ inline std::optional<struct stat> look(std::string_view path) {
     return s;
 }
 
+// Where every program of the same user finds what processes share by a name.
+std::string namedObjectPath(std::string_view name, std::string_view kind);
+
 }  // namespace ovx::platform

@@ -1,7 +1,6 @@
 #include "platform/named_lock.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/file.h>
 
 #include <algorithm>
@@ -10,7 +9,6 @@
 
 #include "platform/ascii.h"
 #include "platform/descriptor.h"
-#include "platform/wake_up.h"
 namespace ovx::platform {
 namespace {
 
@@ -20,15 +18,14 @@ bool lock(int fd, int kind) {
     while (result != 0 && errno == EINTR);
     return result == 0;
 }
-// Where every program of the same user looks for the locks.
-std::string lockFolder() {
-    for (const char* folder : {"/run", "/run/lock"})
-        if (::access(folder, W_OK) == 0) return folder;
-    return "/tmp";
-}
-std::string pathFor(std::string_view name) {
+}  // namespace
+
+std::string namedObjectPath(std::string_view name, std::string_view kind) {
     constexpr char digits[] = "0123456789ABCDEF";
-    std::string path = lockFolder() + "/ovx-";
+    std::string path = "/tmp";
+    for (const char* folder : {"/run/lock", "/run"})
+        if (::access(folder, W_OK) == 0) path = folder;
+    path += "/ovx-";
     for (const char c : name) {
         const auto byte = static_cast<unsigned char>(c);
         const bool plain =
@@ -38,17 +35,16 @@ std::string pathFor(std::string_view name) {
         else
             path.append({'%', digits[byte >> 4], digits[byte & 15]});
     }
-    return path + ".lock";
+    return path.append(".").append(kind);
 }
-}  // namespace
 
-// A thread that sleeps in the system's own queue for the lock. It outlives the one who asked when that one stops early.
+// A thread that sleeps in the system's own queue for the lock. It outlives the one who asked when that one goes first.
 struct NamedLock::Watch {
     Descriptor file;
     WakeUp free;
 };
 
-NamedLock::NamedLock(std::string_view name) : path_(pathFor(name)) {
+NamedLock::NamedLock(std::string_view name) : path_(namedObjectPath(name, "lock")) {
     fd_ = ::open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
 }
 NamedLock::~NamedLock() {
@@ -76,22 +72,21 @@ bool NamedLock::isHeldBySomebody() const {
     return false;
 }
 
-bool NamedLock::waitUntilFree(int stop) {
-    if (!watch_) {
-        if (!isHeldBySomebody()) return true;
-        watch_ = std::make_shared<Watch>();
-        watch_->file.reset(::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
-        std::thread([watch = watch_] {
-            (void)lock(watch->file.get(), LOCK_SH);
-            watch->file.reset();
-            watch->free.set();
-        }).detach();
+const WakeUp& NamedLock::whenFree() {
+    if (watch_) return watch_->free;
+    watch_ = std::make_shared<Watch>();
+    if (!isHeldBySomebody()) {
+        watch_->free.set();
+        return watch_->free;
     }
-    pollfd either[2] = {{watch_->free.descriptor(), POLLIN, 0}, {stop, POLLIN, 0}};
-    while (::poll(either, 2, -1) < 0 && errno == EINTR) continue;
-    if (either[0].revents == 0) return false;
-    watch_.reset();
-    return true;
+    watch_->file.reset(::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    std::thread([watch = watch_] {
+        (void)lock(watch->file.get(), LOCK_SH);
+        watch->file.reset();
+        watch->free.set();
+    }).detach();
+    return watch_->free;
 }
+void NamedLock::removeName() const { (void)::unlink(path_.c_str()); }
 
 }  // namespace ovx::platform

@@ -3,6 +3,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+
+#include "platform/wake_up.h"
 namespace ovx::platform {
 
 // A lock that processes share by its name. It is free again when its holder releases it or dies.
@@ -17,8 +19,10 @@ public:
     void release();
     bool isHeldHere() const { return held_; }
     bool isHeldBySomebody() const;  // never keeps it
-    // Sleeps until nobody holds it (without polling); false when `stop` (a descriptor that becomes readable) ended it.
-    bool waitUntilFree(int stop);
+    // Becomes set, without polling, once nobody holds the lock, and stays so. For a lock that others hold.
+    const WakeUp& whenFree();
+    // For a name that is never used again.
+    void removeName() const;
 
 private:
     struct Watch;

@@ -14,10 +14,7 @@ using std::chrono::milliseconds;
 
 struct NamedLockTest : testing::Test {
     std::string name = "test-" + std::to_string(::getpid());
-    ~NamedLockTest() override {
-        for (const char* folder : {"/run", "/run/lock", "/tmp"})
-            (void)::unlink((std::string(folder) + "/ovx-" + name + ".lock").c_str());
-    }
+    ~NamedLockTest() override { NamedLock(name).removeName(); }
 };
 
 struct Holder {  // another process that holds the lock until it is killed
@@ -59,17 +56,13 @@ TEST_F(NamedLockTest, IsFreeAgainWhenItsHolderReleasesItOrDies) {
     holder.die();
     EXPECT_TRUE(mine.acquire(milliseconds(0)));
 }
-TEST_F(NamedLockTest, AWaiterWakesWhenItIsFreeOrWhenItIsTold) {
-    NamedLock mine(name);
-    WakeUp stop;
-    EXPECT_TRUE(mine.waitUntilFree(stop.descriptor()));
+TEST_F(NamedLockTest, TellsWhenItsHolderIsGone) {
+    NamedLock before(name), mine(name);
+    EXPECT_TRUE(before.whenFree().isSet());
     Holder holder(name);
-    stop.set();
-    EXPECT_FALSE(mine.waitUntilFree(stop.descriptor()));
-    stop.clear();
-    std::thread killer([&] { holder.die(); });
-    EXPECT_TRUE(mine.waitUntilFree(stop.descriptor()));
-    killer.join();
+    EXPECT_FALSE(mine.whenFree().wait(milliseconds(20)));
+    holder.die();
+    EXPECT_TRUE(mine.whenFree().wait(std::chrono::seconds(30)));
     EXPECT_FALSE(mine.isHeldBySomebody());
 }
 

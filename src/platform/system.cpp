@@ -48,4 +48,26 @@ void raiseDescriptorLimit() {
 }
 void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
 
+bool enterProgramFolder() { return ::chdir(nativePath(programFolder()).c_str()) == 0; }
+
+namespace {
+void onStopRequests(void (*handler)(int)) {
+    struct sigaction action {};
+    action.sa_handler = handler;
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGTERM, SIGINT}) (void)::sigaction(signal, &action, nullptr);
+}
+WakeUp& stopRequested() {
+    static WakeUp requested;
+    return requested;
+}
+}  // namespace
+const WakeUp& stopRequests() {
+    const WakeUp& requested = stopRequested();
+    onStopRequests([](int) { stopRequested().set(); });
+    return requested;
+}
+void ignoreStopRequests() { onStopRequests(SIG_IGN); }
+void endAtTheLatestIn(std::chrono::seconds limit) { (void)::alarm(unsigned(limit.count())); }
+
 }  // namespace ovx::platform

@@ -1,6 +1,9 @@
 #pragma once
+#include <chrono>
 #include <string>
 #include <vector>
+
+#include "platform/wake_up.h"
 namespace ovx::platform {
 
 // What the machine says of itself.
@@ -11,5 +14,11 @@ int processId();
 bool isTerminal();            // somebody could answer a question
 void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
+
+[[nodiscard]] bool enterProgramFolder();  // it becomes the current folder
+// Somebody asks this process to end (SIGTERM) or presses Ctrl+C. The first call begins to listen.
+const WakeUp& stopRequests();
+void ignoreStopRequests();
+void endAtTheLatestIn(std::chrono::seconds limit);  // the process, whatever it does
 
 }  // namespace ovx::platform

@@ -2,7 +2,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <string>
+#include <mutex>
 #include <string_view>
 
 #include "core/thread_pool.h"
@@ -17,39 +17,65 @@ class MailSystem;
 using RemoteAdminFactory = std::function<std::unique_ptr<Service>(MailSystem&)>;
 
 // The mail engine with its heartbeat: once a second it looks what is due, such as settings files that changed, saving,
-// old logs and requests to initialise the server anew. The outcome of each goes to the server's log.
+// old logs and requests to initialise the server anew. What comes of it stands in the server's log.
 class MailSystem {
 public:
     using Errors = MailServer::Errors;
 
-    explicit MailSystem(ThreadPool& pool, const RemoteAdminFactory& remoteAdmin = {});
+    // `onBeat` is called with every heartbeat, on its thread.
+    explicit MailSystem(ThreadPool& pool, const RemoteAdminFactory& remoteAdmin = {},
+                        std::function<void(MailSystem&)> onBeat = {});
     ~MailSystem();
-    MailServer& server() { return server_; }
 
-    // For a server that starts with its machine, which may need a while; `stop` ends the wait.
-    void waitForMachine(const platform::WakeUp& stop);
+    MailServer& server() { return server_; }
+    MailSystemControl& control() { return control_; }  // takes requests to initialise the server anew
+    const MailSystemMonitoringStrings& status() const { return status_; }
+
+    void setBaseFolder(std::string_view configurationRoot) { server_.setBaseFolder(configurationRoot); }
     bool loadSettings(Errors& errors);
     bool initServer(Errors& errors);
     void deinit();
     bool isInitialised() const;
     bool save(Errors& errors);
+    // A machine that has just started may need a while until its disks and networks are there. Waits as long as the
+    // settings say, or until `stop` is set.
+    void waitForMachine(const platform::WakeUp& stop);
     // Ends the heartbeat, saves, and stops every service. Jobs may still be left behind in the pool: then the process
-    // must end without destructors.
+    // ends without destructors.
     void shutDown();
 
-    MailSystemControl& control() { return control_; }
-    const MailSystemMonitoringStrings& status() const { return status_; }
-    void refreshStatus();
     [[nodiscard]] bool writeSetupReport(std::string_view path) const;
 
 private:
     class Heartbeat;
+    struct Schedule {
+        TimedEvent reload, cleanUpLogs;
+        TimedEvent save{std::chrono::hours(2)}, saveAntiHammering{std::chrono::hours(1)};
+    };
+
+    bool report(std::string_view action, const Errors& found, Errors& all) const;
+    void startMailServices(Errors& errors);
+
     void tick();
+    void doWhatIsDue();
+    void loadAndInit();
+    void saveAll(MailServer::Save which);
+    void savePasswords();
+    void answerRequests(bool allowed);
+    void refreshStatus();
 
     MailServer server_;
     MailSystemControl control_;
     MailSystemMonitoringStrings status_;
+    const std::function<void(MailSystem&)> onBeat_;
+    std::atomic<bool> loaded_{false};  // without an error, so that nothing half-read is ever saved
+
+    std::mutex lock_;  // guards the schedule
+    Schedule schedule_{TimedEvent(std::chrono::minutes(1)), TimedEvent(std::chrono::minutes(1))};
+    TimedEvent passwordRetry_{std::chrono::minutes(1), true};  // after passwords could not be saved
+
     PoolJob<Heartbeat> heartbeat_;
+    bool isBeating_ = false;
 };
 
 }  // namespace ovx

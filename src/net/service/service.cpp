@@ -38,15 +38,15 @@ std::string sizeText(std::uint64_t kb) {
 }
 }  // namespace
 
+std::string Service::Traffic::text() const {
+    return uintToString(connections) + " connections - " + sizeText(kbIn) + " in and " + sizeText(kbOut) + " out";
+}
+
 std::string Service::statusText() const {
     if (!isInitialised()) return "Offline.";
     if (const auto action = currentActionText()) return *action;
     std::string text;
-    if (hasTraffic()) {
-        const Traffic traffic = getTraffic();
-        text = uintToString(traffic.connections) + " connections - " + sizeText(traffic.kbIn) + " in and " +
-               sizeText(traffic.kbOut) + " out";
-    }
+    if (hasTraffic()) text = getTraffic().text();
     if (hasQueue()) {
         if (!text.empty()) text += ". ";
         return text + uintToString(queuedCount()) + " entries in queue.";

@@ -119,6 +119,16 @@ std::vector<int> ServiceListening::listeningPorts() const {
     return ports;
 }
 
+std::optional<ListenEndpoint> ServiceListening::plainEndpoint() const {
+    std::scoped_lock hold(lock_);
+    if (!acceptor_ || !acceptor_->isRunning()) return {};
+    const auto found = std::ranges::find(endpoints_, false, &ListenEndpoint::implicitTLS);
+    if (found == endpoints_.end()) return {};
+    ListenEndpoint endpoint = *found;
+    if (endpoint.port == 0) endpoint.port = std::uint16_t(acceptor_->ports(false).front());
+    return endpoint;
+}
+
 Service::Traffic ServiceListening::getTraffic() const {
     const auto totals = connections_->getTotals();
     const auto toKB = [](std::uint64_t bytes) { return (bytes + 512) / 1024; };

@@ -1,0 +1,69 @@
+#include "loader/nt_loader_app.h"
+
+#include "core/message_store.h"
+#include "core/strings.h"
+#include "loader/ovx_loader.h"
+#include "platform/files.h"
+#include "platform/system.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view mainProgram = "ovxmain";
+
+void deleteFiles(std::string_view folder) {
+    const auto files = platform::listFolder(folder, platform::Entries::files);
+    if (!files) return;
+    for (const auto& file : *files) (void)platform::removeFile(std::string(folder) + "\\" + file.name);
+}
+
+}  // namespace
+
+NTLoaderApp::NTLoaderApp(std::string_view commandLine) : isService_(containsTextNoCase(commandLine, "-service")) {}
+
+int NTLoaderApp::runLifeCycle() {
+    log_.write("Loaded");
+    const bool ready = checkSingleInstance() && checkVersion() && prepareRun();
+    const int exitCode = ready ? run() : 1;
+    log_.write("Unloaded");
+    return exitCode;
+}
+
+bool NTLoaderApp::refuse(std::string_view reason) {
+    log_.write(reason);
+    warnPerson("Load Error", reason);
+    return false;
+}
+
+bool NTLoaderApp::checkSingleInstance() {
+    return lock_.acquire(std::chrono::seconds(1)) || refuse("#ERROR - Unloading, previous instance found.");
+}
+
+bool NTLoaderApp::checkVersion() {
+    constexpr std::string_view question =
+        "This version of the application is older than the previously ran version. Execution of this version may "
+        "result in damage to your settings.\r\nAre you sure you want to continue and execute this application?";
+    if (productVersionNumber >= readLastVersion()) return true;
+    if (!isService_ && askPerson("Older Version Found", question)) return true;
+    return refuse("#ERROR - Unloading, older version found.");
+}
+
+bool NTLoaderApp::prepareRun() {
+    // An update left its files beside those that were in use.
+    for (const std::string name : {"update.dat", "update.exe", "version.ini"})
+        if (platform::fileExists(name + "_rename")) (void)platform::renameOver(name + "_rename", name);
+    if (!createDataFolders()) return refuse("#ERROR - Unloading, unable to create the data folders.");
+    deleteFiles("temp");
+    deleteFiles("scan");
+    return true;
+}
+
+int NTLoaderApp::run() {
+    if (!platform::fileExists(mainProgram)) {
+        refuse("Unable to locate: " + std::string(mainProgram));
+        return 1;
+    }
+    OVXLoader(std::string(mainProgram), isService_, log_).run(platform::stopRequests());
+    return 0;
+}
+
+}  // namespace ovx

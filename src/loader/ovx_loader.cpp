@@ -1,0 +1,93 @@
+#include "loader/ovx_loader.h"
+
+#include <algorithm>
+
+#include "core/lock_file.h"
+#include "core/random_text.h"
+#include "core/timed_event.h"
+#include "net/tcp_command.h"
+namespace ovx {
+namespace {
+using std::chrono::milliseconds, std::chrono::seconds;
+
+// One crash is no reason to wait. A program that keeps dying gets more and more time to find its trouble gone.
+milliseconds pauseBefore(unsigned restart) {
+    if (restart < 2) return milliseconds(0);
+    return std::min<milliseconds>(milliseconds(500) * (1 << std::min(restart - 2, 7u)), seconds(60));
+}
+
+}  // namespace
+
+OVXLoader::OVXLoader(std::string program, bool isService, StartUpLog& log, const Limits& limits)
+    : program_(std::move(program)),
+      linkName_(randomAlnum(20) + "_Main"),
+      isService_(isService),
+      log_(log),
+      limits_(limits),
+      link_(linkName_) {}
+OVXLoader::~OVXLoader() { link_.removeNames(); }
+
+void OVXLoader::run(const platform::WakeUp& stop) {
+    for (unsigned shortLives = 0; !stop.isSet();) {
+        const TimedEvent longEnough(limits_.shortLife);
+        const End end = start(stop) ? watch(stop) : End::died;
+        if (end == End::hangs) log_.write("#ERROR - " + program_ + " does not answer and is started again.");
+        endProgram();
+        if (end == End::asksToClose) return;
+        shortLives = longEnough.isExpired() ? 0 : shortLives + 1;
+        stop.wait(pauseBefore(shortLives));
+    }
+}
+
+bool OVXLoader::start(const platform::WakeUp& stop) {
+    // One that outlived its loader still holds ports and accounts. It knows that it is to end.
+    LockFileGateway former(mainProgramLock);
+    while (!former.acquire(milliseconds(250)))
+        if (stop.isSet()) return false;
+    former.release();
+
+    if (!link_.beAlive.acquire(seconds(1))) return false;
+    (void)link_.signs.read();  // what the last one said
+    platform::ChildProcess::Start what{.arguments = {".\\" + program_, "-id[" + linkName_ + "]"}, .keepOutput = true};
+    if (isService_) what.arguments.push_back("-service");
+    return child_.start(what);
+}
+
+OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
+    const TimedEvent startGrace(limits_.startGrace);
+    SignOfLife latest;
+    for (unsigned silentPeriods = 0;;) {
+        const bool heard = platform::waitForInput({child_.descriptor(), link_.signs.descriptor(), stop.descriptor()},
+                                                  limits_.probePeriod);
+        if (!child_.isRunning()) return End::died;
+        if (stop.isSet()) return End::isTold;
+        for (const std::string& sign : link_.signs.read()) latest = SignOfLife::parse(sign);
+        if (link_.close.isHeldBySomebody()) return End::asksToClose;
+        if (startGrace.isExpired() && !link_.isAlive.isHeldBySomebody()) return End::hangs;
+
+        // A busy server may be silent for a while, and a closed port or one full of strangers says nothing of its
+        // health. Only both together do.
+        silentPeriods = heard ? 0 : silentPeriods + 1;
+        if (silentPeriods >= 2 && !answers(latest, stop)) return End::hangs;
+    }
+}
+
+bool OVXLoader::answers(const SignOfLife& sign, const platform::WakeUp& stop) const {
+    constexpr std::size_t longestLine = 4096;
+    const auto greets = [&](const SignOfLife::Port& port) {
+        TCPCommand connection(IPLookupMode::ip4ThenIp6, &stop);
+        std::string greeting;
+        return connection.connect(port.host, port.number) &&
+               connection.receiveLine(greeting, longestLine, seconds(port.service == "smtp" ? 60 : 30));
+    };
+    return !sign.ports.empty() && std::ranges::all_of(sign.ports, greets);
+}
+
+void OVXLoader::endProgram() {
+    link_.beAlive.release();
+    if (child_.wait(limits_.stopGrace)) return;
+    child_.kill();
+    (void)child_.wait(limits_.stopGrace);
+}
+
+}  // namespace ovx

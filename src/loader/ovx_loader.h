@@ -1,0 +1,44 @@
+#pragma once
+#include <chrono>
+#include <string>
+
+#include "core/loader_link.h"
+#include "core/program_start.h"
+#include "platform/child_process.h"
+#include "platform/wake_up.h"
+namespace ovx {
+
+// Keeps the main program running: starts it, listens to its signs of life, and starts it again when it has died or
+// hangs.
+class OVXLoader {
+public:
+    struct Limits {
+        std::chrono::milliseconds startGrace =
+            std::chrono::seconds(30);  // until it must have taken its part of the link
+        std::chrono::milliseconds stopGrace = std::chrono::seconds(30);    // between asking it to end and ending it
+        std::chrono::milliseconds probePeriod = std::chrono::seconds(60);  // between two looks at a silent one
+        std::chrono::milliseconds shortLife = std::chrono::minutes(1);     // who dies sooner is started again later
+    };
+    OVXLoader(std::string program, bool isService, StartUpLog& log) : OVXLoader(program, isService, log, {}) {}
+    OVXLoader(std::string program, bool isService, StartUpLog& log, const Limits& limits);
+    ~OVXLoader();
+
+    // Until `stop` is set or the main program asks to end everything; it has ended then.
+    void run(const platform::WakeUp& stop);
+
+private:
+    enum class End { died, hangs, isTold, asksToClose };
+    bool start(const platform::WakeUp& stop);
+    End watch(const platform::WakeUp& stop);
+    void endProgram();
+    bool answers(const SignOfLife& sign, const platform::WakeUp& stop) const;
+
+    const std::string program_, linkName_;
+    const bool isService_;
+    StartUpLog& log_;
+    const Limits limits_;
+    LoaderLink link_;
+    platform::ChildProcess child_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,20 @@
+#pragma once
+#include <string>
+#include <string_view>
+namespace ovx::platform {
+
+// Programs that the machine starts by itself. Where no systemd runs nothing is installed, and every call is false.
+struct ServiceRegistration {
+    std::string name, displayName, description;
+    std::string program, arguments;  // the program's path may stand in double quotes
+};
+[[nodiscard]] bool installService(const ServiceRegistration& service);  // false when it is installed already
+bool isServiceInstalled(std::string_view name);
+bool isServiceRunning(std::string_view name);
+[[nodiscard]] bool stopService(std::string_view name);  // does not wait; false when it does not run
+[[nodiscard]] bool deleteService(std::string_view name);
+
+// The text of a systemd unit with the values of this service in place of its own.
+std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& service);
+
+}  // namespace ovx::platform

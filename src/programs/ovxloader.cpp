@@ -1,0 +1,9 @@
+#include "core/program_start.h"
+#include "loader/nt_loader_app.h"
+#include "platform/system.h"
+
+int main(int count, char** arguments) {
+    if (!ovx::platform::enterProgramFolder()) return 1;
+    ovx::platform::ignoreBrokenPipes();
+    return ovx::NTLoaderApp(ovx::joinArguments(count, arguments)).runLifeCycle();
+}

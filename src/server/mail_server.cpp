@@ -1,0 +1,269 @@
+#include "server/mail_server.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "core/folders.h"
+#include "core/paths.h"
+#include "core/strings.h"
+#include "net/service/service_listening.h"
+namespace ovx {
+namespace {
+
+constexpr unsigned mostWorkers = 1000;
+
+void add(MailServer::Errors& errors, const Status& outcome) {
+    if (!outcome) errors.push_back(outcome.error());
+}
+Status orElse(bool done, MessageId error) { return done ? Status() : Status(error); }
+
+}  // namespace
+
+MailServer::MailServer(ThreadPool& pool)
+    : systems_{.pool = pool,
+               .messages = messages_,
+               .general = general_,
+               .dns = dns_,
+               .antiHammering = antiHammering_,
+               .connections = connections_,
+               .sendUsage = sendUsage_} {
+    systems_.loginPasswords = systems_.accounts = &accounts_;
+    antiHammering_.setOnBlocked([this](const IPAddress& address) { connections_.wake(address); });
+}
+MailServer::~MailServer() { deinit(); }
+
+void MailServer::setRemoteAdmin(std::unique_ptr<Service> remoteAdmin) {
+    if (remoteAdmin) remoteAdmin_ = &services_.adopt(std::move(remoteAdmin));
+}
+
+void MailServer::setBaseFolder(std::string_view configurationRoot) {
+    folder_ = normalizeFolderPath(configurationRoot);
+    for (const auto* name : {"logs", "outmail", "messages", "ldap", "anti-hammering"})
+        if (!platform::folderExists(pathOf(name)) && createFolderPath(pathOf(name))) foldersCreated_ = true;
+    log_.setBaseName(pathOf("logs\\server_"));
+    messages_.setFolder(folder_);
+    accounts_.setBaseFolder(folder_);
+    for (const auto& service : services_.all()) service->setBaseFolder(folder_);
+}
+
+// --- Loading ---
+
+bool MailServer::load(Errors& errors) {
+    const std::size_t before = errors.size();
+    std::scoped_lock hold(operation_);
+    readOwnSettings(errors);
+    loadAccounts(errors);
+    for (const auto& service : services_.all()) add(errors, service->loadSettings());
+    return errors.size() == before;
+}
+bool MailServer::loadOwnSettings(Errors& errors) {
+    const std::size_t before = errors.size();
+    std::scoped_lock hold(operation_);
+    readOwnSettings(errors);
+    return errors.size() == before;
+}
+
+void MailServer::readOwnSettings(Errors& errors) {
+    if (!logging_.loadIfChanged(pathOf("logging.ini"))) errors.push_back(MessageId::loggingSettingsNotLoaded);
+    if (!gui_.loadIfChanged(pathOf("gui.ini"))) errors.push_back(MessageId::guiSettingsNotLoaded);
+    applyLogSettings(false);
+    add(errors, loadGeneral());
+    if (std::exchange(foldersCreated_, false)) log().logResult("Create Server Directories", {}, true);
+    configureAntiHammering();
+}
+
+Status MailServer::loadGeneral() {
+    const Accounts::LoadHold accountsRest(accounts_);
+    bool refused = false;
+    const auto accept = [&](MailServerSettings& next) {
+        if (next.accountPath.empty()) next.accountPath = FolderPath(pathOf("accounts"));
+        refused = accounts_.isEditLockHeld() && next != *general_.get();
+        return !refused;
+    };
+    if (!general_.loadIfChanged(pathOf("mailserver.ini"), accept)) return MessageId::serverSettingsNotLoaded;
+    return refused ? Status(MessageId::serverSettingsNotLoadedAccountsEdited) : Status();
+}
+
+void MailServer::loadAccounts(Errors& errors) {
+    const Accounts::LoadHold accountsRest(accounts_);
+    if (!accounts_.isEditLockHeld()) (void)accounts_.load(errors);
+}
+
+void MailServer::configureAntiHammering() {
+    const auto general = general_.get();
+    antiHammering_.applySettings({.maxFailedAttempts = general->antiHammerMaxFailedAttempts,
+                                  .storeSeconds = general->antiHammerStoreFailedLoginTimeSecs,
+                                  .blockSeconds = general->antiHammerBlockLoginTimeSecs,
+                                  .useSafeIPs = general->useAntiHammerSafeIPs,
+                                  .safeIPs = general->antiHammerSafeIPs});
+    if (std::exchange(antiHammeringRestored_, true)) return;
+    const std::string file = pathOf("anti-hammering\\anti-hammering.ini");
+    const auto restored = antiHammering_.load(file);
+    const bool readable = restored.error == AntiHammering::Loaded::none || !platform::fileExists(file);
+    log().logResult("Anti-Hammering Persistence",
+                    readable ? "Restored " + uintToString(restored.blocked) + " blocked and " +
+                                   uintToString(restored.failed) + " failed IP(s)."
+                             : "Could not read persisted blocked IPs (corrupt or wrong version); starting with an "
+                               "empty list.",
+                    readable);
+}
+
+// --- Starting and stopping ---
+
+bool MailServer::init(Errors& errors) {
+    const std::size_t before = errors.size();
+    std::scoped_lock hold(operation_);
+    const auto general = general_.get();
+    (void)systems_.pool.preGrow(std::min(general->threadPoolSize, mostWorkers));  // it grows with its jobs in any case
+    dns_.setLookupMode(ipLookupModeFromSetting(general->ipLookupMode.value));
+    applyLogSettings(true);
+    systems_.running = true;
+    for (const auto& service : services_.all())
+        if (service.get() != remoteAdmin_) add(errors, service->init());
+    return errors.size() == before;
+}
+bool MailServer::initRemoteAdmin(Errors& errors) {
+    std::scoped_lock hold(operation_);
+    const Status started = remoteAdmin_ ? remoteAdmin_->init() : Status();
+    add(errors, started);
+    return bool(started);
+}
+
+void MailServer::deinit() {
+    std::scoped_lock hold(operation_);
+    const bool wasRunning = systems_.running.exchange(false);
+    for (const auto& service : std::views::reverse(services_.all())) service->requestStop();
+    for (const auto& service : std::views::reverse(services_.all())) service->deinit();
+    if (wasRunning) log().logResult("De-initialised", {}, true);
+}
+
+Status MailServer::initOutgoingOnly() {
+    constexpr std::string_view what = "Outgoing Email Only";
+    std::scoped_lock hold(operation_);
+    const Status started = services_.outMail.init();
+    if (started)
+        log().logResult("Init", what, true);
+    else
+        log().logError("Init", what, started.error());
+    return started;
+}
+void MailServer::deinitOutgoingOnly() {
+    std::scoped_lock hold(operation_);
+    services_.outMail.deinit();
+    if (isInitialised()) log().logResult("De-initialised", "Outgoing Email Only", true);
+}
+
+void MailServer::closeListeningPorts() {
+    std::scoped_lock hold(operation_);
+    for (const auto& service : services_.all())
+        if (auto* listening = dynamic_cast<ServiceListening*>(service.get())) listening->closeListeningPorts();
+}
+
+// --- Saving ---
+
+bool MailServer::save(Errors& errors, Save which) {
+    const std::size_t before = errors.size();
+    std::scoped_lock hold(operation_, updating_);
+    const auto encrypt = [&] { return general_.get()->encryptPasswords; };
+    // Whoever edited a file meanwhile finds it read, and not written over.
+    const auto renew = [&](bool exists, auto&& read, auto&& write) {
+        if (exists && which == Save::onlyMissing) return;
+        const Status current = read();
+        add(errors, current ? write() : current);
+    };
+
+    const std::string generalFile = pathOf("mailserver.ini");
+    renew(
+        platform::fileExists(generalFile), [&] { return loadGeneral(); },
+        [&] { return orElse(general_.save(generalFile, encrypt()), MessageId::serverSettingsNotSaved); });
+
+    const std::string loggingFile = pathOf("logging.ini");
+    renew(
+        false, [&] { return orElse(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
+        [&] {
+            recordLogNumbers();
+            return orElse(logging_.save(loggingFile, encrypt()), MessageId::loggingSettingsNotSaved);
+        });
+
+    const std::string guiFile = pathOf("gui.ini");
+    renew(
+        platform::fileExists(guiFile),
+        [&] { return orElse(gui_.loadIfChanged(guiFile), MessageId::guiSettingsNotSaved); },
+        [&] { return orElse(gui_.save(guiFile, encrypt()), MessageId::guiSettingsNotSaved); });
+
+    for (const auto& service : services_.all())
+        renew(
+            service->settingsFileExists(), [&] { return service->loadSettings(); },
+            [&] { return service->saveSettings(encrypt()); });
+    return errors.size() == before;
+}
+
+// --- Logs ---
+
+void MailServer::applyLogSettings(bool toOpenAccounts) {
+    const auto settings = logging_.get();
+    accounts_.applyLogSettings(*settings, toOpenAccounts);
+    if (const auto* own = settings->categories.find("mailsystem")) {
+        if (log_.getFileNumber() < own->logNumber) log_.setFileNumber(own->logNumber);
+        log_.setLevel(settings->levelOf(own->name));
+        log_.setCacheKB(settings->cacheSizeKB);
+        log_.setMaxSizeKB(settings->fileSizeKB);
+    }
+    for (const auto& service : services_.all())
+        if (const auto* category = settings->categories.find(service->getName()))
+            service->applyLogSettings(settings->cacheSizeKB, settings->fileSizeKB, settings->levelOf(category->name),
+                                      category->logNumber);
+}
+
+void MailServer::recordLogNumbers() {
+    LoggingSettings settings = *logging_.get();
+    const auto record = [&](std::string_view name, unsigned number) {
+        if (auto* category = settings.categories.find(name)) category->logNumber = number;
+    };
+    record("accounts", accounts_.getLogFileNumber());
+    record("mailsystem", log_.getFileNumber());
+    for (const auto& service : services_.all()) record(service->getName(), service->getLogFileNumber());
+    logging_.set(std::move(settings));
+}
+
+// --- What administrators see ---
+
+bool MailServer::checkAdminLogin(std::string_view user, std::string_view password) const {
+    const auto general = general_.get();
+    const bool allowed = !user.empty() && !password.empty() && equalsNoCase(user, general->adminUser) &&
+                         password == general->adminPass.text;
+    log().logResult("Admin Login", user, allowed);
+    return allowed;
+}
+
+std::string MailServer::statusText() const {
+    if (!isInitialised()) return "Offline.";
+    Service::Traffic sum;
+    for (const auto& service : services_.all()) {
+        if (!service->hasTraffic()) continue;
+        const auto traffic = service->getTraffic();
+        sum.kbIn += traffic.kbIn;
+        sum.kbOut += traffic.kbOut;
+        sum.connections += traffic.connections;
+    }
+    return formatDurationSince(startTime_, DateTime::now()) + " - " + sum.text() + ".";
+}
+
+void MailServer::describeSettings(FileAccessTxt& report) const {
+    const auto writeLines = [&](const std::vector<std::string>& lines) {
+        for (const auto& line : lines) (void)report.writeLine(line);
+        (void)report.write("\r\n\r\n");
+    };
+    const auto writePart = [&](std::string_view title, std::vector<std::string> lines) {
+        lines.insert(lines.begin(), {std::string(title), std::string(title.size(), '*'), {}});
+        writeLines(lines);
+    };
+    writePart("General", general_.get()->describe());
+    writePart("Logging", logging_.get()->describe());
+    accounts_.writeStatistics(report);
+    writeLines({});
+    for (const auto& service : services_.all())
+        if (service->hasSettings()) writeLines(service->describeSettings());
+}
+
+}  // namespace ovx

@@ -1,0 +1,85 @@
+#include "server/mail_server.h"
+namespace ovx {
+
+Status MailServer::logUpdate(std::string_view what, Status outcome) const {
+    if (outcome)
+        log().logResult("Update Settings", what, true);
+    else
+        log().logError("Update Settings", what, outcome.error());
+    return outcome;
+}
+
+Status MailServer::updateSettings(const SMTPSettings& settings) {
+    std::scoped_lock hold(updating_);
+    return update(settings, settings.validateSMTP());
+}
+Status MailServer::updateSettings(const SPAMSettings& settings) {
+    std::scoped_lock hold(updating_);
+    SMTPSettings all = *getSettings<SMTPSettings>();
+    all.spam = settings;
+    return update(all, settings.validate(), " (SPAM)");
+}
+
+Status MailServer::applyGeneral(const MailServerSettings& settings, Status valid) {
+    if (valid) {
+        general_.set(settings);
+        if (!general_.save(pathOf("mailserver.ini"), settings.encryptPasswords))
+            valid = MessageId::serverSettingsNotSaved;
+    }
+    return logUpdate("Email Server", valid);
+}
+Status MailServer::updateSettings(const MailServerSettings& settings) {
+    std::scoped_lock hold(updating_);
+    const Accounts::LoadHold accountsRest(accounts_);
+    if (accounts_.isEditLockHeld()) return MessageId::generalSettingsNotUpdatedAccountsEdited;
+    return applyGeneral(settings, settings.validate());
+}
+Status MailServer::updateServerSettingsFromWizard(const MailServerSettings& settings) {
+    std::scoped_lock hold(updating_);
+    // Whatever says where the accounts are; the wizard has them open.
+    const auto accountsPlace = [](const MailServerSettings& s) {
+        return std::tie(s.accountPath, s.useODBC, s.odbcConnectString, s.odbcTable, s.odbcDomainField, s.odbcUserField,
+                        s.odbcPassField, s.odbcInGroupField, s.odbcEnabledField, s.odbcDirField);
+    };
+    Status valid = settings.validate();
+    if (valid && accountsPlace(settings) != accountsPlace(*general_.get())) valid = MessageId::fileAccessError;
+    return applyGeneral(settings, valid);
+}
+
+Status MailServer::updateSettings(const LoggingSettings& settings) {
+    std::scoped_lock hold(updating_);
+    Status outcome = settings.validate();
+    if (outcome) {
+        logging_.set(settings);
+        recordLogNumbers();  // the logs have gone on since the editor took his copy
+        if (!logging_.save(pathOf("logging.ini"), true)) outcome = MessageId::loggingSettingsNotSaved;
+    }
+    return logUpdate("Logging", outcome);
+}
+Status MailServer::updateSettings(const GUISettings& settings) {
+    std::scoped_lock hold(updating_);
+    gui_.set(settings);
+    return logUpdate("GUI", gui_.save(pathOf("gui.ini"), true) ? Status() : Status(MessageId::guiSettingsNotSaved));
+}
+Status MailServer::updateMessages(const MessageStore& workingCopy) {
+    return logUpdate("Messages", messages_.copyFrom(workingCopy) ? Status() : Status(MessageId::messagesNotSaved));
+}
+
+MailServer::LogSizeSettings MailServer::getLogSizeSettings() const {
+    const auto settings = logging_.get();
+    return {settings->enabled, settings->cacheSizeKB, settings->fileSizeKB};
+}
+
+std::optional<MessageId> MailServer::hasSMTPSettingsWarning(const SMTPSettings& settings) const {
+    const bool hasMethod = settings.useSmtpAuthLogin || settings.useSmtpAuthPopBefore;
+    if (settings.enabled && settings.useSmtpAuth && !hasMethod) return MessageId::noSmtpAuthMethod;
+    return {};
+}
+std::optional<MessageId> MailServer::hasRemoteAdminSettingsWarning(const ServiceSettings& settings) const {
+    const auto general = general_.get();
+    if (settings.enabled && (general->adminUser.empty() || general->adminPass.text.empty()))
+        return MessageId::noAdminLogin;
+    return {};
+}
+
+}  // namespace ovx

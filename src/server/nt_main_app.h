@@ -1,0 +1,52 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/lock_file.h"
+#include "core/program_start.h"
+#include "server/cf_service.h"
+#include "server/desktop.h"
+#include "server/mail_system.h"
+namespace ovx {
+
+// The main program from its start to its end. The loader starts it and lets it run as long as it holds the link;
+// without a loader it initialises and ends.
+class NTMainApp {
+public:
+    // The command line may end in "-service", or in "-install", "-uninstall" or "-preinstall", which do only that.
+    NTMainApp(std::string commandLine, Desktop& desktop, RemoteAdminFactory remoteAdmin = {});
+
+    int runLifeCycle();  // answers the exit code of the process
+
+private:
+    bool endsWith(std::string_view option) const;
+    std::string linkName() const;  // of the loader: "-id[NAME]"
+
+    // Each does what its switch asks and tells the person when it failed.
+    void uninstallService();
+    void removeEarlierServices();
+    void stopRunningService();
+
+    void recordVersion();
+    void initialise();
+    void initServer();
+    void welcome();
+    void run();
+    void exit();
+    void showErrors(std::string_view title, const MailSystem::Errors& errors);
+
+    const std::string commandLine_;
+    Desktop& desktop_;
+    const RemoteAdminFactory remoteAdmin_;
+    const bool isService_;
+    bool isFirstRun_ = false;
+
+    std::unique_ptr<StartUpLog> log_;
+    LockFileGateway lock_;  // one main program at a time in this folder
+    std::unique_ptr<CFService> loader_;
+    std::unique_ptr<ThreadPool> pool_;
+    std::unique_ptr<MailSystem> system_;
+};
+
+}  // namespace ovx
