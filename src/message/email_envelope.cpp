@@ -18,6 +18,19 @@ void writeValue(SettingsFileIni& file, std::string_view key, const NameList& val
         for (const std::string& name : value.items()) section->setValue("-", name);
 }
 
+std::string_view spfResultName(SPFResult result) {
+    switch (result) {
+        case SPFResult::neutral: return "NEUTRAL";
+        case SPFResult::pass: return "PASS";
+        case SPFResult::fail: return "FAIL";
+        case SPFResult::softFail: return "SOFTFAIL";
+        case SPFResult::none: return "NONE";
+        case SPFResult::tempError: return "TEMPERROR";
+        case SPFResult::permError: return "PERMERROR";
+    }
+    return {};
+}
+
 void readValue(const SettingsFileIni& file, std::string_view key, SPFResult& value) {
     const auto number = file.getUInt(key);
     if (number && *number <= unsigned(SPFResult::permError)) value = SPFResult(*number);

@@ -14,6 +14,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, NameList& valu
 void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&);
 
 enum class SPFResult : unsigned { neutral, pass, fail, softFail, none, tempError, permError };
+std::string_view spfResultName(SPFResult result);  // "NEUTRAL", "PASS", ...
 void readValue(const SettingsFileIni& file, std::string_view key, SPFResult& value);
 void writeValue(SettingsFileIni& file, std::string_view key, SPFResult value, const WriteOptions&);
 

@@ -9,19 +9,6 @@ namespace {
 
 constexpr std::string_view hashes = "####";
 
-std::string_view spfText(SPFResult result) {
-    switch (result) {
-        case SPFResult::neutral: return "NEUTRAL";
-        case SPFResult::pass: return "PASS";
-        case SPFResult::fail: return "FAIL";
-        case SPFResult::softFail: return "SOFTFAIL";
-        case SPFResult::none: return "NONE";
-        case SPFResult::tempError: return "TEMPERROR";
-        case SPFResult::permError: return "PERMERROR";
-    }
-    return "";
-}
-
 // How the entries of a list stand in a text.
 struct Commas {
     static constexpr std::string_view separator = ", ";
@@ -121,7 +108,7 @@ const FailureTagProcessor::Tag FailureTagProcessor::tags[] = {
     {"STRIPPEDPARTSLIST",      Tag::reader, Tag::ofEmail<Lines, &Email::getStrippedParts>},
     {"CUSTOMEVENTSCOMMALIST",  Tag::reader, Tag::ofEmail<Commas, &Email::getCustomEvents>},
     {"CUSTOMEVENTSLIST",       Tag::reader, Tag::ofEmail<Lines, &Email::getCustomEvents>},
-    {"SPFRESULT", Tag::reader, [](const Processor& p) { return std::string(p.email_ ? spfText(p.email_->getSPFResult()) : ""); }},
+    {"SPFRESULT", Tag::reader, [](const Processor& p) { return std::string(p.email_ ? spfResultName(p.email_->getSPFResult()) : ""); }},
     {"SPFREASON", Tag::reader, [](const Processor& p) { return p.email_ ? p.email_->getSPFReason() : ""; }},
     {"DKIMRESULT",       Tag::email, [](const Processor& p) { return std::string(p.email_->getDKIMResult().getOutcomeText()); }},
     {"DKIMRESULTDETAIL", Tag::email, [](const Processor& p) { return std::string(p.email_->getDKIMResult().getDetailText()); }},
