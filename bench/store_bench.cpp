@@ -2,8 +2,8 @@
 #include <benchmark/benchmark.h>
 
 #include <map>
-#include <thread>
 
+#include "message/test_emails.h"
 #include "store/test_account.h"
 namespace ovx {
 namespace {
@@ -42,15 +42,21 @@ void makeFlushAndRename(benchmark::State& state) {
 }
 BENCHMARK(makeFlushAndRename)->Name("plain file: make, flush, rename")->Unit(benchmark::kMicrosecond)->UseRealTime();
 
-void storeMessage(benchmark::State& state) {
+void deliver(benchmark::State& state) {
+    const TestEmails emails;
     TestAccount& account = accountWith(state.range(0));
-    const std::string source = account.root / "source";
-    (void)platform::replaceFile(source, text);
-    for (auto _ : state)
-        if (!account->insertEmail("BENCH", source, "Inbox", {})) state.SkipWithError("not stored");
+    const std::string line(70, 'x');
+    for (auto _ : state) {
+        state.PauseTiming();
+        const EmailPtr mail = createEmail(false, {});
+        for (std::size_t size = 0; size < text.size(); size += line.size() + 2) (void)mail->appendLine(line);
+        (void)mail->finishData();
+        state.ResumeTiming();
+        if (!account->deliverEmail("BENCH", *mail, {}, nullptr)) state.SkipWithError("not delivered");
+    }
 }
-BENCHMARK(storeMessage)
-    ->Name("store into a mailbox of")
+BENCHMARK(deliver)
+    ->Name("deliver into a mailbox of")
     ->Arg(0)
     ->Arg(100000)
     ->Unit(benchmark::kMicrosecond)

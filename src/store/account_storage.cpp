@@ -76,11 +76,10 @@ std::optional<AccountControl::Access::Folder> AccountControl::Access::findTrash(
 }
 
 std::uint64_t AccountControl::Access::getSize() {
-    std::uint64_t bytes = 0;
-    for (const DirListEntry& entry : data().choices.dirs)
-        if (const auto totals = getTotals(folderOf(entry))) bytes += totals->sizeBytes;
+    if (folders().getKnownCount() < data().choices.dirs.size())
+        for (const DirListEntry& entry : data().choices.dirs) (void)getTotals(folderOf(entry));
     if (!state_.fileStoreBytes) state_.fileStoreBytes = getFolderSize(accountFolder() + "@@@filestore", false);
-    return bytes + *state_.fileStoreBytes;
+    return folders().getKnownBytes() + *state_.fileStoreBytes;
 }
 void AccountControl::Access::addToFileStore(std::int64_t bytes) {
     if (state_.fileStoreBytes) *state_.fileStoreBytes += std::uint64_t(bytes);

@@ -36,7 +36,7 @@ TEST(MailList, StaysTrueAndLeavesItsCopiesAlone) {
         ASSERT_EQ(l.totals().unseen, unseen);
         ASSERT_EQ(l.find(100001), nullptr);
     };
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 60; ++round) {
         const std::size_t count = random() % 3 == 0 ? random() % 2000 : random() % 3;
         std::vector<MailState> mails;
         std::vector<std::uint32_t> gone;

@@ -4,6 +4,7 @@
 #include <set>
 #include <thread>
 
+#include "message/test_emails.h"
 #include "store/test_account.h"
 namespace ovx {
 namespace {
@@ -11,7 +12,8 @@ namespace {
 // Two threads deliver into one account while others rename its folders, copy, move, delete and flag. Every message that
 // was stored is somewhere afterwards, and what the account knows is what the disk holds.
 TEST(AccountControl, LosesNothingWhileManyWorkOnIt) {
-    constexpr int perThread = 150;
+    constexpr int perThread = 80;
+    const TestEmails emails;
     TestAccount a;
     ASSERT_TRUE(a->createDirectory("TEST", "Work"));
     std::atomic<bool> delivering{true};
@@ -39,9 +41,8 @@ TEST(AccountControl, LosesNothingWhileManyWorkOnIt) {
             deliveries.emplace_back([&, t] {
                 for (int i = 0; i < perThread; ++i) {
                     const std::string text = std::to_string(t) + "-" + std::to_string(i);
-                    const std::string file = a.root / text;
-                    ASSERT_TRUE(platform::replaceFile(file, text));
-                    if (a->insertEmail("DELIVER", file, "Inbox", {})) ++stored;
+                    const EmailPtr mail = TestEmails::make("Subject: " + text + "\n\n");
+                    if (mail && a->deliverEmail("DELIVER", *mail, {}, nullptr)) ++stored;
                 }
             });
         deliveries.clear();

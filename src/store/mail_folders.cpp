@@ -55,13 +55,26 @@ std::optional<AccountSubDirState> readListing(const DirListEntry& dir, const std
     return listing;
 }
 
-void count(DirListExEntry& totals, const MailState& mail, int sign) {
-    const std::size_t one = std::size_t(sign);
-    totals.messageCount += one;
-    if (!mail.flags.has(MailFlags::seen)) totals.unseenCount += one;
-    totals.sizeBytes += std::uint64_t(sign) * mail.size;
-}
 }  // namespace
+
+void MailFolders::count(Folder& folder, const MailState& mail, int sign) {
+    const std::size_t one = std::size_t(sign);
+    const std::uint64_t bytes = std::uint64_t(sign) * mail.size;
+    folder.totals.messageCount += one;
+    if (!mail.flags.has(MailFlags::seen)) folder.totals.unseenCount += one;
+    folder.totals.sizeBytes += bytes;
+    knownBytes_ += bytes;
+}
+void MailFolders::forget(std::string_view dir) {
+    const auto known = folders_.find(dir);
+    if (known == folders_.end()) return;
+    knownBytes_ -= known->second.totals.sizeBytes;
+    folders_.erase(known);
+}
+void MailFolders::clear() {
+    folders_.clear();
+    knownBytes_ = 0;
+}
 
 MailFolders::Folder* MailFolders::find(std::string_view dir) {
     const auto found = folders_.find(dir);
@@ -76,7 +89,9 @@ MailFolders::Folder* MailFolders::load(const DirListEntry& dir, const std::strin
     std::vector<MailState> repeated;
     auto listing = readListing(dir, path, repeated);
     if (!listing) return nullptr;
+    forget(dir.name);
     Folder& folder = folders_[dir.name];
+    knownBytes_ += listing->getTotalSize();
     folder.totals = {dir.name, dir.uid, listing->getCount(), listing->getUnseenCount(), listing->getTotalSize()};
     folder.highestUid = listing->mails().empty() ? 0 : listing->mails()[listing->getCount() - 1].uid;
     folder.listing = std::move(listing);
@@ -107,7 +122,7 @@ std::uint32_t MailFolders::getHighestUid(std::string_view dir) const {
 void MailFolders::add(std::string_view dir, const std::vector<MailState>& mails) {
     Folder* folder = find(dir);
     if (!folder) return;
-    for (const MailState& mail : mails) count(folder->totals, mail, 1);
+    for (const MailState& mail : mails) count(*folder, mail, 1);
     if (folder->listing) folder->listing->put(mails);
 }
 void MailFolders::remove(std::string_view dir, const std::vector<MailState>& mails) {
@@ -116,7 +131,7 @@ void MailFolders::remove(std::string_view dir, const std::vector<MailState>& mai
     std::vector<std::uint32_t> uids;
     uids.reserve(mails.size());
     for (const MailState& mail : mails) {
-        count(folder->totals, mail, -1);
+        count(*folder, mail, -1);
         uids.push_back(mail.uid);
     }
     if (folder->listing) folder->listing->remove(std::move(uids));
@@ -125,8 +140,8 @@ void MailFolders::change(std::string_view dir, const std::vector<MailState>& bef
                          const std::vector<MailState>& after) {
     Folder* folder = find(dir);
     if (!folder) return;
-    for (const MailState& mail : before) count(folder->totals, mail, -1);
-    for (const MailState& mail : after) count(folder->totals, mail, 1);
+    for (const MailState& mail : before) count(*folder, mail, -1);
+    for (const MailState& mail : after) count(*folder, mail, 1);
     if (folder->listing) folder->listing->put(after);
 }
 

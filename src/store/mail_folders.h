@@ -26,8 +26,11 @@ public:
     void add(std::string_view dir, const std::vector<MailState>& mails);
     void remove(std::string_view dir, const std::vector<MailState>& mails);
     void change(std::string_view dir, const std::vector<MailState>& before, const std::vector<MailState>& after);
-    void forget(std::string_view dir) { folders_.erase(std::string(dir)); }
-    void clear() { folders_.clear(); }
+    void forget(std::string_view dir);
+    void clear();
+
+    std::size_t getKnownCount() const { return folders_.size(); }
+    std::uint64_t getKnownBytes() const { return knownBytes_; }
 
 private:
     struct Folder {
@@ -39,10 +42,11 @@ private:
     };
     Folder* load(const DirListEntry& dir, const std::string& path, bool withListing);
     Folder* find(std::string_view dir);
+    void count(Folder& folder, const MailState& mail, int sign);
     void dropUnused(const Folder& keep);
 
     std::map<std::string, Folder, LessNoCase> folders_;
-    std::uint64_t uses_ = 0;
+    std::uint64_t uses_ = 0, knownBytes_ = 0;
 };
 
 }  // namespace ovx
