@@ -57,17 +57,19 @@ bool AccountControl::Access::makeReservedFolders() {
     return true;
 }
 
+bool AccountControl::Access::refreshData() {
+    if (platform::lastWriteTime(dataPath()).value_or(missing) == state_.dataTime) return true;
+    const bool read = readData();
+    state_.logging.logDebugResult("Load Account Data", {}, read);
+    return read;
+}
 bool AccountControl::Access::loadData() {
-    const auto written = platform::lastWriteTime(dataPath()).value_or(missing);
-    if (written != state_.dataTime && !readData()) {
-        state_.logging.logDebugResult("Load Account Data", {}, false);
-        return false;
-    }
+    if (!refreshData()) return false;
     const AccountOptions& options = data().choices.options;
     const auto sinceLast = DateTime::now().diffHours(DateTime::fromText(counters().lastAutoDeleteTime));
     if (!options.usePutDeletedIntoDir || !options.useAutoDeleteMailsAfterDays || sinceLast <= 11) return true;
     const FolderHold folder(state_.folderLock);
-    if (!folder) return false;
+    if (!folder || !refreshData()) return false;
     deleteOldMails();
     return save();  // so that it is not due again
 }
@@ -103,7 +105,6 @@ bool AccountControl::Access::readData() {
     spellFoldersAsStored();
     state_.dataTime = written;
     state_.savedCountersLength = 0;
-    state_.logging.logDebugResult("Load Account Data", {}, true);
     return true;
 }
 // On a disk that came from elsewhere, a folder can differ from its name in letter case.

@@ -168,6 +168,7 @@ private:
     bool takeOver(std::shared_ptr<const State::Records> latest);
     bool makeReservedFolders();
     bool loadData();
+    bool refreshData();  // whoever means to save looks again once the folder's lock file is held
     bool readData();
     void deleteOldMails();
     std::uint32_t findHighestMailUid();

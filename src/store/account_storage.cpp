@@ -30,12 +30,12 @@ std::optional<DirListExEntry> AccountControl::Access::getTotals(const Folder& fo
 bool AccountControl::Access::tidyNumbers(const Folder& folder) {
     const std::uint32_t highest = folders().getHighestUid(folder.entry.name);
     auto repeated = folders().takeRepeated(folder.entry.name);
-    const bool lags = highest >= counters().nextMailUid && highest < highestBelievedUid;
-    if (!lags && repeated.empty()) return true;
+    const auto lags = [&] { return highest >= counters().nextMailUid && highest < highestBelievedUid; };
+    if (!lags() && repeated.empty()) return true;
 
     const FolderHold hold(state_.folderLock);
-    if (!hold) return false;
-    if (lags) counters().nextMailUid = highest + uidReserve;
+    if (!hold || !refreshData()) return false;
+    if (lags()) counters().nextMailUid = highest + uidReserve;
     std::vector<MailState> renamed;
     for (const MailState& mail : repeated)
         if (const auto moved = moveTo(folder, {})(mail)) renamed.push_back(*moved);
