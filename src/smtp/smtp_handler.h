@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "accounts/accounts.h"
+#include "core/strings.h"
 #include "message/email.h"
 #include "net/service/service_listening_handler.h"
 #include "smtp/black_list_queries.h"
@@ -85,6 +86,7 @@ private:
     bool passesSpamChecks(const EmailAddress& recipient);
     bool passesBlackList(const EmailAddress& recipient);
     bool passesTarpitting(const EmailAddress& recipient);
+    bool passesSenderDomain();
     bool passesGreyList(const EmailAddress& recipient);
     bool passesSpamTrap(const EmailAddress& recipient);
     bool passesRBLs(const EmailAddress& recipient);

@@ -1,0 +1,237 @@
+#include "smtp/smtp_handler.h"
+
+#include <algorithm>
+
+#include "core/message_store.h"
+#include "message/failure_tag_processor.h"
+#include "net/dns_resolver.h"
+#include "net/service/mail_send_usage.h"
+namespace ovx {
+namespace {
+constexpr std::size_t longestLine = 51200;
+}
+
+std::shared_ptr<ServiceListeningHandler> SMTP::createHandler(ServiceListeningHandler::Connection connection) {
+    return std::make_shared<SMTPHandler>(std::move(connection), settings().get(), shared_);
+}
+
+SMTPHandler::SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettings> settings, SMTP::Shared& shared)
+    : ServiceListeningHandler(std::move(connection), longestLine),
+      settings_(std::move(settings)),
+      spam_(settings_->spam),
+      shared_(shared),
+      accounts_(*systems().accounts) {}
+SMTPHandler::~SMTPHandler() = default;
+
+const SMTPHandler::Command SMTPHandler::commands[] = {
+    {"starttls", false, &SMTPHandler::answerStartTLS}, {"helo ", false, &SMTPHandler::answerHelo},
+    {"ehlo ", false, &SMTPHandler::answerEhlo},        {"auth ", false, &SMTPHandler::answerAuth},
+    {"rset", true, &SMTPHandler::answerRset},          {"noop", false, &SMTPHandler::answerNoop},
+    {"mail ", true, &SMTPHandler::answerMail},         {"rcpt ", true, &SMTPHandler::answerRcpt},
+    {"data", true, &SMTPHandler::answerData},          {"quit", false, &SMTPHandler::answerQuit},
+};
+
+void SMTPHandler::handleLine(const std::string& line) {
+    if (state_ == State::authExchange) return continueAuth(line);
+    if (state_ == State::receivingData) return handleDataLine(line);
+    if (state_ == State::ready && !email_) return replyNoResources();
+    for (const Command& command : commands) {
+        if (!startsWithNoCase(line, command.word)) continue;
+        if (command.afterHello && state_ == State::waitHello)
+            return reply("503 Incorrect state, please say HELO or EHLO first.");
+        return (this->*command.answer)(line);
+    }
+    reply("500 Unknown Command.");
+}
+
+// --- The connection
+
+void SMTPHandler::onAccepted() {
+    const auto general = systems().general.get();
+    serverHost_ = general->primaryDomain.empty() ? localIp().toString() : general->primaryDomain;
+    adminAddress_ = general->adminEmail;
+    maxMailSizeKB_ = general->maxMailSizeKB;
+
+    resetSession();
+    updateRelayPermission();
+    if (!spam_.useSpam) return;
+    const auto isOn = [&](const IPGate& list, GatePurpose purpose) {
+        return list.matchesIP(systems().dns, remoteIp(), localIp(), purpose);
+    };
+    white_.ip = spam_.useSpamWhiteList && isOn(spam_.spamWhiteList, GatePurpose::allows);
+    black_.ip = !white_.ip && spam_.useSpamBlackList && isOn(spam_.spamBlackList, GatePurpose::blocks);
+    if (white_.ip) logWhite("IP is white listed.");
+    if (black_.ip) logSpam("IP is black listed.");
+}
+
+bool SMTPHandler::isIpAllowed() {
+    return ServiceListeningHandler::isIpAllowed() && !shared_.hostNames.isBlocked(remoteIp(), localIp()) &&
+           !shared_.blackLists.isBlocked(remoteIp(), localIp());
+}
+
+void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
+void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
+void SMTPHandler::replyTooManyConnections() {
+    reply("421 Connection refused, too many connections from your IP address.");
+}
+void SMTPHandler::sendClosing() {
+    if (isConnected()) sendLine("421 Connection closing due to timeout or forced shutdown.");
+}
+
+void SMTPHandler::sendGreeting() {
+    if (spam_.useSpam && !white_.ip && spam_.useTransactionDelays) delay(spam_.transactionDelaySecsConnect);
+    reply("220 " + serverHost_ + " ESMTP (" + serverText() + ")");
+}
+
+std::string SMTPHandler::serverText() const {
+    const MessageStore& texts = systems().messages;
+    return texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion);
+}
+
+// An initial response of AUTH holds the password.
+std::string SMTPHandler::textForLog(const std::string& line) const {
+    const bool isAuth = state_ != State::receivingData && startsWithNoCase(line, "auth ");
+    return isAuth ? keepWords(line, 2) : ServiceListeningHandler::textForLog(line);
+}
+
+void SMTPHandler::reply(std::string_view text, const EmailAddress& address) {
+    reply(std::string(text) + " <" + address.getAddress() + ">");
+}
+
+void SMTPHandler::replyNoResources() {
+    reply("421 Server resource error, unable to allocate resources.");
+    closeConnection();
+}
+
+void SMTPHandler::delay(unsigned seconds) { pause(std::chrono::seconds(std::min(seconds, 60u))); }
+
+// --- The commands of a session
+
+void SMTPHandler::answerHello(const std::string& line, bool extended) {
+    heloHost_ = trim(controlCharactersToBlanks(std::string_view(line).substr(5)));
+    if (state_ == State::waitHello) {
+        if (!startTransaction()) return replyNoResources();
+        state_ = State::ready;
+        usedEhlo_ = extended;
+        if (popBeforeSMTP_) log().logResult("POP Before SMTP", loginAddress_.getAddress(), true);
+    }
+    log().logResult("Received Hello", "Host=" + heloHost_, true);
+    if (spam_.useSpam && !admitsHost()) {
+        reply("421 Connection refused, host blocked.");
+        return closeConnection();
+    }
+
+    if (!extended) return reply("250 " + serverHost_);
+    reply("250-" + serverHost_);
+    reply("250-PIPELINING");
+    reply("250-8BITMIME");
+    if (!settings_->useDisableAuthReporting) reply("250-AUTH PLAIN LOGIN CRAM-MD5 CRAM-SHA1");
+    if (!isTLSActive() && isStartTLSAllowed()) reply("250-STARTTLS");
+    reply("250 OK");
+}
+
+bool SMTPHandler::admitsHost() {
+    if (!white_.ip) {
+        if (spam_.useSpamWhiteList && spam_.spamWhiteList.matchesHostName(heloHost_)) {
+            white_.host = true;
+            logWhite("Host is white listed.");
+        }
+        if (!white_.host && spam_.useSpamBlackList && spam_.spamBlackList.matchesHostName(heloHost_)) {
+            black_.host = true;
+            logSpam("Host is black listed.");
+        }
+    }
+    if (!spamChecksApply() || white_.ip || white_.host) return true;
+    if (spam_.useHost && spam_.hostNames.matchesAny(heloHost_)) {
+        shared_.hostNames.recordFailure(remoteIp(), localIp());
+        return false;
+    }
+    if (spam_.useTransactionDelays) delay(spam_.transactionDelaySecsHELO);
+    return true;
+}
+
+void SMTPHandler::answerRset(const std::string&) {
+    email_->clearRecipients();
+    email_->setEnvelopeSender({});
+    log().logResult("Reset Transaction States", {}, true);
+    reply("250 Reset transaction states.");
+}
+
+void SMTPHandler::answerNoop(const std::string&) { reply("250 Noop OK."); }
+
+void SMTPHandler::answerQuit(const std::string&) {
+    reply("221 Thank you and good bye.");
+    closeConnection();
+}
+
+// As at the start of the connection: nobody has greeted or logged in.
+void SMTPHandler::resetSession() {
+    email_.reset();
+    heloHost_.clear();
+    usedEhlo_ = relayAllowed_ = authenticated_ = accountLogin_ = popBeforeSMTP_ = false;
+    loginAddress_.clear();
+    sendLimits_ = {};
+    if (const auto account = shared_.popBeforeSMTP.lookup(remoteIp())) {
+        if (const auto group = accounts_.getUserGroup(account->getLocalPart(), account->getDomain())) {
+            popBeforeSMTP_ = true;
+            loginAddress_ = *account;
+            sendLimits_ = group->getSendLimits();
+        }
+    }
+    state_ = State::waitHello;
+}
+
+bool SMTPHandler::startTransaction() {
+    email_.reset();  // before the next one: their number is limited
+    email_ = createEmail(relayAllowed_, remoteIp());
+    hopCount_ = 0;
+    greyListAtEnd_ = bayesSpam_ = false;
+    if (email_)
+        email_->setSMTPFromHost(heloHost_);
+    else
+        log().logResult("Allocate Resources", {}, false);
+    return email_ != nullptr;
+}
+
+bool SMTPHandler::mayRelay() const {
+    const auto isOn = [&](const IPGate& list) {
+        return list.matchesIP(systems().dns, remoteIp(), localIp(), GatePurpose::allows);
+    };
+    const bool isLocal = remoteIp() == localIp();
+    if (settings_->useRelaySafeIPs &&
+        ((settings_->useRelaySafeIPsAreLocal && isLocal) || isOn(settings_->relaySafeIPs)))
+        return true;
+    if (settings_->useRestrictRelayToIPs &&
+        ((settings_->useRestrictRelayBlockLocal && isLocal) || !isOn(settings_->restrictRelayToIPs)))
+        return false;
+    return !settings_->useSmtpAuth || authenticated_ || popBeforeSMTP_;
+}
+
+void SMTPHandler::updateRelayPermission() {
+    relayAllowed_ = mayRelay();
+    if (email_) email_->setSenderTrusted(relayAllowed_);
+}
+
+// --- Anti-spam in general
+
+bool SMTPHandler::spamChecksApply() const {
+    return spam_.useSpam && !(spam_.useNeverSpamWhenRelaying && email_->isSenderTrusted());
+}
+
+std::string SMTPHandler::filled(std::string_view text) const {
+    std::string out(text);
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(remoteIp(), adminAddress_, email_.get());
+    tags.replaceTags(out);
+    return withoutLineBreaks(out);
+}
+
+void SMTPHandler::mark(const CustomEvent& event) {
+    if (event.add) email_->addCustomEvent(event.text);
+}
+void SMTPHandler::mark(const SpamActions& actions) {
+    if (actions.setSpamFlag) email_->setSpamFlag(true);
+    mark(actions.event);
+}
+
+}  // namespace ovx

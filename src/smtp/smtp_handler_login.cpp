@@ -1,0 +1,135 @@
+#include "core/base64.h"
+#include "smtp/smtp_handler.h"
+namespace ovx {
+
+void SMTPHandler::answerStartTLS(const std::string&) {
+    if (isTLSActive()) return reply("500 Unknown Command.");
+    if (!isStartTLSAllowed()) return reply("454 SSL/TLS is not currently available.");
+    sendCommand("220 Starting TLS...");
+    resetSession();  // what was said in the clear counts no more
+    const bool started = startTLS();
+    log().logResult("Start TLS", {}, started);
+    if (!started) return closeConnection();
+    updateRelayPermission();
+}
+
+void SMTPHandler::answerAuth(const std::string& line) {
+    struct Choice {
+        std::string_view name;
+        Mechanism mechanism;
+        bool isChallenge;  // the server speaks first
+    };
+    static constexpr Choice choices[] = {
+        {"PLAIN", Mechanism::plain, false},
+        {"LOGIN", Mechanism::login, false},
+        {"CRAM-MD5", Mechanism::cramMD5, true},
+        {"CRAM-SHA1", Mechanism::cramSHA1, true},
+    };
+    if (state_ != State::ready || authenticated_) return reply("503 Incorrect state for AUTH.");
+    if (!checkAntiHammering()) {
+        log().logResult("Starting Login", "Authentication disabled due to too many login failures.", false);
+        return reply("504 AUTH disabled due to too many login failures.");
+    }
+    const std::string_view words = trim(std::string_view(line).substr(5));
+    const std::string_view name = words.substr(0, words.find_first_of(" \t"));
+    const std::string initialResponse(trim(words.substr(name.size())));
+
+    for (const Choice& choice : choices) {
+        if (!equalsNoCase(name, choice.name)) continue;
+        if (choice.isChallenge && !initialResponse.empty()) return reply("535 Invalid initial response.");
+        state_ = State::authExchange;
+        mechanism_ = choice.mechanism;
+        loginUser_.reset();
+        log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
+        if (choice.isChallenge) {
+            challenge_ = makeChallenge();
+            return reply("334 " + base64Encode(challenge_));
+        }
+        return initialResponse.empty() ? reply("334 VXNlcm5hbWU6") : continueAuth(initialResponse);
+    }
+    reply("504 Unknown AUTH mechanism.");
+}
+
+void SMTPHandler::continueAuth(const std::string& line) {
+    switch (mechanism_) {
+        case Mechanism::plain: return finishAuth(authenticatePlain(line), isTLSActive());
+        case Mechanism::login: return continueAuthLogin(line);
+        case Mechanism::cramMD5:
+        case Mechanism::cramSHA1: {
+            const bool isMD5 = mechanism_ == Mechanism::cramMD5;
+            const auto login = isMD5 ? authenticateCramMD5(line, challenge_) : authenticateCramSHA1(line, challenge_);
+            if (!login && readCramResponse(line)) recordFailedLogin();  // a wrong password like any other
+            return finishAuth(login, true);
+        }
+    }
+}
+
+void SMTPHandler::continueAuthLogin(const std::string& line) {
+    if (line == "*") {
+        log().logResult("Starting Login", "LOGIN authentication aborted.", false);
+        return endAuth("501 Authentication aborted by client.");
+    }
+    if (!loginUser_) {
+        loginUser_ = line;
+        return reply("334 UGFzc3dvcmQ6");
+    }
+    const auto user = base64DecodeText(*loginUser_), password = base64DecodeText(line);
+    if (!user || !password) {
+        log().logResult("Starting Login", "Unable to decode LOGIN responses.", false);
+        return endAuth("501 Authentication failed, unable to decode.");
+    }
+    Authentication login;
+    login.ok = true;
+    login.user = *user;
+    login.password = *password;
+    finishAuth(login, isTLSActive());
+}
+
+void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
+    if (login.aborted) return endAuth("501 Authentication aborted by client.");
+    if (!login) return endAuth("535 Authentication failed.");
+    if (!checkLogin(login, secure)) {
+        log().logResult("Login", login.user, false);
+        state_ = State::ready;
+        recordFailedLogin();
+        pause(std::chrono::seconds(5));
+        return endAuth("535 Authentication failed.");
+    }
+    authenticated_ = true;
+    updateRelayPermission();
+    endAuth("235 Authentication success.");
+}
+
+void SMTPHandler::endAuth(std::string_view answer) {
+    state_ = State::ready;
+    challenge_.clear();
+    loginUser_.reset();
+    reply(answer);
+}
+
+bool SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
+    if (!settings_->useSmtpAuth || !settings_->useSmtpAuthLogin) return false;
+    if (settings_->useSmtpAuthLoginDetails) {
+        const std::string& password = settings_->smtpAuthLoginPass.text;
+        if (password.empty() || login.password != password || !equalsNoCase(login.user, settings_->smtpAuthLoginUser))
+            return false;
+        log().logResult("Login", login.user, true);
+        return true;
+    }
+    const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure);
+    if (!account) return false;
+    accountLogin_ = true;
+    loginAddress_ = account->account;
+    sendLimits_ = account->group.getSendLimits();
+    log().logResult("Login", loginAddress_.getAddress(), true);
+    return true;
+}
+
+// Challenges are answered with the password that counts for all logins.
+std::vector<std::string> SMTPHandler::getLoginPasswords(std::string_view login) const {
+    if (!settings_->useSmtpAuthLoginDetails) return ServiceListeningHandler::getLoginPasswords(login);
+    if (!equalsNoCase(login, settings_->smtpAuthLoginUser)) return {};
+    return {settings_->smtpAuthLoginPass.text};
+}
+
+}  // namespace ovx
