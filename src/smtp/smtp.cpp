@@ -24,18 +24,27 @@ SMTP::SMTP(GenSystems& systems, MessageIntake& intake)
               AntiHammer(systems.dns, {}),
               POPBeforeSMTP(settings()),
               AntiSpamStores(log())},
-      maintenance_(makePoolJob<SMTPMaintenance>(systems, settings(), shared_.stores, log())) {}
+      maintenance_(makePoolJob<SMTPMaintenance>(systems, settings(), shared_.stores, log())) {
+    const auto wake = [&all = systems.connections](const IPAddress& address) { all.wake(address); };
+    shared_.hostNames.setOnBlocked(wake);  // its other connections end too
+    shared_.blackLists.setOnBlocked(wake);
+    applyGuardLimits();
+}
 
 SMTP::~SMTP() { SMTP::deinit(); }
 
-Status SMTP::init() {
-    stopping_.clear();
+void SMTP::applyGuardLimits() {
     const auto now = settings().get();
     const SPAMSettings& spam = now->spam;
     shared_.tarpitting.applySettings(blockFor(spam.tarpittingBlockTimeMins, spam.tarpittingTriggerCount));
     shared_.hostNames.applySettings(blockFor(spam.hostBlockTimeMins));
     shared_.blackLists.applySettings(blockFor(spam.spamRBLBlockTimeMins));
-    shared_.stores.applySettings(spam);
+}
+
+Status SMTP::init() {
+    stopping_.clear();
+    const auto now = settings().get();
+    shared_.stores.applySettings(now->spam);
     if (const Status status = shared_.stores.load(*now, stopping_); !status) return status;
 
     Status status = ServiceListening::init();
@@ -63,6 +72,7 @@ void SMTP::deinit() {
 
 void SMTP::settingsChanged() {
     ServiceListening::settingsChanged();
+    applyGuardLimits();
     maintenance_->settingsChanged();
 }
 

@@ -60,6 +60,7 @@ protected:
 private:
     // Makes a session; it stands beside that class.
     std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override;
+    void applyGuardLimits();
 
     Shared shared_;
     platform::WakeUp stopping_;
