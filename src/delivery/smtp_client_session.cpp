@@ -238,6 +238,7 @@ bool OutMailSend::Session::awaitReply() {
             return fail("Illegal response received from the destination SMTP.");
         }
     } while (reply_.size() > 3 && reply_[3] == '-');
+    reply_ = controlCharactersToBlanks(reply_);  // senders read it in their notices
     code_ = textToInt(reply_.substr(0, 3));
     return true;
 }
