@@ -47,7 +47,7 @@ protected:
         ASSERT_TRUE(file.save(folder / "0_1.ini"));
         ASSERT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", body));
         status = {};
-        ASSERT_TRUE(status.load(folder.path(), "0_1.ini"));
+        ASSERT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
     }
     std::shared_ptr<OutMailSend> start() {
         store.set(settings);
@@ -179,7 +179,7 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
     EXPECT_THAT(waiting(), left);
     EXPECT_THAT(takeLog(), AllOf(HasSubstr("sent to 2 of 6 recipients"), Not(HasSubstr("sent to 1 of 6"))));
     // A power cut now would not repeat anything.
-    ASSERT_TRUE(status.load(folder.path(), "0_1.ini"));
+    ASSERT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
     EXPECT_EQ(status.sentTo.size(), 4u);
 }
 

@@ -1,25 +1,15 @@
 // What the thread of the outgoing queue does.
 #include <algorithm>
 
-#include "core/program_runner.h"
 #include "core/strings.h"
 #include "delivery/out_mail.h"
+#include "delivery/recipient_fail_application.h"
 namespace ovx {
 namespace {
 
 constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
 // The clock of the day may be set or the machine may sleep: look now and then.
 constexpr platform::FileTime longestWait = 600 * second;
-
-// For each recipient that is given up, and nothing waits for it.
-void runRecipientFailApplication(const OutMailSettings& settings, const EmailAddress& recipient) {
-    ProgramStart program;
-    program.arguments = splitCommandLine(settings.recipientFailApplicationParameters);
-    for (std::string& argument : program.arguments) replaceAll(argument, "%s", recipient.getAddress());
-    program.arguments.insert(program.arguments.begin(), settings.recipientFailApplicationPath);
-    (void)startDetached(program);
-}
-
 }  // namespace
 
 void OutMail::work() {
@@ -174,9 +164,8 @@ void OutMail::senderKnows(OutMailNotice kind, StatusPtr status) {
 
 void OutMail::giveUp(StatusPtr status) {
     const auto settings = this->settings().get();
-    if (settings->useRecipientFailApplication)
-        for (const OutMailStatus::Waiting& waiting : status->notSentTo)
-            runRecipientFailApplication(*settings, waiting.address);
+    for (const OutMailStatus::Waiting& waiting : status->notSentTo)
+        runRecipientFailApplication(*settings, waiting.address);
     finish(std::move(status));
 }
 void OutMail::finish(StatusPtr status) {
