@@ -187,9 +187,9 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
     AccountChange made = state_->change(*session.changes_, renaming, [&](Registry& next) {
         if (file.empty()) return refuse(MessageId::noMailingListFile, {});
         const auto* before = next.findMailingList(oldName, oldDomain);
-        const auto* other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
-        if (other && !(before && before->file == settings.file))
-            return refuse(MessageId::noMailingListFile, "In mailing list: " + other->name.str());
+        const std::string other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
+        if (!other.empty() && !(before && before->file == settings.file))
+            return refuse(MessageId::noMailingListFile, "In mailing list: " + other);
         AccountChange entered = next.validateMailingList(oldName, oldDomain, domain, settings);
         if (entered && (!former.loadState() || !list.saveEditedState()))
             return refuse(MessageId::mailingListsNotSaved, {});
@@ -206,7 +206,7 @@ void Accounts::State::takeBackMembers(const MailingList& former, bool hadFile, c
     const std::string& file = former.settings.file;
     const NamedLocks::Hold hold(listLocks, file);
     MailingList now(former.settings);
-    if (!hadFile && !findListOfFile(*get(), file)) {
+    if (!hadFile && findListOfFile(*get(), file).empty()) {
         (void)platform::removeFile(file);
     } else if (now.loadState()) {
         now.applyMemberChanges(saved, former.getMembers());

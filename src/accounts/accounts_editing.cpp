@@ -8,7 +8,8 @@
 // Edit sessions: who may change the registry, and when its changes are saved or taken back.
 namespace ovx {
 
-EditSession::EditSession(Accounts& accounts) : accounts_(accounts), changes_(std::make_unique<Changes>()) {}
+EditSession::EditSession(Accounts& accounts, std::unique_ptr<Changes> changes)
+    : accounts_(accounts), changes_(std::move(changes)) {}
 EditSession::~EditSession() {
     if (changes_) accounts_.state_->closeSession(*changes_);
 }
@@ -47,7 +48,7 @@ EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
         }
         if (!state_->load(*settings, errors) && failOnLoadError) return refuse();
     }
-    return EditHandle(new EditSession(*this));
+    return std::make_unique<EditSession>(*this, std::make_unique<EditSession::Changes>());
 }
 
 void Accounts::State::endSession() {

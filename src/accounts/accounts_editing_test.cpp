@@ -283,6 +283,8 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     ASSERT_TRUE(inbox);
     EXPECT_EQ(inbox->getCount(), 1u);
     EXPECT_EQ(get("ann").aliases.size(), 1u);
+    EXPECT_EQ(told(accounts.cloneUser(*session, "ann", "a.com", {.newUser = "eve", .newDomain = "nosuch.com"})),
+              "207 ");
 }
 
 TEST_F(AccountsEditing, ListsKeepTheirFilesApart) {
@@ -294,7 +296,7 @@ TEST_F(AccountsEditing, ListsKeepTheirFilesApart) {
     EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", news)), "");
     MailingList other = accounts.initNewMailingList("other", "a.com");
     other.settings.file = news.settings.file;
-    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", other)), "233 In mailing list: news");
+    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", other)), "233 In mailing list: news@a.com");
     EXPECT_EQ(accounts.getMailingList("news", "a.com")->getAddresses().size(), 1u);
     EXPECT_FALSE(accounts.deleteMailingList(*session, "news", "a.com", true).filesNotDeleted);
     EXPECT_FALSE(platform::fileExists(news.settings.file.str()));

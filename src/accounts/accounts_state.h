@@ -56,8 +56,8 @@ struct Accounts::State {
 
     // Held from a change of users until the database has it, or while users are read from there: both keep one order.
     std::mutex userTable;
-    std::mutex
-        writing;  // taken after `userTable` and `listLocks`, before every other lock here; look-ups never wait for it
+    // Taken after the two kinds of locks `userTable` and `listLocks`, before every other here. Look-ups never wait for it.
+    std::mutex writing;
     RegistryFiles files;
     PendingPasswords pendingPasswords;              // since "users.ini" was saved
     std::atomic<unsigned> passwordChangeCount = 0;  // the same, with those of the database

@@ -11,21 +11,19 @@ std::string addressOf(std::string_view user, std::string_view domain) {
     return std::string(user) + "@" + std::string(domain);
 }
 
-// A new account, and one that moves to another folder, gets a folder that is its alone.
-Status chooseFolder(const Registry& registry, std::string_view oldUser, std::string_view oldDomain, UserEdit& edit) {
-    User& user = edit.user;
-    const User* former = registry.findUser(oldUser, oldDomain);
-    if (former && equalsNoCase(former->dir, user.dir)) return {};
-    const RegistryDomain* domain = registry.findDomain(edit.domain.str());
-    if (!domain) return {};  // refused anyway
+// A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken.
+bool chooseFolder(const Registry& registry, const Domain& domain, const User* former, std::string_view formerDomain,
+                  User& user) {
+    user.setDir(user.dir);
+    if (former && equalsNoCase(former->dir, user.dir)) {
+        user.dir = former->dir;  // as the disk spells it
+        return true;
+    }
     // What is offered before a user has a name is no folder for one.
-    if (user.dir.empty() || isSharedFolder(registry, *domain->settings, user.dir))
-        user.setDir(allocateUserFolder(registry, *domain->settings, user.name.str()));
-    else
-        user.setDir(user.dir);
-    const RecordKey self = former ? RecordKey(oldDomain, oldUser) : RecordKey({}, {});
-    if (!user.dir.empty() && isAccountFolder(registry, user.dir, self)) return MessageId::invalidAccountDirectory;
-    return {};
+    if (user.dir.empty() || isSharedFolder(registry, user.dir))
+        user.setDir(allocateUserFolder(registry, domain, user.name.str()));
+    return user.dir.empty() ||
+           !isAccountFolder(registry, user.dir, former ? RecordKey(formerDomain, former->name.str()) : noRecord);
 }
 
 // As `now`, but for the parts that are still as `after` has them: those are as they were `before`.
@@ -83,10 +81,14 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     {
         std::scoped_lock table(state_->userTable);
         made = state_->change(*session.changes_, renaming, [&](Registry& next) {
-            Status valid = chooseFolder(next, oldUser, oldDomain, edit);
-            if (valid) valid = edit.validate();
+            const RegistryDomain* target = next.findDomain(domain);
+            if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
+            const bool hasOwnFolder =
+                chooseFolder(next, *target->settings, next.findUser(oldUser, oldDomain), oldDomain, edit.user);
+            const Status valid = edit.validate();
             isValid = bool(valid);
             if (!valid) return AccountChange::refuse(valid.error());
+            if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
             return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
         });
         if (made && state_->get()->useODBC) state_->writeUserRow(renaming, edit, made);

@@ -12,15 +12,14 @@ class Accounts;
 // changed since is put back.
 class EditSession {
 public:
+    struct Changes;                                                     // accounts/edit_changes.h
+    EditSession(Accounts& accounts, std::unique_ptr<Changes> changes);  // through `Accounts::beginEdit` alone
     ~EditSession();
     EditSession(const EditSession&) = delete;
     EditSession& operator=(const EditSession&) = delete;
 
-    struct Changes;  // accounts/edit_changes.h
-
 private:
     friend class Accounts;
-    explicit EditSession(Accounts& accounts);
     Accounts& accounts_;
     std::unique_ptr<Changes> changes_;
 };

@@ -22,10 +22,10 @@ std::string allocate(const Domain& domain, std::string_view given, std::string_v
     }
 }
 
-// Paths that are written in one way compare as texts.
+// Paths that are written in one way compare as texts. Most are.
+bool isCanonical(std::string_view path) { return path.starts_with('\\') && !containsText(path, "\\."); }
 std::string canonical(std::string_view path) {
-    if (path.starts_with('\\') && !containsText(path, "\\.")) return std::string(path);
-    return path.empty() ? std::string() : platform::absolutePath(path);
+    return path.empty() || isCanonical(path) ? std::string(path) : platform::absolutePath(path);
 }
 bool isWithin(std::string_view inner, std::string_view outer) { return startsWithNoCase(inner, outer); }
 
@@ -34,7 +34,7 @@ bool anyAccount(const Registry& registry, const RecordKey& except, Matches&& mat
     for (const RegistryDomain& domain : registry.domains)
         for (const User& user : domain.users)
             if (!user.dir.empty() && !(RecordKey(domain->name.str(), user.name.str()) == except) &&
-                matches(canonical(user.dir)))
+                (isCanonical(user.dir) ? matches(user.dir) : matches(canonical(user.dir))))
                 return true;
     return false;
 }
@@ -48,20 +48,21 @@ std::string allocateUserFolder(const Registry& registry, const Domain& domain, s
     return allocate(domain, name, "\\", [&](const std::string& folder) {
         if (platform::folderExists(platform::findAnyCase(folder))) return false;
         const std::string path = canonical(folder);
-        return !anyAccount(registry, {{}, {}}, [&](const std::string& other) { return isWithin(other, path); });
+        return !anyAccount(registry, noRecord, [&](const std::string& other) { return isWithin(other, path); });
     });
 }
 std::string allocateListFileName(const Registry& registry, const Domain& domain, std::string_view name) {
     return allocate(domain, name, ".ini", [&](const std::string& file) {
-        return !platform::fileExists(platform::findAnyCase(file)) && !findListOfFile(registry, file);
+        return !platform::fileExists(platform::findAnyCase(file)) && findListOfFile(registry, file).empty();
     });
 }
 
-bool isSharedFolder(const Registry& registry, const Domain& domain, std::string_view folder) {
+bool isSharedFolder(const Registry& registry, std::string_view folder) {
     const std::string path = canonical(folder);
     if (isWithin(canonical(registry.accountRoot), path)) return true;
-    for (const std::string& shared : domain.dirs.items())
-        if (isWithin(canonical(shared), path)) return true;
+    for (const RegistryDomain& domain : registry.domains)
+        for (const std::string& shared : domain->dirs.items())
+            if (isWithin(canonical(shared), path)) return true;
     return false;
 }
 bool isAccountFolder(const Registry& registry, std::string_view folder, const RecordKey& except) {
@@ -69,14 +70,14 @@ bool isAccountFolder(const Registry& registry, std::string_view folder, const Re
     return anyAccount(registry, except,
                       [&](const std::string& other) { return isWithin(other, path) || isWithin(path, other); });
 }
-const MailingListSettings* findListOfFile(const Registry& registry, std::string_view file, const RecordKey& except) {
+std::string findListOfFile(const Registry& registry, std::string_view file, const RecordKey& except) {
     const std::string path = canonical(file);
     for (const RegistryDomain& domain : registry.domains)
         for (const MailingListSettings& list : domain.mailingLists)
             if (!(RecordKey(domain->name.str(), list.name.str()) == except) &&
                 equalsNoCase(canonical(list.file.str()), path))
-                return &list;
-    return nullptr;
+                return list.name.str() + "@" + domain->name.str();
+    return {};
 }
 
 bool deleteAccountFolder(const Registry& registry, std::string_view baseFolder, const std::string& folder) {
@@ -88,7 +89,7 @@ bool deleteAccountFolder(const Registry& registry, std::string_view baseFolder, 
 }
 bool deleteListFile(const Registry& registry, const std::string& file) {
     if (file.empty() || !platform::fileExists(file)) return true;
-    return !findListOfFile(registry, file) && platform::removeFile(file);
+    return findListOfFile(registry, file).empty() && platform::removeFile(file);
 }
 
 }  // namespace ovx
