@@ -75,9 +75,10 @@ TEST_F(AccountsEditing, SavesWithEverySuccessfulEnd) {
 }
 
 TEST_F(AccountsEditing, RefusesSessionsThatCannotBeSafe) {
-    accounts.beginLoadHold();
-    EXPECT_FALSE(accounts.beginEdit(false, errors));
-    accounts.endLoadHold();
+    {
+        const Accounts::LoadHold hold(accounts);
+        EXPECT_FALSE(accounts.beginEdit(false, errors));
+    }
     {
         LockFileGateway other(root() + "editsync");
         ASSERT_TRUE(other.acquire(std::chrono::seconds(0)));

@@ -56,7 +56,7 @@ struct Accounts::State {
 
     // Held from a change of users until the database has it, or while users are read from there: both keep one order.
     std::mutex userTable;
-    // Taken after the two kinds of locks `userTable` and `listLocks`, before every other here. Look-ups never wait for it.
+    // Taken after `userTable` and `listLocks`, before every other lock here. Look-ups never wait for it.
     std::mutex writing;
     RegistryFiles files;
     PendingPasswords pendingPasswords;              // since "users.ini" was saved

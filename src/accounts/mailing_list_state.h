@@ -29,14 +29,14 @@ struct MailingListDay {
 
         template <class Record, class Field>
         static void eachField(Record& r, Field&& field) {
-            field("ip",    r.ip);
+            field("ip", r.ip);
             field("count", r.count);
         }
     };
     std::string date;  // as 8 digits
-    unsigned    addedCount   = 0;
-    unsigned    removedCount = 0;
-    unsigned    triggerCount = 0;
+    unsigned addedCount = 0;
+    unsigned removedCount = 0;
+    unsigned triggerCount = 0;
     std::vector<EntryIp> entryIps;
 
     bool operator==(const MailingListDay&) const = default;
@@ -45,11 +45,11 @@ struct MailingListDay {
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
-        field("lastmodtime",        r.date);
-        field("todaysaddedcount",   r.addedCount);
+        field("lastmodtime", r.date);
+        field("todaysaddedcount", r.addedCount);
         field("todaysremovedcount", r.removedCount);
         field("todaystriggercount", r.triggerCount);
-        field("todayentryips",      r.entryIps);
+        field("todayentryips", r.entryIps);
     }
     void readValues(const SettingsFileIni&);  // leaves out what is no address
 };
@@ -57,15 +57,15 @@ struct MailingListDay {
 // The file that a list has of its own.
 struct MailingListState {
     MailingListMembers members;
-    MailingListDay     today;
+    MailingListDay today;
 
     bool operator==(const MailingListState&) const = default;
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
-        field("addresses",   r.members.addresses);
-        field("groups",      r.members.groups);
-        field("domains",     r.members.domains);
+        field("addresses", r.members.addresses);
+        field("groups", r.members.groups);
+        field("domains", r.members.domains);
         field("todayrecord", r.today);
     }
 };
