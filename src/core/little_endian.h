@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <cstddef>
 #include <string>
 #include <string_view>
@@ -8,8 +9,9 @@ namespace ovx {
 // Whole numbers as the binary files of the system hold them, the lowest byte first.
 template <class Number>
 void appendNumber(std::string& out, Number value) {
-    using Whole = std::make_unsigned_t<Number>;
-    for (std::size_t i = 0; i < sizeof(Number); ++i) out += char(Whole(value) >> 8 * i);
+    std::array<char, sizeof(Number)> bytes;
+    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = char(std::make_unsigned_t<Number>(value) >> 8 * i);
+    out.append(bytes.data(), bytes.size());
 }
 // Takes it from the front of `bytes`; false when there are too few.
 template <class Number>

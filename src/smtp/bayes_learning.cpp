@@ -177,22 +177,23 @@ void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) 
 
 void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) {
     control_.showAction("Manual learn from folder (searching)...");
-    const std::vector<std::string> files = findFiles(source);
+    const auto files = findFiles(source);
+    if (!files) return log_.logResult("Manual Learn", "Emails=0", false);
     std::size_t learned = 0;
-    for (std::size_t i = 0; i < files.size() && !mustEnd(); ++i) {
-        control_.showAction("Manual learn from folder (" + position(i + 1, files.size()) + ")...");
-        if (stores_.bayes.learnFile(isSpam, files[i])) ++learned;
+    for (std::size_t i = 0; i < files->size() && !mustEnd(); ++i) {
+        control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
+        if (stores_.bayes.learnFile(isSpam, (*files)[i])) ++learned;
         saveNowAndThen(Origin::manual);
     }
-    const bool succeeded = learned > 0 || files.empty();
-    log_.logResult("Manual Learn", "Emails=" + uintToString(learned), succeeded);
+    log_.logResult("Manual Learn", "Emails=" + uintToString(learned), learned > 0 || files->empty());
 }
 
-std::vector<std::string> BayesLearning::findFiles(const BayesLearnSource& source) const {
+// Nothing when the folder cannot be read.
+std::optional<std::vector<std::string>> BayesLearning::findFiles(const BayesLearnSource& source) const {
     const std::string folder = ensureTrailingBackslash(source.fileFolder);
     const auto files = platform::listFolder(folder, platform::Entries::files);
+    if (!files) return {};
     std::vector<std::string> found;
-    if (!files) return found;
     for (std::string extension : source.extensions.items()) {
         std::erase_if(extension, [](char c) { return c == '*' || c == '.'; });
         for (const auto& file : *files)

@@ -152,6 +152,7 @@ BayesianDatabase::Snapshot BayesianDatabase::takeSnapshot() const {
     appendNumber(all.header, std::uint32_t(entries_.size()));
     all.header.append(reservedBytes, '\0');
     all.places.reserve(entries_.size());
+    all.entries.reserve(entries_.size() * 24);  // more than most need
     for (const auto& [hash, entry] : entries_) {
         all.places.emplace_back(hash, all.entries.size());
         appendNumber(all.entries, std::uint8_t(entry.text.size()));

@@ -2,6 +2,7 @@
 
 #include "core/strings.h"
 #include "message/failure_tag_processor.h"
+#include "net/service/mail_send_usage.h"
 #include "smtp/bayes_learning.h"
 #include "smtp/smtp_maintenance.h"
 namespace ovx {
@@ -74,6 +75,7 @@ void SMTP::settingsChanged() {
     ServiceListening::settingsChanged();
     applyGuardLimits();
     maintenance_->settingsChanged();
+    systems().sendUsage.applySettings(settings().get()->getSendLimits());
 }
 
 void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) {
