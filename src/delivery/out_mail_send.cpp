@@ -149,7 +149,8 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
 
 void OutMailSend::logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip,
                               std::string_view text, bool success) const {
-    std::string details = "Domain=" + errand.domain + ", Host=" + std::string(host) + ":" + intToString(port);
+    std::string details = "Domain=" + errand.domain;
+    if (!host.empty()) details.append(", Host=").append(host).append(":" + intToString(port));
     if (!ip.empty()) details.append(", IP=").append(ip);
     log().logResult("SMTP Transfer", details.append(": ").append(text), success);
 }
