@@ -7,6 +7,7 @@
 #include "net/tcp_socket.h"
 #include "platform/clock.h"
 namespace ovx {
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 using Outcome = DNSAnswer::Outcome;
 namespace {
@@ -26,9 +27,9 @@ std::pair<std::string_view, std::uint16_t> splitPort(std::string_view server) {
     return {host, std::uint16_t(textToULong(server.substr(colon + 1), true))};
 }
 
-bool receiveAll(TCPSocket& from, std::span<char> into) {
+bool receiveAll(TCPSocket& from, std::span<char> into, milliseconds end) {
     while (!into.empty()) {
-        const auto got = from.receive(into, longestSilence);
+        const auto got = from.receive(into, std::clamp<milliseconds>(end - platform::steadyNow(), {}, longestSilence));
         if (!got || *got == 0) return false;
         into = into.subspan(*got);
     }
@@ -41,18 +42,21 @@ std::string answerKey(DNSType type, std::string_view name, std::string_view serv
 
 // One question and its answer, over a connection of their own.
 DNSAnswer exchange(DNSType type, std::string_view name, std::string_view server, IPLookupMode mode,
-                   const platform::WakeUp* stop) {
+                   const DNSOptions& options) {
     const auto query = writeDNSQuery(name, type);
     if (!query) return {};
-    TCPSocket connection(mode, stop);
+    const milliseconds end = platform::steadyNow() + options.limit;
+    TCPSocket connection(mode, options.stop);
     const auto [host, port] = splitPort(server);
     const std::string length{char(query->size() >> 8), char(query->size())};
-    if (!connection.connect(host, port) || !connection.send(length + *query, longestSilence)) return {};
+    if (!connection.connect(host, port, {.limit = std::min(ConnectOptions().limit, options.limit)}) ||
+        !connection.send(length + *query, longestSilence))
+        return {};
     std::array<char, 2> announced;
-    if (!receiveAll(connection, announced)) return {};
+    if (!receiveAll(connection, announced, end)) return {};
     const auto size = std::size_t{std::uint8_t(announced[0])} << 8 | std::uint8_t(announced[1]);
     std::string reply(size, '\0');
-    if (!receiveAll(connection, reply)) return {};
+    if (!receiveAll(connection, reply, end)) return {};
     return readDNSReply(reply);
 }
 }  // namespace
@@ -115,7 +119,7 @@ DNSAnswer DNSResolver::query(DNSType type, std::string_view name, std::string_vi
     if (options.useCache)
         if (auto known = findAnswer(key)) return *std::move(known);
     const IPLookupMode mode = getLookupMode();
-    const DNSAnswer answer = exchange(type, name, server, mode, options.stop);
+    const DNSAnswer answer = exchange(type, name, server, mode, options);
     const bool stopped = !answer && options.stop && options.stop->wait(std::chrono::milliseconds(0));
     const seconds life = answer ? std::clamp(answer.timeToLive, refreshPeriod, longestAnswerLife) : refreshPeriod;
     if (!stopped) store(answers_, key, answer, life, mode);
@@ -146,7 +150,7 @@ DNSAnswer DNSResolver::queryMXAnyServer(std::string_view name, const DNSOptions&
 }
 
 Outcome DNSResolver::checkAddressRecord(std::string_view name, std::string_view server, const platform::WakeUp* stop) {
-    return exchange(DNSType::a, name, server, getLookupMode(), stop).outcome;
+    return exchange(DNSType::a, name, server, getLookupMode(), {.stop = stop}).outcome;
 }
 Outcome DNSResolver::checkAddressRecordAnyServer(std::string_view name, const platform::WakeUp* stop) {
     Outcome last = Outcome::failed;

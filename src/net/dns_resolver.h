@@ -14,8 +14,9 @@
 namespace ovx {
 
 struct DNSOptions {
-    bool useCache = true;                    // an answer is stored in any case
-    const platform::WakeUp* stop = nullptr;  // ends the query; its failure is not remembered
+    bool useCache = true;                                       // an answer is stored in any case
+    const platform::WakeUp* stop = nullptr;                     // ends the query; its failure is not remembered
+    std::chrono::milliseconds limit = std::chrono::minutes(3);  // for the whole query
 };
 
 // The server's one memory of what name servers said. Any thread may ask; no lock is held while somebody waits for an
