@@ -43,10 +43,11 @@ BayesianFilter::Parameters BayesianFilter::parameters() const {
 }
 
 BayesianFilter::Score BayesianFilter::score(MailReader& mail) {
-    const auto isTaught = [](const Status& s) {
-        return s.spamMessages >= minimumLearned && s.goodMessages >= minimumLearned;
+    const auto isTaught = [](std::uint32_t spamMessages, std::uint32_t goodMessages) {
+        return spamMessages >= minimumLearned && goodMessages >= minimumLearned;
     };
-    if (!isTaught(getStatus())) return {Score::notEnoughLearned};
+    const Status status = getStatus();
+    if (!isTaught(status.spamMessages, status.goodMessages)) return {Score::notEnoughLearned};
     const Parameters parameters = this->parameters();
     BayesianTokenizer tokenizer(parameters.maxTokens);
     if (!tokenizer.tokenizeMail(mail)) return {Score::notReadable};
@@ -59,6 +60,7 @@ BayesianFilter::Score BayesianFilter::score(MailReader& mail) {
         std::scoped_lock hold(lock_);
         spamMessages = database_.getSpamMessages();
         goodMessages = database_.getGoodMessages();
+        if (!isTaught(spamMessages, goodMessages)) return {Score::notEnoughLearned};  // it was reset meanwhile
         counts = database_.lookupCounts(tokens, parameters.goodWeight);
     }
     ByInterest evidence;

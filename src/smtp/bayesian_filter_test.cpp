@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <random>
 
 #include "message/test_emails.h"
 #include "platform/clock.h"
@@ -77,12 +78,58 @@ TEST_F(Bayesian, SortsMailThatItHasNotSeen) {
     EXPECT_GT(score("cheap pills, best discount").value, 90);
     EXPECT_LT(score("agenda of the budget meeting").value, 10);
     EXPECT_GT(score("CHEAP Pills").value, 90);  // related spellings
-    EXPECT_EQ(score("1 2 3").value > 0, true);
 
     // Words that come again and again only make it surer.
     std::string loud;
     for (int i = 0; i < 5000; ++i) loud += "pills\n";
     EXPECT_GT(score(loud).value, 99.9);
+}
+
+// Mail of two kinds, with the line ends of other programs, that share most of their words and now and then use one of
+// the other's.
+class MailMaker {
+public:
+    std::string make(bool isSpam) {
+        std::string text = "From: " + word(names) + "@example.org\nSubject: " + sentence(isSpam, 4) + "\n\n";
+        for (int line = 0; line < 12; ++line) text += sentence(isSpam, 8) + "\n";
+        return text;
+    }
+
+private:
+    using Words = std::vector<std::string>;
+    const std::string& word(const Words& from) { return from[random_() % from.size()]; }
+    std::string sentence(bool isSpam, int size) {
+        std::string out;
+        for (; size > 0; --size) {
+            const auto dice = random_() % 100;
+            out += word(dice < 75 ? common : (dice < 97) == isSpam ? spam : good) + " ";
+        }
+        return out;
+    }
+    const Words names = {"ann", "bob", "eve", "joe", "kim", "lee"};
+    const Words common = {"the", "and", "you", "we", "this", "for", "is",   "on",    "your", "with", "new",
+                          "one", "get", "now", "it", "time", "to",  "call", "today", "free", "help", "day"};
+    const Words spam = {"pills", "winner", "$500", "discount", "casino", "credit", "offer", "FREE!!!", "loan", "click"};
+    const Words good = {"meeting", "agenda", "report", "server", "lunch", "contract", "invoice", "thanks", "project"};
+    std::mt19937 random_{1};
+};
+
+TEST_F(Bayesian, IsTaughtFromFolders) {
+    MailMaker mails;
+    for (const bool isSpam : {true, false}) {
+        const std::string folder = emails.folder() / (isSpam ? "spam" : "good");
+        ASSERT_TRUE(platform::makeFolder(folder));
+        for (int i = 0; i < 60; ++i)
+            ASSERT_TRUE(platform::replaceFile(folder + "/" + std::to_string(i) + ".txt", mails.make(isSpam)));
+        const auto files = platform::listFolder(folder);
+        for (const auto& file : *files) ASSERT_TRUE(filter.learnFile(isSpam, folder + "/" + file.name));
+    }
+    int right = 0;
+    for (int i = 0; i < 200; ++i) {
+        const bool isSpam = i % 2 == 0;
+        right += (filter.score(TestEmails::make(mails.make(isSpam))->getReader()).value > 50) == isSpam;
+    }
+    EXPECT_GE(right, 190);  // some hold more of the other kind's words
 }
 
 TEST_F(Bayesian, CombinesUnknownWordsOnce) {
@@ -92,6 +139,23 @@ TEST_F(Bayesian, CombinesUnknownWordsOnce) {
     for (char c = 'a'; c < 'a' + 20; ++c) text += std::string(3, c) + " ";
     const double spam = std::pow(0.4, 1 / 21.0), good = std::pow(0.6, 1 / 21.0);
     EXPECT_NEAR(score(text).value, 100 * spam / (spam + good), 1e-6);
+    EXPECT_EQ(filter.score(TestEmails::make("X: 1\n\n12 34\n")->getReader()).value, 0.99);  // no words at all
+}
+
+// Two words of which one speaks for spam as much as the other against it: the first by hash counts.
+TEST_F(Bayesian, CombinesEquallyTellingWordsOnce) {
+    const auto teach = [&](bool isSpam, std::string_view text, int times) {
+        const auto mail = TestEmails::make("X: 1\n\n" + std::string(text));
+        for (int i = 0; i < times; ++i) ASSERT_TRUE(filter.learnMail(isSpam, mail->getReader()));
+    };
+    teach(true, "often", 80);
+    teach(true, "seldom", 20);
+    teach(false, "often", 20);
+    teach(false, "seldom", 80);
+    const double likelihood = BayesToken::hashOf("often") < BayesToken::hashOf("seldom") ? 0.8 : 0.2;
+    const double spam = std::sqrt(likelihood), good = std::sqrt(1 - likelihood);
+    const auto both = filter.score(TestEmails::make("X: 1\n\noften seldom")->getReader());
+    EXPECT_NEAR(both.value, 100 * spam / (spam + good), 1e-6);
 }
 
 TEST_F(Bayesian, KeepsWhatItLearned) {

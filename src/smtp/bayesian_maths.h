@@ -18,7 +18,8 @@ struct BayesianMaths {
         const double goodRate = clampedRatio(goodCount * goodWeight, std::max(goodMessages, 1u));
         return clampedRatio(spamRate, goodRate + spamRate);
     }
-    static double interest(double likelihood) { return std::abs(likelihood - 0.5); }
+    // How far a token is from telling nothing. Without the last digits 0.3 and 0.7 tell the same amount.
+    static double interest(double likelihood) { return std::round(std::abs(likelihood - 0.5) * 1e12) / 1e12; }
 };
 
 }  // namespace ovx

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "core/file_access.h"
 #include "core/hash.h"
 #include "core/strings.h"
-#include "message/mail_reader.h"
+#include "message/email.h"
 namespace ovx {
 namespace {
 
@@ -44,6 +45,25 @@ private:
     std::size_t matched_ = 0;
 };
 
+// Mail that other programs saved may end its lines with LF alone.
+bool hasBareLines(std::string_view path) {
+    BufferedFile file;
+    if (!file.open(path, FileOpen::read)) return false;
+    const std::string_view start = file.ahead();
+    const auto end = start.find('\n');
+    return end != start.npos && (end == 0 || start[end - 1] != '\r');
+}
+// The message as it would arrive from a client.
+EmailPtr receiveFile(std::string_view path) {
+    EmailPtr mail = createEmail(false, {});
+    FileAccessTxt file;
+    file.allowBareLF();
+    if (!mail || !file.open(path)) return nullptr;
+    for (std::string line; file.readLine(line);)
+        if (!mail->appendLine(line)) return nullptr;
+    return !file.hasFailed() && mail->finishData() ? std::move(mail) : nullptr;
+}
+
 bool endsLink(char c) { return c == ' ' || c == '\t' || c == '"' || c == '<' || c == '>'; }
 
 }  // namespace
@@ -52,6 +72,10 @@ BayesToken::BayesToken(std::string_view text) : hash(hashOf(text)), text(text.su
 std::uint32_t BayesToken::hashOf(std::string_view text) { return hashText(text.substr(0, mostBytes)); }
 
 bool BayesianTokenizer::tokenizeFile(std::string_view path) {
+    if (hasBareLines(path)) {
+        const EmailPtr mail = receiveFile(path);
+        return mail && tokenizeMail(mail->getReader());
+    }
     MailReader mail;
     return mail.readFile(path) && tokenizeMail(mail);
 }
