@@ -1,0 +1,26 @@
+#pragma once
+#include "access/records/imap4_settings.h"
+#include "message/message_intake.h"
+#include "net/service/service_listening.h"
+namespace ovx {
+
+// Lets mail programs work with the folders and messages of an account.
+class IMAP4 : public WithSettings<ServiceListening, IMAP4Settings> {
+public:
+    IMAP4(GenSystems& systems, RetrievalTrigger& retrievals);
+    ~IMAP4() override { deinit(); }  // before the members that its connections use
+
+    // What its sessions share.
+    struct Shared {
+        const SettingsStoreIni<IMAP4Settings>& settings;  // a session asks anew for each command
+        RetrievalTrigger& retrievals;
+    };
+
+private:
+    // Makes a session; it stands beside that class.
+    std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override;
+
+    Shared shared_;
+};
+
+}  // namespace ovx
