@@ -1,0 +1,246 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "accounts/test_accounts.h"
+#include "platform/clock.h"
+#include "smtp/smtp.h"
+
+using namespace ovx;
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using Action = BayesLearnSource::Action;
+
+namespace {
+
+class NoIntake : public MessageIntake {
+    bool addEmail(std::string_view, bool, EmailPtr) override { return false; }
+};
+
+class SMTPService : public ::testing::Test {
+protected:
+    SMTPService() {
+        for (const auto* folder : {"config", "config\\logs", "config\\spam"}) (void)platform::makeFolder(folder);
+        server.domain("a.com");
+        for (const auto* user : {"ann", "ben"}) server.user(user, "a.com");
+        EXPECT_TRUE(server.load().empty());
+        smtp.setBaseFolder("config\\");
+        smtp.applyLogSettings(0, 1000, LogFile::Level::normal, 0);
+        settings.enabled = true;
+        settings.ports = ExtensionList("0");
+        settings.bindMethod.value = settings.ownAddresses;
+        settings.bindIPs.add("127.0.0.1");
+        settings.spam.useBayes = true;
+    }
+    Status start() {
+        smtp.applySettings(settings);
+        return smtp.init();
+    }
+    // Each line without its time.
+    std::string log() const {
+        std::string all;
+        const auto names = platform::listNames("config\\logs").value();
+        for (const auto& name : names) all += platform::readFile("config\\logs\\" + name).value_or("");
+        return all;
+    }
+    // Does it and waits for its end.
+    void ask(BayesLearnSource source) {
+        const auto request = smtp.queueBayesAction(source);
+        ASSERT_TRUE(request);
+        waitUntil([&] { return !smtp.isBayesianBusy(); });
+    }
+    template <class Condition>
+    static void waitUntil(Condition&& condition) {
+        for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+        EXPECT_TRUE(condition());
+    }
+    std::shared_ptr<AccountControl> open(std::string_view user) {
+        return *server.accounts.openAccount("TEST", user, "a.com", false);
+    }
+    void putMails(std::string_view user, std::string_view folder, int count, std::string_view text) {
+        const auto account = open(user);
+        (void)account->createDirectory("TEST", folder);
+        for (int i = 0; i < count; ++i) {
+            const auto mail = TestEmails::make("Subject: " + std::string(text) + "\n\n" + std::string(text) + " " +
+                                               std::to_string(i));
+            EXPECT_TRUE(account->insertEmail("TEST", *mail, folder, {}));
+        }
+    }
+    int countMails(std::string_view user, std::string_view folder, std::uint32_t withFlag = 0) {
+        const auto listing = open(user)->viewDirectory("TEST", folder);
+        int count = 0;
+        listing->mails().each([&](const MailState& m) { count += (m.flags.bits & withFlag) == withFlag; });
+        return count;
+    }
+
+    TestAccounts server;
+    NoIntake intake;
+    SMTP smtp{server.systems, intake};
+    SMTPSettings settings;
+};
+
+TEST_F(SMTPService, LoadsAndSavesItsDatabases) {
+    settings.spam.useGreyList = settings.spam.useSpamTrap = true;
+    ASSERT_TRUE(start());
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Load Bayesian Database], Details=[Tokens=0]"));
+    auto& stores = smtp.shared().stores;
+    stores.spamTrap.addIP(IPAddress("192.0.2.7"));
+    (void)stores.greyList.check(IPAddress("192.0.2.7"), EmailAddress("a@b.c"), EmailAddress("ann@a.com"));
+    smtp.deinit();
+    EXPECT_FALSE(stores.greyList.isLoaded() || stores.spamTrap.isLoaded() || stores.bayes.isLoaded());
+    EXPECT_THAT(log(), HasSubstr("Action=[Save Grey Listing Database], Details=[Records=1]"));
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(stores.spamTrap.isTrapped(IPAddress("192.0.2.7")));
+    EXPECT_EQ(stores.greyList.recordCount(), 1u);
+
+    smtp.deinit();
+    ASSERT_TRUE(platform::replaceFile(AntiSpamStores::greyListPath, "damaged"));
+    const Status status = start();
+    ASSERT_FALSE(status);
+    EXPECT_EQ(status.error(), MessageId::greyListDatabaseNotLoaded);
+    EXPECT_TRUE(smtp.listeningPorts().empty());
+}
+
+TEST_F(SMTPService, SetsADamagedBayesianDatabaseAside) {
+    ASSERT_TRUE(platform::replaceFile(AntiSpamStores::bayesPath, "damaged"));
+    platform::WakeUp noStop;
+    ASSERT_TRUE(smtp.shared().stores.load(
+        *[&] {
+            smtp.applySettings(settings);
+            return smtp.settings().get();
+        }(),
+        noStop, 0ms));
+    EXPECT_TRUE(smtp.shared().stores.bayes.isLoaded());
+    EXPECT_THAT(log(), HasSubstr("Attempting database reset."));
+    const auto files = platform::listNames("config\\spam").value();
+    ASSERT_EQ(files.size(), 1u);
+    EXPECT_EQ(platform::readFile("config\\spam\\" + files[0]), "damaged");
+}
+
+TEST_F(SMTPService, SavesAndTidiesUpAtItsTimes) {
+    platform::ClockShift clock(0ms);
+    settings.spam.useBayes = false;
+    settings.spam.useGreyList = true;
+    ASSERT_TRUE(start());
+    (void)smtp.shared().stores.greyList.check(IPAddress("192.0.2.7"), EmailAddress("a@b.c"), EmailAddress("ann@a.com"));
+    clock.advance(2h + 1min);
+    smtp.applySettings(settings);  // wakes the job, which sleeps on a clock that nobody moves
+    waitUntil([&] { return log().find("Auto-Save Grey Listing Database], Details=[Records=1]") != std::string::npos; });
+    clock.advance(5h);
+    smtp.applySettings(settings);
+    waitUntil([&] { return log().find("Auto-Remove Expired Records], Details=[Removed 1 old") != std::string::npos; });
+}
+
+TEST_F(SMTPService, LearnsFromWhatUsersSorted) {
+    auto& spam = settings.spam;
+    spam.useBayesLearnByUsers = true;
+    spam.bayesLearnFromGroups.add(defaultGroupName);
+    spam.bayesDeleteSpamMailsAfterLearn = true;
+    spam.bayesLearnByMailsOnlyOfAgeDays = 2;
+    putMails("ann", "Junk", 3, "pills");
+    putMails("ann", "Inbox", 2, "hello");
+    putMails("ann", "Sent", 2, "answer");
+    putMails("ben", "spam", 1, "pills");
+    ASSERT_TRUE(start());
+    ask({.action = Action::learnFromUsers});
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().spamMessages, 0u);  // all are too young
+
+    platform::ClockShift clock(72h);
+    ask({.action = Action::learnFromUsers});
+    EXPECT_THAT(log(), HasSubstr("User=ann@a.com, Learned SPAM=3, Learned Non-SPAM=2]"));
+    EXPECT_THAT(log(), HasSubstr("User=ben@a.com, Learned SPAM=1, Learned Non-SPAM=0]"));
+    EXPECT_EQ(countMails("ann", "Junk"), 0);
+    EXPECT_EQ(countMails("ann", "Inbox", MailFlags::learnedAsNonSpam), 2);
+    ask({.action = Action::learnFromUsers});
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().goodMessages, 2u);  // nothing is learned twice
+
+    ask({.action = Action::reset, .resetMailStates = true});
+    EXPECT_EQ(countMails("ann", "Inbox", MailFlags::learnedAsNonSpam), 0);
+    EXPECT_EQ(smtp.bayesStatusText(), "0 SPAM and 0 non-SPAM. Learning required, minimum 25 of each.");
+}
+
+TEST_F(SMTPService, KeepsWhatItCouldNotLearn) {
+    auto& spam = settings.spam;
+    spam.useBayesLearnByUsers = spam.bayesDeleteSpamMailsAfterLearn = true;
+    spam.bayesLearnFromUsers.add("ann@a.com");
+    spam.bayesLearnByMailsOnlyOfAgeDays = 0;
+    putMails("ann", "Junk", 2, "pills");
+    const auto listing = open("ann")->viewDirectory("TEST", "Junk");
+    const std::string lost = listing->getMail(0).getPath();
+    ASSERT_TRUE(platform::removeFile(lost) && platform::makeFolder(lost));  // a message that nobody can read
+    ASSERT_TRUE(start());
+    ask({.action = Action::learnFromUsers});
+    EXPECT_THAT(log(), HasSubstr("Learned SPAM=1,"));
+    EXPECT_TRUE(platform::folderExists(lost));
+}
+
+TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {
+    putMails("ben", "Inbox", 2, "pills");
+    (void)platform::makeFolder("mails");
+    for (const auto* name : {"a.eml", "b.EML", "c.txt", "d.html"})
+        ASSERT_TRUE(platform::replaceFile("mails\\" + std::string(name), std::string("Subject: x\r\n\r\n") + name));
+    ASSERT_TRUE(start());
+    ask({.action = Action::learnSpam, .user = "ben", .domain = "a.com", .folder = "Inbox"});
+    EXPECT_THAT(log(), HasSubstr("User=ben@a.com, Learned=2]"));
+    EXPECT_EQ(countMails("ben", "Inbox", MailFlags::learnedAsSpam), 2);
+    ask({.action = Action::learnNonSpam, .fileFolder = "mails", .extensions = {"*.eml;txt"}});
+    EXPECT_THAT(log(), HasSubstr("Action=[Manual Learn], Details=[Emails=3]"));
+    ask({.action = Action::learnSpam, .user = "nobody", .domain = "a.com", .folder = "Inbox"});
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Manual Learn], Details=[User=nobody@a.com]"));
+    const auto status = smtp.shared().stores.bayes.getStatus();
+    EXPECT_EQ(std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages), "2/3");
+}
+
+TEST_F(SMTPService, DoesOneThingAtATimeAndCancelsOnlyThat) {
+    EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianNotActive);
+    EXPECT_EQ(smtp.bayesStatusText(), "Not Loaded");
+    ASSERT_TRUE(start());
+    const auto first = smtp.queueBayesAction({});
+    ASSERT_TRUE(first);
+    waitUntil([&] { return !smtp.isBayesianBusy(); });
+
+    putMails("ann", "Inbox", 50, "hello");
+    const BayesLearnSource learn{.action = Action::learnSpam, .user = "ann", .domain = "a.com", .folder = "Inbox"};
+    const auto second = smtp.queueBayesAction(learn);
+    ASSERT_TRUE(second);
+    EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianBusy);
+    smtp.cancelBayesAction(*first);  // over long ago
+    waitUntil([&] { return !smtp.isBayesianBusy(); });
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().spamMessages, 50u);
+
+    const auto third = smtp.queueBayesAction({.action = Action::reset});
+    smtp.cancelBayesAction(*third);  // before it begins, or too late: it ends in any case
+    waitUntil([&] { return !smtp.isBayesianBusy(); });
+
+    smtp.suspendAntiSpamDatabases();
+    EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianBusy);
+    EXPECT_FALSE(platform::fileExists(AntiSpamStores::bayesPath));
+    smtp.reloadAntiSpamDatabases();
+    EXPECT_THAT(log(), HasSubstr("Reload SPAM Trap Database"));
+    EXPECT_TRUE(smtp.queueBayesAction({}));
+}
+
+TEST_F(SMTPService, ScoresRetrievedMail) {
+    const auto mail = TestEmails::make("Subject: pills\n\npills");
+    const EmailAddress admin("admin@example.com");
+    settings.spam.useSpam = true;
+    EXPECT_EQ(smtp.checkBayesian(admin, *mail).text, "Bayesian filter disabled.");
+    ASSERT_TRUE(start());
+    EXPECT_EQ(smtp.checkBayesian(admin, *mail).text, "The database requires more learning.");
+    for (int i = 0; i < 25; ++i) {
+        const auto good = TestEmails::make("Subject: meeting\n\nLet us meet on Monday in room " + std::to_string(i));
+        ASSERT_TRUE(smtp.shared().stores.bayes.learnMail(true, mail->getReader()));
+        ASSERT_TRUE(smtp.shared().stores.bayes.learnMail(false, good->getReader()));
+    }
+    settings.spam.useBayesLearnSpamByScore = true;
+    settings.spam.bayesSpamDetectedActions = {true, "No ####SUBJECT####, please.", true, {true, "SPAM-BAYES"}};
+    smtp.applySettings(settings);
+    const BayesianCheck check = smtp.checkBayesian(admin, *mail);
+    EXPECT_TRUE(check.checked && check.detected && check.refuse && check.learnedAsSpam);
+    EXPECT_TRUE(mail->isSpamFlagged() && mail->isLearnedAsSpam() && mail->hasBayesianScore());
+    EXPECT_THAT(mail->getCustomEvents(), ::testing::Contains("SPAM-BAYES"));
+    EXPECT_THAT(check.text, Not(HasSubstr("####")));
+}
+
+}  // namespace
