@@ -1,5 +1,13 @@
 #include "server/cf_service.h"
+
+#include "core/random_text.h"
 namespace ovx {
+
+CFService::CFService(std::string_view linkName)
+    : isAlone_(linkName.empty()), link_(isAlone_ ? randomAlnum(20) : std::string(linkName)) {}
+CFService::~CFService() {
+    if (isAlone_) link_.removeNames();
+}
 
 bool CFService::requestClose() {
     if (!link_.close.acquire(std::chrono::seconds(1))) return false;

@@ -8,7 +8,8 @@ namespace ovx {
 // The main program's end of its link with the loader. Without a name nobody is at the other end.
 class CFService {
 public:
-    explicit CFService(std::string_view linkName) : link_(linkName) {}
+    explicit CFService(std::string_view linkName);
+    ~CFService();
 
     [[nodiscard]] bool acquireIsAlive() { return link_.isAlive.acquire(std::chrono::milliseconds(0)); }
     void release() { link_.isAlive.release(); }
@@ -22,6 +23,7 @@ public:
     void sign(const SignOfLife& sign);
 
 private:
+    const bool isAlone_;
     LoaderLink link_;
     SignOfLife lastSign_;
     TimedEvent nextSign_{std::chrono::seconds(10), true};

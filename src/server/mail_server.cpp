@@ -213,6 +213,9 @@ void MailServer::applyLogSettings(bool toOpenAccounts) {
         if (const auto* category = settings->categories.find(service->getName()))
             service->applyLogSettings(settings->cacheSizeKB, settings->fileSizeKB, settings->levelOf(category->name),
                                       category->logNumber);
+    if (const auto* failures = settings->categories.find("outmailfail"))
+        services_.outMail.applyFailureLogSettings(settings->cacheSizeKB, settings->fileSizeKB,
+                                                  settings->levelOf(failures->name), failures->logNumber);
 }
 
 void MailServer::recordLogNumbers() {
@@ -222,6 +225,7 @@ void MailServer::recordLogNumbers() {
     };
     record("accounts", accounts_.getLogFileNumber());
     record("mailsystem", log_.getFileNumber());
+    record("outmailfail", services_.outMail.getFailureLogFileNumber());
     for (const auto& service : services_.all()) record(service->getName(), service->getLogFileNumber());
     logging_.set(std::move(settings));
 }

@@ -138,6 +138,8 @@ void MailSystem::tick() {
     if (accounts.hasChangedPasswords() && !accounts.isEditLockHeld() && passwordRetry_.isExpired()) savePasswords();
     accounts.closeIdleAccounts();
     for (const auto& service : server_.services().all()) service->onTick();
+    for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
+        server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
     answerRequests(mayChange);
     if (onBeat_) onBeat_(*this);
 }

@@ -3,6 +3,11 @@
 #include <utility>
 #include <vector>
 
+#include "delivery/out_mail.h"
+#include "delivery/out_mail_returns.h"
+#include "delivery/out_mail_send.h"
+#include "delivery/sorter.h"
+#include "message/message_intake.h"
 #include "net/service/service.h"
 namespace ovx {
 
@@ -35,22 +40,30 @@ private:
     std::vector<std::unique_ptr<Service>> all_;
 };
 
+// Lets every message pass, for as long as there are no filters.
+struct NoFilters : EmailFiltering, EmailScanning {
+    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
+    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
+};
+
 // The mail services, in the order in which they start. Each is a line, below those that it needs.
 // clang-format off
 struct ServiceTable : ServiceList {
     using ServiceList::ServiceList;
 
-    Service& contentFiltering   = addMissing("contentfiltering", "Content Filtering");
-    Service& antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
-    Service& outMail            = addMissing("outmail", "Outgoing Email");
-    Service& sorter             = addMissing("sorter", "Sorter");
-    Service& outMailReturns     = addMissing("outmailreturns", "Outgoing Email Returns");
-    Service& smtp               = addMissing("smtp", "SMTP");
-    Service& pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
-    Service& pop3               = addMissing("pop3", "POP3");
-    Service& imap4              = addMissing("imap4", "IMAP4");
-    Service& webMail            = addMissing("webmail", "WebMail");
-    Service& ldap               = addMissing("ldap", "LDAP");
+    NoFilters noFilters;
+
+    Service&        contentFiltering   = addMissing("contentfiltering", "Content Filtering");
+    Service&        antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
+    OutMail&        outMail            = add<OutMail>(makeOutMailSend);
+    Sorter&         sorter             = add<Sorter>(outMail, noFilters, noFilters);
+    OutMailReturns& outMailReturns     = add<OutMailReturns>(sorter, outMail);
+    Service&        smtp               = addMissing("smtp", "SMTP");
+    Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
+    Service&        pop3               = addMissing("pop3", "POP3");
+    Service&        imap4              = addMissing("imap4", "IMAP4");
+    Service&        webMail            = addMissing("webmail", "WebMail");
+    Service&        ldap               = addMissing("ldap", "LDAP");
 };
 // clang-format on
 

@@ -1,0 +1,36 @@
+"""Writes the server's settings files, and the first configuration of a new server.
+
+The settings of a file are a dictionary; one within it is a section of that name, and a list repeats its section.
+"""
+import pathlib
+
+
+def text_of(settings, depth=0):
+    indent, text = " " * depth, ""
+    for key, value in settings.items():
+        if isinstance(value, (dict, list)):
+            for section in value if isinstance(value, list) else [value]:
+                text += f"{indent}{{ {key}\r\n{text_of(section, depth + 1)}{indent}}}\r\n"
+        else:
+            text += f"{indent}{key}={int(value) if isinstance(value, bool) else value}\r\n"
+    return text
+
+
+def write(path, settings):
+    path.parent.mkdir(parents=True, exist_ok=True)
+    path.touch(mode=0o600)
+    path.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
+
+
+def write_configuration(program_folder, domain, mailboxes, settings):
+    """One domain with its mailboxes (names and passwords), and the settings files by name; what they leave out is as
+    usual."""
+    config = pathlib.Path(program_folder) / "config"
+    accounts = "config\\accounts\\" + domain + "\\"
+    general = {"primarydomain": domain, "adminemail": f"{next(iter(mailboxes))}@{domain}"}
+    for name, values in {**settings, "mailserver": general | settings.get("mailserver", {})}.items():
+        write(config / f"{name}.ini", values)
+    write(config / "accounts/domains.ini", {"-": [{"enabled": True, "domain": domain, "mode": 0, "dir": accounts}]})
+    write(config / "accounts/users.ini", {"-": [
+        {"domain": domain, "enabled": True, "user": name, "pass": password, "ingroup": "<Default>", "dir": accounts + name + "\\"}
+        for name, password in mailboxes.items()]})

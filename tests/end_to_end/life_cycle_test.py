@@ -1,0 +1,93 @@
+"""The loader and the main program: start, watch, restart and stop."""
+import contextlib
+import os
+import pathlib
+import signal
+import subprocess
+import time
+import unittest
+
+from mail_server import LIMIT, MailServer, run_tests, wait_until
+
+
+def end_process(pid):
+    with contextlib.suppress(ProcessLookupError):
+        os.kill(pid, signal.SIGKILL)
+
+
+class LifeCycle(unittest.TestCase):
+    def test_main_program_without_a_loader_initialises_and_ends(self):
+        server = MailServer()
+        self.addCleanup(server.__exit__)
+        run = subprocess.run([server.folder / "ovxmain"], timeout=LIMIT, capture_output=True)
+        self.assertEqual((run.returncode, run.stderr), (0, b""))
+        self.assertEqual((server.config / "lastversion.ini").read_bytes(), b"7000100\r\n")
+        self.assertIn("Success: Action=[Init]", server.log("server"))
+        self.assertIn("Main - Unloaded", server.log("servicelog"))
+
+    def test_second_loader_refuses_and_touches_nothing(self):
+        with MailServer() as server:
+            (server.folder / "temp/in_use").touch()
+            (server.folder / "update.dat_rename").touch()
+            second = subprocess.run([server.folder / "ovxloader"], timeout=LIMIT, capture_output=True)
+            self.assertEqual(second.returncode, 1)
+            self.assertIn(b"previous instance found", second.stderr)
+            self.assertIn("Loader - #ERROR - Unloading, previous instance found.", server.log("servicelog"))
+            self.assertTrue((server.folder / "temp/in_use").exists())
+            self.assertFalse((server.folder / "update.dat").exists())
+
+    def test_killed_main_program_comes_again_at_once(self):
+        with MailServer() as server:
+            first = server.main_pid()
+            os.kill(first, signal.SIGKILL)
+            killed = time.monotonic()
+            second = wait_until(lambda: server.main_pid() not in (None, first) and server.main_pid(), "a new process")
+            self.assertLess(time.monotonic() - killed, 1)
+            self.assertEqual(server.stop(), 0)
+            self.assertFalse(pathlib.Path(f"/proc/{second}").exists())
+
+    def test_new_loader_waits_for_the_main_program_of_a_dead_one(self):
+        with MailServer() as server:
+            orphan = server.main_pid()
+            os.kill(orphan, signal.SIGSTOP)  # it does not see yet that its loader has gone
+            self.addCleanup(end_process, orphan)
+            server.loader.kill()
+            server.loader.wait(LIMIT)
+            server.start_loader()
+            wait_until(lambda: server.log("servicelog").count("Loader - Loaded") == 2, "the second loader")
+            self.assertIsNone(server.main_pid())
+            os.kill(orphan, signal.SIGCONT)
+            wait_until(server.main_pid, "a main program of its own")
+            wait_until(lambda: server.log("servicelog").count("Main - Loaded") == 2, "its start")
+            said = [line.split(" -> ")[1] for line in server.log("servicelog").splitlines()]
+            self.assertLess(said.index("Main - Unloaded"), len(said) - 1 - said[::-1].index("Main - Loaded"))
+
+    def test_loader_makes_the_folder_ready(self):
+        server = MailServer()
+        self.addCleanup(server.__exit__)
+        for folder in "temp/kept", "scan":
+            (server.folder / folder).mkdir(parents=True)
+        for file in "temp/old", "scan/old", "temp/kept/file", "update.exe":
+            (server.folder / file).touch()
+        (server.folder / "update.exe_rename").write_text("new")
+        server.start()
+        self.assertEqual((server.folder / "update.exe").read_text(), "new")
+        self.assertEqual([p.name for p in (server.folder / "temp").iterdir()], ["kept"])
+        self.assertTrue((server.folder / "temp/kept/file").exists())
+        self.assertFalse(list((server.folder / "scan").iterdir()))
+        for folder in "backup", "config/certs", "config/dkim", "config/spam", "config/pop3retr":
+            self.assertTrue((server.folder / folder).is_dir(), folder)
+
+    def test_older_loader_leaves_the_settings_of_a_newer_version_alone(self):
+        server = MailServer()
+        self.addCleanup(server.__exit__)
+        (server.config / "lastversion.ini").write_text("7000101\r\n")
+        run = subprocess.run([server.folder / "ovxloader"], timeout=LIMIT, capture_output=True, stdin=subprocess.DEVNULL)
+        self.assertEqual(run.returncode, 1)
+        self.assertIn(b"older version found", run.stderr)
+        self.assertNotIn("Main - ", server.log("servicelog"))
+        self.assertEqual((server.config / "lastversion.ini").read_text(), "7000101\n")
+
+
+if __name__ == "__main__":
+    run_tests()

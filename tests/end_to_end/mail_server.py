@@ -1,0 +1,111 @@
+"""A running mail server for tests: the loader and the main program in a folder of their own, on free loopback ports.
+
+    with MailServer({"ann": "secret"}) as server:
+        smtplib.SMTP("127.0.0.1", server.ports["smtp"])
+
+Nothing here waits by the clock alone: every wait is for an event and has an upper bound.
+"""
+import contextlib
+import pathlib
+import shutil
+import signal
+import socket
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[2] / "scripts"))
+import settings_files
+
+PROGRAMS = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else ".")  # where the built programs lie
+LIMIT = 60
+
+
+def run_tests():
+    """`main` of a test program: its first argument is the folder of the programs."""
+    unittest.main(argv=sys.argv[:1] + sys.argv[2:])
+
+
+def wait_until(condition, what, limit=LIMIT):
+    """Answers the first true value of the condition."""
+    end = time.monotonic() + limit
+    while not (value := condition()):
+        if time.monotonic() > end:
+            raise TimeoutError(f"{what} did not happen within {limit} seconds")
+        time.sleep(0.01)
+    return value
+
+
+def free_ports(count):
+    with contextlib.ExitStack() as held:  # all at once, so that they differ
+        sockets = [held.enter_context(socket.create_server(("127.0.0.1", 0))) for _ in range(count)]
+        return [s.getsockname()[1] for s in sockets]
+
+
+class MailServer:
+    SERVICES = "smtp", "pop3", "imap4"
+    DOMAIN = "example.org"
+
+    def __init__(self, mailboxes=None, settings=None):
+        """Mailboxes are names and passwords in example.org; settings are those of each file, "smtp" for "smtp.ini"."""
+        self._temporary = tempfile.TemporaryDirectory(prefix="ovx_server_")
+        self.folder = pathlib.Path(self._temporary.name)
+        self.config = self.folder / "config"
+        for program in "ovxmain", "ovxloader":
+            shutil.copy2(PROGRAMS / program, self.folder)
+        self.ports = dict(zip(self.SERVICES, free_ports(len(self.SERVICES))))
+        all_settings = {name: {"enabled": True, "ports": port} for name, port in self.ports.items()}
+        all_settings["mailserver"] = {"usebindips": True, "bindips": "127.0.0.1"}
+        all_settings["outmail"] = {"enabled": True}
+        for name, values in (settings or {}).items():
+            all_settings[name] = all_settings.get(name, {}) | values
+        settings_files.write_configuration(self.folder, self.DOMAIN, mailboxes or {"ann": "secret"}, all_settings)
+        self.loader = None
+
+    def __enter__(self):
+        try:
+            self.start()
+        except BaseException:
+            self.__exit__()
+            raise
+        return self
+
+    def __exit__(self, *_):
+        try:
+            if self.loader and self.loader.poll() is None:
+                self.stop()
+        finally:
+            self._temporary.cleanup()
+
+    def start(self):
+        """Answers once the server is initialised."""
+        before = self.log("server").count("Action=[Init]")
+        self.start_loader()
+        wait_until(lambda: self.log("server").count("Action=[Init]") > before or self.loader.poll() is not None, "init")
+        if self.loader.poll() is not None:
+            raise RuntimeError(f"the loader has ended: {(self.folder / 'errors').read_text()}")
+
+    def start_loader(self):
+        with open(self.folder / "errors", "wb") as errors:
+            self.loader = subprocess.Popen([self.folder / "ovxloader"], stdin=subprocess.DEVNULL, stderr=errors)
+
+    def stop(self):
+        """Asks the loader to stop, and answers its exit code once it and the main program have ended."""
+        self.loader.send_signal(signal.SIGTERM)
+        return self.loader.wait(LIMIT)
+
+    def main_pid(self):
+        """The process id of the main program, None while there is none."""
+        pid = self.loader.pid
+        children = pathlib.Path(f"/proc/{pid}/task/{pid}/children").read_text().split()
+        return int(children[0]) if children else None
+
+    def log(self, name):
+        """All that a log says so far: "server", "smtp", "accounts", or "servicelog" for the start-up log."""
+        files = sorted((self.config / "logs").glob(f"{name}.txt" if name == "servicelog" else f"{name}_*.txt"))
+        return "".join(file.read_text(errors="replace") for file in files)
+
+    def wait_for_log(self, name, text, limit=LIMIT):
+        wait_until(lambda: text in self.log(name), f'"{text}" in the log "{name}"', limit)
