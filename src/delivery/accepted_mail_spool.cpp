@@ -15,7 +15,6 @@ namespace {
 // message. The count has its place, so that it is changed without writing the file anew.
 constexpr std::string_view ending = ".mail", unfinishedEnding = ".new", damagedEnding = ".damaged";
 constexpr std::size_t firstLineSize = 14;  // "0 0000001234\r\n"
-constexpr char mostRoutings = '9';
 
 std::string makeName() {
     static std::atomic<std::uint64_t> counter{0};
@@ -140,18 +139,17 @@ void AcceptedMailSpool::remove(Place place) {
     if (place) (void)platform::removeFile(pathOf(place.name()));
 }
 
-unsigned AcceptedMailSpool::beginRouting(const Place& place) {
-    platform::File file(pathOf(place.name()), platform::File::Open::write);
+unsigned AcceptedMailSpool::countRoutings(const Place& place) const {
     char count = '0';
-    if (!file.isOpen() || !file.seek(0) || file.read(&count, 1) != 1 || count < '0') return 0;
-    count = std::min(char(count + 1), mostRoutings);
-    (void)(file.seek(0) && file.write({&count, 1}));
-    return unsigned(count - '0');
+    platform::File file(pathOf(place.name()), platform::File::Open::read);
+    return file.isOpen() && file.read(&count, 1) == 1 && count > '0' ? unsigned(count - '0') : 0;
 }
-void AcceptedMailSpool::endRouting(const Place& place) {
+void AcceptedMailSpool::setRoutings(const Place& place, unsigned count) const {
     platform::File file(pathOf(place.name()), platform::File::Open::write);
-    (void)(file.isOpen() && file.seek(0) && file.write("0"));
+    (void)(file.isOpen() && file.seek(0) && file.write(std::to_string(std::min(count, 9U))));
 }
+void AcceptedMailSpool::beginRouting(const Place& place) { setRoutings(place, countRoutings(place) + 1); }
+void AcceptedMailSpool::endRouting(const Place& place) { setRoutings(place, 0); }
 
 AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     using Outcome = Loaded::Outcome;

@@ -73,9 +73,9 @@ public:
     void remove(Place place);
 
     // How often a routing of this message began and never came to an end, by whatever ended the process.
-    // `beginRouting` counts one more, `endRouting` forgets them all.
-    unsigned beginRouting(const Place& place);
-    void endRouting(const Place& place);
+    unsigned countRoutings(const Place& place) const;
+    void beginRouting(const Place& place);  // one more
+    void endRouting(const Place& place);    // forgets them all
 
     struct Loaded {
         enum class Outcome { yes, notNow, damaged } outcome = Outcome::notNow;
@@ -89,6 +89,7 @@ private:
     std::string folder() const { return root_ + "accepted\\"; }
     std::string pathOf(std::string_view name) const { return folder() + std::string(name); }
     [[nodiscard]] bool write(const std::string& path, const Item& item) const;
+    void setRoutings(const Place& place, unsigned count) const;
 
     const std::string& root_;
     SharedFlush folderFlush_;

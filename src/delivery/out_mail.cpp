@@ -62,6 +62,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
         ++inProcess_;
         sequence = sequence_++;
     }
+    (void)platform::makeFolder(queueFolder());
     OutMailStatus status;
     const bool isSafe = status.createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence, folderFlush_);
     {
@@ -116,6 +117,13 @@ Status OutMail::startWork() {
     return thread_->start() ? Status() : Status(MessageId::notEnoughResources);
 }
 
+// What the end of a process left: a status that was being written beside its file, and a message without its status,
+// which was served or never left the sorter's hands.
+bool OutMail::isLeftBehind(const std::string& name) const {
+    if (endsWithNoCase(name, ".new")) return true;
+    return endsWithNoCase(name, bodyEnding) &&
+           !platform::fileExists(queueFolder() + name.substr(0, name.size() - bodyEnding.size()) + ".ini");
+}
 void OutMail::loadQueue() {
     const std::scoped_lock gate(folderGate_);
     const std::scoped_lock folder(folderLock_);
@@ -124,10 +132,7 @@ void OutMail::loadQueue() {
     std::vector<OutMailQueueEntry> found;
     for (const std::string& name : names) {
         if (!isStatusName(name)) {
-            // A message without a status was served just before the end, or never left the sorter's hands.
-            if (endsWithNoCase(name, bodyEnding) &&
-                !platform::fileExists(queueFolder() + name.substr(0, name.size() - bodyEnding.size()) + ".ini"))
-                (void)platform::removeFile(queueFolder() + name);
+            if (isLeftBehind(name)) (void)platform::removeFile(queueFolder() + name);
             continue;
         }
         OutMailQueueEntry unread;
@@ -154,6 +159,7 @@ void OutMail::endWork() {
     {
         const Lock hold(lock_);
         open.swap(transfers_);
+        for (Transfer& transfer : open) transfer.isInterrupted = !transfer.hasEnded;
         unloaded = queue_.takeAll();
         inProcess_ -= unsigned(returns_.size());
         returns_.clear();  // they are written anew
@@ -162,14 +168,22 @@ void OutMail::endWork() {
         isStopping_ = isPaused_ = false;
     }
     for (Transfer& transfer : open) transfer.job->requestCancel();
-    for (Transfer& transfer : open) {
-        if (endTransfer(transfer)) (void)transfer.job->takeStatus().save();
-    }
+    for (Transfer& transfer : open) interrupt(transfer);
     for (const OutMailQueueEntry& entry : unloaded)
         if (entry.status) (void)entry.status->save();
     if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
 }
 
+// Who has the message has it; for the others the attempt does not count.
+void OutMail::interrupt(Transfer& transfer) {
+    if (!endTransfer(transfer)) return;
+    OutMailStatus status = transfer.job->takeStatus();
+    if (transfer.isInterrupted) {
+        status.lastSendAttemptTime = transfer.lastAttemptBefore;
+        --status.sendAttemptCount;
+    }
+    (void)status.save();
+}
 bool OutMail::endTransfer(Transfer& transfer) {
     const bool hasEnded = transfer.job->stop(stopLimit);
     const Lock hold(lock_);

@@ -68,7 +68,8 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
-        bool hasEnded = false;
+        platform::FileTime lastAttemptBefore = 0;  // this one
+        bool hasEnded = false, isInterrupted = false;
     };
 
     void settingsChanged() override;
@@ -78,8 +79,10 @@ private:
     void logStep(const OutMailStatus& status, std::string_view step) const;
 
     Status startWork();  // these three: with serviceLock_ held
+    bool isLeftBehind(const std::string& name) const;
     void loadQueue();
     void endWork();
+    void interrupt(Transfer& transfer);
     bool endTransfer(Transfer& transfer);
 
     // What the queue's thread does, one due message after another, without the lock.

@@ -98,6 +98,7 @@ void OutMail::startTransfer(StatusPtr status) {
     logStep(*status, "Start transfer.");
     std::list<Transfer> made(1);
     Transfer& transfer = made.front();
+    transfer.lastAttemptBefore = before.lastSendAttemptTime;
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);
         transfer.hasEnded = true;

@@ -46,10 +46,8 @@ void SortMail::run() {
 
 void SortMail::route(AcceptedMail item) {
     if (!around_.systems.accounts->areUsersLoaded()) return tryLater(std::move(item));  // nobody knows who is local
-    if (!std::exchange(item.hasBegun, true) && around_.spool.beginRouting(item.place) > mostBrokenRoutings) {
-        around_.log.logResult("Set Aside Email", item.place.name() + ": Its routing never ended.", false);
-        return around_.spool.setAside(std::move(item.place));
-    }
+    Turn turn(around_.suspectsTurn, std::defer_lock);
+    if (!item.hasBegun && !begin(item, turn)) return;
     if (item.isServed) return settle(std::move(item));
     if (!item.mail && !load(item)) return;
     if (item.record.depth > deepest) {
@@ -75,6 +73,21 @@ void SortMail::route(AcceptedMail item) {
     }
     if (item.mail) deliver(item);
     settle(std::move(item));
+}
+
+bool SortMail::begin(AcceptedMail& item, Turn& turn) {
+    const unsigned broken = around_.spool.countRoutings(item.place);
+    if (broken >= mostBrokenRoutings) {
+        around_.log.logResult("Set Aside Email", item.place.name() + ": Its routing never ended.", false);
+        around_.spool.setAside(std::move(item.place));
+        return false;
+    }
+    if (broken > 1 && !turn.try_lock_for(std::chrono::minutes(1))) {
+        around_.tryLater(std::move(item));
+        return false;
+    }
+    around_.spool.beginRouting(item.place);
+    return item.hasBegun = true;
 }
 
 bool SortMail::load(AcceptedMail& item) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -48,13 +49,18 @@ public:
         std::function<void(MailLoopEvent)> reportLoop;
         std::function<void(AcceptedMail)> tryLater;
         std::function<void()> ended;  // the last thing that the job does
+        // Messages that were under way at several ends of the process go one at a time, so that the one which brings it
+        // down takes no other with it.
+        std::timed_mutex& suspectsTurn;
     };
     SortMail(const Surroundings& around, AcceptedMail mail);
     AcceptedMail takeBack() { return std::move(open_.back()); }  // when it could not be started
 
 private:
+    using Turn = std::unique_lock<std::timed_mutex>;
     void run() override;
     void route(AcceptedMail item);
+    bool begin(AcceptedMail& item, Turn& turn);
     bool load(AcceptedMail& item);
     bool passesLoopProtection(AcceptedMail& item);
     void addSenderData(Email& mail, const std::string& source) const;

@@ -41,7 +41,8 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                       waiting_.emplace(platform::steadyNow() + retryDelay, std::move(mail));
                       due_.notify_all();
                   },
-              .ended = [this] { jobEnded(); }} {}
+              .ended = [this] { jobEnded(); },
+              .suspectsTurn = suspectsTurn_} {}
 Sorter::~Sorter() { deinit(); }
 
 bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {

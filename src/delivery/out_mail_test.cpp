@@ -1,0 +1,217 @@
+#include "delivery/out_mail.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/certificates.h"
+#include "core/strings.h"
+#include "delivery/test_delivery.h"
+
+namespace ovx {
+namespace {
+
+// Takes the notices, or refuses them.
+struct TestIntake : MessageIntake {
+    std::mutex lock;
+    std::vector<std::string> mails;
+    bool accepts = true;
+    unsigned refused = 0;
+
+    bool addEmail(std::string_view, bool, EmailPtr mail) override {
+        const std::scoped_lock hold(lock);
+        if (!accepts) return ++refused, false;
+        std::string text = TestEmails::textOf(*mail);
+        replaceAll(text, "=\r\n", "");  // of quoted-printable lines
+        mails.push_back(mail->getRecipients().at(0).getAddress() + "\n" + text);
+        return true;
+    }
+    std::size_t count() {
+        const std::scoped_lock hold(lock);
+        return mails.size();
+    }
+};
+
+class OutMailTest : public ::testing::Test, protected TestDelivery {
+protected:
+    void start() {
+        ASSERT_TRUE(outMail.init());
+        ASSERT_TRUE(returns.init());
+    }
+    OutMail::Queued queue(std::initializer_list<std::string_view> recipients, std::string_view sender = "ann@a.com") {
+        return outMail.addToQueue(*makeMail(recipients, sender));
+    }
+    void later(int minutes) {
+        clock.advance(std::chrono::minutes(minutes));
+        (void)outMail.init();
+    }
+    // Until the queue has nothing under way.
+    bool hasTried(unsigned attempts) {
+        return waitUntil([&] { return nextHop.attempts() == attempts && outMail.getTraffic().connections == 0; });
+    }
+    std::string onlyStatus() const {
+        for (const std::string& name : listQueue())
+            if (name.ends_with(".ini")) return platform::readFile(queueFile(name)).value_or("(not read)");
+        return "(none)";
+    }
+
+    platform::ClockShift clock{std::chrono::milliseconds(0)};
+    TestIntake intake;
+    OutMailReturns returns{systems, intake, outMail};
+};
+
+TEST_F(OutMailTest, TriesAgainUntilEverybodyHasIt) {
+    changeOutMail([](OutMailSettings& settings) { settings.useSendTransmissionConfirmation = true; });
+    start();
+    nextHop.answer("y@far.org", "450 Not now");
+    ASSERT_EQ(queue({"x@far.org", "y@far.org", "z@b.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(hasTried(1));
+    EXPECT_EQ(outMail.queuedCount(), 1u);
+    nextHop.answer("y@far.org", "");
+    later(9);
+    EXPECT_EQ(nextHop.attempts(), 1u);
+    later(1);
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(nextHop.recipients(), "x@far.org z@b.org y@far.org ");
+    ASSERT_EQ(intake.count(), 1u);
+    EXPECT_TRUE(intake.mails[0].starts_with("ann@a.com\n"));
+    EXPECT_NE(intake.mails[0].find("Subject: Email transmission confirmation"), std::string::npos);
+    EXPECT_NE(intake.mails[0].find("x@far.org\r\nz@b.org\r\ny@far.org\r\n"), std::string::npos) << intake.mails[0];
+    EXPECT_TRUE(waitUntil([&] { return outMail.queuedCount() == 0; }));
+}
+
+TEST_F(OutMailTest, WarnsOnceAndGivesUpInTheEnd) {
+    changeOutMail([](OutMailSettings& settings) {
+        settings.useSendWarningMails = settings.attachOriginalMailToFailureMail = true;
+        settings.useRecipientFailApplication = true;
+        settings.recipientFailApplicationPath = "/usr/bin/touch";
+    });
+    changeOutMail([&](OutMailSettings& settings) {
+        settings.recipientFailApplicationParameters = platform::nativePath(config()) + "failed-%s";
+    });
+    start();
+    nextHop.answer("x@far.org", "450 Not now");
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(hasTried(1));
+    later(60);
+    EXPECT_TRUE(waitUntil([&] { return intake.count() == 1; }));
+    EXPECT_NE(intake.mails[0].find("(warning only)"), std::string::npos);
+    EXPECT_NE(intake.mails[0].find("queue for 60 minutes"), std::string::npos) << intake.mails[0];
+    EXPECT_NE(intake.mails[0].find("x@far.org - Rejected with: 450 Not now"), std::string::npos);
+    EXPECT_TRUE(hasTried(2));
+    EXPECT_TRUE(containsText(onlyStatus(), "warningsent=1")) << onlyStatus();
+    later(119);
+    EXPECT_TRUE(hasTried(3));
+    EXPECT_EQ(intake.count(), 1u);
+    EXPECT_FALSE(platform::fileExists(config() + "failed-x@far.org"));
+
+    // The message stays until somebody has taken the notice.
+    intake.accepts = false;
+    later(1);
+    EXPECT_TRUE(waitUntil([&] { return intake.refused > 0; }));
+    EXPECT_EQ(listQueue().size(), 2u);
+    intake.accepts = true;
+    EXPECT_TRUE(waitUntil([&] {
+        later(1);
+        return listQueue().empty();
+    }));
+    ASSERT_EQ(intake.count(), 2u);
+    EXPECT_NE(intake.mails[1].find("Subject: Email system error - undeliverable email\r\n"), std::string::npos);
+    EXPECT_NE(intake.mails[1].find("How are you?"), std::string::npos);  // the original
+    EXPECT_TRUE(waitUntil([&] { return platform::fileExists(config() + "failed-x@far.org"); }));
+}
+
+TEST_F(OutMailTest, ARefusalForGoodIsNotWaitedFor) {
+    start();
+    nextHop.answer("x@far.org", "550 No such user");
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    ASSERT_EQ(queue({"x@far.org"}, ""), OutMail::Queued::yes);        // nobody to tell
+    ASSERT_EQ(queue({"x@far.org"}, "no one"), OutMail::Queued::yes);  // nor here
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(intake.count(), 1u);
+    changeOutMail([](OutMailSettings& settings) { settings.useSendFailureMails = false; });
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(intake.count(), 1u);
+}
+
+TEST_F(OutMailTest, TheFilesAreTheQueue) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
+    EXPECT_EQ(queue({}), OutMail::Queued::yes);
+    EXPECT_EQ(queue({"x@far.org", "y@far.org"}), OutMail::Queued::yes);  // nothing runs yet
+    nextHop.hang(true);
+    start();
+    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "x@far.org "; }));
+    EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::yes);
+    EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::full);
+    EXPECT_TRUE(containsText(logOf("outmail"), " KB: Queue full.]"));
+    outMail.deinit();  // in the middle of both
+    nextHop.hang(false);
+    EXPECT_TRUE(containsText(onlyStatus(), "far.org")) << onlyStatus();
+    start();
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    std::string all = nextHop.recipients();
+    EXPECT_EQ(all.size(), 30u) << all;  // nobody twice
+    changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
+    EXPECT_EQ(queue({"x@far.org"}), OutMail::Queued::disabled);
+}
+
+TEST_F(OutMailTest, DamagedPairsAreSetAside) {
+    (void)platform::makeFolder(config() + "outmail");
+    const std::string_view status =
+        "from=ann@a.com\r\nnotsentto\r\n{\r\n-\r\n{\r\naddress=x@far.org\r\nreason=No\r\n}\r\n}\r\n";
+    ASSERT_TRUE(platform::replaceFile(queueFile("1_20260101000000_1.ini"), status));  // no message
+    ASSERT_TRUE(platform::replaceFile(queueFile("2_20260101000000_1.ini"), std::string(100, '\0')));
+    ASSERT_TRUE(platform::replaceFile(queueFile("2_20260101000000_1.ini.txt"), "Subject: s\r\n\r\n"));
+    ASSERT_TRUE(platform::replaceFile(queueFile("3_20260101000000_1.ini.txt"), "Subject: served\r\n\r\n"));
+    start();
+    EXPECT_EQ(outMail.queuedCount(), 0u);
+    auto names = listQueue();
+    std::ranges::sort(names);
+    EXPECT_EQ(names, (std::vector<std::string>{"1_20260101000000_1.ini.damaged", "2_20260101000000_1.ini.damaged",
+                                               "2_20260101000000_1.ini.damaged.txt"}));
+    EXPECT_TRUE(containsText(logOf("outmail"), "Set Aside Damaged Email"));
+}
+
+TEST_F(OutMailTest, DeletesItsContents) {
+    start();
+    nextHop.answer("x@far.org", "450 Not now");
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(hasTried(3));
+    const auto count = outMail.deleteQueueContents();
+    ASSERT_TRUE(count);
+    EXPECT_EQ(*count, 3u);
+    EXPECT_TRUE(listQueue().empty());
+    EXPECT_EQ(outMail.queuedCount(), 0u);
+    EXPECT_TRUE(outMail.isInitialised());
+    const std::string log = logOf("outmail");
+    for (const char* text : {"Temporarily disabled.", "3 emails.", "Re-initialised."})
+        EXPECT_TRUE(containsText(log, text)) << log;
+}
+
+TEST_F(OutMailTest, SignsForDomainsThatWishIt) {
+    (void)platform::makeFolder(emails.folder() / "config\\dkim");
+    const auto put = [&](std::string_view domain, bool enabled) {
+        changeOutMail([&](OutMailSettings& settings) {
+            settings.dkim.clear();
+            EXPECT_TRUE(settings.dkim.add({enabled, std::string(domain), "key"}));
+        });
+    };
+    put("a.com", false);
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    EXPECT_FALSE(containsText(logOf("outmail"), "DKIM"));
+    put("A.com", true);
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(containsText(logOf("outmail"), "Failed: Action=[Add DKIM Header Line], Details=[Failed to load DKIM"));
+    ASSERT_EQ(SSLCertificateControl::generateRsaKey("A.com", "config\\dkim\\", ".pem", 1024), "");
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    start();
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(std::ranges::count_if(nextHop.deliveries(),
+                                    [](const auto& one) { return one.text.starts_with("DKIM-Signature: "); }),
+              1)
+        << logOf("outmail");
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,322 @@
+#include "delivery/sorter.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <atomic>
+#include <csignal>
+
+#include "accounts/mailing_list.h"
+#include "core/strings.h"
+#include "delivery/test_delivery.h"
+
+namespace ovx {
+namespace {
+
+// Both kinds of filters; a test says what they do.
+struct TestFilters : EmailFiltering, EmailScanning {
+    std::function<FilterResult(EmailPtr&, std::vector<EmailPtr>&)> content, antivirus;
+    std::mutex lock;
+    std::string calls;
+
+    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) override {
+        note("content ");
+        return content ? content(mail, newMails) : FilterResult::passed;
+    }
+    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) override {
+        note(noLocalRecipient ? "scan-remote " : "scan ");
+        return antivirus ? antivirus(mail, newMails) : FilterResult::passed;
+    }
+    void note(const char* call) {
+        const std::scoped_lock hold(lock);
+        calls += call;
+    }
+};
+
+class SorterTest : public ::testing::Test, protected TestDelivery {
+protected:
+    SorterTest() {
+        sorter.setBaseFolder(config());
+        sorter.applyLogSettings(0, 10'000, LogFile::Level::normal, 0);
+    }
+    void start() {
+        ASSERT_TRUE(outMail.init());
+        ASSERT_TRUE(sorter.init());
+        ASSERT_TRUE(returns.init());
+    }
+    bool submit(EmailPtr mail, bool filter = false) { return sorter.addEmail("SMTP", filter, std::move(mail)); }
+    // Nothing is left on its way.
+    bool isQuiet() const { return listSpool().empty() && listQueue().empty(); }
+    void later(int minutes) {
+        clock.advance(std::chrono::minutes(minutes));
+        (void)sorter.init();
+        (void)outMail.init();
+    }
+
+    platform::ClockShift clock{std::chrono::milliseconds(0)};
+    TestFilters filters;
+    Sorter sorter{systems, outMail, filters, filters};
+    OutMailReturns returns{systems, sorter, outMail};
+};
+
+TEST_F(SorterTest, EveryRecipientIsServed) {
+    start();
+    ASSERT_TRUE(submit(makeMail({"ann@a.com", "x@far.org", "bob@a.com", "y@far.org"})));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ(inbox("bob"), inbox("ann"));
+    EXPECT_EQ(nextHop.recipients(), "x@far.org y@far.org ");
+    EXPECT_EQ(nextHop.deliveries()[0].text, inbox("ann")[0]);
+    EXPECT_EQ(filters.calls, "");
+}
+
+TEST_F(SorterTest, WhoeverGetsNothingLeavesANotice) {
+    changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
+    start();
+    ASSERT_TRUE(submit(makeMail({"x@far.org", "nobody@a.com", "y@far.org"})));
+    ASSERT_TRUE(submit(makeMail({"x@far.org"}, "")));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    const auto notices = inbox("ann");
+    ASSERT_EQ(notices.size(), 2u);
+    const std::string all = notices[0] + notices[1];
+    EXPECT_NE(all.find("x@far.org - The Outgoing Email service is not enabled.\r\n"
+                       "y@far.org - The Outgoing Email service is not enabled.\r\n"),
+              std::string::npos)
+        << all;
+    EXPECT_NE(all.find("nobody@a.com - Account is not local, relaying disallowed."), std::string::npos) << all;
+
+    changeOutMail([](OutMailSettings& settings) {
+        settings.enabled = true;
+        settings.maxQueueSize = 0;
+    });
+    ASSERT_TRUE(submit(makeMail({"x@far.org"})));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    ASSERT_EQ(inbox("ann").size(), 3u);
+    EXPECT_NE(inbox("ann")[2].find("x@far.org - " + systems.messages.getText(MessageId::tooBusy)), std::string::npos);
+}
+
+TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
+    change([](MailServerSettings& settings) { settings.performAntivirusFilterFirst = true; });
+    start();
+    filters.content = [&](EmailPtr&, std::vector<EmailPtr>& newMails) {
+        newMails.push_back(makeMail({"bob@a.com"}, "", "A copy"));
+        return FilterResult::passed;
+    };
+    ASSERT_TRUE(submit(makeMail({"ann@a.com"}), true));
+    ASSERT_TRUE(submit(makeMail({"x@far.org"}), false));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(filters.calls, "scan content ");
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ(inbox("bob").size(), 1u);
+
+    filters.antivirus = [](EmailPtr& mail, std::vector<EmailPtr>&) {
+        mail.reset();
+        return FilterResult::dropped;
+    };
+    filters.calls.clear();
+    ASSERT_TRUE(submit(makeMail({"x@far.org"}), true));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(filters.calls, "scan-remote ");
+    EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+}
+
+TEST_F(SorterTest, AFilterWithoutTimeIsAskedAgainWithTheSameMail) {
+    start();
+    bool isBusy = true;
+    filters.content = [](EmailPtr& mail, std::vector<EmailPtr>& newMails) {
+        newMails.push_back(makeMail({"bob@a.com"}, "", "A copy"));
+        mail = makeMail({"ann@a.com"}, "ann@a.com", "Changed");
+        return FilterResult::passed;
+    };
+    filters.antivirus = [&](EmailPtr&, std::vector<EmailPtr>&) {
+        return std::exchange(isBusy, false) ? FilterResult::notNow : FilterResult::passed;
+    };
+    ASSERT_TRUE(submit(makeMail({"ann@a.com"}), true));
+    EXPECT_TRUE(waitUntil([&] { return containsText(filters.calls, "scan"); }));
+    EXPECT_EQ(inbox("ann").size() + inbox("bob").size(), 0u);
+    EXPECT_TRUE(waitUntil([&] {
+        later(1);
+        return isQuiet();
+    }));
+    EXPECT_EQ(filters.calls, "content scan content scan ");
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ(inbox("bob").size(), 1u);
+}
+
+TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {
+    // A file where the folder should be: the disk refuses.
+    User bob = *registry.findUser("bob", "a.com");
+    bob.setDir(file("taken\\bob"));
+    registry.putUser("a.com", bob);
+    load();
+    write("taken", "no folder");
+    start();
+    for (const char* subject : {"First", "Second"}) {
+        ASSERT_TRUE(submit(makeMail({"ann@a.com", "bob@a.com", "x@far.org"}, "ann@a.com", subject), true));
+        EXPECT_TRUE(waitUntil([&] { return listSpool().size() == 1 && listQueue().empty(); }));
+        if (containsText(subject, "Second")) break;
+        ASSERT_TRUE(platform::removeFile(file("taken")));
+        EXPECT_TRUE(waitUntil([&] {
+            later(1);
+            return isQuiet();
+        }));
+        EXPECT_EQ(inbox("bob").size(), 1u);
+        EXPECT_EQ(inbox("ann").size(), 1u);
+        EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+        EXPECT_EQ(filters.calls, "content scan ");
+        std::filesystem::remove_all(platform::nativePath(file("taken")));
+        write("taken", "no folder");
+        accounts.closeIdleAccounts();
+    }
+    EXPECT_TRUE(waitUntil([&] {
+        later(60);
+        return isQuiet();
+    }));
+    ASSERT_EQ(inbox("ann").size(), 3u);
+    EXPECT_NE(inbox("ann")[2].find("bob@a.com - General account error.\r\n"), std::string::npos);
+}
+
+TEST_F(SorterTest, WhatWasAcceptedIsTakenUpAtTheNextStart) {
+    start();
+    returns.deinit();
+    sorter.deinit();
+    {
+        // As if the process had ended right after the answer: the mail is known to its file alone.
+        std::string root = config();
+        AcceptedMailSpool spool(root);
+        const EmailPtr mail = makeMail({"ann@a.com"});
+        mail->setDeliveryFolder("Inbox");
+        mail->setSPFResult(SPFResult::pass);
+        mail->fromPersonalData().description = "Two\r\nlines";
+        SortingRecord record;
+        record.source = "SMTP";
+        const auto places = spool.add({{mail.get(), &record, true}});
+        ASSERT_EQ(places.size(), 1u);
+        const auto loaded = spool.load(places[0]);
+        ASSERT_TRUE(loaded.mail);
+        EXPECT_EQ(loaded.record, record);
+        EXPECT_EQ(loaded.mail->getEnvelope(), mail->getEnvelope());
+        EXPECT_EQ(loaded.mail->fromPersonalData(), mail->fromPersonalData());
+        EXPECT_EQ(loaded.mail->getUniqueId(), mail->getUniqueId());
+        EXPECT_EQ(loaded.mail->getRemoteIp(), mail->getRemoteIp());
+        EXPECT_EQ(TestEmails::textOf(*loaded.mail), TestEmails::textOf(*mail));
+    }
+    const std::string half = config() + "accepted\\half.mail.new", damaged = config() + "accepted\\bad.mail";
+    ASSERT_TRUE(platform::replaceFile(half, "1 00000"));
+    ASSERT_TRUE(platform::replaceFile(damaged, "nothing of the kind"));
+    ASSERT_TRUE(sorter.init());
+    EXPECT_TRUE(waitUntil([&] { return listSpool() == std::vector<std::string>{"bad.mail.damaged"}; }));
+    EXPECT_EQ(inbox("ann").size(), 1u);
+}
+
+TEST_F(SorterTest, AMailThatEndsTheProcessAgainAndAgainIsSetAside) {
+    std::string root = config();
+    AcceptedMailSpool spool(root);
+    SortingRecord record;
+    {
+        const auto places = spool.add({{makeMail({"ann@a.com"}).get(), &record, true}});
+        for (int i = 0; i < 4; ++i) spool.beginRouting(places.at(0));
+    }
+    start();
+    EXPECT_TRUE(waitUntil([&] { return listSpool().size() == 1 && listSpool()[0].ends_with(".damaged"); }));
+    EXPECT_EQ(inbox("ann").size(), 0u);
+    EXPECT_NE(logOf("sorter").find("Set Aside Email"), std::string::npos);
+}
+
+TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
+    change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
+    // Two lists that are each other's members.
+    const auto putList = [&](std::string_view name, std::string_view member) {
+        MailingListSettings settings;
+        settings.enabled = true;
+        settings.name = name;
+        settings.file = file(std::string(name) + ".ini");
+        settings.triggerText = "";
+        settings.maxTriggersPerDay = 100'000;
+        settings.useSMTPSender = true;
+        registry.putMailingList("a.com", settings);
+        MailingList list(settings);
+        EXPECT_TRUE(list.addAddress(EmailAddress(member)));
+        EXPECT_TRUE(list.saveState());
+    };
+    putList("one", "two@a.com");
+    putList("two", "one@a.com");
+    load();
+    const auto countTriggers = [&] {
+        return accounts.getMailingList("one", "a.com")->getToday().triggerCount +
+               accounts.getMailingList("two", "a.com")->getToday().triggerCount;
+    };
+    start();
+    ASSERT_TRUE(submit(makeMail({"one@a.com"})));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(countTriggers(), 201u);
+    EXPECT_NE(logOf("sorter").find("Too many messages caused each other."), std::string::npos);
+
+    sorter.deinit();
+    std::string root = config();
+    SortingRecord record;
+    record.generated = 19'995;
+    (void)AcceptedMailSpool(root).add({{makeMail({"one@a.com"}).get(), &record}});
+    ASSERT_TRUE(sorter.init());
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(countTriggers(), 201u + 6u);
+    EXPECT_NE(logOf("sorter").find("caused more than 20000 others."), std::string::npos);
+}
+
+// While the disk is full no file grows, whatever writes it.
+class FullDisk {
+public:
+    FullDisk() {
+        (void)std::signal(SIGXFSZ, SIG_IGN);
+        (void)::getrlimit(RLIMIT_FSIZE, &before_);
+        rlimit none = before_;
+        none.rlim_cur = 0;
+        (void)::setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() { (void)::setrlimit(RLIMIT_FSIZE, &before_); }
+
+private:
+    rlimit before_{};
+};
+
+TEST_F(SorterTest, AFullDiskLosesNothing) {
+    start();
+    EmailPtr refused = makeMail({"ann@a.com"}), accepted = makeMail({"ann@a.com", "x@far.org"});
+    std::atomic<bool> isFull = false;
+    std::unique_ptr<FullDisk> disk;
+    filters.content = [&](EmailPtr&, std::vector<EmailPtr>&) {
+        disk = std::make_unique<FullDisk>();
+        isFull = true;
+        return FilterResult::passed;
+    };
+    ASSERT_TRUE(submit(std::move(accepted), true));  // full from the moment of its delivery on
+    EXPECT_TRUE(waitUntil([&] { return isFull.load(); }));
+    EXPECT_FALSE(submit(std::move(refused)));
+    filters.content = nullptr;
+    disk.reset();
+    EXPECT_TRUE(waitUntil([&] {
+        later(1);
+        return isQuiet();
+    }));
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+}
+
+TEST_F(SorterTest, AFullSorterThatStopsRefuses) {
+    start();
+    platform::WakeUp go;
+    filters.content = [&](EmailPtr&, std::vector<EmailPtr>&) {
+        platform::waitForAny({&go});
+        return FilterResult::passed;
+    };
+    for (int i = 0; i < 100; ++i) ASSERT_TRUE(submit(makeMail({"ann@a.com"}, "", std::to_string(i)), true));
+    std::thread stopper([&] { sorter.requestStop(); });
+    EXPECT_FALSE(submit(makeMail({"ann@a.com"})));
+    stopper.join();
+    go.set();
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(inbox("ann").size(), 100u);
+}
+
+}  // namespace
+}  // namespace ovx
