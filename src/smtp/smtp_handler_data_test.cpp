@@ -1,0 +1,174 @@
+#include <gmock/gmock.h>
+
+#include "core/base64.h"
+#include "smtp/test_smtp.h"
+
+using namespace ovx;
+using ::testing::AllOf;
+using ::testing::ElementsAre;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+using ::testing::StartsWith;
+
+namespace {
+
+class SMTPDataTest : public ::testing::Test, protected TestSMTP {
+protected:
+    // Sends the bytes as they are after DATA, from "eve@other.org" to the recipients, and answers the reply.
+    std::string send(std::string_view data, std::string_view recipients = "ann@example.com",
+                     std::string_view login = "") {
+        if (!smtp.isInitialised()) (void)smtp.init();
+        SMTPDialogue client(port());
+        client.follow("<\n> HELO client\n<");
+        if (!login.empty()) client.follow("> AUTH PLAIN " + std::string(login) + "\n<");
+        client.follow("> MAIL FROM:<eve@other.org>\n<");
+        for (const auto& one : splitString(recipients, ' ')) client.follow("> RCPT TO:<" + one + ">\n<");
+        client.follow("> DATA\n<");
+        (void)client.socket->send(data);
+        return client.hear();
+    }
+    // What was taken of it behind the server's own line.
+    std::string received(std::string_view data) {
+        EXPECT_EQ(send(data), accepted);
+        const auto taken = mails.take();
+        if (taken.size() != 1) return "(" + std::to_string(taken.size()) + " mails)";
+        const std::string text = taken[0].text();
+        constexpr std::string_view beforeDate = "; \r\n\t";
+        return text.substr(text.find("\r\n", text.find(beforeDate) + beforeDate.size()) + 2);
+    }
+    static constexpr std::string_view accepted = "250 Email accepted and queued for delivery.";
+};
+
+TEST_F(SMTPDataTest, WritesATraceLineAndHandsTheMailOver) {
+    EXPECT_EQ(send("Subject: Hi\r\n\r\nText\r\n.\r\n", "ann@example.com bob@example.com"), accepted);
+    auto taken = mails.take();
+    ASSERT_THAT(taken, SizeIs(1));
+    EXPECT_EQ(taken[0].source, "SMTP");
+    EXPECT_TRUE(taken[0].filter);
+    EXPECT_THAT(taken[0].text(), AllOf(StartsWith("Received: from client ([127.0.0.1]) by example.com \r\n\t"
+                                                  "with SMTP (Quenbyte Orvex Mail Server 7.0.1); \r\n\t"),
+                                       EndsWith("\r\nSubject: Hi\r\n\r\nText\r\n")));
+    const Email& mail = *taken[0].mail;
+    EXPECT_EQ(mail.getEnvelopeSender().getAddress(), "eve@other.org");
+    EXPECT_EQ(mail.getSMTPFromHost(), "client");
+    EXPECT_THAT(mail.getCustomEvents(), ElementsAre("ORIGIN-SMTP"));
+    EXPECT_FALSE(mail.isSenderTrusted());
+    EXPECT_THAT(log(), HasSubstr("Complete Email Transaction], Details=[From Host=client, Size=0 KB, "
+                                 "From=eve@other.org, To=ann@example.com;bob@example.com]"));
+
+    set([](SMTPSettings& s) { s.useHideIPInHeader = s.useForInReceiveLine = true; });
+    send("\r\n.\r\n");
+    EXPECT_THAT(mails.take().at(0).text(), AllOf(StartsWith("Received: from client by example.com \r\n\t"),
+                                                 HasSubstr(" \r\n\tfor <ann@example.com>; \r\n\t")));
+}
+
+TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
+    const std::string text = "A: b\r\n\r\n..\r\n.x\r\na\n.\r\nb\n.\nc\r\n";
+    const std::string smuggled = "a\n.\nMAIL FROM:<x@y.z>\r\n";
+    EXPECT_EQ(received(text + smuggled + ".\r\n"), "A: b\r\n\r\n.\r\nx\r\na .\r\nb . c\r\na . MAIL FROM:<x@y.z>\r\n");
+    set([](SMTPSettings& s) { s.useConvertBareLFs = true; });
+    EXPECT_EQ(received(text + smuggled + ".\r\n"),
+              "A: b\r\n\r\n.\r\nx\r\na\r\n.\r\nb\r\n.\r\nc\r\na\r\n.\r\nMAIL FROM:<x@y.z>\r\n");
+}
+
+TEST_F(SMTPDataTest, LosesNothingOfLongLinesAndOfThoseWithZeroBytes) {
+    const std::string words = "0123456789";
+    std::string longLine;
+    while (longLine.size() < 180000) longLine += words;
+    const std::string zero("a\0b", 3);
+    std::string text = received("X: " + longLine + "\r\nY: z\r\n\r\n" + zero + "\r\n" + longLine + ".\r\n" + longLine +
+                                "\r\n.\r\n.\r\n");
+    EXPECT_THAT(text, HasSubstr("\r\nY: z\r\n\r\na b\r\n"));
+    for (std::size_t at = 0, end; (end = text.find("\r\n", at)) != text.npos; at = end + 2) ASSERT_LE(end - at, 998u);
+    const auto bodyStart = text.find("a b\r\n") + 5;
+    std::string body = text.substr(bodyStart);
+    replaceAll(body, "\r\n", "");
+    EXPECT_EQ(body, longLine + "." + longLine);
+    std::string header = text.substr(0, text.find("\r\nY: z"));
+    replaceAll(header, "\r\n ", "");  // folded, so still one field
+    EXPECT_EQ(header, "X: " + longLine);
+}
+
+TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsTheSender) {
+    set([](SMTPSettings& s) { s.maxHopCount = 5; });
+    std::string hops;
+    for (int i = 0; i < 4; ++i) hops += "received: from x\r\n";
+    EXPECT_THAT(received(hops + "\r\nReceived: in the body\r\n.\r\n"), StartsWith("received: from x"));
+
+    EXPECT_EQ(send("Subject: Loop\r\n" + hops + "Received: y\r\n\r\n.\r\n"), accepted);
+    const auto taken = mails.take();
+    ASSERT_THAT(taken, SizeIs(1));
+    EXPECT_FALSE(taken[0].filter);
+    EXPECT_EQ(taken[0].mail->getRecipient(0).getAddress(), "eve@other.org");
+    EXPECT_TRUE(taken[0].mail->getEnvelopeSender().empty());
+    EXPECT_THAT(taken[0].text(), AllOf(HasSubstr("From: <admin@example.com>"), Not(HasSubstr("####"))));
+}
+
+TEST_F(SMTPDataTest, DropsWhatIsTooLargeAndTellsEachRecipient) {
+    change([](MailServerSettings& s) { s.maxMailSizeKB = 20; });
+    const std::string line = std::string(500, 'x') + "\r\n";
+    std::string body = "\r\n";
+    while (body.size() < 20 * 1024) body += line;
+    EXPECT_THAT(received(body + ".\r\n"), HasSubstr(line));
+
+    for (int i = 0; i < 500; ++i) body += line;
+    EXPECT_EQ(send(body + ".\r\n", "ann@example.com bob@example.com"), accepted);
+    const auto taken = mails.take();
+    ASSERT_THAT(taken, SizeIs(2));
+    for (const auto& notice : taken) EXPECT_THAT(notice.mail->getRecipients(), SizeIs(1));
+    EXPECT_EQ(taken[1].mail->getRecipient(0).getAddress(), "bob@example.com");
+    EXPECT_THAT(taken[1].text(), Not(HasSubstr("ann@example.com")));
+    EXPECT_THAT(log(), HasSubstr("Email exceeded the general maximum mail size of 20 KB."));
+}
+
+TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {
+    const std::string login = base64Encode(std::string("\0ann\0secret", 11));
+    const auto sentCount = [this] {
+        const auto account = accounts.openAccount("test", "ann", "example.com", false);
+        const auto listing = (*account)->viewDirectory("test", "Sent");
+        return listing ? int(listing->getCount()) : -1;
+    };
+    EXPECT_EQ(send("Subject: one\r\n\r\n.\r\n", "x@other.org", login), accepted);
+    EXPECT_EQ(sentCount(), 1);
+    EXPECT_TRUE(mails.take().at(0).mail->isSenderTrusted());
+    mails.refuses = true;
+    EXPECT_EQ(send("Subject: two\r\n\r\n.\r\n", "x@other.org", login),
+              "451 Delivery failed: Unable to accept mail, please try again later.");
+    EXPECT_EQ(sentCount(), 1);
+}
+
+TEST_F(SMTPDataTest, HoldsBackThoseWhoHaveSentEnoughToday) {
+    set([](SMTPSettings& s) {
+        s.useMaxMailsPerIPPerDay = true;
+        s.maxMailsPerIPPerDay = 1;
+    });
+    systems.sendUsage.applySettings(smtp.settings().get()->getSendLimits());
+    ASSERT_TRUE(smtp.init());
+    SMTPDialogue client(port());
+    constexpr std::string_view script =
+        "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
+        "> DATA\n< 354 Please send the data and end with a <CRLF>.<CRLF>.\n"
+        "> .\n< 250 Email accepted and queued for delivery.\n"
+        "> RCPT TO:<ann@example.com>\n"
+        "< 550 Recipient refused. IP reached daily transfer limit (maximum emails).\n";
+    client.follow("<\n> HELO x\n<");
+    SMTPDialogue second(port());
+    second.follow("<\n> HELO x\n<\n> RCPT TO:<ann@example.com>\n<");
+    EXPECT_EQ(client.follow(script), script);
+    constexpr std::string_view late = "> DATA\n< 552 IP reached daily transfer limit (maximum emails).\n";
+    EXPECT_EQ(second.follow(late), late);
+}
+
+TEST_F(SMTPDataTest, SaysGoodbyeWhenTheServiceStops) {
+    ASSERT_TRUE(smtp.init());
+    SMTPDialogue client(port());
+    client.follow("<\n> HELO x\n<\n> RCPT TO:<ann@example.com>\n<\n> DATA\n<\n> Subject: half");
+    smtp.deinit();
+    EXPECT_EQ(client.hear(), "421 Connection closing due to timeout or forced shutdown.");
+    EXPECT_THAT(mails.take(), IsEmpty());
+}
+
+}  // namespace
