@@ -145,7 +145,6 @@ TEST_F(SMTPDataTest, HoldsBackThoseWhoHaveSentEnoughToday) {
         s.useMaxMailsPerIPPerDay = true;
         s.maxMailsPerIPPerDay = 1;
     });
-    systems.sendUsage.applySettings(smtp.settings().get()->getSendLimits());
     ASSERT_TRUE(smtp.init());
     SMTPDialogue client(port());
     constexpr std::string_view script =

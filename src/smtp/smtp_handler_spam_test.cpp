@@ -123,6 +123,27 @@ TEST_F(SMTPSpamTest, ProtectsItsOwnDomainsAsSenders) {
         std::string(refusal));
 }
 
+// Its verdict holds for the whole connection.
+TEST_F(SMTPSpamTest, FollowsThePolicyOfTheSendersDomain) {
+    names.addTXT("good.org", "v=spf1 ip4:127.0.0.2 -all");
+    names.addTXT("bad.org", "v=spf1 -all exp=why.bad.org");
+    names.addTXT("why.bad.org", "%{i} is\nnot ours");
+    setSpam([](SPAMSettings& s) { s.useSPF = s.spfPassEvent.add = true; });
+    const auto dialogue = connect();
+    EXPECT_EQ(send(*dialogue, "\r\n", "eve@good.org"), accepted);
+    const auto mail = takeOne();
+    ASSERT_TRUE(mail);
+    EXPECT_EQ(mail->getSPFResult(), SPFResult::pass);
+    EXPECT_THAT(mail->getCustomEvents(), ElementsAre("SPAM-SPF-PASS", "ORIGIN-SMTP"));
+    EXPECT_EQ(send(*dialogue, "\r\n", "eve@bad.org"), accepted);
+
+    expect(
+        "> MAIL FROM:<eve@bad.org>\n< 250 Email address accepted. <eve@bad.org>\n"
+        "> RCPT TO:<ann@example.com>\n"
+        "< 550 Recipient refused. SPF failed: Not Permitted. Your domain said: 127.0.0.2 is not ours\n");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[SPF], Details=[Domain=bad.org, Result=FAIL]"));
+}
+
 TEST_F(SMTPSpamTest, GreyListsUntilTheSenderTriesAgain) {
     setSpam([](SPAMSettings& s) { s.useGreyList = true; });
     constexpr std::string_view later = "Temporary email refusal, please try again shortly.";
