@@ -9,6 +9,7 @@
 #include "delivery/sorter.h"
 #include "message/message_intake.h"
 #include "net/service/service.h"
+#include "smtp/smtp.h"
 namespace ovx {
 
 // Services in the order in which they were added. They go in the reverse order.
@@ -58,7 +59,7 @@ struct ServiceTable : ServiceList {
     OutMail&        outMail            = add<OutMail>(makeOutMailSend);
     Sorter&         sorter             = add<Sorter>(outMail, noFilters, noFilters);
     OutMailReturns& outMailReturns     = add<OutMailReturns>(sorter, outMail);
-    Service&        smtp               = addMissing("smtp", "SMTP");
+    SMTP&           smtp               = add<SMTP>(sorter);
     Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
     Service&        pop3               = addMissing("pop3", "POP3");
     Service&        imap4              = addMissing("imap4", "IMAP4");
