@@ -1,0 +1,42 @@
+#pragma once
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+#include "filtering/records/antivirus_filtering_settings.h"
+#include "message/message_intake.h"
+#include "net/service/service.h"
+#include "platform/wake_up.h"
+namespace ovx {
+
+// Hands every message to the external virus scanners, one after the other, and does what is set when one finds
+// something. It has no thread: whoever routes a message calls it from his own, and waits while too many are scanned.
+class AntivirusFiltering : public WithSettings<Service, AntivirusFilteringSettings>, public EmailScanning {
+public:
+    explicit AntivirusFiltering(GenSystems& systems);
+
+    // Not now: when the service is stopped before the last scanner has answered, or a file to scan cannot be written.
+    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) override;
+    // Whether a scanner, which need not be one of the settings, knows the standard test virus from a harmless file.
+    Status testScanner(const AntivirusScannerSettings& scanner);
+
+    Status init() override;
+    void requestStop() override;  // ends the scanners that run
+    void deinit() override;
+    bool isInitialised() const override { return isInitialised_; }
+
+protected:
+    void settingsChanged() override;  // there may be more room
+
+private:
+    class Place;  // one of the messages that are scanned at the same time
+
+    platform::WakeUp stop_;
+    std::atomic<bool> isInitialised_{false};
+    std::mutex lock_;  // guards what follows
+    std::condition_variable placeIsFree_;
+    unsigned activeScans_ = 0;
+};
+
+}  // namespace ovx
