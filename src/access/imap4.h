@@ -1,4 +1,5 @@
 #pragma once
+#include "access/imap4_known_messages.h"
 #include "access/records/imap4_settings.h"
 #include "message/message_intake.h"
 #include "net/service/service_listening.h"
@@ -14,6 +15,7 @@ public:
     struct Shared {
         const SettingsStoreIni<IMAP4Settings>& settings;  // a session asks anew for each command
         RetrievalTrigger& retrievals;
+        IMAP4KnownMessages messages{};
     };
 
 private:

@@ -7,6 +7,7 @@
 
 #include "access/imap4.h"
 #include "access/imap4_command.h"
+#include "access/imap4_mail_search.h"
 #include "access/imap4_message_set.h"
 #include "access/imap4_selected_folder.h"
 #include "accounts/accounts.h"
@@ -111,6 +112,8 @@ private:
     void store(bool uidMode);
     void handleFetch() { fetch(false); }
     void fetch(bool uidMode);
+    Status fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
+                        std::vector<std::uint32_t>& seen);
     void handleSearch() { search(false); }
     void search(bool uidMode);
     void handleUid();  // takes the word behind it off the arguments and calls one of the above
@@ -120,6 +123,7 @@ private:
 
     Accounts::OpenAccount account_;  // null until somebody has logged in
     IMAP4SelectedFolder selected_;
+    IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail) { return account_->findMailFile(mail); }};
     std::uint32_t changesSeen_ = ~0u;  // of the account, when the client was last told
 
     IMAP4CommandReader reader_;

@@ -1,0 +1,39 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "message/mail_reader.h"
+namespace ovx {
+
+// How IMAP4 writes a text: between double quotes, which are escaped in it, as backslashes are. Control characters and
+// bytes above 127 become "#".
+std::string quoteText(std::string_view text);
+
+// "("Fri, 05 Jan ..." "Subject" (("Ann" NIL "ann" "example.com")) ...)"
+std::string buildEnvelope(const MailHeaderEnvelope& header);
+
+// Some bytes of a file.
+struct FileRange {
+    std::uint64_t offset = 0, size = 0;
+};
+
+// How a message is built: all that FETCH has to know of its parts.
+struct IMAP4Structure {
+    struct Part {
+        std::string id;
+        FileRange header, body;
+        bool holdsMessage = false;  // the part behind it is the attached message as a whole
+    };
+    std::vector<Part> parts;
+    std::string body, bodyStructure;  // the short and the long description, in parentheses
+
+    static constexpr int mostParts = 500, mostDepth = 200;
+    // A message beyond these limits, or none at all, is described as the notice that stands for it. Its stored text can
+    // still be had, as that of a message in one piece.
+    static std::shared_ptr<const IMAP4Structure> of(MailReader& message, std::uint64_t fileSize);
+};
+
+}  // namespace ovx
