@@ -1,0 +1,80 @@
+#include "loader/ovx_loader.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "core/strings.h"
+#include "net/tcp_socket.h"
+#include "platform/files.h"
+#include "platform/test_folder.h"
+namespace ovx {
+namespace {
+using std::chrono::milliseconds, std::chrono::seconds;
+
+// A main program that does nothing and never ends by itself. The test speaks on the link in its place.
+struct OVXLoaderTest : testing::Test {
+    OVXLoaderTest() {
+        std::filesystem::current_path(platform::nativePath(folder.path()));
+        (void)platform::replaceFile("silent", "#!/bin/sh\necho \"$1\" >> started\nexec sleep 1000\n");
+        std::filesystem::permissions("silent", std::filesystem::perms::owner_all);
+    }
+    ~OVXLoaderTest() override { std::filesystem::current_path("/"); }
+
+    static bool waitUntil(const std::function<bool()>& condition) {
+        for (int i = 0; i < 3000; ++i) {
+            if (condition()) return true;
+            std::this_thread::sleep_for(milliseconds(10));
+        }
+        return false;
+    }
+    static std::vector<std::string> starts() { return splitString(platform::readFile("started").value_or(""), '\n'); }
+    static std::string linkName() {
+        std::string_view name;
+        const std::string first = starts().at(0);
+        EXPECT_TRUE(extractBetween(first, '[', ']', name));
+        return std::string(name);
+    }
+
+    TestFolder folder;
+    platform::WakeUp stop;
+    StartUpLog log{"Loader"};
+    OVXLoader loader{"silent", false, log,
+                     OVXLoader::Limits{.startGrace = seconds(30),
+                                       .stopGrace = milliseconds(20),
+                                       .probePeriod = milliseconds(20),
+                                       .shortLife = milliseconds(0)}};
+    std::thread thread{[this] { loader.run(stop); }};
+};
+
+TEST_F(OVXLoaderTest, StartsASilentProgramAnewOnlyWhenItsPortsAreSilentToo) {
+    ASSERT_TRUE(waitUntil([] { return starts().size() == 1; }));
+    LoaderLink link(linkName());
+    EXPECT_TRUE(link.isAlive.acquire(seconds(1)));
+    TCPSocket port;
+    ASSERT_TRUE(port.listenOn(0, IPAddress("127.0.0.1")));
+    SignOfLife sign{{{"smtp", "127.0.0.1", port.getLocalPort()}}};
+    ASSERT_EQ(SignOfLife::parse(sign.text()), sign);
+    ASSERT_TRUE(link.signs.write(sign.text()));
+
+    for (int probes = 0; probes < 3;) {
+        TCPSocket probe;
+        ASSERT_TRUE(waitUntil([&] { return port.accept(probe); }));
+        probes += probe.send("220 ready\r\n");
+    }
+    EXPECT_EQ(starts().size(), 1u);
+
+    port.close();
+    ASSERT_TRUE(waitUntil([] { return starts().size() == 2; }));
+    EXPECT_EQ(starts()[0], starts()[1]);
+
+    ASSERT_TRUE(link.close.acquire(seconds(1)));
+    ASSERT_TRUE(link.signs.write(""));
+    thread.join();
+    EXPECT_FALSE(link.beAlive.isHeldBySomebody());
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,137 @@
+#include "server/mail_server.h"
+
+#include <gmock/gmock.h>
+
+#include "core/settings_file.h"
+#include "platform/test_folder.h"
+namespace ovx {
+namespace {
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+struct MailServerTest : testing::Test {
+    MailServerTest() {
+        server.setBaseFolder(folder.path());
+        EXPECT_THAT(load(), IsEmpty());
+        EXPECT_THAT(save(), IsEmpty());
+    }
+    MailServer::Errors load() {
+        MailServer::Errors errors;
+        const bool loaded = server.load(errors);
+        EXPECT_EQ(loaded, errors.empty());
+        return errors;
+    }
+    MailServer::Errors save(MailServer::Save which = MailServer::Save::all) {
+        MailServer::Errors errors;
+        const bool saved = server.save(errors, which);
+        EXPECT_EQ(saved, errors.empty());
+        return errors;
+    }
+    // As a person does it, in an editor.
+    void edit(std::string_view file, std::string_view key, std::string_view value) {
+        SettingsFileIni tree;
+        ASSERT_TRUE(tree.load(folder / file));
+        ASSERT_TRUE(tree.replaceValue(key, value));
+        ASSERT_TRUE(tree.save(folder / file));
+    }
+    std::string valueIn(std::string_view file, std::string_view key) {
+        SettingsFileIni tree;
+        return tree.load(folder / file) ? std::string(tree.getValue(key).value_or("(no value)")) : "(no file)";
+    }
+    std::string log() { return platform::readFile(folder / "logs\\server_0.txt").value_or(""); }
+    template <class Record>
+    Record copyOf() {
+        return *server.getSettings<Record>();
+    }
+
+    TestFolder folder;
+    ThreadPool pool;
+    MailServer server{pool};
+};
+
+TEST_F(MailServerTest, SavingNeverUndoesWhatSomebodyEdited) {
+    edit("mailserver.ini", "primarydomain", "edited.example");
+    edit("gui.ini", "userselecteddomain", "edited.example");
+    edit("logging.ini", "filesizekb", "77");
+    edit("smtp.ini", "maxhopcount", "77");
+    EXPECT_THAT(save(), IsEmpty());
+    EXPECT_EQ(valueIn("mailserver.ini", "primarydomain"), "edited.example");
+    EXPECT_EQ(valueIn("gui.ini", "userselecteddomain"), "edited.example");
+    EXPECT_EQ(valueIn("logging.ini", "filesizekb"), "77");
+    EXPECT_EQ(valueIn("smtp.ini", "maxhopcount"), "77");
+    EXPECT_EQ(server.getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 77u);
+}
+
+TEST_F(MailServerTest, AtTheEndOnlyMissingFilesAreWritten) {
+    ASSERT_TRUE(platform::removeFile(folder / "gui.ini"));
+    const auto written = platform::lastWriteTime(folder / "smtp.ini");
+    EXPECT_THAT(save(MailServer::Save::onlyMissing), IsEmpty());
+    EXPECT_EQ(valueIn("gui.ini", "userdisplaymethod"), "0");
+    EXPECT_EQ(platform::lastWriteTime(folder / "smtp.ini"), written);
+}
+
+TEST_F(MailServerTest, AccountsThatAreBeingEditedStayWhereTheyAre) {
+    MailServer::Errors errors;
+    EditHandle session = server.getAccounts().beginEdit(true, errors);
+    ASSERT_TRUE(session);
+    edit("mailserver.ini", "accountpath", folder / "elsewhere\\");
+    EXPECT_THAT(load(), ElementsAre(MessageId::serverSettingsNotLoadedAccountsEdited));
+    EXPECT_THAT(save(), ElementsAre(MessageId::serverSettingsNotLoadedAccountsEdited));
+    EXPECT_EQ(valueIn("mailserver.ini", "accountpath"), folder / "elsewhere\\");
+
+    auto settings = copyOf<MailServerSettings>();
+    EXPECT_EQ(settings.accountPath.str(), folder / "accounts\\");
+    settings.primaryDomain = "example.org";
+    settings.adminEmail = EmailAddress("admin@example.org");
+    EXPECT_EQ(server.updateSettings(settings).error(), MessageId::generalSettingsNotUpdatedAccountsEdited);
+    EXPECT_TRUE(server.updateServerSettingsFromWizard(settings));
+    settings.odbcTable = "OTHER";
+    EXPECT_EQ(server.updateServerSettingsFromWizard(settings).error(), MessageId::fileAccessError);
+
+    server.getAccounts().cancelEdit(session);
+    EXPECT_TRUE(server.updateSettings(settings));
+    EXPECT_EQ(valueIn("mailserver.ini", "odbctable"), "OTHER");
+}
+
+TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
+    auto smtp = copyOf<SMTPSettings>();
+    smtp.enabled = true;
+    smtp.ports = ExtensionList("2525");
+    smtp.spam.useSpam = true;
+    smtp.spam.useGreyList = true;
+    EXPECT_TRUE(server.updateSettings(smtp));
+    EXPECT_TRUE(server.isEnabled<SMTPSettings>());
+    EXPECT_EQ(valueIn("smtp.ini", "ports"), "2525");
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP]"));
+
+    smtp.ports.clear();
+    EXPECT_FALSE(server.updateSettings(smtp));
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->ports.join(), "2525");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Update Settings], Details=[SMTP], Error=["));
+
+    auto spam = copyOf<SPAMSettings>();
+    spam.useSpam = false;
+    EXPECT_TRUE(server.updateSettings(spam));
+    EXPECT_FALSE(server.isSPAMEnabled());
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->ports.join(), "2525");
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP (SPAM)]"));
+}
+
+TEST_F(MailServerTest, AdministratorsNeedANameAndAPassword) {
+    EXPECT_FALSE(server.checkAdminLogin("", ""));
+    auto settings = copyOf<MailServerSettings>();
+    settings.primaryDomain = "example.org";
+    settings.adminEmail = EmailAddress("admin@example.org");
+    settings.adminUser = "Admin";
+    ASSERT_TRUE(server.updateSettings(settings));
+    EXPECT_FALSE(server.checkAdminLogin("Admin", ""));
+    settings.adminPass.text = "Secret";
+    ASSERT_TRUE(server.updateSettings(settings));
+    EXPECT_TRUE(server.checkAdminLogin("aDMIN", "Secret"));
+    EXPECT_FALSE(server.checkAdminLogin("Admin", "secret"));
+    EXPECT_FALSE(server.checkAdminLogin("", "Secret"));
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Admin Login]"));
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,128 @@
+#include "server/mail_system.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "accounts/user_edit.h"
+#include "platform/test_folder.h"
+namespace ovx {
+namespace {
+using std::chrono::minutes, std::chrono::seconds;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
+
+// Remote administration that is switched off: it closes its connections, and with them whoever waits on one.
+class ClosingRemoteAdmin : public Service {
+public:
+    ClosingRemoteAdmin(GenSystems& systems, const platform::WakeUp& answered)
+        : Service({"remoteadmin", "Remote Admin", MessageId::remoteAdminSettingsNotLoaded,
+                   MessageId::remoteAdminSettingsNotSaved},
+                  systems),
+          answered_(answered) {}
+    Status init() override {
+        answeredFirst = answered_.wait(seconds(20));
+        return {};
+    }
+    void requestStop() override {}
+    void deinit() override {}
+    bool isInitialised() const override { return false; }
+    std::shared_ptr<const ServiceSettings> commonSettings() const override {
+        return std::make_shared<ServiceSettings>();
+    }
+    std::atomic<bool> answeredFirst{false};
+
+private:
+    const platform::WakeUp& answered_;
+};
+
+struct MailSystemTest : testing::Test {
+    explicit MailSystemTest(const RemoteAdminFactory& remoteAdmin = {}) : system(pool, remoteAdmin) {
+        system.setBaseFolder(folder.path());
+        MailSystem::Errors errors;
+        EXPECT_TRUE(system.loadSettings(errors));
+    }
+    void init() {
+        MailSystem::Errors errors;
+        EXPECT_TRUE(system.initServer(errors));
+    }
+    // Everything that is due is done before a request is answered.
+    MailSystemControl::Outcome requestInit() {
+        return system.control().waitForResult(system.control().post(), never).value();
+    }
+    std::string log() { return platform::readFile(folder / "logs\\server_0.txt").value_or(""); }
+
+    TestFolder folder;
+    platform::ClockShift clock{seconds(0)};
+    ThreadPool pool;
+    platform::WakeUp never;
+    MailSystem system;
+};
+
+TEST_F(MailSystemTest, TakesRequestsOnlyWhileItRunsAndNobodyEditsSettings) {
+    EXPECT_THAT(requestInit().errors, ElementsAre(MessageId::settingsEditedByAnotherAdministrator));
+    init();
+    system.server().setSettingsEditing(true);
+    EXPECT_FALSE(requestInit().succeeded);
+    system.server().setSettingsEditing(false);
+    EXPECT_TRUE(requestInit().succeeded);
+    EXPECT_TRUE(system.isInitialised());
+}
+
+TEST_F(MailSystemTest, ReadsWhatChangedAndSavesNowAndThen) {
+    init();
+    (void)platform::replaceFile(folder / "mailserver.ini", "primarydomain=edited.example\r\n");
+    clock.advance(minutes(29));
+    requestInit();  // which also begins the time anew
+    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "");
+    clock.advance(minutes(31));
+    requestInit();
+    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Load]"));
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Re-Init]"));
+    EXPECT_THAT(log(), Not(HasSubstr("Auto Save")));
+    clock.advance(minutes(61));
+    requestInit();
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Save]"));
+    EXPECT_THAT(platform::readFile(folder / "mailserver.ini").value_or(""), HasSubstr("primarydomain=edited.example"));
+}
+
+TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
+    MailSystem::Errors errors;
+    Accounts& accounts = system.server().getAccounts();
+    EditHandle session = accounts.beginEdit(true, errors);
+    ASSERT_TRUE(session);
+    ASSERT_TRUE(accounts.addDomain(*session, accounts.initNewDomain("example.org")));
+    UserEdit user = accounts.initNewUser("ann", "example.org");
+    user.user.password = "old secret";
+    ASSERT_TRUE(accounts.addUser(*session, user));
+    ASSERT_TRUE(accounts.endEdit(session, errors));
+    init();
+    ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret", false).status);
+    requestInit();
+    EXPECT_FALSE(accounts.hasChangedPasswords());
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Save Passwords]"));
+}
+
+TEST(MailSystem, AnswersBeforeItClosesTheConnectionOfWhoeverAsked) {
+    platform::WakeUp answered;
+    ClosingRemoteAdmin* remoteAdmin = nullptr;
+    struct Test : MailSystemTest {
+        using MailSystemTest::MailSystemTest;
+        void TestBody() override {}
+    } test([&](MailSystem& system) {
+        auto made = std::make_unique<ClosingRemoteAdmin>(system.server().getContext(), answered);
+        remoteAdmin = made.get();
+        return made;
+    });
+    answered.set();
+    test.init();
+    answered.clear();
+    remoteAdmin->answeredFirst = false;
+    EXPECT_TRUE(test.requestInit().succeeded);
+    answered.set();
+    test.system.shutDown();
+    EXPECT_TRUE(remoteAdmin->answeredFirst);
+}
+
+}  // namespace
+}  // namespace ovx
