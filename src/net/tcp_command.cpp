@@ -5,6 +5,7 @@ namespace ovx {
 using std::chrono::milliseconds;
 
 bool TCPCommand::receiveLine(std::string& line, std::size_t most, milliseconds limit) {
+    if (buffer_.extractLine(line, most)) return true;
     const milliseconds start = platform::steadyNow();
     while (!buffer_.extractLine(line, most)) {
         const milliseconds passed = platform::steadyNow() - start;

@@ -103,6 +103,7 @@ private:
         std::string reason;
         bool isTemporary = false;
     };
+    static Refusal notNow() { return {"Unable to accept mail, please try again later.", true}; }
     void answerData(const std::string& line);
     bool appendTraceLine();
     void handleDataLine(const std::string& line);
@@ -115,7 +116,7 @@ private:
     void learnByScore(double score);
     std::optional<Refusal> handOver();
     void markAsFound();
-    void sendNotice(MessageId subject, MessageId body, const EmailAddress& recipient, int hopCount);
+    std::optional<Refusal> sendNotice(MessageId subject, MessageId body, const EmailAddress& recipient, int hopCount);
 
     // --- Anti-spam in general
     bool spamChecksApply() const;

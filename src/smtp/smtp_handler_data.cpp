@@ -89,18 +89,18 @@ void SMTPHandler::handleDataLine(const std::string& line) {
     if (text.starts_with('.') && !continuesLine()) text.remove_prefix(1);
     const bool continuesField = continuesLine() && !email_->getReader().isHeaderComplete();
     std::string changed;
-    if (continuesField || text.find_first_of(std::string_view("\n\0", 2)) != text.npos) {
+    if (continuesField || text.find('\n') != text.npos || text.find('\0') != text.npos) {
         changed = (continuesField ? " " : "") + std::string(text);
         std::ranges::replace(changed, '\0', ' ');
         if (!settings_->useConvertBareLFs) std::ranges::replace(changed, '\n', ' ');
         text = changed;
     }
-    for (std::size_t end = 0; end != text.npos; text.remove_prefix(end == text.npos ? 0 : end + 1)) {
-        end = text.find('\n');
-        if (appendDataLine(text.substr(0, end))) continue;
-        log().logResult("Complete Email Transaction", "Unable to write to file.", false);
-        return replyNoResources();
-    }
+    bool isWritten = true;
+    for (std::size_t end; isWritten && (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1))
+        isWritten = appendDataLine(text.substr(0, end));
+    if (isWritten && appendDataLine(text)) return;
+    log().logResult("Complete Email Transaction", "Unable to write to file.", false);
+    replyNoResources();
 }
 
 bool SMTPHandler::appendDataLine(std::string_view line) {
@@ -128,10 +128,9 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::completeData() {
     const auto logDropped = [&](const std::string& why) { log().logResult("Complete Email Transaction", why, false); };
     if (hopCount_ > settings_->maxHopCount && hopCount_ > 1) {
         logDropped("Exceeded maximum hop count (" + uintToString(hopCount_) + " hops).");
-        if (settings_->sendHopCountFailure && !email_->getEnvelopeSender().empty())
-            sendNotice(MessageId::failureTooManyHopsSubject, MessageId::failureTooManyHopsBody,
-                       email_->getEnvelopeSender(), int(hopCount_));
-        return {};
+        if (!settings_->sendHopCountFailure) return {};
+        return sendNotice(MessageId::failureTooManyHopsSubject, MessageId::failureTooManyHopsBody,
+                          email_->getEnvelopeSender(), int(hopCount_));
     }
     if (auto refusal = checkGreyListAtEnd()) return refusal;
     if (spamChecksApply() && !white_.any()) {
@@ -142,14 +141,18 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::completeData() {
         logDropped("Email exceeded the general maximum mail size of " + uintToString(maxMailSizeKB_) + " KB.");
         // One for each: who else got the mail is nobody's business.
         for (const EmailAddress& recipient : email_->getRecipients())
-            sendNotice(MessageId::failureEmailTooLargeSubject, MessageId::failureEmailTooLargeBody, recipient,
-                       FailureTagProcessor::countReceivedLines);
+            if (auto refusal = sendNotice(MessageId::failureEmailTooLargeSubject, MessageId::failureEmailTooLargeBody,
+                                          recipient, FailureTagProcessor::countReceivedLines))
+                return refusal;
         return {};
     }
     return handOver();
 }
 
-void SMTPHandler::sendNotice(MessageId subject, MessageId body, const EmailAddress& recipient, int hopCount) {
+// While notices cannot be taken either, the client keeps its mail.
+std::optional<SMTPHandler::Refusal> SMTPHandler::sendNotice(MessageId subject, MessageId body,
+                                                            const EmailAddress& recipient, int hopCount) {
+    if (!recipient.isValid()) return {};  // nobody can be told
     FailureTagProcessor tags;
     tags.setContextFromEmail(email_->getRemoteIp(), adminAddress_, email_.get(), hopCount);
     const auto text = [&](MessageId id) {
@@ -166,8 +169,8 @@ void SMTPHandler::sendNotice(MessageId subject, MessageId body, const EmailAddre
     notice.setSubject(text(subject));
     notice.setBodyText(text(body));
     auto mail = notice.createEmail(true, email_->getRemoteIp());
-    if (!mail || !shared_.intake.addEmail("SMTP", false, std::move(*mail)))
-        log().logResult("Send Notice", recipient.getAddress(), false);
+    if (!mail || !shared_.intake.addEmail("SMTP", false, std::move(*mail))) return notNow();
+    return {};
 }
 
 // --- The anti-spam checks of the whole message
@@ -283,7 +286,7 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::handOver() {
     if (accountLogin_) copy.emplace(accounts_, loginAddress_, *email_);
     const bool isTaken = shared_.intake.addEmail("SMTP", true, std::move(email_));
     log().logResult("Complete Email Transaction", details, isTaken);
-    if (!isTaken) return Refusal{"Unable to accept mail, please try again later.", true};
+    if (!isTaken) return notNow();
     if (copy) copy->keep();
     systems().sendUsage.record(remoteIp(), loginAddress_.getAddress(), size);
     return {};

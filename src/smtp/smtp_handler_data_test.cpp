@@ -105,6 +105,9 @@ TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsTheSender) {
     EXPECT_EQ(taken[0].mail->getRecipient(0).getAddress(), "eve@other.org");
     EXPECT_TRUE(taken[0].mail->getEnvelopeSender().empty());
     EXPECT_THAT(taken[0].text(), AllOf(HasSubstr("From: <admin@example.com>"), Not(HasSubstr("####"))));
+
+    mails.refuses = true;  // the notice, too
+    EXPECT_EQ(send(hops + hops + "\r\n.\r\n"), "451 Delivery failed: Unable to accept mail, please try again later.");
 }
 
 TEST_F(SMTPDataTest, DropsWhatIsTooLargeAndTellsEachRecipient) {

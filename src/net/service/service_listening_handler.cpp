@@ -148,16 +148,19 @@ ServiceListeningHandler::Time ServiceListeningHandler::waitingTime(Time now) con
     return left > Time(0) && nextTick_ != Time::max() ? std::clamp(nextTick_ - now, Time(1), left) : left;
 }
 
+// Takes what came with the line as well: a mail's body has many of them.
 void ServiceListeningHandler::receiveLine(Time limit) {
-    const bool continues = socket_->isLineContinued();
     std::string line;
-    if (!socket_->receiveLine(line, maximumLength_, limit)) return;
-    continuesLine_ = continues;
-    if (!acceptLogged_) logAccepted();
-    if (log_.isDebug()) log_.logDebugResult("Recv Command", textForLog(line), true);
+    do {
+        const bool continues = socket_->isLineContinued();
+        if (!socket_->receiveLine(line, maximumLength_, limit)) return;
+        continuesLine_ = continues;
+        if (!acceptLogged_) logAccepted();
+        if (log_.isDebug()) log_.logDebugResult("Recv Command", textForLog(line), true);
+        handleLine(line);
+        flushQueued();
+    } while (socket_->hasLine() && rawBytes_ == 0 && !wakeUp_.isSet() && !shouldStop());
     touch();
-    handleLine(line);
-    flushQueued();
 }
 
 void ServiceListeningHandler::receiveBlock(Time limit) {
