@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <random>
+#include <thread>
 
 #include "message/test_emails.h"
 #include "platform/clock.h"
@@ -185,6 +186,27 @@ TEST_F(Bayesian, KeepsWhatItLearned) {
     EXPECT_FALSE(again.isLoaded());
     again.reset();
     EXPECT_FALSE(platform::fileExists(path));
+}
+
+TEST_F(Bayesian, ServesManyThreadsWhileItIsSaved) {
+    ASSERT_TRUE(filter.load());
+    ASSERT_TRUE(learn(true, "pills", 25) && learn(false, "agenda", 25));
+    std::vector<std::thread> sessions;
+    for (int t = 0; t < 4; ++t)
+        sessions.emplace_back([&, isSpam = t % 2 == 0] {
+            for (int i = 0; i < 50; ++i) {
+                EXPECT_TRUE(learn(isSpam, "word" + std::to_string(i)));
+                EXPECT_TRUE(score("agenda word" + std::to_string(i)));
+            }
+        });
+    for (int i = 0; i < 20; ++i) EXPECT_NE(filter.save(), SaveOutcome::failed);
+    for (auto& session : sessions) session.join();
+    EXPECT_NE(filter.save(), SaveOutcome::failed);
+    BayesianFilter saved(path);
+    ASSERT_TRUE(saved.load());
+    EXPECT_EQ(saved.getStatus().spamMessages, 125u);
+    EXPECT_EQ(saved.getStatus().goodMessages, 125u);
+    EXPECT_EQ(saved.getTokenCount(), 53u);
 }
 
 TEST_F(Bayesian, ForgetsWordsThatNobodyUses) {
