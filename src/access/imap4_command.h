@@ -15,8 +15,8 @@ struct IMAP4Argument {
     Kind kind = atom;
     // Of an atom all that stood between two blanks, parentheses included: "(FLAGS UID)" is "(FLAGS" and "UID)". Of a
     // string its content alone, without quotes and escapes.
-    std::string text;
-    std::string before, after;  // parentheses and brackets that clung to a string
+    std::string text = {};
+    std::string before = {}, after = {};  // parentheses and brackets that clung to a string
 
     bool isString() const { return kind != atom; }
     bool is(std::string_view word) const { return equalsNoCase(text, word); }  // parentheses count
@@ -35,6 +35,7 @@ class IMAP4CommandReader {
 public:
     static constexpr std::size_t mostBytes = 20480;  // of one command, line ends not counted
     static constexpr std::size_t mostArguments = 256;
+    static constexpr std::string_view tooLong = "* BAD Protocol Error: Command buffer exceeded.";
 
     // "{12}" or "{12+}" at the end of a line: so many octets follow, and then the rest of the line.
     struct Literal {

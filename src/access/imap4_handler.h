@@ -1,6 +1,5 @@
 #pragma once
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,11 +9,11 @@
 #include "access/imap4_mail_search.h"
 #include "access/imap4_message_set.h"
 #include "access/imap4_selected_folder.h"
+#include "access/message_upload.h"
 #include "accounts/accounts.h"
 #include "net/service/service_listening_handler.h"
 #include "store/account_control.h"
 namespace ovx {
-class MessageUpload;
 
 // One mail program at work on an account. What it is told of the selected folder always comes from the disk, and the
 // numbers in its commands mean the messages that it was told of: see `IMAP4SelectedFolder`.
@@ -24,8 +23,8 @@ public:
     ~IMAP4Handler() override;
 
 private:
-    // Whether the client hears of changes ahead of a command's answer. Where its numbers must keep their meaning,
-    // messages that are gone are not told.
+    // What the client hears of changes ahead of a command's own answers. While the numbers in a command must keep their
+    // meaning, nothing is said of messages that are gone.
     enum class Updates { none, withoutExpunges, all };
     struct Command {
         std::string_view word;
@@ -33,8 +32,14 @@ private:
         Updates updates = Updates::all;
     };
     static const Command commands[];
+    struct UidCommand {
+        std::string_view word;
+        void (IMAP4Handler::*answer)(bool uidMode);
+    };
+    static const UidCommand uidCommands[];
 
     // --- The connection
+    void onAccepted() override { keepLongLines(true); }  // to know where one ends that is refused
     void replyIpBlocked() override;
     void replyTooManyConnections() override;
     void replyAntiHammering() override;
@@ -47,30 +52,32 @@ private:
     std::string textForLog(const std::string& line) const override;
 
     // --- Commands
-    void takeCommandLine(const std::string& line);
-    void takeLiteral(const IMAP4CommandReader::Literal& literal);
-    void skipOctets(const std::string& line);  // those that a refused line announced
+    void takeLine(const std::string& line);
+    void receiveLiteral(const IMAP4CommandReader::Literal& literal);
     void runCommand();
+    void endCommand();
+    void dropLongLine(const std::string& line);
+    // A refused line can announce octets that are on their way all the same: they are no commands.
+    void skipAnnounced(std::string_view line);
 
     const IMAP4Command& command() const { return reader_.command(); }
     std::vector<IMAP4Argument>& args() { return reader_.command().args; }
-    // Answers of a command, behind its tag. They go out with what was queued before them: untagged lines go through
-    // `queueLine`.
-    void ok(std::string_view text) { answer(" OK ", text); }                    // ok("NOOP completed.")
-    void no(std::string_view text) { answer(" NO ", text); }                    // no("Fetch Failure: ...")
-    void no(std::string_view failure, MessageId reason);                        // no("Store", id): with its text
+    // The answers to a command, behind its tag. Lines without a tag go through `queueLine`; all go out in their order.
+    void ok(std::string_view text) { answer(" OK ", text); }  // ok("NOOP completed.")
+    void no(std::string_view text) { answer(" NO ", text); }  // no("Fetch Failure: Invalid message set.")
+    void no(std::string_view name, MessageId reason);         // no("Fetch", reason): "Fetch Failure: " and its text
     void bad(std::string_view text) { answer(" BAD Protocol Error: ", text); }  // bad("Too few arguments.")
     void answer(std::string_view result, std::string_view text);
-    // Each refuses the command when it answers false. `name` begins the answer: "Select".
-    bool needsLogin(std::string_view name);
-    bool needsSelected(std::string_view name);
+    // Each refuses the command when it answers false.
+    bool needsLogin(std::string_view name);     // "Select received in wrong state."
+    bool needsSelected(std::string_view name);  // the same
     bool needsArguments(std::size_t least, std::size_t most);
+    bool needsNoArguments();
 
     // --- The selected folder
-    // Announces what changed since the client was last told. Fails when the folder cannot be read; when it is gone
-    // nothing is selected any more.
-    Status sendUpdates(Updates updates);
-    void leaveFolder();
+    // Tells what changed since the client was last told. False when the folder cannot be read just now; when it is gone
+    // it is no longer selected.
+    bool sendUpdates(Updates updates);
 
     // --- The session (imap4_handler_login.cpp)
     void handleCapability();
@@ -81,14 +88,19 @@ private:
     void continueAuthentication(const std::string& line);
     void handleStartTls();
     void handleIdle();
+    void continueIdle(const std::string& line);
     void handleCheck();
-    void completeLogin(std::string_view command, const SaslLogin& login, bool secure);
+    struct LoginAnswers {
+        std::string_view name, refused, completed;
+    };
+    void logIn(const SaslLogin& login, bool secure, const LoginAnswers& answers);
     void triggerRetrievals();
 
     // --- Folders (imap4_handler_folders.cpp)
     void handleSelect() { openFolder(false); }
     void handleExamine() { openFolder(true); }
     void openFolder(bool readOnly);
+    std::size_t resetRecentFlags(AccountSubDirState& listing);
     void handleCreate();
     void handleDelete();
     void handleRename();
@@ -96,27 +108,33 @@ private:
     void handleUnsubscribe();
     void handleList();
     void handleLsub();
+    std::string listLine(std::string_view name, std::string_view attributes) const;
     void handleStatus();
+    bool subscribesAutomatically() const { return shared_.settings.get()->subscribeAutomatically; }
+    void logStatus(std::string_view action, std::string_view details, Status status) const;
 
-    // --- Messages as a whole (imap4_handler_transfer.cpp)
-    void handleAppend();  // once its message is announced
-    void finishAppend();
+    // --- Whole messages (imap4_handler_transfer.cpp)
+    void handleAppend();  // without a message
+    bool startAppend(const IMAP4CommandReader::Literal& message);
+    void finishAppend(const std::string& line);
     void handleClose();
     void handleExpunge() { expunge(false); }
     void expunge(bool uidMode);
     void handleCopy() { copy(false); }
     void copy(bool uidMode);
 
-    // --- What is in them (imap4_handler_store.cpp, _fetch.cpp, _search.cpp)
+    // --- What is in them (imap4_handler_store.cpp, imap4_handler_fetch.cpp, imap4_handler_search.cpp)
     void handleStore() { store(false); }
     void store(bool uidMode);
+    Status storeFlags(const std::vector<std::uint32_t>& numbers, const std::vector<std::uint32_t>& uids,
+                      FlagChange change, bool uidMode);
     void handleFetch() { fetch(false); }
     void fetch(bool uidMode);
     Status fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
                         std::vector<std::uint32_t>& seen);
     void handleSearch() { search(false); }
     void search(bool uidMode);
-    void handleUid();  // takes the word behind it off the arguments and calls one of the above
+    void handleUid();  // one of the five above; the word that names it is taken off the arguments
 
     static constexpr std::string_view client = "IMAP4";  // as the accounts know this service
     IMAP4::Shared& shared_;
@@ -126,13 +144,14 @@ private:
     IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail) { return account_->findMailFile(mail); }};
     std::uint32_t changesSeen_ = ~0u;  // of the account, when the client was last told
 
-    IMAP4CommandReader reader_;
+    IMAP4CommandReader reader_;  // holds the command until it is answered
     enum class Mechanism { none, plain, cramMD5, cramSHA1 };
-    Mechanism mechanism_ = Mechanism::none;  // of an AUTHENTICATE that waits for its answer
+    Mechanism mechanism_ = Mechanism::none;  // of an AUTHENTICATE that waits for the client's response
     std::string challenge_;
-    std::string idleTag_;                    // while IDLE runs
+    bool isIdling_ = false;
     std::unique_ptr<MessageUpload> upload_;  // while APPEND receives its message
-    bool isSkipping_ = false;                // what comes belongs to a refused command
+    bool isSkipping_ = false;                // what comes next belongs to a refused command
+    std::string longLineEnd_;                // of a line that is dropped
 };
 
 }  // namespace ovx

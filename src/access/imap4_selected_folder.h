@@ -34,6 +34,7 @@ public:
     // meaning, messages that are gone stay in the view for the next time.
     using Send = std::function<void(std::string_view line)>;
     void announce(const AccountSubDirState& now, bool withExpunges, const Send& send);
+    bool isBehind() const { return isBehind_; }  // messages that are gone wait to be told
 
     // The client has been told the flags of these messages in another way, as in the answer to a command.
     void noteFlagsTold(std::vector<MailState> mails) { view_.put(std::move(mails)); }
@@ -42,7 +43,7 @@ public:
 
 private:
     std::string name_;
-    bool readOnly_ = false;
+    bool readOnly_ = false, isBehind_ = false;
     AccountSubDirState view_;
 };
 

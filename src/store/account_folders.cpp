@@ -247,17 +247,31 @@ Result<SubscribedDirsList> AccountControl::viewSubscribedDirectories(std::string
     return list;
 }
 Status AccountControl::updateSubscribedDirectories(std::string_view client, const SubscribedDirsList& list) {
+    return changeSubscribedDirectories(client, [&](SubscribedDirsList& stored) {
+        stored = list;
+        return true;
+    });
+}
+Status AccountControl::changeSubscribedDirectories(std::string_view client,
+                                                   const std::function<bool(SubscribedDirsList&)>& change) {
+    std::size_t count = 0;
     const auto work = [&]() -> Status {
         Access account(*this, Access::changing);
         if (!account) return account.error();
-        const SubscribedDirsList before = std::exchange(account.data().choices.subscribedDirs, list);
-        if (account.save()) return {};
-        account.data().choices.subscribedDirs = before;
-        return MessageId::accountAccessFailed;
+        SubscribedDirsList& list = account.data().choices.subscribedDirs;
+        SubscribedDirsList before = list;
+        if (change(list)) {
+            count = list.getItemCount();
+            if (account.save()) return {};
+            list = std::move(before);
+            return MessageId::accountAccessFailed;
+        }
+        list = std::move(before);
+        count = list.getItemCount();
+        return {};
     };
     const Status status = work();
-    return state_->report(client, "Updated Subscribed Directories",
-                          std::to_string(list.getItemCount()) + " directories.", status);
+    return state_->report(client, "Updated Subscribed Directories", std::to_string(count) + " directories.", status);
 }
 
 // --- Copies of accounts ---

@@ -50,6 +50,13 @@ Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, std::
     return insert(client, folder, flags, platform::getFileSize(file),
                   [&](const std::string& path) { return platform::copyFile(file, path); });
 }
+Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
+                                                         std::string_view folder, MailFlags flags) {
+    return insert(client, folder, flags, platform::getFileSize(file), [&](const std::string& path) {
+        platform::File text(file, platform::File::Open::read);
+        return text.isOpen() && text.flush() && platform::linkOrCopy(file, path);
+    });
+}
 Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
                                                   MailFlags flags) {
     return insert(client, folder, flags, mail.getSizeBytes(),

@@ -36,6 +36,11 @@ public:
             for (const MailState& mail : p.part->mails) visit(mail);
     }
 
+    // What is different in a later list, in the order of the numbers: `visit` gets each message as it was and as it is
+    // now, null where it is missing. Costs as much as changed, not as much as there is.
+    template <class Visit>
+    void compare(const MailList& later, Visit&& visit) const;
+
     // Many at once cost about as much as one. A message replaces the one with its number.
     void put(MailState mail);
     void put(std::vector<MailState> mails);
@@ -55,5 +60,34 @@ private:
     void renumber();
     std::vector<Place> parts_;
 };
+
+template <class Visit>
+void MailList::compare(const MailList& later, Visit&& visit) const {
+    struct Cursor {
+        const std::vector<Place>& parts;
+        std::size_t part = 0, mail = 0;
+        const MailState* get() const { return part < parts.size() ? &parts[part].part->mails[mail] : nullptr; }
+        void next() {
+            if (++mail == parts[part].part->mails.size()) skipPart();
+        }
+        void skipPart() {
+            ++part;
+            mail = 0;
+        }
+    };
+    Cursor a{parts_}, b{later.parts_};
+    while (a.get() || b.get()) {
+        const MailState *before = a.get(), *after = b.get();
+        if (before && after && a.mail == 0 && b.mail == 0 && parts_[a.part].part == later.parts_[b.part].part) {
+            a.skipPart();
+            b.skipPart();
+            continue;
+        }
+        if (before && after && before->uid != after->uid) (before->uid < after->uid ? after : before) = nullptr;
+        if (!before || !after || !(*before == *after)) visit(before, after);
+        if (before) a.next();
+        if (after) b.next();
+    }
+}
 
 }  // namespace ovx
