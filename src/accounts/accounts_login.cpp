@@ -57,6 +57,7 @@ Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::strin
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::string_view login,
                                               std::string_view password, bool secure) {
     const auto registry = state_->get();
+    if (!areUsersLoaded()) return MessageId::accountAccessFailed;
     auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
     if (!match) return match.error();
     OpenAccount account = state_->openAccounts.open(match->user->name.str(), (*match->domain)->name.str(),

@@ -54,13 +54,8 @@ void SMTPHandler::continueAuth(const std::string& line) {
     switch (mechanism_) {
         case Mechanism::plain: return finishAuth(authenticatePlain(line), isTLSActive());
         case Mechanism::login: return continueAuthLogin(line);
-        case Mechanism::cramMD5:
-        case Mechanism::cramSHA1: {
-            const bool isMD5 = mechanism_ == Mechanism::cramMD5;
-            const auto login = isMD5 ? authenticateCramMD5(line, challenge_) : authenticateCramSHA1(line, challenge_);
-            if (!login && readCramResponse(line)) recordFailedLogin();  // a wrong password like any other
-            return finishAuth(login, true);
-        }
+        case Mechanism::cramMD5: return finishAuth(authenticateCramMD5(line, challenge_), true);
+        case Mechanism::cramSHA1: return finishAuth(authenticateCramSHA1(line, challenge_), true);
     }
 }
 

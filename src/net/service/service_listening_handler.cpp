@@ -302,7 +302,10 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
         }
     }
     log_.logResult("Login", std::string(name) + " authentication.", false);
-    if (answer) pause(seconds(5));
+    if (answer) {
+        recordFailedLogin();
+        pause(seconds(5));
+    }
     return result;
 }
 
