@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "access/pop3.h"
 #include "delivery/out_mail.h"
 #include "delivery/out_mail_returns.h"
 #include "delivery/out_mail_send.h"
@@ -47,12 +48,20 @@ struct NoFilters : EmailFiltering, EmailScanning {
     FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
 };
 
+// Fetches nothing, for as long as there is no service that does.
+struct NoRetrievals : RetrievalTrigger {
+    Status triggerUserRetrievals(const IPAddress&, const EmailAddress&, const POP3RetrUser&) override {
+        return MessageId::pop3RetrDisabled;
+    }
+};
+
 // The mail services, in the order in which they start. Each is a line, below those that it needs.
 // clang-format off
 struct ServiceTable : ServiceList {
     using ServiceList::ServiceList;
 
-    NoFilters noFilters;
+    NoFilters    noFilters;
+    NoRetrievals noRetrievals;
 
     Service&        contentFiltering   = addMissing("contentfiltering", "Content Filtering");
     Service&        antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
@@ -61,7 +70,7 @@ struct ServiceTable : ServiceList {
     OutMailReturns& outMailReturns     = add<OutMailReturns>(sorter, outMail);
     SMTP&           smtp               = add<SMTP>(sorter);
     Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
-    Service&        pop3               = addMissing("pop3", "POP3");
+    POP3&           pop3               = add<POP3>(smtp, noRetrievals);
     Service&        imap4              = addMissing("imap4", "IMAP4");
     Service&        webMail            = addMissing("webmail", "WebMail");
     Service&        ldap               = addMissing("ldap", "LDAP");
