@@ -94,7 +94,6 @@ private:
         std::string_view name, refused, completed;
     };
     void logIn(const SaslLogin& login, bool secure, const LoginAnswers& answers);
-    void triggerRetrievals();
 
     // --- Folders (imap4_handler_folders.cpp)
     void handleSelect() { openFolder(false); }

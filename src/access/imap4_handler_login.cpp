@@ -1,8 +1,8 @@
 // The commands of a session: logging in, TLS, waiting for news.
 #include "access/imap4_handler.h"
+#include "access/login_retrievals.h"
 #include "core/base64.h"
 #include "core/strings.h"
-#include "retrieval/records/pop3_retr_user.h"
 namespace ovx {
 
 void IMAP4Handler::handleCapability() {
@@ -75,7 +75,6 @@ void IMAP4Handler::continueAuthentication(const std::string& line) {
     } else if (login.aborted) {
         answer(" BAD ", "Authenticate Failure: Aborted by user.");
     } else {
-        if (!isPlain) recordFailedLogin();  // a wrong password like any other
         no("Authenticate Failure: Invalid response received.");
     }
     endCommand();
@@ -97,7 +96,8 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     }
     account_ = std::move(*opened);
     account_->watch(wakeUp());
-    triggerRetrievals();
+    if (account_->canTriggerPop3RetrievalOnImap4Login())
+        triggerRetrievalsOfLogin(shared_.retrievals, remoteIp(), *account_, log());
     if (const auto folders = account_->viewDirectoryListing(client); !folders) {
         log().logError("Login", address, folders.error());
         no(answers.name, folders.error());
@@ -105,14 +105,6 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     }
     log().logResult("Login", address, true);
     ok(answers.completed);
-}
-
-void IMAP4Handler::triggerRetrievals() {
-    if (!account_->canTriggerPop3RetrievalOnImap4Login()) return;
-    const auto remote = account_->loadPop3Retrievals();
-    if (!remote || remote->connections().empty()) return;
-    logStatus("Trigger POP3 Retrieval", {},
-              shared_.retrievals.triggerUserRetrievals(remoteIp(), account_->getEmailAddress(), *remote));
 }
 
 // --- TLS
