@@ -48,7 +48,8 @@ void MailSystem::shutDown() {
     savePasswords();
     saveAll(MailServer::Save::onlyMissing);
     server_.getContext().antiHammering.saveIfChanged();
-    answerRequests(false);
+    isEnding_ = true;
+    answerRequests();
     deinit();
     savePasswords();  // somebody may have changed his until the services had stopped
 }
@@ -130,9 +131,10 @@ bool MailSystem::writeSetupReport(std::string_view path) const {
 
 // --- What is due ---
 
+bool MailSystem::mayChange() const { return server_.isInitialised() && !server_.isSettingsEditing() && !isEnding_; }
+
 void MailSystem::tick() {
-    const bool mayChange = server_.isInitialised() && !server_.isSettingsEditing();
-    if (mayChange) doWhatIsDue();
+    if (mayChange()) doWhatIsDue();
     Accounts& accounts = server_.getAccounts();
     // Whoever edits accounts saves the passwords with them.
     if (accounts.hasChangedPasswords() && !accounts.isEditLockHeld() && passwordRetry_.isExpired()) savePasswords();
@@ -140,7 +142,7 @@ void MailSystem::tick() {
     for (const auto& service : server_.services().all()) service->onTick();
     for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
         server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
-    answerRequests(mayChange);
+    answerRequests();
     if (onBeat_) onBeat_(*this);
 }
 
@@ -185,9 +187,9 @@ void MailSystem::savePasswords() {
     if (accounts.hasChangedPasswords()) passwordRetry_.set();
 }
 
-void MailSystem::answerRequests(bool allowed) {
+void MailSystem::answerRequests() {
     while (const auto request = control_.takeNext()) {
-        if (!allowed) {
+        if (!mayChange()) {
             control_.complete(*request, {false, {MessageId::settingsEditedByAnotherAdministrator}});
             continue;
         }

@@ -56,12 +56,13 @@ private:
     bool report(std::string_view action, const Errors& found, Errors& all) const;
     void startMailServices(Errors& errors);
 
+    bool mayChange() const;  // what runs, without asking
     void tick();
     void doWhatIsDue();
     void loadAndInit();
     void saveAll(MailServer::Save which);
     void savePasswords();
-    void answerRequests(bool allowed);
+    void answerRequests();
     void refreshStatus();
 
     MailServer server_;
@@ -75,7 +76,7 @@ private:
     TimedEvent passwordRetry_{std::chrono::minutes(1), true};  // after passwords could not be saved
 
     PoolJob<Heartbeat> heartbeat_;
-    bool isBeating_ = false;
+    bool isBeating_ = false, isEnding_ = false;
 };
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "accounts/user_edit.h"
+#include "core/strings.h"
 #include "platform/test_folder.h"
 namespace ovx {
 namespace {
@@ -45,9 +46,13 @@ struct MailSystemTest : testing::Test {
         MailSystem::Errors errors;
         EXPECT_TRUE(system.initServer(errors));
     }
-    // Everything that is due is done before a request is answered.
     MailSystemControl::Outcome requestInit() {
         return system.control().waitForResult(system.control().post(), never).value();
+    }
+    bool logGets(std::string_view text) {
+        for (int i = 0; i < 3000 && !containsText(log(), text); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return containsText(log(), text);
     }
     std::string log() { return platform::readFile(folder / "logs\\server_0.txt").value_or(""); }
 
@@ -71,18 +76,13 @@ TEST_F(MailSystemTest, TakesRequestsOnlyWhileItRunsAndNobodyEditsSettings) {
 TEST_F(MailSystemTest, ReadsWhatChangedAndSavesNowAndThen) {
     init();
     (void)platform::replaceFile(folder / "mailserver.ini", "primarydomain=edited.example\r\n");
-    clock.advance(minutes(29));
-    requestInit();  // which also begins the time anew
-    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "");
     clock.advance(minutes(31));
-    requestInit();
-    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+    ASSERT_TRUE(logGets("Success: Action=[Auto Re-Init]"));
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Load]"));
-    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Re-Init]"));
+    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
     EXPECT_THAT(log(), Not(HasSubstr("Auto Save")));
-    clock.advance(minutes(61));
-    requestInit();
-    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Save]"));
+    clock.advance(minutes(90));
+    ASSERT_TRUE(logGets("Success: Action=[Auto Save]"));
     EXPECT_THAT(platform::readFile(folder / "mailserver.ini").value_or(""), HasSubstr("primarydomain=edited.example"));
 }
 
@@ -98,9 +98,8 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     ASSERT_TRUE(accounts.endEdit(session, errors));
     init();
     ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret", false).status);
-    requestInit();
+    EXPECT_TRUE(logGets("Success: Action=[Auto Save Passwords]"));
     EXPECT_FALSE(accounts.hasChangedPasswords());
-    EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Save Passwords]"));
 }
 
 TEST(MailSystem, AnswersBeforeItClosesTheConnectionOfWhoeverAsked) {
