@@ -29,8 +29,11 @@ struct IMAP4FetchItems {
     std::string_view refusal = {};  // why they cannot be answered: "Invalid fetch field specified."
 
     bool has(IMAP4FetchItem::Kind kind) const;
-    // Reads the arguments behind the message set.
+    // Reads the arguments behind the message set, which is the first.
     static IMAP4FetchItems parse(const std::vector<IMAP4Argument>& args);
+
+private:
+    std::string_view addSection(std::string text, const std::vector<IMAP4Argument>& args, std::size_t& i);
 };
 
 }  // namespace ovx

@@ -21,10 +21,12 @@ public:
     void keepEnvelope(const MailState& mail, std::string envelope);
     void keepStructure(const MailState& mail, std::shared_ptr<const IMAP4Structure> structure);
 
+    static std::string nameOf(const MailState& mail);  // one that stays, whatever its flags
+
 private:
     using Table = std::unordered_map<std::string, Facts>;
     Facts& entry(const MailState& mail);
-    void grow(std::size_t bytes);
+    void forgetOldest();
 
     std::mutex mutex_;
     Table recent_, older_;  // when the recent ones have grown too many they become the older ones, and those go

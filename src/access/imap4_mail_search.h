@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
-#include <limits>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,56 +18,65 @@ namespace ovx {
 // more of a file than an answer needs, and keeps the last one open for the next question.
 class IMAP4MailSearch {
 public:
-    // Finds the file of a message that has another name than when it was listed.
+    // Finds the file of a message that has got another name since it was listed.
     using FindFile = std::function<std::string(const MailState& mail)>;
     IMAP4MailSearch(IMAP4KnownMessages& known, FindFile findFile) : known_(known), findFile_(std::move(findFile)) {}
 
-    // --- Values as they stand in the answer, with their names. A message whose file cannot be opened has none.
+    // --- Values as they stand in an answer, with their names. Those of the second group need the message's file and
+    // fail when it cannot be opened.
     static std::string renderFlags(MailFlags flags);
     static std::string renderInternalDate(const MailState& mail);
     static std::string renderRfc822Size(const MailState& mail);
     static std::string renderUid(const MailState& mail);
+
     Result<std::string> renderEnvelope(const MailState& mail);
     Result<std::string> renderBody(const MailState& mail);
     Result<std::string> renderBodyStructure(const MailState& mail);
 
-    // --- Texts of the message, of any size: where they are, and then their bytes.
+    // --- Texts of a message, of any size: first where they are, then their bytes.
     struct Literal {
         std::vector<FileRange> ranges;
-        std::uint64_t size = 0;
-        bool isHeader = false;       // control characters and bytes above 127 are sent as blanks
+        bool isHeader = false;       // goes out in whole lines, with blanks for control characters and 8-bit bytes
         std::string_view tail = {};  // behind the ranges
-        std::uint64_t skipped = 0;   // at its front, which the size does not count
+        std::uint64_t skip = 0;      // how much of it all is left out at the front
+        std::uint64_t size = 0;      // how much is left then
     };
-    // Without a literal the message has no such section: its value is NIL.
+    // No literal when the message has no such section: its value is NIL.
     Result<std::optional<Literal>> renderBodySection(const MailState& mail, const IMAP4FetchItem& item);
-    using Sink = std::function<bool(std::string_view bytes)>;  // false stops
-    // Hands out exactly as many bytes as announced; false when that was not possible.
+    // Hands out exactly as many bytes as the literal's size says; false when that was not possible or `sink` said so.
+    using Sink = std::function<bool(std::string_view bytes)>;
     [[nodiscard]] bool writeLiteral(const Literal& literal, const Sink& sink);
 
-    // --- SEARCH. A message whose file cannot be opened matches no question about its text.
+    // --- SEARCH. Keys that ask for the text of a message whose file cannot be opened do not match it.
     bool matchesCriteria(const MailState& mail, const std::vector<IMAP4SearchKey>& keys);
 
-    void endReading();  // after each command
+    void endReading();  // when a command is done
 
 private:
     Status open(const MailState& mail);
     Result<std::shared_ptr<const IMAP4Structure>> getStructure(const MailState& mail);
-    std::uint64_t measureHeader();
+    std::uint64_t seekBody();  // where it begins
     Literal selectHeaderLines(const IMAP4FetchItem& item);
-    std::optional<Literal> findPartSection(const IMAP4Structure& structure, std::string_view section) const;
+    static std::optional<Literal> findPartSection(const IMAP4Structure& structure, std::string_view section);
+    bool writeHeaderLines(const FileRange& range, const Sink& give);
 
+    // The keys from `next` on: all of them, or one of the next two. `isAsked` is false when the answer is known already.
+    struct Place {
+        std::size_t next = 0;
+        int depth = 0;
+    };
+    bool matchesKeys(const MailState& mail, const std::vector<IMAP4SearchKey>& keys, Place& place, bool either,
+                     bool isAsked);
     bool matches(const MailState& mail, const IMAP4SearchKey& key);
-    bool matchesAny(const MailState& mail, const std::vector<IMAP4SearchKey>& keys, std::size_t& index, int depth);
     bool matchesSentDay(const MailState& mail, const IMAP4SearchKey& key);
     bool searchHeaderField(const MailState& mail, const IMAP4SearchKey& key);
-    bool searchText(const MailState& mail, const TextFinder& words, bool bodyOnly);
+    bool searchText(const MailState& mail, const IMAP4SearchKey& key);
+    bool containsText(const TextFinder& words);
 
     IMAP4KnownMessages& known_;
     FindFile findFile_;
     MessageLines file_;   // of the message that was asked about last
     std::string opened_;  // which one that is
-    std::uint64_t fileSize_ = 0;
 };
 
 }  // namespace ovx

@@ -12,8 +12,8 @@ namespace ovx {
 // bytes above 127 become "#".
 std::string quoteText(std::string_view text);
 
-// "("Fri, 05 Jan ..." "Subject" (("Ann" NIL "ann" "example.com")) ...)"
-std::string buildEnvelope(const MailHeaderEnvelope& header);
+// What a header says of a message, in parentheses: date, subject, senders, recipients and references.
+std::string buildEnvelope(MailHeaderEnvelope header);
 
 // Some bytes of a file.
 struct FileRange {
@@ -22,18 +22,19 @@ struct FileRange {
 
 // How a message is built: all that FETCH has to know of its parts.
 struct IMAP4Structure {
+    static constexpr int mostParts = 500, mostDepth = 200;
+
+    std::string body, bodyStructure;  // the short and the long description, in parentheses
     struct Part {
         std::string id;
         FileRange header, body;
         bool holdsMessage = false;  // the part behind it is the attached message as a whole
     };
     std::vector<Part> parts;
-    std::string body, bodyStructure;  // the short and the long description, in parentheses
 
-    static constexpr int mostParts = 500, mostDepth = 200;
-    // A message beyond these limits, or none at all, is described as the notice that stands for it. Its stored text can
-    // still be had, as that of a message in one piece.
-    static std::shared_ptr<const IMAP4Structure> of(MailReader& message, std::uint64_t fileSize);
+    // A message beyond the limits, or one that cannot be understood, is described as the notice that stands for it, and
+    // has no parts.
+    static std::shared_ptr<const IMAP4Structure> of(const MailReader& message, std::uint64_t fileSize);
 };
 
 }  // namespace ovx

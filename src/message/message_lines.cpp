@@ -51,4 +51,10 @@ bool MessageLines::next(std::string_view& line) {
     }
 }
 
+std::string_view MessageLines::nextBytes(std::uint64_t most) {
+    const std::string_view bytes = file_.ahead().substr(0, most);
+    file_.take(bytes.size());
+    return bytes;
+}
+
 }  // namespace ovx

@@ -15,8 +15,11 @@ public:
 
     // The next line without its end, good until the next call. False at the end; the last line may lack its CR LF.
     [[nodiscard]] bool next(std::string_view& line);
+    // The next bytes as they lie there, a buffer full or `most` of them. Empty at the end.
+    std::string_view nextBytes(std::uint64_t most = UINT64_MAX);
     [[nodiscard]] bool seek(std::uint64_t position) { return file_.seek(position); }
     std::uint64_t position() const { return file_.position(); }
+    std::uint64_t size() const { return file_.getSize(); }
     bool hasFailed() const { return file_.hasFailed(); }  // an error ended the lines, not the end of the file
 
 private:

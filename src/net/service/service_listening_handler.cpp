@@ -210,6 +210,11 @@ bool ServiceListeningHandler::queueLine(std::string_view text, bool flushNow) {
     return sent;
 }
 
+bool ServiceListeningHandler::queueBytes(std::string_view bytes) {
+    queue_.append(bytes);
+    return queue_.size() <= queueLimit || flushQueued();
+}
+
 bool ServiceListeningHandler::flushQueued() {
     if (queue_.empty()) return true;
     const bool sent = sendBytes(queue_);
