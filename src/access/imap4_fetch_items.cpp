@@ -1,6 +1,7 @@
 #include "access/imap4_fetch_items.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/strings.h"
 namespace ovx {

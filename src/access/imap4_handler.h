@@ -10,6 +10,7 @@
 #include "access/imap4_message_set.h"
 #include "access/imap4_selected_folder.h"
 #include "access/message_upload.h"
+#include "access/stored_message.h"
 #include "accounts/accounts.h"
 #include "net/service/service_listening_handler.h"
 #include "store/account_control.h"
@@ -130,9 +131,10 @@ private:
     void handleFetch() { fetch(false); }
     void fetch(bool uidMode);
     Status fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
-                        std::vector<std::uint32_t>& seen);
+                        std::vector<std::uint32_t>& read);
     void handleSearch() { search(false); }
     void search(bool uidMode);
+    bool decodeSearchTexts();
     void handleUid();  // one of the five above; the word that names it is taken off the arguments
 
     static constexpr std::string_view client = "IMAP4";  // as the accounts know this service
@@ -140,7 +142,9 @@ private:
 
     Accounts::OpenAccount account_;  // null until somebody has logged in
     IMAP4SelectedFolder selected_;
-    IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail) { return account_->findMailFile(mail); }};
+    IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail, MessageLines& file) {
+                                return openStoredMessage(*account_, mail, file);
+                            }};
     std::uint32_t changesSeen_ = ~0u;  // of the account, when the client was last told
 
     IMAP4CommandReader reader_;  // holds the command until it is answered

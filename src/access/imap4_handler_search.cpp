@@ -84,7 +84,8 @@ bool IMAP4Handler::decodeSearchTexts() {
     args().erase(args().begin(), args().begin() + 2);
     const bool isBase64 = equalsNoCase(charset, "base64"), isQuoted = equalsNoCase(charset, "quoted-printable");
     if (!isBase64 && !isQuoted && !equalsNoCase(charset, "us-ascii")) {
-        no("[BADCHARSET (\"base64\" \"quoted-printable\" \"us-ascii\")] Search Failure: Unsupported charset specified.");
+        no("[BADCHARSET (\"base64\" \"quoted-printable\" \"us-ascii\")] Search Failure: Unsupported charset "
+           "specified.");
         return false;
     }
     for (IMAP4Argument& arg : args()) {

@@ -14,7 +14,9 @@ std::size_t sizeOf(const IMAP4Structure& structure) {
 
 }  // namespace
 
-std::string IMAP4KnownMessages::nameOf(const MailState& mail) { return (mail.folder ? *mail.folder : "") + mail.suffix; }
+std::string IMAP4KnownMessages::nameOf(const MailState& mail) {
+    return (mail.folder ? *mail.folder : "") + mail.suffix;
+}
 
 IMAP4KnownMessages::Facts& IMAP4KnownMessages::entry(const MailState& mail) {
     const auto [at, isNew] = recent_.try_emplace(nameOf(mail));

@@ -16,7 +16,9 @@ std::string IMAP4MailSearch::renderInternalDate(const MailState& mail) {
     date[2] = date[6] = '-';
     return "INTERNALDATE \"" + date + '"';
 }
-std::string IMAP4MailSearch::renderRfc822Size(const MailState& mail) { return "RFC822.SIZE " + uintToString(mail.size); }
+std::string IMAP4MailSearch::renderRfc822Size(const MailState& mail) {
+    return "RFC822.SIZE " + uintToString(mail.size);
+}
 std::string IMAP4MailSearch::renderUid(const MailState& mail) { return "UID " + uintToString(mail.uid); }
 
 Result<std::string> IMAP4MailSearch::renderEnvelope(const MailState& mail) {
@@ -52,9 +54,7 @@ Status IMAP4MailSearch::open(const MailState& mail) {
     const std::string name = IMAP4KnownMessages::nameOf(mail);
     if (file_.isOpen() && name == opened_) return {};
     opened_ = name;
-    // Between finding and opening it the file can get another name.
-    if (file_.open(mail.getPath()) || file_.open(findFile_(mail)) || file_.open(findFile_(mail))) return {};
-    return platform::fileExists(findFile_(mail)) ? MessageId::accountAccessFailed : MessageId::uidDoesNotExist;
+    return openFile_(mail, file_) ? Status() : MessageId::uidDoesNotExist;
 }
 void IMAP4MailSearch::endReading() { file_.close(); }
 

@@ -18,9 +18,8 @@ namespace ovx {
 // more of a file than an answer needs, and keeps the last one open for the next question.
 class IMAP4MailSearch {
 public:
-    // Finds the file of a message that has got another name since it was listed.
-    using FindFile = std::function<std::string(const MailState& mail)>;
-    IMAP4MailSearch(IMAP4KnownMessages& known, FindFile findFile) : known_(known), findFile_(std::move(findFile)) {}
+    using OpenFile = std::function<bool(const MailState& mail, MessageLines& file)>;
+    IMAP4MailSearch(IMAP4KnownMessages& known, OpenFile openFile) : known_(known), openFile_(std::move(openFile)) {}
 
     // --- Values as they stand in an answer, with their names. Those of the second group need the message's file and
     // fail when it cannot be opened.
@@ -35,7 +34,7 @@ public:
 
     // --- Texts of a message, of any size: first where they are, then their bytes.
     struct Literal {
-        std::vector<FileRange> ranges;
+        std::vector<FileRange> ranges = {};
         bool isHeader = false;       // goes out in whole lines, with blanks for control characters and 8-bit bytes
         std::string_view tail = {};  // behind the ranges
         std::uint64_t skip = 0;      // how much of it all is left out at the front
@@ -60,7 +59,8 @@ private:
     static std::optional<Literal> findPartSection(const IMAP4Structure& structure, std::string_view section);
     bool writeHeaderLines(const FileRange& range, const Sink& give);
 
-    // The keys from `next` on: all of them, or one of the next two. `isAsked` is false when the answer is known already.
+    // The keys from `next` on: all of them, or one of the next two. `isAsked` is false when the answer is known
+    // already.
     struct Place {
         std::size_t next = 0;
         int depth = 0;
@@ -74,7 +74,7 @@ private:
     bool containsText(const TextFinder& words);
 
     IMAP4KnownMessages& known_;
-    FindFile findFile_;
+    OpenFile openFile_;
     MessageLines file_;   // of the message that was asked about last
     std::string opened_;  // which one that is
 };

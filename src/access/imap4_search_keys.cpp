@@ -79,8 +79,8 @@ void flattenSearchKeys(std::vector<IMAP4Argument>& args) {
 std::optional<std::vector<IMAP4SearchKey>> checkSearchKeys(const std::vector<IMAP4Argument>& args) {
     std::vector<IMAP4SearchKey> keys;
     for (std::size_t i = 0; i < args.size(); ++i) {
-        const auto known = std::ranges::find_if(
-            knownKeys, [&](const Known& k) { return !args[i].isString() && args[i].is(k.word); });
+        const auto known =
+            std::ranges::find_if(knownKeys, [&](const Known& k) { return !args[i].isString() && args[i].is(k.word); });
         if (known == std::end(knownKeys)) return {};
         Key key = known->key;
         const std::size_t left = args.size() - i - 1;

@@ -6,7 +6,8 @@ namespace ovx {
 // the message's flags, so it can change at any moment. False when the message is gone or cannot be read.
 template <class Reader>
 [[nodiscard]] bool openStoredMessage(AccountControl& account, const MailState& mail, Reader& reader) {
-    return reader.open(account.findMailFile(mail)) || reader.open(account.findMailFile(mail));
+    return reader.open(mail.getPath()) || reader.open(account.findMailFile(mail)) ||
+           reader.open(account.findMailFile(mail));
 }
 
 }  // namespace ovx

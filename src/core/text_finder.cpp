@@ -15,7 +15,8 @@ std::size_t TextFinder::find(std::string_view text, std::size_t from) const {
     const std::size_t last = part_.size() - 1;
     for (std::size_t end = from + last; end < text.size();) {
         const char c = text[end];
-        if (lowerAscii(c) == part_[last] && equalsNoCase(text.substr(end - last, part_.size()), part_)) return end - last;
+        if (lowerAscii(c) == part_[last] && equalsNoCase(text.substr(end - last, part_.size()), part_))
+            return end - last;
         end += skip_[static_cast<unsigned char>(c)];
     }
     return std::string_view::npos;
