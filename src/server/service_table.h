@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "access/imap4.h"
 #include "access/pop3.h"
 #include "delivery/out_mail.h"
 #include "delivery/out_mail_returns.h"
@@ -71,7 +72,7 @@ struct ServiceTable : ServiceList {
     SMTP&           smtp               = add<SMTP>(sorter);
     Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
     POP3&           pop3               = add<POP3>(smtp, noRetrievals);
-    Service&        imap4              = addMissing("imap4", "IMAP4");
+    IMAP4&          imap4              = add<IMAP4>(noRetrievals);
     Service&        webMail            = addMissing("webmail", "WebMail");
     Service&        ldap               = addMissing("ldap", "LDAP");
 };
