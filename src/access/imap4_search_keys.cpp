@@ -84,7 +84,7 @@ std::optional<std::vector<IMAP4SearchKey>> checkSearchKeys(const std::vector<IMA
         if (known == std::end(knownKeys)) return {};
         Key key = known->key;
         const std::size_t left = args.size() - i - 1;
-        const auto next = [&]() -> std::string_view { return i + 1 < args.size() ? args[++i].text : ""; };
+        const auto next = [&] { return i + 1 < args.size() ? std::string_view(args[++i].text) : std::string_view(); };
 
         std::string_view operand;
         if (known->operands == Operands::fieldAndText) {
