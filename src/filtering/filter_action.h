@@ -1,5 +1,5 @@
 #pragma once
-#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/logging.h"
@@ -10,8 +10,8 @@
 namespace ovx {
 class MailConverter;
 
-// Carries out one action of a rule or a scanner. It reports no failure but in the log: the next action follows in any
-// case. All three references outlive it.
+// Carries out one action of a rule or a scanner. What goes wrong stands in the log, and the next action follows. What
+// it refers to outlives it.
 class FilterAction {
 public:
     FilterAction(const FilterActionSettings& settings, const FilterTagContext& tags, GenSystems& systems, Logging log)
@@ -23,43 +23,51 @@ public:
     Then run(EmailPtr& mail, std::vector<EmailPtr>& newMails) const;
 
 protected:
-    void perform(EmailPtr& mail) const;  // on the message itself
-    // Null when there is nobody to write to, and on failure.
-    EmailPtr createMail(const Email& mail) const;  // sends, replies, writes to the recipients
-    EmailPtr createCopy(const Email& mail) const;
+    [[nodiscard]] bool rewrite(EmailPtr& mail, const MailConverter& converter) const;
+    void leaveNotice(MailConverter& converter) const;  // where parts are taken out, when that is set
+    void logOutcome(std::string_view description, bool done) const;
 
-    void rewrite(EmailPtr& mail, const MailConverter& converter) const;
-    void addStripNotice(MailConverter& converter) const;
+private:
+    bool perform(EmailPtr& mail) const;  // on the message itself; false when it did not work
+    bool changeHeaderOrParts(EmailPtr& mail) const;
+    bool redirect(Email& mail) const;
+    bool addRecipients(Email& mail) const;
+    bool add(const std::vector<EmailAddress>& recipients, Email& mail) const;
+    bool removeRecipients(Email& mail) const;
+    bool renameSender(Email& mail) const;
+    bool removeCustomEvents(Email& mail) const;
+    bool addTextToFile(const Email& mail) const;
+    bool copyAttachments(const Email& mail) const;
+
+    void writeMail(const Email& mail, std::vector<EmailPtr>& newMails) const;  // an answer or another new one
+    void sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const;
+    std::string bodyText() const;
+
+    std::vector<EmailAddress> filledAddresses(const Email& mail) const;  // those that are valid
     std::string fill(const Email& mail, const MultiLineText& text) const { return tags_.fillTags(mail, text.text); }
 
+protected:
     const FilterActionSettings& settings_;
     const FilterTagContext& tags_;
     GenSystems& systems_;
     const Logging log_;
-
-private:
-    void addRecipients(Email& mail) const;
-    void removeRecipients(Email& mail, bool putNewOne) const;
-    void editHeader(EmailPtr& mail) const;
-    void copyAttachments(const Email& mail) const;
-    void addTextToFile(const Email& mail) const;
-    void removeCustomEvents(Email& mail) const;
-    void convertToHtml(EmailPtr& mail) const;
 };
 
-// One action of a scanner, which also knows what it found: part numbers as MailReader counts them, none for the message
-// as a whole.
+// An action of a scanner, which also knows what was found: part numbers as MailReader counts them; none means the
+// message as a whole.
 class AntivirusFilterAction : public FilterAction {
 public:
     AntivirusFilterAction(const AntivirusFilterActionSettings& settings, const FilterTagContext& tags,
                           GenSystems& systems, Logging log)
-        : FilterAction(settings, tags, systems, std::move(log)), antivirusSettings_(settings) {}
+        : FilterAction(settings, tags, systems, std::move(log)), scannerSettings_(settings) {}
 
-    Then run(EmailPtr& mail, std::vector<EmailPtr>& newMails, const std::vector<int>& infectedParts) const;
+    // For the two types that are about infected parts. False when it did not work: what was to be stripped is still in
+    // the message.
+    [[nodiscard]] bool performOnInfectedParts(EmailPtr& mail, const std::vector<int>& infectedParts) const;
 
 private:
-    void performOnInfectedParts(EmailPtr& mail, const std::vector<int>& infectedParts) const;
-    const AntivirusFilterActionSettings& antivirusSettings_;
+    bool copyInfectedParts(const Email& mail, const std::vector<int>& infectedParts) const;
+    const AntivirusFilterActionSettings& scannerSettings_;
 };
 
 }  // namespace ovx

@@ -2,15 +2,15 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <vector>
 
+#include "core/program_runner.h"
 #include "message/address/email_address.h"
 #include "message/address/string_compare.h"
 #include "message/email.h"
 namespace ovx {
 
 // Fills the tags in the texts of one rule or scanner: its own name, the administrator's address and what
-// FailureTagProcessor knows of the message. Whoever has a filled text from strangers in it knows where it goes.
+// FailureTagProcessor knows of the message. A filled text has strangers' words in it: take care where it goes.
 class FilterTagContext {
 public:
     enum class Kind { rule, scanner };
@@ -18,11 +18,12 @@ public:
         : kind_(kind), name_(std::move(name)), administrator_(std::move(administrator)) {}
 
     std::string fillTags(const Email& mail, std::string text) const;
-    EmailAddress fillAddressTags(const Email& mail, const EmailAddress& address) const;  // its personal name too
     StringCompare fillTags(const Email& mail, StringCompare match) const;
-    // A command line's arguments: the administrator's text is split first, so what is filled in stays one argument.
-    // "%s" is `path`.
-    std::vector<std::string> fillArguments(const Email& mail, std::string_view text, std::string_view path = {}) const;
+    EmailAddress fillAddressTags(const Email& mail, const EmailAddress& address) const;  // its personal name too
+    // A program that the administrator names, with his arguments. They are taken apart first, so that whatever is
+    // filled in stays within its argument. "%s" is `path`, given as the system's own paths are.
+    ProgramStart fillCommand(const Email& mail, std::string_view program, std::string_view arguments,
+                             std::string_view path = {}) const;
 
     const EmailAddress& administrator() const { return administrator_; }
 
@@ -31,5 +32,8 @@ private:
     std::string name_;
     EmailAddress administrator_;
 };
+
+// The same without a message: nothing but "%s" is filled in.
+ProgramStart filterCommand(std::string_view program, std::string_view arguments, std::string_view path);
 
 }  // namespace ovx

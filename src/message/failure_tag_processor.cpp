@@ -120,7 +120,7 @@ const FailureTagProcessor::Tag FailureTagProcessor::tags[] = {
     {"SENTTIME", Tag::reader, [](const Processor& p) { return p.reader_->getEnvelope().getDate(); }},
     {"SIZEKB",   Tag::reader, [](const Processor& p) { return uintToString((p.reader_->getTotalSize() + 512) / 1024); }},
     {"SIZE",     Tag::reader, [](const Processor& p) { return uintToString(p.reader_->getTotalSize()); }},
-    {"SUBJECT",  Tag::reader, [](const Processor& p) { return p.reader_->getDecodedSubject(); }},
+    {"SUBJECT",  Tag::reader, [](const Processor& p) { return controlCharactersToBlanks(p.reader_->getDecodedSubject()); }},
     {"TOADDRESSCOMMALIST",  Tag::reader, [](const Processor& p) { return join<Commas>(p.recipients_); }},
     {"TOADDRESSLIST",       Tag::reader, [](const Processor& p) { return join<Lines>(p.recipients_); }},
     {"TOHEADERADDRESSLIST", Tag::reader, [](const Processor& p) { return join<HeaderLines>(p.recipients_); }},

@@ -5,9 +5,12 @@
 #include <set>
 
 #include "core/base64.h"
+#include "core/charsets.h"
 #include "core/mail_dates.h"
 #include "core/strings.h"
+#include "message/encoded_words.h"
 #include "message/failure_tag_processor.h"
+#include "message/html_text.h"
 #include "message/message_lines.h"
 #include "message/mime_writing.h"
 namespace ovx {
@@ -66,6 +69,12 @@ std::string renamedField(std::string_view start, const std::vector<HeaderParamet
     return field;
 }
 
+std::string withCrLf(std::string text) {
+    text = stripCarriageReturns(text);
+    replaceAll(text, "\n", "\r\n");
+    return text;
+}
+
 }  // namespace
 
 void MailConverter::addHeaderEdit(std::string_view name, std::string_view value) {
@@ -91,6 +100,11 @@ void MailConverter::addRenameRule(const StringCompare& fileName, std::string_vie
     renameRules_.emplace_back(fileName, newName);
 }
 
+bool MailConverter::concernsParts() const {
+    return addSignature_ || addHtmlBody_ || stripAllAttachments_ || !stripParts_.empty() || !stripConditions_.empty() ||
+           !renameRules_.empty();
+}
+
 // Copies the source line by line into the target. What is to change is collected first, by its place in the source.
 class MailConverter::Run {
 public:
@@ -98,9 +112,10 @@ public:
         : c_(converter), source_(source), reader_(source.getReader()), tagSender_(tagSender), target_(target) {}
 
     bool convert() {
-        if (!reader_.isFinished() || reader_.isBadEmailNotice() || !lines_.open(source_.getTempFilePath()))
-            return false;
-        if (!c_.stripEverything_) collectChanges();
+        const bool isReadable = reader_.isFinished() && !reader_.isBadEmailNotice();
+        if (!isReadable && !c_.stripEverything_ && c_.concernsParts()) return false;
+        if (!lines_.open(source_.getTempFilePath())) return false;
+        if (isReadable && !c_.stripEverything_) collectChanges();
         if (!copyHeader()) return false;
         if (stripsEverything()) return writeBodyNotice() && target_.finishData();
         return copyBody() && target_.finishData();
@@ -108,7 +123,7 @@ public:
 
 private:
     struct Change {
-        enum Kind { strip, rename, signText, signHtml };
+        enum Kind { strip, rename, signText, signHtml, rewriteText };
         std::uint64_t offset;
         int part;
         Kind kind;
@@ -133,8 +148,12 @@ private:
             return reader_.partHasFileName(part, PartNames::attachments);
         });
         if (c_.addNotice_ && named != stripped_.end()) noticePart_ = *named;
-        if (c_.addSignature_ && reader_.hasTextPart()) sign(reader_.getTextPartIndex(), Change::signText);
-        if (c_.addSignature_ && reader_.hasHtmlPart()) sign(reader_.getHtmlPartIndex(), Change::signHtml);
+        if (c_.addHtmlBody_ && reader_.hasTextPart() && !reader_.hasHtmlPart())
+            rewriteText(reader_.getTextPartIndex());
+        else if (c_.addSignature_ && reader_.hasTextPart())
+            sign(reader_.getTextPartIndex(), Change::signText, c_.signatureText_);
+        if (c_.addSignature_ && reader_.hasHtmlPart())
+            sign(reader_.getHtmlPartIndex(), Change::signHtml, c_.signatureHtml_);
         std::stable_sort(changes_.begin(), changes_.end(),
                          [](const Change& a, const Change& b) { return a.offset < b.offset; });
     }
@@ -149,7 +168,20 @@ private:
         else if (reader_.getPartLineCount(part) > 0)
             changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
     }
-    void sign(int part, Change::Kind kind) { changes_.push_back({reader_.getPartBodyOffset(part), part, kind}); }
+    void sign(int part, Change::Kind kind, std::string_view signature) {
+        const std::string* charset = reader_.getPartHeader(part).findContentTypeParameter("charset");
+        const bool isUtf8 = charset && charsetToCodePage(*charset) == charsetToCodePage("utf-8");
+        if (isUtf8 || !containsNonAscii(signature))
+            changes_.push_back({reader_.getPartBodyOffset(part), part, kind});
+        else
+            rewriteText(part);
+    }
+    // The fields of a message in one piece are among those of its header, which is done before its body.
+    void rewriteText(int part) {
+        if (part == 0) rewritesRoot_ = true;
+        const std::uint64_t begin = part == 0 ? reader_.getPartBodyOffset(0) : reader_.getPartHeaderOffset(part);
+        changes_.push_back({begin, part, Change::rewriteText});
+    }
     std::string describe(int part) const {
         if (part == reader_.getTextPartIndex()) return "Text Body";
         if (part == reader_.getHtmlPartIndex()) return "HTML Body";
@@ -210,7 +242,9 @@ private:
     bool endTopHeader(const std::vector<bool>& isDone) {
         for (std::size_t i = 0; i < isDone.size(); ++i)
             if (!isDone[i] && !writeField(editedField(c_.headerEdits_[i], ""))) return false;
-        return (!stripsEverything() || writeTextFields()) && target_.appendLine({});
+        if (stripsEverything() && !writeTextFields()) return false;
+        if (rewritesRoot_ && !hasMimeVersion_ && !target_.appendLine("MIME-Version: 1.0")) return false;
+        return (!rewritesRoot_ || writeTypeFields(0)) && target_.appendLine({});
     }
     bool writeTopField(const std::string& field, std::vector<bool>& isDone) {
         std::string edited;
@@ -223,13 +257,15 @@ private:
         }
         if (!edited.empty()) return writeField(edited);
         if (stripsEverything() && startsWithNoCase(field, "Content-")) return true;
+        if (rewritesRoot_ && isTypeField(field)) return true;
+        hasMimeVersion_ = hasMimeVersion_ || isFieldNamed(field, "MIME-Version");
         const bool isRenamed = !changes_.empty() && changes_.front().offset == 0;
         return isRenamed ? writeRenamed(field, changes_.front()) : target_.appendLine(field);
     }
     static std::string editedField(const std::pair<std::string, std::string>& edit, std::string_view oldText) {
         std::string value = edit.second;
         replaceAll(value, oldTextTag, oldText);
-        return withoutLineBreaks(edit.first + ": " + value);
+        return withoutLineBreaks(edit.first) + ": " + encodeHeaderValue(edit.first, std::move(value));
     }
     bool writeField(std::string_view field) { return target_.appendLine(foldField(field)); }
     bool writeTextFields() {
@@ -252,6 +288,7 @@ private:
             case Change::rename: return renamePart(change);
             case Change::signText: return signPart(change.part, c_.signatureText_);
             case Change::signHtml: return signPart(change.part, c_.signatureHtml_);
+            case Change::rewriteText: return rewritePart(change.part);
         }
         return false;
     }
@@ -276,6 +313,59 @@ private:
             return target_.appendLine(renamedField("Content-Disposition: " + header.getDisposition(),
                                                    header.getDispositionParameters(), change.newName));
         return target_.appendLine(field);
+    }
+
+    // --- Texts that are written anew, in UTF-8, since their charset cannot hold what is added.
+
+    static bool isTypeField(std::string_view field) {
+        return isFieldNamed(field, "Content-Type") || isFieldNamed(field, "Content-Transfer-Encoding");
+    }
+    bool rewritePart(int part) {
+        const auto writeField = [&](const std::string& field) {
+            if (field.empty()) return writeTypeFields(part) && target_.appendLine({});
+            return isTypeField(field) || target_.appendLine(field);
+        };
+        if (part != 0 && !copyFields(reader_.getPartHeaderLineCount(part), writeField)) return false;
+        std::string_view line;
+        for (std::uint64_t left = reader_.getPartBodyLineCount(part); left > 0 && lines_.next(line);) --left;
+        return !lines_.hasFailed() && writeRewritten(part);
+    }
+    bool writeTypeFields(int part) {
+        if (c_.addHtmlBody_)
+            return target_.appendLine("Content-Type: multipart/alternative;\r\n\t" +
+                                      quotedParameter("boundary", boundary_));
+        std::string type = "Content-Type: " + withoutLineBreaks(textTypeOf(part)) + ";\r\n\tcharset=\"utf-8\"";
+        for (const HeaderParameter& parameter : reader_.getPartHeader(part).getContentTypeParameters())
+            if (!equalsNoCase(parameter.name, "charset"))
+                type += ";\r\n\t" + quotedParameter(withoutLineBreaks(parameter.name), parameter.value);
+        return target_.appendLine(type) && target_.appendLine("Content-Transfer-Encoding: quoted-printable");
+    }
+    std::string textTypeOf(int part) const {
+        return reader_.getPartHeader(part).isType("text") ? typeOf(reader_.getPartHeader(part)) : "text/plain";
+    }
+    bool writeRewritten(int part) {
+        std::string text;
+        const auto append = [&](std::string_view bytes) {
+            text += bytes;
+            return true;
+        };
+        if (!reader_.writePartContent(part, append)) return false;
+        const std::string* charset = reader_.getPartHeader(part).findContentTypeParameter("charset");
+        if (charset) (void)convertCharsetToUtf8(text, *charset);
+        text = withCrLf(toUtf8(text));
+        if (c_.addSignature_) {
+            if (!text.empty() && !text.ends_with('\n')) text += "\r\n";
+            text += part == reader_.getHtmlPartIndex() ? c_.signatureHtml_ : c_.signatureText_;
+        }
+        if (!c_.addHtmlBody_) return writeQuotedPrintable(text, target_);
+        return writeAlternative("text/plain", text) && writeAlternative("text/html", textToHtml(text)) &&
+               target_.appendLine("--" + boundary_ + "--") && target_.appendLine({});
+    }
+    bool writeAlternative(std::string_view type, std::string_view text) {
+        return target_.appendLine("--" + boundary_) &&
+               target_.appendLine("Content-Type: " + std::string(type) + ";\r\n\tcharset=\"utf-8\"") &&
+               target_.appendLine("Content-Transfer-Encoding: quoted-printable") && target_.appendLine({}) &&
+               writeQuotedPrintable(text, target_);
     }
 
     // --- Notices.
@@ -351,6 +441,8 @@ private:
     std::set<int> stripped_;
     int noticePart_ = MailReader::none;  // the one whose place the notice takes
     bool stripsRoot_ = false;
+    bool rewritesRoot_ = false, hasMimeVersion_ = false;
+    const std::string boundary_ = makeBoundary();
 };
 
 EmailPtr MailConverter::convert(const Email& source, const EmailAddress& tagSender) const {

@@ -11,11 +11,12 @@
 namespace ovx {
 
 // Rewrites messages that were received: filters and mailing lists say what to change, and get a changed copy. One
-// converter can serve many messages.
+// converter can serve many messages. One that cannot be understood gets other header fields or loses its whole body;
+// what concerns its parts fails.
 class MailConverter {
 public:
     // The field gets a new value and stands once; it is added when it is missing. "####ORIGHEADERTEXT####" in the value
-    // is its old text.
+    // is its old text. What a header cannot hold is encoded.
     void addHeaderEdit(std::string_view name, std::string_view value);
     void addStandardHeaderEdit(StandardHeader header, std::string_view value) {
         addHeaderEdit(standardHeaderName(header), value);
@@ -23,6 +24,8 @@ public:
 
     // Below the text and the HTML that are shown as the message, where it has them.
     void setSignature(std::string_view text, std::string_view html);
+    // Puts an HTML form beside the text of a message that has none.
+    void setAddHtmlBody(bool add) { addHtmlBody_ = add; }
 
     void setStripAllAttachments(bool strip) { stripAllAttachments_ = strip; }  // whatever has a file name
     void addStripPart(int part);                                               // 0: everything but the header
@@ -40,10 +43,12 @@ public:
 
 private:
     class Run;  // one message on its way through
+    bool concernsParts() const;
 
     std::vector<std::pair<std::string, std::string>> headerEdits_;
     bool addSignature_ = false;
     std::string signatureText_, signatureHtml_;
+    bool addHtmlBody_ = false;
     bool stripAllAttachments_ = false, stripEverything_ = false;
     std::vector<int> stripParts_;
     std::vector<StringCompare> stripConditions_;

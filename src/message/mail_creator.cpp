@@ -5,7 +5,6 @@
 #include "core/base64.h"
 #include "core/mail_dates.h"
 #include "core/paths.h"
-#include "core/random_text.h"
 #include "core/strings.h"
 #include "message/base64_body.h"
 #include "message/html_text.h"
@@ -24,7 +23,6 @@ std::string randomDigits(int count) {
     for (int i = 0; i < count; ++i) out += char('0' + platform::randomBelow(10));
     return out;
 }
-std::string makeBoundary() { return randomAlnum(45) + "====="; }
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "message/mime_writing.h"
 
 #include "core/hex.h"
+#include "core/random_text.h"
 #include "core/strings.h"
 #include "core/word_wrapping.h"
 namespace ovx {
@@ -17,6 +18,8 @@ std::string quotedParameter(std::string_view name, std::string_view value) {
     replaceAll(text, "\"", "\\\"");
     return std::string(name) + "=\"" + text + '"';
 }
+
+std::string makeBoundary() { return randomAlnum(45) + "====="; }
 
 bool writeQuotedPrintable(std::string_view text, Email& to) {
     std::string line;

@@ -1,0 +1,38 @@
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "core/logging.h"
+#include "filtering/filter_tag_context.h"
+#include "filtering/records/content_filter_condition_settings.h"
+#include "message/email.h"
+#include "platform/wake_up.h"
+#include "server/records/gen_systems.h"
+namespace ovx {
+
+// Tests the conditions that look at a message as a whole. A test that fails to find out answers no and logs why.
+class ContentFilterCondition {
+public:
+    ContentFilterCondition(GenSystems& systems, Logging log, const platform::WakeUp& stop)
+        : systems_(systems), log_(std::move(log)), stop_(stop) {}
+
+    // Without the condition's "not". Nothing when it was stopped before it could say.
+    std::optional<bool> test(const ContentFilterConditionSettings& condition, const Email& mail,
+                             const FilterTagContext& tags) const;
+
+private:
+    bool testAccounts(const ContentFilterConditionSettings& condition, const Email& mail) const;
+    bool testReverseName(const ContentFilterConditionSettings& condition, const StringCompare& match,
+                         const Email& mail) const;
+    std::optional<bool> testApplication(const ContentFilterConditionSettings& condition, const Email& mail,
+                                        const FilterTagContext& tags) const;
+
+    GenSystems& systems_;
+    const Logging log_;
+    const platform::WakeUp& stop_;
+};
+
+// What the answers come to: brackets first, then AND, then OR. The brackets are in pairs and not too deep.
+bool joinConditions(const std::vector<ContentFilterConditionSettingsEx>& conditions, const std::vector<bool>& answers);
+
+}  // namespace ovx

@@ -1,0 +1,228 @@
+#include "filtering/filter_action.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "core/mail_dates.h"
+#include "core/message_store.h"
+#include "core/paths.h"
+#include "core/program_runner.h"
+#include "message/mail_converter.h"
+#include "platform/files.h"
+#include "platform/random.h"
+namespace ovx {
+namespace {
+
+using Type = FilterActionType;
+
+constexpr std::string_view action = "Perform Action";
+constexpr std::size_t mostRecipients = 64, noLimit = std::numeric_limits<std::size_t>::max();
+
+// Mail to whole groups and domains has no other recipients than those.
+void clearAllRecipients(Email& mail) {
+    EmailEnvelope envelope = mail.getEnvelope();
+    envelope.recipients.clear();
+    envelope.recipientDomains.clear();
+    envelope.recipientGroups.clear();
+    mail.setEnvelope(std::move(envelope));
+}
+
+std::string fourDigits() { return std::to_string(platform::randomBelow(10000)); }
+
+// Its end says what kind of file it is.
+std::string pathIn(std::string_view folder, const std::string& prefix, std::string_view name) {
+    constexpr std::size_t longestName = 250;
+    const std::size_t room = longestName - std::min(longestName, prefix.size());
+    name.remove_prefix(name.size() - std::min(name.size(), room));
+    return ensureTrailingBackslash(platform::findAnyCase(folder)) + prefix + std::string(name);
+}
+
+}  // namespace
+
+void FilterAction::logOutcome(std::string_view description, bool done) const {
+    log_.logResult(action, description, done);
+}
+
+FilterAction::Then FilterAction::run(EmailPtr& mail, std::vector<EmailPtr>& newMails) const {
+    if (settings_.type == Type::stopFiltering) return Then::stopFiltering;
+    if (!mail) return Then::goOn;
+    switch (settings_.type) {
+        case Type::sendEmail:
+        case Type::sendEmailToRecipients:
+        case Type::replyToEmail: writeMail(*mail, newMails); break;
+        case Type::sendCopyTo: sendCopy(*mail, newMails); break;
+        default: logOutcome(settings_.describe(), perform(mail));
+    }
+    return Then::goOn;
+}
+
+bool FilterAction::perform(EmailPtr& mail) const {
+    switch (settings_.type) {
+        case Type::deleteEmail: mail.reset(); return true;
+        case Type::redirectTo: return redirect(*mail);
+        case Type::addRecipients: return addRecipients(*mail);
+        case Type::renameRecipients:
+        case Type::removeRecipients: return removeRecipients(*mail);
+        case Type::removeAllRecipients: clearAllRecipients(*mail); return true;
+        case Type::renameSender: return renameSender(*mail);
+        case Type::addTextToFile: return addTextToFile(*mail);
+        case Type::executeApplication:
+            return startDetached(tags_.fillCommand(*mail, settings_.text1.text, settings_.text2.text));
+        case Type::placeInAccountDirectory: mail->setDeliveryFolder(settings_.text1.text); return true;
+        case Type::setSpamFlag: mail->setSpamFlag(true); return true;
+        case Type::removeSpamFlag: mail->setSpamFlag(false); return true;
+        case Type::addCustomEvent: mail->addCustomEvent(fill(*mail, settings_.text1)); return true;
+        case Type::removeCustomEvent: return removeCustomEvents(*mail);
+        case Type::copyAllAttachmentsToDirectory: return copyAttachments(*mail);
+        default: return changeHeaderOrParts(mail);
+    }
+}
+
+// --- The message written anew ---
+
+bool FilterAction::changeHeaderOrParts(EmailPtr& mail) const {
+    MailConverter converter;
+    switch (settings_.type) {
+        case Type::editHeaderLine: converter.addHeaderEdit(settings_.text1.text, fill(*mail, settings_.text2)); break;
+        case Type::addSignature:
+            converter.setSignature(fill(*mail, settings_.text1), fill(*mail, settings_.text2));
+            break;
+        case Type::stripAttachments:
+            converter.addStripCondition(tags_.fillTags(*mail, settings_.match));
+            leaveNotice(converter);
+            break;
+        case Type::stripAllAttachments:
+            converter.setStripAllAttachments(true);
+            leaveNotice(converter);
+            break;
+        case Type::renameAttachments:
+            converter.addRenameRule(tags_.fillTags(*mail, settings_.match), fill(*mail, settings_.text1));
+            break;
+        case Type::convertTextContentToHtml:
+            if (mail->getReader().hasHtmlPart() || !mail->getReader().hasTextPart()) return true;
+            converter.setAddHtmlBody(true);
+            break;
+        default: return false;  // an action that nobody knows
+    }
+    const bool done = rewrite(mail, converter);
+    if (settings_.type == Type::convertTextContentToHtml) logOutcome("Convert To HTML", done);
+    return done;
+}
+bool FilterAction::rewrite(EmailPtr& mail, const MailConverter& converter) const {
+    return converter.convertAndReplace(mail, tags_.administrator());
+}
+void FilterAction::leaveNotice(MailConverter& converter) const {
+    converter.setStripNotice(settings_.flag, systems_.messages.getText(MessageId::strippedAttachment),
+                             systems_.messages.getText(MessageId::strippedBody));
+}
+
+// --- The envelope ---
+
+std::vector<EmailAddress> FilterAction::filledAddresses(const Email& mail) const {
+    std::vector<EmailAddress> filled;
+    for (const EmailAddress& address : settings_.addresses) {
+        EmailAddress one = tags_.fillAddressTags(mail, address);
+        if (one.isValid()) filled.push_back(std::move(one));
+    }
+    return filled;
+}
+// A tag can stand for nobody. Then the message stays with those who have it, or it would get to nobody at all.
+bool FilterAction::redirect(Email& mail) const {
+    const std::vector<EmailAddress> recipients = filledAddresses(mail);
+    if (recipients.empty()) return false;
+    clearAllRecipients(mail);
+    return add(recipients, mail);
+}
+bool FilterAction::addRecipients(Email& mail) const { return add(filledAddresses(mail), mail); }
+bool FilterAction::add(const std::vector<EmailAddress>& recipients, Email& mail) const {
+    for (const EmailAddress& recipient : recipients) {
+        if (mail.addRecipient(recipient, mostRecipients, true)) continue;
+        logOutcome("No recipients are added beyond " + std::to_string(mostRecipients) + ".", false);
+        return false;
+    }
+    return recipients.size() == settings_.addresses.size();
+}
+// Those that match; somebody else may take their place.
+bool FilterAction::removeRecipients(Email& mail) const {
+    std::vector<EmailAddress> newOne;
+    if (settings_.type == Type::renameRecipients) {
+        newOne = filledAddresses(mail);
+        if (newOne.empty()) return false;
+        newOne.resize(1);
+    }
+    const StringCompare match = tags_.fillTags(mail, settings_.match);
+    EmailEnvelope envelope = mail.getEnvelope();
+    const std::size_t removed =
+        std::erase_if(envelope.recipients, [&](const EmailAddress& to) { return match.matchesAddress(to); });
+    if (removed == 0) return true;
+    mail.setEnvelope(std::move(envelope));
+    return std::ranges::all_of(newOne, [&](const EmailAddress& to) { return mail.addRecipient(to, noLimit, true); });
+}
+bool FilterAction::renameSender(Email& mail) const {
+    const EmailAddress sender(fill(mail, settings_.text1));
+    if (!sender.empty() && !sender.isValid()) return false;
+    mail.setEnvelopeSender(sender);
+    return true;
+}
+bool FilterAction::removeCustomEvents(Email& mail) const {
+    const StringCompare match = tags_.fillTags(mail, settings_.match);
+    const std::vector<std::string> events = mail.getCustomEvents();
+    for (const std::string& event : events)
+        if (match.matches(event)) mail.removeCustomEvent(event);
+    return true;
+}
+
+// --- Files ---
+
+// Several messages may write to it at once: each text goes to the end in one piece.
+bool FilterAction::addTextToFile(const Email& mail) const {
+    platform::File file(platform::findAnyCase(settings_.text1.text), platform::File::Open::append);
+    return file.isOpen() && file.write(fill(mail, settings_.text2));
+}
+
+bool FilterAction::copyAttachments(const Email& mail) const {
+    const MailReader& reader = mail.getReader();
+    std::string id(truncateString(sanitizeRelativePath(reader.getEnvelope().getMessageId()), 60));
+    removeInvalidChars(id, {.extra = ".-_@"});
+    if (reader.getEnvelope().getMessageId().empty()) id = fourDigits();
+    bool done = true;
+    for (int part = 0; part < reader.getPartCount(); ++part) {
+        const auto name = reader.getPartFileName(part, PartNames::given);
+        if (!name) continue;
+        const std::string prefix = currentTimeStamp() + "_" + id + "_" + reader.getPartId(part) + "_";
+        done = reader.writePartContentToFile(part, pathIn(settings_.text1.text, prefix, *name)) && done;
+    }
+    return done;
+}
+
+// --- Infected parts ---
+
+bool AntivirusFilterAction::performOnInfectedParts(EmailPtr& mail, const std::vector<int>& infectedParts) const {
+    bool done = false;
+    if (scannerSettings_.type == Type::copyAllInfectedPartsToDirectory) {
+        done = copyInfectedParts(*mail, infectedParts);
+    } else {
+        MailConverter converter;
+        for (const int part : infectedParts) converter.addStripPart(part);
+        if (infectedParts.empty()) converter.addStripPart(0);
+        leaveNotice(converter);
+        done = rewrite(mail, converter);
+    }
+    logOutcome(scannerSettings_.describe(), done);
+    return done;
+}
+
+bool AntivirusFilterAction::copyInfectedParts(const Email& mail, const std::vector<int>& infectedParts) const {
+    const MailReader& reader = mail.getReader();
+    const std::string& folder = scannerSettings_.text1.text;
+    const std::string start = currentTimeStamp() + fourDigits();
+    if (infectedParts.empty()) return mail.copyFileTo(pathIn(folder, start + "0_", "message.eml"));
+    bool done = true;
+    for (const int part : infectedParts) {
+        const std::string name = reader.getPartFileName(part, PartNames::all).value_or("part.dat");
+        done = reader.writePartContentToFile(part, pathIn(folder, start + std::to_string(part) + "_", name)) && done;
+    }
+    return done;
+}
+
+}  // namespace ovx

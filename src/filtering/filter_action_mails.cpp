@@ -1,0 +1,71 @@
+#include "core/message_store.h"
+#include "filtering/filter_action.h"
+#include "message/mail_creator.h"
+#include "platform/files.h"
+
+// The actions that write new messages. The one at hand stays as it is.
+namespace ovx {
+namespace {
+
+constexpr std::string_view action = "Perform Action";
+
+std::string_view nameOf(FilterActionType type) {
+    switch (type) {
+        case FilterActionType::sendEmail: return "Send Email To";
+        case FilterActionType::sendEmailToRecipients: return "Send Email To Recipients";
+        default: return "Reply With";
+    }
+}
+
+}  // namespace
+
+// Only what the administrator wrote is filled, never an address that came with the message.
+void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails) const {
+    MailCreator creator;
+    if (!settings_.addresses.empty()) creator.setFrom(tags_.fillAddressTags(mail, settings_.addresses.front()), false);
+    switch (settings_.type) {
+        case FilterActionType::sendEmail:
+            for (std::size_t i = 1; i < settings_.addresses.size(); ++i)
+                creator.addTo(tags_.fillAddressTags(mail, settings_.addresses[i]));
+            break;
+        case FilterActionType::sendEmailToRecipients:
+            for (const EmailAddress& recipient : mail.getRecipients()) creator.addTo(recipient);
+            break;
+        default: creator.addTo(mail.getEnvelopeSender());
+    }
+    creator.setSubject(fill(mail, settings_.text1));
+    creator.setBodyText(tags_.fillTags(mail, bodyText()));
+    const MessageStore& texts = systems_.messages;
+    creator.setReceivedFromHost(
+        systems_.general.get()->primaryDomain,
+        texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion));
+    auto created = creator.createEmail(true, mail.getRemoteIp());
+    if (!created) return log_.logError(action, nameOf(settings_.type), created.error());
+    newMails.push_back(std::move(*created));
+    log_.logResult(action, nameOf(settings_.type), true);
+}
+std::string FilterAction::bodyText() const {
+    constexpr std::size_t longest = 1024 * 1024;
+    if (!settings_.flag) return settings_.text2.text;
+    const std::string path = platform::findAnyCase(settings_.text3.text);
+    if (!platform::fileExists(path)) return "Unable to open body file.";
+    return platform::readFile(path, longest).value_or("Unable to read from body file.");
+}
+
+void FilterAction::sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const {
+    const std::vector<EmailAddress> recipients = filledAddresses(mail);
+    EmailPtr copy = recipients.empty() ? nullptr : copyEmail(mail);
+    if (copy) {
+        EmailEnvelope envelope = copy->getEnvelope();
+        envelope.sender.clear();
+        envelope.recipients = recipients;
+        envelope.recipientDomains.clear();
+        envelope.recipientGroups.clear();
+        copy->setEnvelope(std::move(envelope));
+        newMails.push_back(std::move(copy));
+        return log_.logResult(action, "Send Copy To", true);
+    }
+    log_.logResult(action, "Send Copy To", false);
+}
+
+}  // namespace ovx

@@ -1,0 +1,42 @@
+#pragma once
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "filtering/filter_tag_context.h"
+#include "filtering/records/content_filter_condition_settings.h"
+#include "message/email.h"
+namespace ovx {
+
+// Whether a condition looks at the lines of a message as they stand in its file.
+bool isLineCondition(const ContentFilterConditionSettings& condition);
+
+// The line conditions of many rules, tested in one pass over the message. The answers hold until a rule's actions
+// change what they depend on; then the next question costs another pass.
+class LineConditions {
+public:
+    // Answers its number. The condition and the context outlive it.
+    std::size_t add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags);
+
+    // Whether some line matches; nothing when the message cannot be read. Questions come in the order of the numbers.
+    std::optional<bool> test(std::size_t number, const Email& mail);
+
+private:
+    struct Test {
+        const ContentFilterConditionSettings* condition;
+        const FilterTagContext* tags;
+        StringCompare match;  // filled
+        bool result = false;
+    };
+    class Pass;
+    bool isCurrent(const Email& mail) const;
+    bool read(std::size_t first, const Email& mail);
+
+    std::vector<Test> tests_;
+    bool hasTags_ = false;  // so the envelope matters too
+    std::string readFile_;  // what the results are of; empty before the first pass
+    EmailEnvelope envelope_;
+};
+
+}  // namespace ovx
