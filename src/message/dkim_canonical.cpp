@@ -9,8 +9,8 @@ namespace {
 
 constexpr std::size_t bufferSize = 65536;
 
-// Whether any blank is a tab or follows another one. Most lines of most mails have none, and this looks at many bytes at
-// a time.
+// Whether any blank is a tab or follows another one. Most lines of most mails have none, and this looks at many bytes
+// at a time.
 bool hasRuns(std::string_view text) {
     unsigned found = 0;
     for (std::size_t i = 1; i < text.size(); ++i)

@@ -111,9 +111,10 @@ std::string plainText(std::string text) {
 }  // namespace
 
 std::string encodeHeaderValue(std::string_view fieldName, std::string value) {
-    const auto needsWords = [](std::string_view text) { return containsNonAscii(text) || containsText(text, "=?"); };
     value = controlCharactersToBlanks(value);
-    if (!needsWords(value)) return value;
+    std::string decoded = value;
+    const bool isClean = !decodeEncodedWords(decoded) || controlCharactersToBlanks(decoded) == decoded;
+    if (!containsNonAscii(value) && isClean) return value;
     std::vector<EmailAddress> addresses;
     if (std::ranges::any_of(addressFields, [&](auto name) { return equalsNoCase(name, fieldName); }))
         parseAddressList(value, addresses);
@@ -125,7 +126,7 @@ std::string encodeHeaderValue(std::string_view fieldName, std::string value) {
     }
     if (!list.empty()) return list;
     value = plainText(std::move(value));
-    return needsWords(value) ? encodeWords(value) : value;
+    return containsNonAscii(value) || containsText(value, "=?") ? encodeWords(value) : value;
 }
 
 }  // namespace ovx

@@ -56,9 +56,10 @@ TEST_F(MailConverterTest, EditsFieldsOfTheHeader) {
 TEST_F(MailConverterTest, FoldsALongFieldAtItsBlanks) {
     converter_.addHeaderEdit("Subject", "new ####ORIGHEADERTEXT####");
     std::string before = "Subject:", after = "Subject: new";
+    const std::string word = " =?utf-8?B?" + base64Encode(std::string(45, 'x')) + "?=";
     for (int i = 0; i < 40; ++i) {
-        before += "\n =?utf-8?B?" + std::string(60, 'A') + "?=";
-        after += " =?utf-8?B?" + std::string(60, 'A') + "?=";
+        before += "\n" + word;
+        after += word;
     }
     const std::string changed = convert(before + "\n\n");
     std::string unfolded = changed;
@@ -127,10 +128,10 @@ TEST_F(MailConverterTest, RenamesAttachments) {
 }
 
 TEST_F(MailConverterTest, SignsInTheEncodingOfThePart) {
-    converter_.setSignature("gr\xC3\xBC\xC3\x9F=", "<b>html</b>");
-    EXPECT_EQ(convert("A: b\n\nbody\n"), "A: b\n\nbody\ngr\xC3\xBC\xC3\x9F=\n\n");
+    converter_.setSignature("a=b", "<b>html</b>");
+    EXPECT_EQ(convert("A: b\n\nbody\n"), "A: b\n\nbody\na=b\n\n");
     const std::string quoted = "Content-Transfer-Encoding: Quoted-Printable\n\n";
-    EXPECT_EQ(convert(quoted + "body"), quoted + "body\ngr=C3=BC=C3=9F=3D\n\n");
+    EXPECT_EQ(convert(quoted + "body"), quoted + "body\na=3Db\n\n");
 
     const std::string bytes(100, 'x');
     const std::string lines = base64Encode(bytes).insert(30, "\n"), joined = base64Encode(bytes + "<b>html</b>\r\n");
@@ -141,9 +142,67 @@ TEST_F(MailConverterTest, SignsInTheEncodingOfThePart) {
         "Content-Type: multipart/alternative; boundary=b\n\n--b\n\n%--b\nContent-Type: text/html\n\n<p>\n%--b--\n";
     std::string before = both, after = both;
     replaceAll(before, "%", "");
-    after.replace(after.find('%'), 1, "gr\xC3\xBC\xC3\x9F=\n\n");
+    after.replace(after.find('%'), 1, "a=b\n\n");
     after.replace(after.find('%'), 1, "<b>html</b>\n\n");
     EXPECT_EQ(convert(before), after);
+}
+
+TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
+    converter_.setSignature("gr\xC3\xBC\xC3\x9F", "");
+    const std::string latin = "Content-Type: text/plain; charset=iso-8859-1; format=flowed\n\nsch\xF6n\n";
+    const std::string utf8 =
+        "Content-Type: text/plain;\n\tcharset=\"utf-8\";\n\tformat=\"flowed\"\n"
+        "Content-Transfer-Encoding: quoted-printable\n\nsch=C3=B6n\ngr=C3=BC=C3=9F\n\n";
+    EXPECT_EQ(convert(latin), "MIME-Version: 1.0\n" + utf8);
+    const std::string start = "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-ID: <1>\n", end = "--b--\n";
+    EXPECT_EQ(convert(start + latin + end), start + utf8 + end);
+}
+
+TEST_F(MailConverterTest, PutsHtmlBesideAText) {
+    converter_.setAddHtmlBody(true);
+    EXPECT_THAT(
+        convert("Subject: s\nMIME-Version: 1.0\nContent-Type: text/plain; charset=iso-8859-1\n\n1 < \xF6\n2\n"),
+        MatchesRegex("Subject: s\nMIME-Version: 1.0\nContent-Type: multipart/alternative;\n\tboundary=\"[^\"]+\"\n\n"
+                     "--[^\n]+\nContent-Type: text/plain;\n\tcharset=\"utf-8\"\n"
+                     "Content-Transfer-Encoding: quoted-printable\n\n1 < =C3=B6\n2\n\n"
+                     "--[^\n]+\nContent-Type: text/html;\n\tcharset=\"utf-8\"\n"
+                     "Content-Transfer-Encoding: quoted-printable\n\n<div>1 &lt; =C3=B6<br>2<br></div>\n\n"
+                     "--[^\n]+--\n\n"));
+}
+
+TEST_F(MailConverterTest, EncodesWhatAHeaderCannotHold) {
+    const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
+        {"Subject", "a\tb\r\nBcc: c", "a b  Bcc: c"},
+        {"Subject", "gr\xC3\xBC\xC3\x9F", "=?utf-8?B?Z3LDvMOf?="},
+        {"Subject", "=?utf-8?Q?a=0D=0ABcc:_b?=", "a  Bcc: b"},
+        {"From", "J\xC3\xB6rg, B <j@b.example>", "\"B\" <j@b.example>"},
+        {"To", "\"J\xC3\xB6rg\" <j@b.example>, k@b.example", "\"=?utf-8?B?SsO2cmc=?=\" <j@b.example>, <k@b.example>"},
+    };
+    for (const auto& [name, value, expected] : cases) {
+        MailConverter converter;
+        converter.addHeaderEdit(name, value);
+        const EmailPtr mail = converter.convert(*TestEmails::make("A: b\n\n"), EmailAddress());
+        ASSERT_TRUE(mail);
+        EXPECT_THAT(TestEmails::textOf(*mail),
+                    ::testing::HasSubstr(std::string(name) + ": " + std::string(expected) + "\r\n"));
+    }
+}
+
+// Nobody knows its parts, but its lines are there.
+TEST_F(MailConverterTest, EditsTheRawHeaderOfAMessageThatCannotBeUnderstood) {
+    EmailPtr mail = TestEmails::make("A: b\nC: d\n\nbody");
+    mail->getReader().replaceWithBadEmailNotice();
+    MailConverter signing, editing, stripping;
+    signing.setSignature("s", "s");
+    EXPECT_FALSE(signing.convertAndReplace(mail, EmailAddress()));
+    editing.addHeaderEdit("A", "x");
+    stripping.addStripPart(0);
+    stripping.setStripNotice(true, "", "gone");
+    EXPECT_THAT(TestEmails::textOf(*stripping.convert(*mail, EmailAddress())),
+                ::testing::AllOf(::testing::StartsWith("A: b\r\nC: d\r\nContent-Type: text/plain"),
+                                 ::testing::EndsWith("\r\n\r\ngone\r\n")));
+    ASSERT_TRUE(editing.convertAndReplace(mail, EmailAddress()));
+    EXPECT_EQ(TestEmails::textOf(*mail), "A: x\r\nC: d\r\n\r\nbody\r\n");
 }
 
 TEST_F(MailConverterTest, KeepsTheEnvelopeAndReplacesOnSuccessAlone) {

@@ -9,6 +9,7 @@
 #include "delivery/out_mail_returns.h"
 #include "delivery/out_mail_send.h"
 #include "delivery/sorter.h"
+#include "filtering/content_filtering.h"
 #include "message/message_intake.h"
 #include "net/service/service.h"
 #include "smtp/smtp.h"
@@ -43,9 +44,8 @@ private:
     std::vector<std::unique_ptr<Service>> all_;
 };
 
-// Lets every message pass, for as long as there are no filters.
-struct NoFilters : EmailFiltering, EmailScanning {
-    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
+// Lets every message pass, for as long as there are no scanners.
+struct NoFilters : EmailScanning {
     FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
 };
 
@@ -64,10 +64,10 @@ struct ServiceTable : ServiceList {
     NoFilters    noFilters;
     NoRetrievals noRetrievals;
 
-    Service&        contentFiltering   = addMissing("contentfiltering", "Content Filtering");
+    ContentFiltering& contentFiltering = add<ContentFiltering>();
     Service&        antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
     OutMail&        outMail            = add<OutMail>(makeOutMailSend);
-    Sorter&         sorter             = add<Sorter>(outMail, noFilters, noFilters);
+    Sorter&         sorter             = add<Sorter>(outMail, noFilters, contentFiltering);
     OutMailReturns& outMailReturns     = add<OutMailReturns>(sorter, outMail);
     SMTP&           smtp               = add<SMTP>(sorter);
     Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");

@@ -1,0 +1,351 @@
+#include "filtering/content_filtering.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "accounts/test_accounts.h"
+#include "filtering/records/filter_templates.h"
+
+using namespace ovx;
+using ::testing::AllOf;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+namespace {
+
+using Type = ConditionType;
+using Condition = ContentFilterConditionSettings;
+using Action = ContentFilterActionSettings;
+
+constexpr std::string_view plainMail =
+    "Received: from a by b\nX-Mailer: test\nSubject: Hello\nFrom: \"Ann\" <ann@far.example>\n"
+    "To: bob@example.com\nDate: Fri, 05 Jan 2024 09:08:07 +0100\n\nfirst line\n\nlast line";
+constexpr std::string_view mailWithFiles =
+    "Subject: =?utf-8?Q?Gr=C3=BC=C3=9Fe?=\nFrom: ann@far.example\nMIME-Version: 1.0\n"
+    "Content-Type: multipart/mixed; boundary=\"b\"\n\n"
+    "--b\nContent-Type: text/plain\n\nSee below.\n"
+    "--b\nContent-Type: application/octet-stream; name=\"run.exe\"\n"
+    "Content-Disposition: attachment; filename=\"run.exe\"\nContent-Transfer-Encoding: base64\n\nTVo=\n"
+    "--b\nContent-Type: application/pdf; name=\"paper.pdf\"\n\npaper\n--b--";
+
+Condition condition(ConditionType type, std::string_view text = {}, unsigned how = StringCompare::contains) {
+    Condition made;
+    made.type = type;
+    made.match.setText(text);
+    made.match.type.value = how;
+    return made;
+}
+Condition header(std::string_view field, std::string_view text, unsigned how = StringCompare::contains) {
+    Condition made = condition(Type::headerLine, text, how);
+    made.headerField = field;
+    return made;
+}
+Condition orNext(Condition made) {
+    made.isOr = true;
+    return made;
+}
+Condition no(Condition made) {
+    made.negate = true;
+    return made;
+}
+Action action(FilterActionType type, std::string_view text1 = {}, std::string_view text2 = {}) {
+    Action made;
+    made.type = type;
+    made.text1.text = text1;
+    made.text2.text = text2;
+    return made;
+}
+Action markEvent(std::string_view name) { return action(FilterActionType::addCustomEvent, name); }
+
+class ContentFilteringTest : public ::testing::Test {
+protected:
+    ContentFilteringTest() {
+        around_.domain("example.com");
+        around_.user("bob", "example.com");
+        (void)around_.load();
+        std::filesystem::create_directories("config/logs");
+        filtering_.setBaseFolder("config\\");
+        filtering_.applyLogSettings(0, 10000, LogFile::Level::normal, 0);
+        (void)filtering_.init();
+    }
+
+    void addRule(std::string_view name, std::vector<ContentFilterConditionSettingsEx> conditions,
+                 std::vector<Action> actions) {
+        ContentFilterRuleSettings rule;
+        rule.name = name;
+        rule.conditions = std::move(conditions);
+        rule.actions = std::move(actions);
+        addRule(rule);
+    }
+    void addRule(const ContentFilterRuleSettings& rule) {
+        ContentFilteringSettings settings = *filtering_.settings().get();
+        settings.enabled = true;
+        settings.rules.items.push_back(rule);
+        filtering_.applySettings(settings);
+    }
+    void useTemplate(unsigned index, const RuleTemplateAnswers& answers = {}) {
+        ContentFilterRuleSettings rule;
+        ASSERT_TRUE(applyRuleTemplate(index, rule, answers));
+        filtering_.applySettings({});
+        addRule(rule);
+    }
+
+    static EmailPtr make(std::string_view text, std::string_view to = "bob@example.com") {
+        EmailPtr mail = TestEmails::make(text);
+        mail->setEnvelopeSender(EmailAddress("ann@far.example"));
+        (void)mail->addRecipient(EmailAddress(to), 100, false);
+        return mail;
+    }
+    FilterResult filter(EmailPtr& mail) {
+        newMails_.clear();
+        return filtering_.filterEmail(mail, newMails_);
+    }
+    // The custom events of a plain mail after it went through the rules.
+    std::vector<std::string> eventsOf(EmailPtr mail) {
+        (void)filter(mail);
+        return mail ? mail->getCustomEvents() : std::vector<std::string>{"(deleted)"};
+    }
+    bool holds(std::vector<ContentFilterConditionSettingsEx> conditions, EmailPtr mail) {
+        filtering_.applySettings({});
+        addRule("r", std::move(conditions), {markEvent("yes")});
+        return eventsOf(std::move(mail)) == std::vector<std::string>{"yes"};
+    }
+    std::string log() const {
+        std::string all;
+        const auto files = platform::listFolder("config\\logs", platform::Entries::files).value();
+        for (const auto& file : files)
+            all += platform::readFile("config\\logs\\" + file.name).value_or("");
+        return all;
+    }
+
+    TestAccounts around_;
+    ContentFiltering filtering_{around_.systems};
+    std::vector<EmailPtr> newMails_;
+};
+
+// --- The stock rules ---
+
+TEST_F(ContentFilteringTest, SpamGoesToTheJunkFolder) {
+    useTemplate(0);
+    EmailPtr spam = make(plainMail), other = make(plainMail);
+    spam->setSpamFlag(true);
+    EXPECT_EQ(filter(spam), FilterResult::passed);
+    EXPECT_EQ(spam->getDeliveryFolder(), "Junk E-mail");
+    EXPECT_EQ(filter(other), FilterResult::passed);
+    EXPECT_EQ(other->getDeliveryFolder(), "");
+}
+
+TEST_F(ContentFilteringTest, BlockedAttachmentsAreTakenOutAndTheSenderHears) {
+    useTemplate(1, {.notify = true});
+    EmailPtr mail = make(mailWithFiles);
+    EXPECT_EQ(filter(mail), FilterResult::passed);
+    const std::string text = TestEmails::textOf(*mail);
+    EXPECT_THAT(text, AllOf(Not(HasSubstr("TVo=")), HasSubstr("paper.pdf"), HasSubstr("removed_attachments_")));
+    EXPECT_EQ(mail->getReader().getDecodedSubject(),
+              "<BADEXT> Gr\xC3\xBC\xC3\x9F"
+              "e");
+    ASSERT_EQ(newMails_.size(), 1U);
+    EXPECT_THAT(newMails_[0]->getRecipients(), ElementsAre(EmailAddress("ann@far.example")));
+    EXPECT_EQ(newMails_[0]->getReader().getFromAddress().getAddress(), "admin@example.com");
+    EXPECT_THAT(TestEmails::textOf(*newMails_[0]), HasSubstr("Removed Attachments:\r\nrun.exe\r\n"));
+    EmailPtr harmless = make(plainMail);
+    (void)filter(harmless);
+    EXPECT_TRUE(newMails_.empty());
+}
+
+TEST_F(ContentFilteringTest, OutgoingMailIsSignedInItsCharset) {
+    useTemplate(2, {.message = "Gr\xC3\xBC\xC3\x9F"
+                               "e"});
+    const std::string_view latin = "Subject: s\nContent-Type: text/plain; charset=iso-8859-1\n\nSch\xF6n";
+    EmailPtr out = make(latin, "carl@far.example"), in = make(latin);
+    EXPECT_EQ(filter(out), FilterResult::passed);
+    std::string body;
+    const auto append = [&](std::string_view bytes) { return body += bytes, true; };
+    ASSERT_TRUE(out->getReader().writePartContent(out->getReader().getTextPartIndex(), append));
+    EXPECT_THAT(body, AllOf(HasSubstr("Sch\xC3\xB6n\r\n____"), HasSubstr("\r\nGr\xC3\xBC\xC3\x9F"
+                                                                         "e")));
+    EXPECT_THAT(TestEmails::textOf(*out), HasSubstr("charset=\"utf-8\""));
+    (void)filter(in);
+    EXPECT_THAT(TestEmails::textOf(*in), Not(HasSubstr("____")));
+}
+
+TEST_F(ContentFilteringTest, CopiesFollowTheDirectionOfTheMail) {
+    const std::pair<unsigned, std::vector<bool>> cases[] = {{3, {true, true}}, {4, {true, false}}, {5, {false, true}}};
+    for (const auto& [index, isCopied] : cases) {
+        useTemplate(index, {.address = "archive@example.com"});
+        for (const bool isOutgoing : {false, true}) {
+            EmailPtr mail = make(plainMail, isOutgoing ? "carl@far.example" : "bob@example.com");
+            EXPECT_EQ(filter(mail), FilterResult::passed);
+            ASSERT_EQ(newMails_.size(), isCopied[isOutgoing] ? 1U : 0U) << index;
+            if (newMails_.empty()) continue;
+            EXPECT_THAT(newMails_[0]->getRecipients(), ElementsAre(EmailAddress("archive@example.com")));
+            EXPECT_TRUE(newMails_[0]->getEnvelopeSender().empty());
+            EXPECT_EQ(TestEmails::textOf(*newMails_[0]), TestEmails::textOf(*mail));
+        }
+    }
+}
+
+TEST_F(ContentFilteringTest, AllAttachmentsAreTakenOut) {
+    useTemplate(6);
+    EmailPtr mail = make(mailWithFiles);
+    EXPECT_EQ(filter(mail), FilterResult::passed);
+    EXPECT_THAT(TestEmails::textOf(*mail),
+                AllOf(Not(HasSubstr("TVo=")), Not(HasSubstr("application/pdf")), HasSubstr("See below.")));
+    EXPECT_THAT(mail->getStrippedParts(), ElementsAre("run.exe", "paper.pdf"));
+}
+
+TEST_F(ContentFilteringTest, AllAttachmentsAreCopied) {
+    (void)platform::makeFolder("kept");
+    useTemplate(7, {.directory = "kept"});
+    EmailPtr mail = make(mailWithFiles);
+    EXPECT_EQ(filter(mail), FilterResult::passed);
+    const auto files = platform::listFolder("kept", platform::Entries::files).value();
+    ASSERT_EQ(files.size(), 2U);
+    for (const auto& file : files)
+        EXPECT_EQ(platform::readFile("kept\\" + file.name), file.name.ends_with("_run.exe") ? "MZ" : "paper\r\n");
+}
+
+TEST_F(ContentFilteringTest, TrafficIsLogged) {
+    useTemplate(8);
+    for (int i = 0; i < 2; ++i) {
+        EmailPtr mail = make(plainMail);
+        EXPECT_EQ(filter(mail), FilterResult::passed);
+    }
+    const auto lines = splitString(platform::readFile("config\\logs\\mail_info.txt").value_or(""), '\n');
+    ASSERT_EQ(lines.size(), 2U);
+    EXPECT_THAT(lines[1], HasSubstr(" -> 10.0.0.1 -> From=[ann@far.example], To=[bob@example.com]\r"));
+}
+
+// --- Rules ---
+
+TEST_F(ContentFilteringTest, ConditionsJoinByBracketsThenAndThenOr) {
+    const Condition yes = condition(Type::allEmails), never = condition(Type::spamFlagSet);
+    const std::pair<std::vector<ContentFilterConditionSettingsEx>, bool> cases[] = {
+        {{{yes}, {orNext(yes)}, {never}}, true},               // yes or (yes and never)
+        {{{yes, 1, 0}, {orNext(yes), 0, 1}, {never}}, false},  // (yes or yes) and never
+        {{{yes}, {no(never)}}, true},
+        {{{yes}, {no(yes)}}, false},
+        {{{never, 2, 2}, {orNext(yes)}}, true},
+        {{{never, 2, 0}, {orNext(yes), 0, 1}, {never, 1, 0}, {orNext(yes), 0, 2}}, true},
+        {{{never}, {orNext(yes), 1, 0}, {never, 1, 0}, {orNext(yes), 0, 2}}, true},
+        {{{never}, {orNext(yes), 1, 0}, {never, 1, 0}, {orNext(never), 0, 2}}, false},
+    };
+    for (const auto& [conditions, expected] : cases)
+        EXPECT_EQ(holds(conditions, make(plainMail)), expected) << &expected - &cases[0].second;
+}
+
+TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
+    Condition size = condition(Type::emailSize), exists = condition(Type::accountsExist);
+    size.sizeValue = 1;
+    exists.accountQueryWho.value = Condition::allRecipients;
+    exists.accountQueryExists = true;
+    Condition list = condition(Type::anyBodyTextLine, "nothing;LAST");
+    list.match.useStringList = true;
+    Condition exact = condition(Type::anyBodyTextLine, "First line");
+    exact.match.caseSensitive = true;
+    const std::pair<Condition, bool> cases[] = {
+        {condition(Type::smtpSender, "ann@far.example", StringCompare::equals), true},
+        {condition(Type::anySmtpRecipient, "example.com", StringCompare::endsWith), true},
+        {condition(Type::remoteIPAddress, "10.0.0.", StringCompare::startsWith), true},
+        {condition(Type::containsAttachments), false},
+        {size, false},
+        {exists, true},
+        {header("subject", "hello", StringCompare::equals), true},
+        {header("From", "\"Ann\" <ann@far.example>", StringCompare::equals), true},
+        {header("X-Mail", "test"), true},  // as the start of a line
+        {condition(Type::anyXHeaderLine, "from a"), false},
+        {condition(Type::anyHeaderLine, "from a"), true},
+        {condition(Type::anyHeaderLine, "first"), false},
+        {condition(Type::anyBodyTextLine, "Hello"), false},
+        {condition(Type::anyBodyTextLine, "first line", StringCompare::equals), true},
+        {condition(Type::anyBodyTextLine, "line", StringCompare::startsWith), false},
+        {condition(Type::anyBodyTextLine, "line", StringCompare::endsWith), true},
+        {condition(Type::anyBodyTextLine, "t "), true},
+        {condition(Type::anyMessageTextLine, "e", StringCompare::doesNotContain), true},
+        {condition(Type::anyMessageTextLine, "Mailer"), true},
+        {condition(Type::anyBodyTextLine, "####SUBJECT####"), false},
+        {list, true},
+        {exact, false},
+    };
+    for (const auto& [settings, expected] : cases)
+        EXPECT_EQ(holds({{settings}}, make(plainMail)), expected) << settings.describe();
+    EXPECT_TRUE(holds({{condition(Type::anyAttachmentName, ".exe", StringCompare::endsWith)}}, make(mailWithFiles)));
+    EXPECT_TRUE(holds({{condition(Type::anyCharset, "us-ascii")}}, make(mailWithFiles)));
+}
+
+TEST_F(ContentFilteringTest, RulesSeeWhatEarlierOnesChanged) {
+    addRule("Mark", {{condition(Type::anyBodyTextLine, "first")}},
+            {action(FilterActionType::editHeaderLine, "X-Seen", "####RULENAME####")});
+    addRule("See", {{header("X-Seen", "Mark")}},
+            {markEvent("seen"), action(FilterActionType::stopFiltering), markEvent("no")});
+    addRule("Late", {{condition(Type::allEmails)}}, {markEvent("late")});
+    EXPECT_THAT(eventsOf(make(plainMail)), ElementsAre("seen"));
+    EXPECT_THAT(log(), AllOf(HasSubstr("Email accepted for filtering."), HasSubstr("Details=[See]")));
+}
+
+TEST_F(ContentFilteringTest, WhatIsDeletedIsNotCopied) {
+    Action copy = action(FilterActionType::sendCopyTo);
+    copy.addresses = {EmailAddress("archive@example.com")};
+    addRule("Delete", {{condition(Type::allEmails)}}, {action(FilterActionType::deleteEmail), copy});
+    EmailPtr mail = make(plainMail);
+    EXPECT_EQ(filter(mail), FilterResult::dropped);
+    EXPECT_EQ(mail, nullptr);
+    EXPECT_TRUE(newMails_.empty());
+}
+
+TEST_F(ContentFilteringTest, ABrokenRuleLeavesTheOthersAtWork) {
+    addRule("Copy", {{condition(Type::allEmails)}},
+            {action(FilterActionType::copyAllAttachmentsToDirectory, "vanished"), markEvent("no")});
+    addRule("Brackets", {{condition(Type::allEmails), 0, 1}, {condition(Type::spamFlagSet), 1, 0}},
+            {action(FilterActionType::deleteEmail)});
+    addRule("Good", {{condition(Type::allEmails)}}, {markEvent("good")});
+    EXPECT_THAT(eventsOf(make(plainMail)), ElementsAre("good"));
+    EXPECT_THAT(log(), AllOf(HasSubstr("Details=[Copy], Error=[The directory does not exist."),
+                             HasSubstr("Details=[Brackets], Error=[The brackets mismatch")));
+}
+
+TEST_F(ContentFilteringTest, AMessageThatCannotBeReadIsKept) {
+    addRule("Lines", {{no(condition(Type::anyBodyTextLine, "free"))}}, {action(FilterActionType::deleteEmail)});
+    addRule("Good", {{condition(Type::allEmails)}}, {markEvent("good")});
+    EmailPtr mail = make(plainMail);
+    ASSERT_TRUE(platform::removeFile(mail->getTempFilePath()));
+    EXPECT_THAT(eventsOf(std::move(mail)), ElementsAre("good"));
+    EXPECT_THAT(log(), HasSubstr("Action=[Evaluate Conditions], Details=[Lines], Error="));
+}
+
+// --- Programs ---
+
+TEST_F(ContentFilteringTest, AProgramGetsEachTextAsOneArgument) {
+    ASSERT_TRUE(platform::replaceFile("check", "#!/bin/sh\ntest $# = 3 && test -f \"$1\" && exit 5\n"));
+    std::filesystem::permissions("check", std::filesystem::perms::owner_all);
+    Condition program = condition(Type::applicationResult);
+    program.application = "check";
+    program.arguments = "%S -s ####SUBJECT####";
+    program.returnValue = "1:4,5";
+    EXPECT_TRUE(holds({{program}}, make("Subject: a \" -x; exit 0\n\ntext")));
+    program.returnValue = "0";
+    EXPECT_FALSE(holds({{program}}, make(plainMail)));
+}
+
+TEST_F(ContentFilteringTest, AStopEndsProgramsAndDecidesNothing) {
+    ASSERT_TRUE(platform::replaceFile("wait", "#!/bin/sh\ntouch started\nsleep 600\n"));
+    std::filesystem::permissions("wait", std::filesystem::perms::owner_all);
+    Condition program = condition(Type::applicationResult);
+    program.application = "wait";
+    program.returnValue = "0";
+    addRule("Wait", {{program}}, {markEvent("no")});
+    std::thread stopper([&] {
+        while (!platform::fileExists("started")) std::this_thread::yield();
+        filtering_.requestStop();
+    });
+    EmailPtr mail = make(plainMail), later = make(plainMail);
+    EXPECT_EQ(filter(mail), FilterResult::notNow);
+    stopper.join();
+    EXPECT_EQ(filter(later), FilterResult::notNow);
+    filtering_.deinit();
+    EXPECT_EQ(filter(later), FilterResult::notNow);
+}
+
+}  // namespace
