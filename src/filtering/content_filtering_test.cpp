@@ -115,8 +115,7 @@ protected:
     std::string log() const {
         std::string all;
         const auto files = platform::listFolder("config\\logs", platform::Entries::files).value();
-        for (const auto& file : files)
-            all += platform::readFile("config\\logs\\" + file.name).value_or("");
+        for (const auto& file : files) all += platform::readFile("config\\logs\\" + file.name).value_or("");
         return all;
     }
 
