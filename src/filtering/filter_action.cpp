@@ -1,7 +1,6 @@
 #include "filtering/filter_action.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "core/mail_dates.h"
 #include "core/message_store.h"
@@ -16,16 +15,7 @@ namespace {
 using Type = FilterActionType;
 
 constexpr std::string_view action = "Perform Action";
-constexpr std::size_t mostRecipients = 64, noLimit = std::numeric_limits<std::size_t>::max();
-
-// Mail to whole groups and domains has no other recipients than those.
-void clearAllRecipients(Email& mail) {
-    EmailEnvelope envelope = mail.getEnvelope();
-    envelope.recipients.clear();
-    envelope.recipientDomains.clear();
-    envelope.recipientGroups.clear();
-    mail.setEnvelope(std::move(envelope));
-}
+constexpr std::size_t mostRecipients = 64;
 
 std::string fourDigits() { return std::to_string(platform::randomBelow(10000)); }
 
@@ -118,6 +108,13 @@ void FilterAction::leaveNotice(MailConverter& converter) const {
 
 // --- The envelope ---
 
+void FilterAction::clearAllRecipients(Email& mail) {
+    EmailEnvelope envelope = mail.getEnvelope();
+    envelope.recipients.clear();
+    envelope.recipientDomains.clear();
+    envelope.recipientGroups.clear();
+    mail.setEnvelope(std::move(envelope));
+}
 std::vector<EmailAddress> FilterAction::filledAddresses(const Email& mail) const {
     std::vector<EmailAddress> filled;
     for (const EmailAddress& address : settings_.addresses) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -43,7 +44,9 @@ private:
     void sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const;
     std::string bodyText() const;
 
-    std::vector<EmailAddress> filledAddresses(const Email& mail) const;  // those that are valid
+    static constexpr std::size_t noLimit = std::numeric_limits<std::size_t>::max();  // of recipients
+    static void clearAllRecipients(Email& mail);                                     // whole groups and domains too
+    std::vector<EmailAddress> filledAddresses(const Email& mail) const;              // those that are valid
     std::string fill(const Email& mail, const MultiLineText& text) const { return tags_.fillTags(mail, text.text); }
 
 protected:

@@ -55,17 +55,12 @@ std::string FilterAction::bodyText() const {
 void FilterAction::sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const {
     const std::vector<EmailAddress> recipients = filledAddresses(mail);
     EmailPtr copy = recipients.empty() ? nullptr : copyEmail(mail);
-    if (copy) {
-        EmailEnvelope envelope = copy->getEnvelope();
-        envelope.sender.clear();
-        envelope.recipients = recipients;
-        envelope.recipientDomains.clear();
-        envelope.recipientGroups.clear();
-        copy->setEnvelope(std::move(envelope));
-        newMails.push_back(std::move(copy));
-        return log_.logResult(action, "Send Copy To", true);
-    }
-    log_.logResult(action, "Send Copy To", false);
+    log_.logResult(action, "Send Copy To", copy != nullptr);
+    if (!copy) return;
+    copy->setEnvelopeSender({});
+    clearAllRecipients(*copy);
+    for (const EmailAddress& recipient : recipients) (void)copy->addRecipient(recipient, noLimit, true);
+    newMails.push_back(std::move(copy));
 }
 
 }  // namespace ovx

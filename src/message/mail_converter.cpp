@@ -10,9 +10,9 @@
 #include "core/strings.h"
 #include "message/encoded_words.h"
 #include "message/failure_tag_processor.h"
-#include "message/html_text.h"
 #include "message/message_lines.h"
 #include "message/mime_writing.h"
+#include "message/rewritten_text.h"
 namespace ovx {
 namespace {
 
@@ -67,12 +67,6 @@ std::string renamedField(std::string_view start, const std::vector<HeaderParamet
         isFirst = false;
     }
     return field;
-}
-
-std::string withCrLf(std::string text) {
-    text = stripCarriageReturns(text);
-    replaceAll(text, "\n", "\r\n");
-    return text;
 }
 
 }  // namespace
@@ -244,7 +238,7 @@ private:
             if (!isDone[i] && !writeField(editedField(c_.headerEdits_[i], ""))) return false;
         if (stripsEverything() && !writeTextFields()) return false;
         if (rewritesRoot_ && !hasMimeVersion_ && !target_.appendLine("MIME-Version: 1.0")) return false;
-        return (!rewritesRoot_ || writeTypeFields(0)) && target_.appendLine({});
+        return (!rewritesRoot_ || rewritten(0).writeFields(target_)) && target_.appendLine({});
     }
     bool writeTopField(const std::string& field, std::vector<bool>& isDone) {
         std::string edited;
@@ -257,7 +251,7 @@ private:
         }
         if (!edited.empty()) return writeField(edited);
         if (stripsEverything() && startsWithNoCase(field, "Content-")) return true;
-        if (rewritesRoot_ && isTypeField(field)) return true;
+        if (rewritesRoot_ && isFormField(field)) return true;
         hasMimeVersion_ = hasMimeVersion_ || isFieldNamed(field, "MIME-Version");
         const bool isRenamed = !changes_.empty() && changes_.front().offset == 0;
         return isRenamed ? writeRenamed(field, changes_.front()) : target_.appendLine(field);
@@ -315,57 +309,25 @@ private:
         return target_.appendLine(field);
     }
 
-    // --- Texts that are written anew, in UTF-8, since their charset cannot hold what is added.
+    // --- Texts that are written anew, since their charset cannot hold what is added.
 
-    static bool isTypeField(std::string_view field) {
-        return isFieldNamed(field, "Content-Type") || isFieldNamed(field, "Content-Transfer-Encoding");
+    RewrittenText rewritten(int part) const {
+        const std::string& signature = part == reader_.getHtmlPartIndex() ? c_.signatureHtml_ : c_.signatureText_;
+        return {reader_, part, signature, c_.addHtmlBody_ ? boundary_ : ""};
     }
     bool rewritePart(int part) {
+        const RewrittenText text = rewritten(part);
         const auto writeField = [&](const std::string& field) {
-            if (field.empty()) return writeTypeFields(part) && target_.appendLine({});
-            return isTypeField(field) || target_.appendLine(field);
+            if (field.empty()) return text.writeFields(target_) && target_.appendLine({});
+            return isFormField(field) || target_.appendLine(field);
         };
         if (part != 0 && !copyFields(reader_.getPartHeaderLineCount(part), writeField)) return false;
         std::string_view line;
         for (std::uint64_t left = reader_.getPartBodyLineCount(part); left > 0 && lines_.next(line);) --left;
-        return !lines_.hasFailed() && writeRewritten(part);
+        return !lines_.hasFailed() && text.writeBody(target_);
     }
-    bool writeTypeFields(int part) {
-        if (c_.addHtmlBody_)
-            return target_.appendLine("Content-Type: multipart/alternative;\r\n\t" +
-                                      quotedParameter("boundary", boundary_));
-        std::string type = "Content-Type: " + withoutLineBreaks(textTypeOf(part)) + ";\r\n\tcharset=\"utf-8\"";
-        for (const HeaderParameter& parameter : reader_.getPartHeader(part).getContentTypeParameters())
-            if (!equalsNoCase(parameter.name, "charset"))
-                type += ";\r\n\t" + quotedParameter(withoutLineBreaks(parameter.name), parameter.value);
-        return target_.appendLine(type) && target_.appendLine("Content-Transfer-Encoding: quoted-printable");
-    }
-    std::string textTypeOf(int part) const {
-        return reader_.getPartHeader(part).isType("text") ? typeOf(reader_.getPartHeader(part)) : "text/plain";
-    }
-    bool writeRewritten(int part) {
-        std::string text;
-        const auto append = [&](std::string_view bytes) {
-            text += bytes;
-            return true;
-        };
-        if (!reader_.writePartContent(part, append)) return false;
-        const std::string* charset = reader_.getPartHeader(part).findContentTypeParameter("charset");
-        if (charset) (void)convertCharsetToUtf8(text, *charset);
-        text = withCrLf(toUtf8(text));
-        if (c_.addSignature_) {
-            if (!text.empty() && !text.ends_with('\n')) text += "\r\n";
-            text += part == reader_.getHtmlPartIndex() ? c_.signatureHtml_ : c_.signatureText_;
-        }
-        if (!c_.addHtmlBody_) return writeQuotedPrintable(text, target_);
-        return writeAlternative("text/plain", text) && writeAlternative("text/html", textToHtml(text)) &&
-               target_.appendLine("--" + boundary_ + "--") && target_.appendLine({});
-    }
-    bool writeAlternative(std::string_view type, std::string_view text) {
-        return target_.appendLine("--" + boundary_) &&
-               target_.appendLine("Content-Type: " + std::string(type) + ";\r\n\tcharset=\"utf-8\"") &&
-               target_.appendLine("Content-Transfer-Encoding: quoted-printable") && target_.appendLine({}) &&
-               writeQuotedPrintable(text, target_);
+    static bool isFormField(std::string_view field) {
+        return isFieldNamed(field, "Content-Type") || isFieldNamed(field, "Content-Transfer-Encoding");
     }
 
     // --- Notices.
