@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <utility>
 
+#include "core/list_moves.h"
 #include "core/strings.h"
 namespace ovx {
 namespace {
@@ -217,29 +218,9 @@ Status SPAMSettings::storeSpamRBLAt(std::size_t index, const SPAMRBL& entry) {
 }
 void SPAMSettings::removeSpamRBL(std::size_t index) { spamRBLs.erase(spamRBLs.begin() + std::ptrdiff_t(index)); }
 
-std::size_t SPAMSettings::moveSpamRBLUp(std::size_t index) {
-    if (index == 0) {
-        moveSpamRBLToBottom(index);
-        return spamRBLs.size() - 1;
-    }
-    std::swap(spamRBLs[index - 1], spamRBLs[index]);
-    return index - 1;
-}
-std::size_t SPAMSettings::moveSpamRBLDown(std::size_t index) {
-    if (index + 1 == spamRBLs.size()) {
-        moveSpamRBLToTop(index);
-        return 0;
-    }
-    std::swap(spamRBLs[index], spamRBLs[index + 1]);
-    return index + 1;
-}
-void SPAMSettings::moveSpamRBLToTop(std::size_t index) {
-    const auto entry = spamRBLs.begin() + std::ptrdiff_t(index);
-    std::rotate(spamRBLs.begin(), entry, entry + 1);
-}
-void SPAMSettings::moveSpamRBLToBottom(std::size_t index) {
-    const auto entry = spamRBLs.begin() + std::ptrdiff_t(index);
-    std::rotate(entry, entry + 1, spamRBLs.end());
-}
+std::size_t SPAMSettings::moveSpamRBLUp(std::size_t index) { return moveItemUp(spamRBLs, index); }
+std::size_t SPAMSettings::moveSpamRBLDown(std::size_t index) { return moveItemDown(spamRBLs, index); }
+void SPAMSettings::moveSpamRBLToTop(std::size_t index) { moveItemToTop(spamRBLs, index); }
+void SPAMSettings::moveSpamRBLToBottom(std::size_t index) { moveItemToBottom(spamRBLs, index); }
 
 }  // namespace ovx

@@ -77,18 +77,8 @@ Status AccountFilter::addCustomFilter(const AccountCustomFilter& filter) {
 void AccountFilter::removeCustomFilter(std::size_t index) {
     customFilters.erase(customFilters.begin() + std::ptrdiff_t(index));
 }
-std::size_t AccountFilter::moveCustomFilterUp(std::size_t index) {
-    return moveCustomFilter(index, index > 0 ? index - 1 : customFilters.size() - 1);
-}
-std::size_t AccountFilter::moveCustomFilterDown(std::size_t index) {
-    return moveCustomFilter(index, index + 1 < customFilters.size() ? index + 1 : 0);
-}
-std::size_t AccountFilter::moveCustomFilter(std::size_t from, std::size_t to) {
-    AccountCustomFilter filter = std::move(customFilters[from]);
-    removeCustomFilter(from);
-    customFilters.insert(customFilters.begin() + std::ptrdiff_t(to), std::move(filter));
-    return to;
-}
+std::size_t AccountFilter::moveCustomFilterUp(std::size_t index) { return moveItemUp(customFilters, index); }
+std::size_t AccountFilter::moveCustomFilterDown(std::size_t index) { return moveItemDown(customFilters, index); }
 std::string AccountFilter::getCustomFilterText(std::size_t index) const {
     return std::to_string(index + 1) + " - " + customFilters[index].describe();
 }

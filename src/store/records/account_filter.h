@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/list_moves.h"
 #include "store/records/address_book.h"
 namespace ovx {
 
@@ -72,8 +73,8 @@ struct AccountFilter {
     void removeCustomFilter(std::size_t index);
     std::size_t moveCustomFilterUp(std::size_t index);    // the first goes to the end; answers where it is now
     std::size_t moveCustomFilterDown(std::size_t index);  // the last goes to the front
-    void moveCustomFilterToTop(std::size_t index) { moveCustomFilter(index, 0); }
-    void moveCustomFilterToBottom(std::size_t index) { moveCustomFilter(index, customFilters.size() - 1); }
+    void moveCustomFilterToTop(std::size_t index) { moveItemToTop(customFilters, index); }
+    void moveCustomFilterToBottom(std::size_t index) { moveItemToBottom(customFilters, index); }
     std::string getCustomFilterText(std::size_t index) const;  // with its number, for lists
 
     template <class Record, class Field>
@@ -91,9 +92,6 @@ struct AccountFilter {
         field("customfilters",                 r.customFilters);
     }
     void readValues(const SettingsFileIni&);  // drops patterns that are none
-
-private:
-    std::size_t moveCustomFilter(std::size_t from, std::size_t to);
 };
 
 }  // namespace ovx
