@@ -16,7 +16,7 @@ class AntivirusFiltering : public WithSettings<Service, AntivirusFilteringSettin
 public:
     explicit AntivirusFiltering(GenSystems& systems);
 
-    // Not now: when the service is stopped before the last scanner has answered, or a file to scan cannot be written.
+    // Not now: once the service is asked to stop, until it starts again, and when a file to scan cannot be written.
     FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) override;
     // Whether a scanner, which need not be one of the settings, knows the standard test virus from a harmless file.
     Status testScanner(const AntivirusScannerSettings& scanner);
@@ -27,15 +27,16 @@ public:
     bool isInitialised() const override { return isInitialised_; }
 
 protected:
-    void settingsChanged() override;  // there may be more room
+    void settingsChanged() override { wakeAll(); }  // there may be more places
 
 private:
-    class Place;  // one of the messages that are scanned at the same time
+    class Place;  // of one message among those that are scanned at the same time
+    void wakeAll();
 
     platform::WakeUp stop_;
     std::atomic<bool> isInitialised_{false};
-    std::mutex lock_;  // guards what follows
-    std::condition_variable placeIsFree_;
+    std::condition_variable placeIsFree_;  // or there is nothing to wait for
+    std::mutex lock_;                      // guards what follows
     unsigned activeScans_ = 0;
 };
 

@@ -1,8 +1,11 @@
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/logging.h"
+#include "core/program_runner.h"
+#include "core/result.h"
 #include "filtering/filter_tag_context.h"
 #include "filtering/records/antivirus_scanner_settings.h"
 #include "message/message_intake.h"
@@ -10,32 +13,51 @@
 #include "server/records/gen_systems.h"
 namespace ovx {
 
-// Runs one external scanner. What it scans lies in files in "scan\" for as long as it takes.
+// Runs one external scanner. What it scans lies in files in "scan\" for as long as it takes. What it refers to outlives
+// it.
 class AntivirusScanner {
 public:
     AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
-                     const platform::WakeUp& stop)
-        : settings_(settings), systems_(systems), log_(std::move(log)), stop_(stop) {}
+                     const platform::WakeUp& stop);
 
-    enum class Verdict { clean, infected, notNow };
-    struct Findings {
-        Verdict verdict = Verdict::clean;
-        bool wholeMail = false;  // the raw message
-        std::vector<int> parts;
-    };
-    enum class What { everything, rawMessage };
-    // A scanner that cleans the raw message gives it back without the virus, in the place of the old one.
-    Findings scanEmail(EmailPtr& mail, const FilterTagContext& tags, What what) const;
-    // With the scanner's actions. False when no further scanner is to run.
-    FilterResult performActions(EmailPtr& mail, const FilterTagContext& tags, std::vector<EmailPtr>& newMails,
-                                const Findings& found, bool& stopFiltering) const;
+    // Scans the message and, when that finds a virus, carries out the scanner's actions. A scanner that cleans the raw
+    // message gives it back in the place of the old one. `stopFiltering` is set when no further scanner is to run.
+    FilterResult check(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool& stopFiltering) const;
+    // Whether the scanner knows the standard test virus from a harmless file.
     Status selfTest() const;
 
 private:
+    enum class Answer { clean, virus, failed, notNow };  // of one run
+    enum class Verdict { clean, infected, notNow };      // on the message
+    enum class What { everything, rawMessage };
+    struct Findings {
+        Verdict verdict = Verdict::clean;
+        std::vector<int> parts;
+        bool rawMessage = false;  // the message as a whole, whatever its parts
+        bool isCleaned = false;   // by the scanner itself
+    };
+
+    Findings scan(EmailPtr& mail, What what) const;
+    Answer scanRawMessage(EmailPtr& mail, const std::string& name, bool& isCleaned) const;
+    Answer scanPart(const Email& mail, int part, const std::string& name) const;
+    Answer cannotScan() const;
+    Answer run(const Email& mail, const std::string& file) const;
+    Answer start(ProgramStart& program, const std::string& file, MessageId& error) const;  // an error when it failed
+    FilterResult performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
+                                bool& stopFiltering) const;
+    Result<bool> findsVirusIn(std::string_view content) const;
+    bool isInfected(Answer answer) const {
+        return answer == Answer::virus || (answer == Answer::failed && settings_.useFailureIsVirus);
+    }
+
     const AntivirusScannerSettings& settings_;
     GenSystems& systems_;
     const Logging log_;
     const platform::WakeUp& stop_;
+    const FilterTagContext tags_;
 };
+
+// The file that every scanner reports, by agreement, and that does no harm.
+std::string makeTestVirus();
 
 }  // namespace ovx

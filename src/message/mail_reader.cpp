@@ -46,7 +46,7 @@ bool MailReader::readFile(std::string_view path) {
 }
 
 void MailReader::reset() {
-    finished_ = multipart_ = isNotice_ = false;
+    finished_ = multipart_ = isNotice_ = hasUnreadParts_ = false;
     parser_.reset();
     path_.clear();
     envelope_.reset();

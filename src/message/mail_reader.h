@@ -56,6 +56,9 @@ public:
     bool isNested() const { return nested_; }  // an attached message
     bool isBadEmailNotice() const { return isNotice_; }
     bool isMultipart() const { return multipart_; }
+    // Some of it may be a part that is not in the list: beyond what a reader takes, or in a container without a sound
+    // boundary or header.
+    bool hasUnreadParts() const { return hasUnreadParts_; }
     bool isDispositionNotification() const;
     std::uint64_t getTotalSize() const;
 
@@ -130,7 +133,8 @@ private:
     void finishStructure();
     void chooseBodyParts();
 
-    bool headerOnly_, finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false;
+    bool headerOnly_, finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false,
+                      hasUnreadParts_ = false;
     int depth_ = 0;                       // how many messages this one is attached inside
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;

@@ -111,12 +111,14 @@ void MimeParser::endPartHeader(Level& level) {
     part.bodyOffset = now_.bytes;
     level.openBody = now_;
     if (level.isDigest) part.header.setDefaultType("message", "rfc822");
-    if (isFull(part.id)) return;
+    const bool isContainer = part.header.isType("multipart") || part.header.isType("message", "rfc822");
+    if (isContainer && isFull(part.id)) message_.hasUnreadParts_ = true;
+    if (!isContainer || isFull(part.id)) return;
 
     if (part.header.isType("multipart")) {
         level.openPart = 0;  // the new level looks after it
         openLevel(index, nullptr);
-    } else if (part.header.isType("message", "rfc822")) {
+    } else {
         part.message = std::make_unique<MailReader>(message_.headerOnly_);
         part.message->nested_ = true;
         part.message->depth_ = part.depth + 1;
@@ -135,9 +137,12 @@ void MimeParser::endLevel(Position end) {
     endPart(levels_.back(), end);
     const Level level = std::move(levels_.back());
     levels_.pop_back();
+    const bool isEmpty = parts_[level.part].header.isType("multipart") && level.finishedParts == 0;
+    if (isEmpty) message_.hasUnreadParts_ = true;
     if (MailReader* message = level.message) {
         MailPart& whole = parts_[level.part];
         if (!message->envelope_.isComplete()) {
+            message_.hasUnreadParts_ = true;
             // The part around an attached message ends its header at the latest.
             message->envelope_.finish();
             whole.header = message->envelope_;
@@ -162,7 +167,10 @@ void MimeParser::endBody(std::size_t part, Position begin, Position end) {
 }
 
 bool MimeParser::isFull(std::string_view id) const { return parts_.size() >= mostParts || id.size() >= longestId; }
-void MimeParser::drop(std::size_t fromPart) { parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end()); }
+void MimeParser::drop(std::size_t fromPart) {
+    parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end());
+    message_.hasUnreadParts_ = true;
+}
 
 bool MimeParser::finish() {
     if (!message_.envelope_.isComplete()) return false;

@@ -9,6 +9,7 @@
 #include "delivery/out_mail_returns.h"
 #include "delivery/out_mail_send.h"
 #include "delivery/sorter.h"
+#include "filtering/antivirus_filtering.h"
 #include "filtering/content_filtering.h"
 #include "message/message_intake.h"
 #include "net/service/service.h"
@@ -44,11 +45,6 @@ private:
     std::vector<std::unique_ptr<Service>> all_;
 };
 
-// Lets every message pass, for as long as there are no scanners.
-struct NoFilters : EmailScanning {
-    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
-};
-
 // Fetches nothing, for as long as there is no service that does.
 struct NoRetrievals : RetrievalTrigger {
     Status triggerUserRetrievals(const IPAddress&, const EmailAddress&, const POP3RetrUser&) override {
@@ -61,20 +57,19 @@ struct NoRetrievals : RetrievalTrigger {
 struct ServiceTable : ServiceList {
     using ServiceList::ServiceList;
 
-    NoFilters    noFilters;
     NoRetrievals noRetrievals;
 
-    ContentFiltering& contentFiltering = add<ContentFiltering>();
-    Service&        antivirusFiltering = addMissing("antivirusfiltering", "Antivirus Filtering");
-    OutMail&        outMail            = add<OutMail>(makeOutMailSend);
-    Sorter&         sorter             = add<Sorter>(outMail, noFilters, contentFiltering);
-    OutMailReturns& outMailReturns     = add<OutMailReturns>(sorter, outMail);
-    SMTP&           smtp               = add<SMTP>(sorter);
-    Service&        pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
-    POP3&           pop3               = add<POP3>(smtp, noRetrievals);
-    IMAP4&          imap4              = add<IMAP4>(noRetrievals);
-    Service&        webMail            = addMissing("webmail", "WebMail");
-    Service&        ldap               = addMissing("ldap", "LDAP");
+    ContentFiltering&   contentFiltering   = add<ContentFiltering>();
+    AntivirusFiltering& antivirusFiltering = add<AntivirusFiltering>();
+    OutMail&            outMail            = add<OutMail>(makeOutMailSend);
+    Sorter&             sorter             = add<Sorter>(outMail, antivirusFiltering, contentFiltering);
+    OutMailReturns&     outMailReturns     = add<OutMailReturns>(sorter, outMail);
+    SMTP&               smtp               = add<SMTP>(sorter);
+    Service&            pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
+    POP3&               pop3               = add<POP3>(smtp, noRetrievals);
+    IMAP4&              imap4              = add<IMAP4>(noRetrievals);
+    Service&            webMail            = addMissing("webmail", "WebMail");
+    Service&            ldap               = addMissing("ldap", "LDAP");
 };
 // clang-format on
 

@@ -1,0 +1,232 @@
+#include "filtering/antivirus_scanner.h"
+
+#include <atomic>
+
+#include "core/file_access.h"
+#include "core/paths.h"
+#include "core/strings.h"
+#include "filtering/filter_action.h"
+#include "platform/files.h"
+namespace ovx {
+namespace {
+
+using std::chrono::minutes;
+
+constexpr minutes longestScan(5), longestTest(1);
+constexpr int lowNiceness = 10, highNiceness = -5;
+
+// "scan\AV7~1": no two scans of this process share one.
+std::string nextFile() {
+    static std::atomic<unsigned> counter{0};
+    return "scan\\AV" + uintToString(++counter) + "~1";
+}
+
+// Gone when its scan is over.
+class ScanFile {
+public:
+    explicit ScanFile(std::string path) : path_(std::move(path)) {}
+    ~ScanFile() { (void)platform::removeFile(path_); }
+    ScanFile(const ScanFile&) = delete;
+    ScanFile& operator=(const ScanFile&) = delete;
+    const std::string& path() const { return path_; }
+
+private:
+    const std::string path_;
+};
+
+bool writeRawMessage(const Email& mail, const std::string& path) {
+    platform::File file(path, platform::File::Open::createEmpty);
+    return file.isOpen() && mail.writeTextTo(file);
+}
+
+// Scanners go by it. It comes from a stranger.
+std::string extensionOf(std::string_view fileName) {
+    std::string extension(getFileExtension(fileName));
+    removeInvalidChars(extension, {});
+    return extension.empty() ? "" : "." + extension.substr(0, 16);
+}
+
+EmailPtr readCleaned(const Email& old, const std::string& path) {
+    EmailPtr mail = createEmail(old.wasSenderTrustedAtCreation(), old.getRemoteIp());
+    FileAccessTxt file;
+    file.allowBareLF();  // as the scanner may write them
+    if (!mail || !file.open(path)) return nullptr;
+    mail->copyEnvelopeFrom(old);
+    for (std::string line; file.readLine(line);)
+        if (!mail->appendLine(line)) return nullptr;
+    return !file.hasFailed() && mail->finishData() ? std::move(mail) : nullptr;
+}
+
+}  // namespace
+
+AntivirusScanner::AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
+                                   const platform::WakeUp& stop)
+    : settings_(settings),
+      systems_(systems),
+      log_(std::move(log)),
+      stop_(stop),
+      tags_(FilterTagContext::Kind::scanner, settings.name, systems.general.get()->adminEmail) {}
+
+FilterResult AntivirusScanner::check(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool& stopFiltering) const {
+    Findings found = scan(mail, What::everything);
+    if (found.verdict == Verdict::notNow) return FilterResult::notNow;
+    const bool isInfected = found.verdict == Verdict::infected;
+    log_.logResult(isInfected ? "Virus Found, Performing Actions" : "No Virus Found", settings_.name, true);
+    return isInfected ? performActions(mail, newMails, std::move(found), stopFiltering) : FilterResult::passed;
+}
+
+// --- Scanning ---
+
+// Where parts may have been missed, the raw message is scanned whatever the settings say.
+AntivirusScanner::Findings AntivirusScanner::scan(EmailPtr& mail, What what) const {
+    Findings found;
+    const std::string file = nextFile();
+    const bool isReadable = !mail->getReader().isBadEmailNotice();
+    if (what == What::rawMessage || settings_.scanEntireMail || !isReadable || mail->getReader().hasUnreadParts()) {
+        const Answer answer = scanRawMessage(mail, file, found.isCleaned);
+        if (answer == Answer::notNow) found.verdict = Verdict::notNow;
+        found.rawMessage = isInfected(answer);
+    }
+    const int partCount = what == What::everything && isReadable ? mail->getReader().getPartCount() : 0;
+    for (int part = 0; part < partCount && found.verdict != Verdict::notNow; ++part) {
+        const Answer answer = scanPart(*mail, part, file);
+        if (answer == Answer::notNow) found.verdict = Verdict::notNow;
+        if (isInfected(answer)) found.parts.push_back(part);
+    }
+    const bool isFound = found.rawMessage || !found.parts.empty();
+    if (isFound && found.verdict != Verdict::notNow) found.verdict = Verdict::infected;
+    return found;
+}
+
+AntivirusScanner::Answer AntivirusScanner::scanRawMessage(EmailPtr& mail, const std::string& name,
+                                                          bool& isCleaned) const {
+    const ScanFile file(name + ".mailscan");
+    if (!writeRawMessage(*mail, file.path())) return cannotScan();
+    const auto state = [&] {
+        return std::pair(platform::lastWriteTime(file.path()), platform::getFileSize(file.path()));
+    };
+    const auto before = state();
+    const Answer answer = run(*mail, file.path());
+    const auto after = state();
+    if (answer != Answer::virus || after == before || after.second == 0) return answer;
+    if (EmailPtr cleaned = readCleaned(*mail, file.path())) {
+        mail = std::move(cleaned);
+        isCleaned = true;
+    }
+    return answer;
+}
+AntivirusScanner::Answer AntivirusScanner::scanPart(const Email& mail, int part, const std::string& name) const {
+    const auto names = settings_.scanBodyParts ? PartNames::attachmentsAndTexts : PartNames::attachments;
+    const auto fileName = mail.getReader().getPartFileName(part, names);
+    if (!fileName) return Answer::clean;
+    const ScanFile file(name + extensionOf(*fileName));
+    if (!mail.getReader().writePartContentToFile(part, file.path())) return cannotScan();
+    return run(mail, file.path());
+}
+
+// Nothing is known of the message, so that it stays where it is until the disk takes the file.
+AntivirusScanner::Answer AntivirusScanner::cannotScan() const {
+    log_.logError("Scan Email", settings_.name, MessageId::accessFailed);
+    return Answer::notNow;
+}
+
+// --- Running the program ---
+
+AntivirusScanner::Answer AntivirusScanner::run(const Email& mail, const std::string& file) const {
+    ProgramStart program = tags_.fillCommand(mail, settings_.application, settings_.arguments, file);
+    program.limit = longestScan;
+    if (settings_.scanPriority != AntivirusScannerSettings::normal)
+        program.niceness = settings_.scanPriority == AntivirusScannerSettings::low ? lowNiceness : highNiceness;
+    MessageId error{};
+    const Answer answer = start(program, file, error);
+    if (answer == Answer::failed) log_.logError("Scan File", settings_.name, error);
+    return answer;
+}
+
+AntivirusScanner::Answer AntivirusScanner::start(ProgramStart& program, const std::string& file,
+                                                 MessageId& error) const {
+    using End = ProgramRun::End;
+    program.stop = &stop_;
+    if (!platform::fileExists(program.arguments.front())) {
+        error = MessageId::antivirusApplicationDoesNotExist;
+        return Answer::failed;
+    }
+    const ProgramRun result = runProgram(program);
+    if (result.end == End::stopped) return Answer::notNow;
+    if (result.end != End::finished) {
+        error = result.end == End::notStarted ? MessageId::notEnoughResources : MessageId::accessFailed;
+        return Answer::failed;
+    }
+    const bool found = settings_.checkForFileDeletion ? !platform::fileExists(file)
+                                                      : settings_.returnValues.contains(unsigned(result.exitCode));
+    return found ? Answer::virus : Answer::clean;
+}
+
+// --- What happens to an infected message ---
+
+FilterResult AntivirusScanner::performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
+                                              bool& stopFiltering) const {
+    bool isKnown = true;  // what was found is still true of the message
+    bool isStripped = false;
+    for (const AntivirusFilterActionSettings& settings : settings_.actions) {
+        const AntivirusFilterAction action(settings, tags_, systems_, log_);
+        const Email* before = mail.get();
+        if (!settings.isAboutInfectedParts()) {
+            stopFiltering = action.run(mail, newMails) == FilterAction::Then::stopFiltering;
+            if (stopFiltering) break;
+        } else if (mail) {
+            if (!isKnown) found = scan(mail, What::everything);
+            if (found.verdict == Verdict::notNow) return FilterResult::notNow;
+            isKnown = true;
+            // Without an infected part it is the whole message, unless the scanner has cleaned that already.
+            const bool isLeft = found.verdict == Verdict::infected && !(found.isCleaned && found.parts.empty());
+            const bool strips = settings.type == FilterActionType::stripAllInfectedParts;
+            if (isLeft && !action.performOnInfectedParts(mail, found.parts) && strips) return FilterResult::notNow;
+            isStripped = isStripped || (strips && found.rawMessage);
+        }
+        isKnown = isKnown && mail.get() == before;
+    }
+    if (mail && isStripped) {
+        const Findings rest = scan(mail, What::rawMessage);
+        if (rest.verdict == Verdict::notNow) return FilterResult::notNow;
+        if (rest.verdict == Verdict::infected) {
+            log_.logResult("MIME Virus Found, Destroying Email", settings_.name, true);
+            mail.reset();
+        }
+    }
+    return mail ? FilterResult::passed : FilterResult::dropped;
+}
+
+// --- Self test ---
+
+Status AntivirusScanner::selfTest() const {
+    const Result<bool> virus = findsVirusIn(makeTestVirus());
+    if (!virus) return virus.error();
+    const Result<bool> harmless = findsVirusIn("NONE VIRUS FILE TEST");
+    if (!harmless) return harmless.error();
+    return *virus && !*harmless ? Status() : Status(MessageId::scannerMissedTestVirus);
+}
+
+Result<bool> AntivirusScanner::findsVirusIn(std::string_view content) const {
+    const ScanFile file(nextFile() + ".exe");
+    ProgramStart program = filterCommand(settings_.application, settings_.arguments, file.path());
+    program.limit = longestTest;
+    MessageId error = MessageId::accessFailed;
+    Answer answer = Answer::failed;
+    platform::File target(file.path(), platform::File::Open::createEmpty);
+    const bool isWritten = target.isOpen() && target.write(content);
+    target.close();
+    if (isWritten) answer = start(program, file.path(), error);
+    if (answer == Answer::clean || answer == Answer::virus) return answer == Answer::virus;
+    log_.logError("Scan Test Virus", settings_.name, error);
+    return error;
+}
+
+// In two halves, or scanners would take this program for one.
+std::string makeTestVirus() {
+    constexpr std::string_view start = R"(X5O!P%@AP[4\PZX54(P^)7CC)7}$EICAR)",
+                               end = "-STANDARD-ANTIVIRUS-TEST-FILE!$H+H*";
+    return std::string(start).append(end);
+}
+
+}  // namespace ovx
