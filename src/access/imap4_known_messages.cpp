@@ -4,7 +4,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t mostRecentBytes = 32'000'000;
+constexpr std::size_t mostRecentBytes = 64'000'000;
 
 std::size_t sizeOf(const IMAP4Structure& structure) {
     constexpr std::size_t id = 8;
@@ -15,7 +15,7 @@ std::size_t sizeOf(const IMAP4Structure& structure) {
 }  // namespace
 
 std::string IMAP4KnownMessages::nameOf(const MailState& mail) {
-    return (mail.folder ? *mail.folder : "") + mail.suffix;
+    return (mail.folder ? *mail.folder : "") + std::to_string(mail.uid) + '_' + mail.suffix;
 }
 
 IMAP4KnownMessages::Facts& IMAP4KnownMessages::entry(const MailState& mail) {

@@ -71,7 +71,7 @@ bool BufferedFile::flush(bool toDisk) {
 
 bool BufferedFile::seek(std::uint64_t position) {
     const std::uint64_t bufferStart = filePosition_ - buffer_.size();
-    if (isOpen() && !writing_ && position >= bufferStart && position < filePosition_) {
+    if (isOpen() && !writing_ && position >= bufferStart && position <= filePosition_) {
         next_ = std::size_t(position - bufferStart);
         return true;
     }

@@ -1,6 +1,7 @@
 #include "store/mail_state.h"
 
 #include "core/date_time.h"
+#include "core/mail_dates.h"
 #include "core/paths.h"
 #include "core/random_text.h"
 #include "core/strings.h"
@@ -59,7 +60,7 @@ MailFlags MailState::readFlagsFromDisk() const {
     return name && platform::fileExists(path) ? name->flags : MailFlags{};
 }
 std::string MailState::formatDate(bool full, bool withZone) const {
-    return DateTime::fromFileTime(time).toRfc822Text(full, withZone);
+    return formatFileTimeRfc822(time, full, true, withZone);
 }
 
 }  // namespace ovx
