@@ -47,7 +47,7 @@ std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& se
 }
 
 bool installService(const ServiceRegistration& service) {
-    const auto unit = readFile(programFolder() + "ovxloader.service");
+    const auto unit = readFile(programFolder() + unitName(service.name));
     if (!unit || !folderExists("/run/systemd/system") || isServiceInstalled(service.name)) return false;
     // The server runs as a user of its own, which owns the program folder with all that lies in it.
     if (!run({"systemd-sysusers", "--inline", "u orvexmail - \"" + service.displayName + "\""}) ||

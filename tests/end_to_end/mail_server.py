@@ -48,21 +48,25 @@ class MailServer:
     SERVICES = "smtp", "pop3", "imap4"
     DOMAIN = "example.org"
 
-    def __init__(self, mailboxes=None, settings=None):
+    def __init__(self, mailboxes=None, settings=None, configure=True):
         """Mailboxes are names and passwords in example.org; settings are those of each file, "smtp" for "smtp.ini"."""
         self._temporary = tempfile.TemporaryDirectory(prefix="ovx_server_")
         self.folder = pathlib.Path(self._temporary.name)
         self.config = self.folder / "config"
+        self.loader = None
         for program in "ovxmain", "ovxloader":
             shutil.copy2(PROGRAMS / program, self.folder)
         self.ports = dict(zip(self.SERVICES, free_ports(len(self.SERVICES))))
+        if configure:
+            self.configure(mailboxes, settings)
+
+    def configure(self, mailboxes, settings):
         all_settings = {name: {"enabled": True, "ports": port} for name, port in self.ports.items()}
         all_settings["mailserver"] = {"usebindips": True, "bindips": "127.0.0.1"}
         all_settings["outmail"] = {"enabled": True}
         for name, values in (settings or {}).items():
             all_settings[name] = all_settings.get(name, {}) | values
         settings_files.write_configuration(self.folder, self.DOMAIN, mailboxes or {"ann": "secret"}, all_settings)
-        self.loader = None
 
     def __enter__(self):
         try:
