@@ -1,5 +1,4 @@
 #pragma once
-#include <chrono>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -9,7 +8,7 @@
 #include "accounts/test_accounts.h"
 #include "core/certificates.h"
 #include "message/message_intake.h"
-#include "net/tcp_command.h"
+#include "net/testing/dialogue.h"
 #include "smtp/smtp.h"
 namespace ovx {
 
@@ -39,32 +38,7 @@ private:
     std::vector<Kept> all_;
 };
 
-// For tests: a client whose conversation is written down, "> " before what it says and "< " before what it hears.
-class SMTPDialogue {
-public:
-    explicit SMTPDialogue(int port, std::string_view from = "127.0.0.1") {
-        (void)socket->connect("127.0.0.1", std::uint16_t(port), {.localHost = from});
-    }
-    // Says the client's lines of the script, hears as many as it has of the server's, and answers what was said: the
-    // same script when all is well.
-    std::string follow(std::string_view script) {
-        std::string said;
-        for (const std::string& line : splitString(script, '\n')) {
-            if (line.starts_with("> ")) {
-                (void)socket->send(line.substr(2) + "\r\n");
-                said += line + "\n";
-            } else {
-                said += "< " + hear() + "\n";
-            }
-        }
-        return said;
-    }
-    std::string hear() {
-        std::string line;
-        return socket->receiveLine(line, 5000, std::chrono::seconds(30)) ? line : "(gone)";
-    }
-    std::unique_ptr<TCPCommand> socket = std::make_unique<TCPCommand>();
-};
+using SMTPDialogue = Dialogue;
 
 // For tests: the SMTP service of a server with the domain "example.com" and the users "ann" and "bob", whose password
 // is "secret". It listens on free ports of this machine.
