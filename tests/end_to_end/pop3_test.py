@@ -96,7 +96,7 @@ class CollectingMail(unittest.TestCase):
 
     def test_curl_collects_mail(self):
         self.send("ann")
-        for options in [], ["--ssl-reqd"], *(["--login-options", "AUTH=" + how] for how in ("PLAIN", "CRAM-MD5", "+APOP")):
+        for options in [], ["--ssl-reqd"], *(["--login-options", f"AUTH={how}"] for how in ("PLAIN", "CRAM-MD5", "+APOP")):
             with self.subTest(options):
                 self.assertTrue(self.curl("1", *options).endswith(b"\r\n" + BODY))
         self.assertIn(b"1 ", self.curl(""))
@@ -106,7 +106,8 @@ class CollectingMail(unittest.TestCase):
 
     def test_fifty_megabytes_arrive_whole(self):
         text = os.urandom(25_000_000).hex()
-        body = b"Subject: large\r\n\r\n" + b"".join(text[at:at + 76].encode() + b"\r\n" for at in range(0, len(text), 76))
+        lines = [text[at:at + 76] + "\r\n" for at in range(0, len(text), 76)]
+        body = ("Subject: large\r\n\r\n" + "".join(lines)).encode()
         self.send("ann", body)
         self.assertEqual(hashlib.sha256(self.curl(str(self.count("ann")))[-len(body):]).digest(),
                          hashlib.sha256(body).digest())
@@ -134,7 +135,8 @@ class KilledServer(unittest.TestCase):
                 os.kill(pid, signal.SIGKILL)
                 for sender in senders:
                     sender.join()
-                wait_until(lambda: server.main_pid() not in (None, pid) and self.collect(server) is not None, "a new start")
+                wait_until(lambda: server.main_pid() not in (None, pid), "a new process")
+                wait_until(lambda: self.collect(server) is not None, "its answer")
             wait_until(lambda: set(accepted) <= self.collect(server), "all mail")
 
     def collect(self, server):
