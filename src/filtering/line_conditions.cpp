@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "core/strings.h"
-#include "filtering/text_finder.h"
+#include "filtering/many_texts_finder.h"
 #include "message/message_lines.h"
 namespace ovx {
 namespace {
@@ -68,7 +68,7 @@ private:
     }
     static bool canBeSearched(const StringCompare& match, const std::vector<std::string>& alternatives) {
         return match.type.value != StringCompare::doesNotContain &&
-               std::ranges::all_of(alternatives, [](const auto& text) { return text.size() >= TextFinder::shortest; });
+               std::ranges::all_of(alternatives, [](const auto& text) { return text.size() >= ManyTextsFinder::shortest; });
     }
 
     void offer(std::string_view line) {
@@ -91,7 +91,7 @@ private:
     const std::span<Test> tests_;
     std::vector<std::size_t> owners_;  // of each text that is searched
     std::vector<std::size_t> others_;
-    std::optional<TextFinder> finder_;
+    std::optional<ManyTextsFinder> finder_;
     bool inHeader_ = true;
 };
 

@@ -1,9 +1,9 @@
-#include "filtering/text_finder.h"
+#include "filtering/many_texts_finder.h"
 
 #include "platform/ascii.h"
 namespace ovx {
 
-TextFinder::TextFinder(const std::vector<std::string>& texts) {
+ManyTextsFinder::ManyTextsFinder(const std::vector<std::string>& texts) {
     if (texts.empty()) return;
     window_ = std::ranges::min(texts, {}, &std::string::size).size();
     window_ = std::min<std::size_t>(window_, 255);
@@ -19,11 +19,11 @@ TextFinder::TextFinder(const std::vector<std::string>& texts) {
 }
 
 // Upper and lower case letters differ in one bit, which does not count.
-unsigned TextFinder::hash(const char* bytes) {
+unsigned ManyTextsFinder::hash(const char* bytes) {
     const auto fold = [](char c) { return unsigned(static_cast<unsigned char>(c)) & 0xDFu; };
     return (fold(bytes[0]) ^ fold(bytes[1]) << 4 ^ fold(bytes[2]) << 8) & 0x7FFF;
 }
-bool TextFinder::isAt(std::string_view line, std::size_t begin, std::string_view text) {
+bool ManyTextsFinder::isAt(std::string_view line, std::size_t begin, std::string_view text) {
     return line.size() - begin >= text.size() && equalsNoCase(line.substr(begin, text.size()), text);
 }
 

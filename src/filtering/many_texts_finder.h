@@ -9,11 +9,11 @@ namespace ovx {
 
 // Looks for many texts at once, letter case aside, and skips whatever cannot belong to any of them: a line costs about
 // as much with a thousand texts as with one.
-class TextFinder {
+class ManyTextsFinder {
 public:
     static constexpr std::size_t shortest = 3;  // a text has at least so many bytes
 
-    explicit TextFinder(const std::vector<std::string>& texts);
+    explicit ManyTextsFinder(const std::vector<std::string>& texts);
 
     // Calls `found(number of the text)` for each place where one stands.
     template <class Found>
