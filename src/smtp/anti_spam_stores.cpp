@@ -1,6 +1,7 @@
 #include "smtp/anti_spam_stores.h"
 
 #include <array>
+#include <utility>
 
 #include "core/strings.h"
 #include "platform/files.h"
@@ -11,6 +12,12 @@ std::string counted(std::string_view what, std::size_t count) { return std::stri
 
 std::string actionName(AntiSpamStores::Origin origin, std::string_view action) {
     return (origin == AntiSpamStores::Origin::automatic ? "Auto-" : "") + std::string(action);
+}
+
+std::string asideOf(std::string_view file) { return std::string(file) + ".aside"; }
+// Unless there is a new one.
+void putBack(std::string_view file) {
+    if (!platform::moveFile(asideOf(file), file)) (void)platform::removeFile(asideOf(file));
 }
 
 }  // namespace
@@ -44,6 +51,9 @@ bool AntiSpamStores::loadBayes(const platform::WakeUp& stop, std::chrono::millis
 Status AntiSpamStores::load(const SMTPSettings& settings, const platform::WakeUp& stop,
                             std::chrono::milliseconds pause) {
     const Use use(settings);
+    // The server may have ended in the middle of a restore.
+    for (const std::string_view file : {bayesPath, greyListPath, std::string_view(settings.spam.spamTrapFilePath)})
+        if (platform::fileExists(asideOf(file))) putBack(file);
     if (use.bayes && !bayes.isLoaded() && !loadBayes(stop, pause)) return MessageId::bayesianDatabaseNotLoaded;
     if (use.greyList && !greyList.isLoaded())
         if (const Status status = loadGreyList("Load"); !status) return status;
@@ -70,13 +80,14 @@ void AntiSpamStores::unload(const SMTPSettings& settings) {
     if (saveSpamTrap(Origin::manual, settings)) spamTrap.clear();
 }
 
-void AntiSpamStores::deleteAll(const SMTPSettings& settings) {
-    bayes.reset();
-    greyList.deleteFile();
-    spamTrap.deleteFile(settings.spam.spamTrapFilePath);
+void AntiSpamStores::setAside(const SMTPSettings& settings) {
+    unload(settings);
+    for (const std::string_view file : {bayesPath, greyListPath, std::string_view(settings.spam.spamTrapFilePath)})
+        if (platform::renameOver(file, asideOf(file))) filesSetAside_.emplace_back(file);
 }
 
 void AntiSpamStores::reloadAll(const SMTPSettings& settings) {
+    for (const std::string& file : std::exchange(filesSetAside_, {})) putBack(file);
     bayes.clear();
     const bool loaded = bayes.load();
     (void)logLoad("Reload Bayesian Database", "Tokens", bayes.getTokenCount(), loaded,

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/logging.h"
 #include "core/result.h"
@@ -41,8 +42,9 @@ public:
                 std::chrono::milliseconds pause = std::chrono::seconds(5));
     void unload(const SMTPSettings& settings);  // saves what has changed and empties them
 
-    // Around a restore of the server's files.
-    void deleteAll(const SMTPSettings& settings);
+    // Around a restore of the server's files, which may bring databases of its own: those that it does not bring are
+    // put back. One thread calls both.
+    void setAside(const SMTPSettings& settings);
     void reloadAll(const SMTPSettings& settings);
 
     // What is done at regular times is called "Auto-..." in the log. A save answers false when it failed.
@@ -62,6 +64,7 @@ private:
     bool logSave(std::string_view action, std::string_view what, std::size_t count, SaveOutcome outcome) const;
 
     const Logging log_;
+    std::vector<std::string> filesSetAside_;
 };
 
 }  // namespace ovx

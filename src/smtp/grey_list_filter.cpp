@@ -143,10 +143,4 @@ void GreyListFilter::clear() {
     loaded_ = false;
 }
 
-void GreyListFilter::deleteFile() {
-    clear();
-    std::scoped_lock file(fileLock_);
-    (void)platform::removeFile(path_);
-}
-
 }  // namespace ovx

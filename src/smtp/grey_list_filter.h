@@ -32,7 +32,6 @@ public:
     [[nodiscard]] bool load();  // a missing file is an empty list
     SaveOutcome save();         // when it is loaded and has changed
     void clear();               // forgets everything and counts as not loaded
-    void deleteFile();          // and the file too
 
 private:
     struct Record {

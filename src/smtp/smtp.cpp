@@ -170,7 +170,7 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
 
 void SMTP::suspendAntiSpamDatabases() {
     maintenance_->suspend();
-    shared_.stores.deleteAll(*settings().get());
+    shared_.stores.setAside(*settings().get());
 }
 
 void SMTP::reloadAntiSpamDatabases() {

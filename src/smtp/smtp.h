@@ -49,8 +49,8 @@ public:
     bool isBayesianBusy() const;                   // also with what it does by the clock
     std::string bayesStatusText() const;
 
-    // Around a restore of the server's files: the first stops what runs, refuses requests and deletes the databases;
-    // the second takes the restored ones.
+    // Around a restore of the server's files: the first stops what runs, refuses requests and sets the databases
+    // aside; the second takes the restored ones, and those of before where none was restored.
     void suspendAntiSpamDatabases();
     void reloadAntiSpamDatabases();
 

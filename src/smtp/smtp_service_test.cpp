@@ -216,8 +216,11 @@ TEST_F(SMTPService, DoesOneThingAtATimeAndCancelsOnlyThat) {
     smtp.suspendAntiSpamDatabases();
     EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianBusy);
     EXPECT_FALSE(platform::fileExists(AntiSpamStores::bayesPath));
+    (void)platform::replaceFile(AntiSpamStores::greyListPath, "restored");
     smtp.reloadAntiSpamDatabases();
     EXPECT_THAT(log(), HasSubstr("Reload SPAM Trap Database"));
+    EXPECT_TRUE(platform::fileExists(AntiSpamStores::bayesPath));
+    EXPECT_EQ(platform::readFile(AntiSpamStores::greyListPath), "restored");
     EXPECT_TRUE(smtp.queueBayesAction({}));
 }
 

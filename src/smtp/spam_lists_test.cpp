@@ -87,7 +87,7 @@ TEST(GreyListFilter, KeepsItsRecordsInItsFile) {
     EXPECT_FALSE(list.isLoaded());
     file[0] = 2;
     EXPECT_FALSE(loadFrom(file));
-    list.deleteFile();
+    ASSERT_TRUE(platform::removeFile(path));
     EXPECT_TRUE(list.load() && list.recordCount() == 0);
 }
 

@@ -82,10 +82,4 @@ void SPAMTrapFilter::clear() {
     fileTime_ = 0;
 }
 
-void SPAMTrapFilter::deleteFile(std::string_view path) {
-    clear();
-    std::scoped_lock file(fileLock_);
-    (void)platform::removeFile(path);
-}
-
 }  // namespace ovx

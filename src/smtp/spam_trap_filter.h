@@ -23,13 +23,12 @@ public:
     [[nodiscard]] bool load(std::string_view path);  // a missing file is an empty list
     SaveOutcome save(std::string_view path);         // when it is loaded, and the list or the file has changed
     void clear();                                    // forgets everything and counts as not loaded
-    void deleteFile(std::string_view path);          // and the file too
 
 private:
     using Addresses = std::set<IPAddress>;
     static bool readFile(std::string_view path, Addresses& addresses);
 
-    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
+    std::mutex fileLock_;      // held while the file is read or written; taken before lock_
     mutable std::mutex lock_;  // guards everything below
     Addresses addresses_;
     Addresses pending_;  // those that the file does not have yet
