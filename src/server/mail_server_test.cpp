@@ -117,6 +117,29 @@ TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP (SPAM)]"));
 }
 
+struct RetrievalSettings : ServiceSettings {
+    bool useBayesForAutos = false, useBayesForUsers = false;
+    bool operator==(const RetrievalSettings&) const = default;
+};
+TEST_F(MailServerTest, WarnsOfWhatIsValidAndStillOfNoUse) {
+    auto smtp = copyOf<SMTPSettings>();
+    smtp.enabled = smtp.useSmtpAuth = true;
+    EXPECT_EQ(server.hasSMTPSettingsWarning(smtp), std::nullopt);
+    smtp.useSmtpAuthLogin = smtp.useSmtpAuthPopBefore = false;
+    EXPECT_EQ(server.hasSMTPSettingsWarning(smtp), MessageId::noSmtpAuthMethod);
+
+    RetrievalSettings retrievals;
+    retrievals.useBayesForUsers = true;
+    EXPECT_EQ(server.hasPOP3RetrSettingsWarning(retrievals), std::nullopt);
+    EXPECT_EQ(server.hasRemoteAdminSettingsWarning(retrievals), std::nullopt);
+    retrievals.enabled = true;
+    EXPECT_EQ(server.hasPOP3RetrSettingsWarning(retrievals), MessageId::bayesianFilterDisabled);
+    EXPECT_EQ(server.hasRemoteAdminSettingsWarning(retrievals), MessageId::noAdminLogin);
+    smtp.spam.useBayes = true;
+    ASSERT_TRUE(server.updateSettings(smtp));
+    EXPECT_EQ(server.hasPOP3RetrSettingsWarning(retrievals), std::nullopt);
+}
+
 TEST_F(MailServerTest, AdministratorsNeedANameAndAPassword) {
     EXPECT_FALSE(server.checkAdminLogin("", ""));
     auto settings = copyOf<MailServerSettings>();

@@ -115,15 +115,14 @@ bool MailSystem::save(Errors& errors) {
 }
 
 bool MailSystem::writeSetupReport(std::string_view path) const {
+    constexpr std::string_view introduction =
+        "This report is intended only to provide a minimal outline of the email servers settings. Therefore, most of "
+        "the settings are not shown.";
     const std::string title = "* " + std::string(productName) + " Setup Report *", line(title.size(), '*');
     FileAccessTxt report;
     if (!report.open(path, FileOpen::createEmpty)) return false;
     for (const std::string_view text :
-         {std::string_view(line), std::string_view(title), std::string_view(line), std::string_view(),
-          std::string_view("This report is intended only to provide a minimal outline of "
-                           "the email servers settings. Therefore, most of the settings "
-                           "are not shown."),
-          std::string_view(), std::string_view()})
+         std::initializer_list<std::string_view>{line, title, line, "", introduction, "", ""})
         (void)report.writeLine(text);
     server_.describeSettings(report);
     return report.close();
