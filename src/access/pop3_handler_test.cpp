@@ -257,15 +257,12 @@ TEST_F(POP3HandlerTest, SendsWhatIsStored) {
         {"\r\nbody\r\n", "< \n< body\n< .\n", "< \n< \n< .\n", "< \n< body\n< .\n"},
         {"A: b\r\n", "< A: b\n< \n< .\n", "< A: b\n< \n< .\n", "< A: b\n< \n< .\n"},
         {"", "< \n< .\n", "< \n< .\n", "< \n< .\n"},
-        // No parser takes this for a message, and many clients end a line at a bare line feed.
-        {"\n.\n\0x\n.\r\nend\r\n", "< \n..\n< end\n< \n< .\n", "", ""},
     };
     for (const Case& one : cases) put(one.stored);
     Dialogue client = logIn();
     int number = 0;
     for (const auto& [stored, retr, top0, top1] : cases) {
         const std::string n = std::to_string(++number);
-        if (top0.empty()) break;
         const auto expectAnswer = [&](const std::string& command, const std::string& first, std::string_view rest) {
             const std::string script = "> " + command + "\n< +OK " + first + "\n" + std::string(rest);
             EXPECT_EQ(client.follow(script), script);
@@ -274,8 +271,12 @@ TEST_F(POP3HandlerTest, SendsWhatIsStored) {
         expectAnswer("TOP " + n + " 0", "Message header and 0 lines being sent.", top0);
         expectAnswer("TOP " + n + " 1", "Message header and 1 lines being sent.", top1);
     }
-    client.follow("> RETR 5\n<");
-    EXPECT_EQ(client.hear(), "\n..\n");
+
+    // Many clients take a bare line feed for the end of a line.
+    put("A: b\r\n\r\nend\n.\nmore\r\n");
+    client = logIn();
+    client.follow("> RETR 5\n<\n<\n<");
+    EXPECT_EQ(client.hear(), "end\n..\nmore");
 }
 
 TEST_F(POP3HandlerTest, FindsAMessageThatOthersMarkedAndMissesOneThatIsGone) {

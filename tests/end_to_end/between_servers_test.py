@@ -1,0 +1,43 @@
+"""A mail travels from one server to another, and word comes back when it does not arrive."""
+import poplib
+import smtplib
+import unittest
+
+from mail_server import LIMIT, MailServer, run_tests, wait_until
+
+ANN, BOB, NOBODY = "ann@example.org", "bob@example.net", "nobody@example.net"
+
+
+class OtherServer(MailServer):
+    DOMAIN = "example.net"
+
+
+def inbox(server, user):
+    """The texts of all messages; an empty list while there are none."""
+    client = poplib.POP3("127.0.0.1", server.ports["pop3"], timeout=LIMIT)
+    client.user(user)
+    client.pass_("secret")
+    texts = [b"\n".join(client.retr(number + 1)[1]).decode() for number in range(client.stat()[0])]
+    client.quit()
+    return texts
+
+
+class BetweenServers(unittest.TestCase):
+    def test_a_mail_arrives_at_the_other_server_and_a_refusal_comes_back(self):
+        with OtherServer({"bob": "secret"}) as there:
+            route = {"method": 1, "relayhost": "127.0.0.1", "relayport": there.ports["smtp"]}
+            with MailServer({"ann": "secret"}, {"outmail": {"route": route}}) as here:
+                with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
+                    client.login(ANN, "secret")
+                    client.sendmail(ANN, [BOB, NOBODY, ANN], "Subject: To all\r\n\r\n.Hello\r\n")
+                (arrived,) = wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
+                self.assertTrue(arrived.endswith("\nSubject: To all\n\n.Hello"), arrived)
+                self.assertEqual(arrived.count("Received: from "), 2)
+                wait_until(lambda: len(inbox(here, "ann")) == 2, "the copy and the notice")
+                (notice,) = [text for text in inbox(here, "ann") if not text.endswith("\n.Hello")]
+                self.assertIn(NOBODY, notice)
+                self.assertNotIn(BOB, notice)
+
+
+if __name__ == "__main__":
+    run_tests()
