@@ -189,7 +189,6 @@ TEST_F(AntivirusFilteringTest, AScannerSeesAFileForEachPart) {
     const auto seen = [&] {
         use({made});
         EmailPtr mail = make(text);
-        mail->getReader();
         EXPECT_EQ(scan(mail), FilterResult::passed);
         std::string all = platform::readFile("seen").value_or("");
         (void)platform::removeFile("seen");

@@ -1,6 +1,7 @@
 #include "filtering/antivirus_scanner.h"
 
 #include <atomic>
+#include <utility>
 
 #include "core/file_access.h"
 #include "core/paths.h"
@@ -102,6 +103,7 @@ AntivirusScanner::Answer AntivirusScanner::scanRawMessage(EmailPtr& mail, const 
                                                           bool& isCleaned) const {
     const ScanFile file(name + ".mailscan");
     if (!writeRawMessage(*mail, file.path())) return cannotScan();
+    (void)platform::setLastWriteTime(file.path(), 0);  // so that any change shows
     const auto state = [&] {
         return std::pair(platform::lastWriteTime(file.path()), platform::getFileSize(file.path()));
     };
@@ -166,8 +168,8 @@ AntivirusScanner::Answer AntivirusScanner::start(ProgramStart& program, const st
 
 FilterResult AntivirusScanner::performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
                                               bool& stopFiltering) const {
-    bool isKnown = true;  // what was found is still true of the message
-    bool isStripped = false;
+    bool isKnown = true;  // an action that writes the message anew can move its parts
+    bool mustBeClean = false;
     for (const AntivirusFilterActionSettings& settings : settings_.actions) {
         const AntivirusFilterAction action(settings, tags_, systems_, log_);
         const Email* before = mail.get();
@@ -175,26 +177,28 @@ FilterResult AntivirusScanner::performActions(EmailPtr& mail, std::vector<EmailP
             stopFiltering = action.run(mail, newMails) == FilterAction::Then::stopFiltering;
             if (stopFiltering) break;
         } else if (mail) {
-            if (!isKnown) found = scan(mail, What::everything);
+            if (!std::exchange(isKnown, true)) found = scan(mail, What::everything);
             if (found.verdict == Verdict::notNow) return FilterResult::notNow;
-            isKnown = true;
+            const bool strips = settings.type == FilterActionType::stripAllInfectedParts;
             // Without an infected part it is the whole message, unless the scanner has cleaned that already.
             const bool isLeft = found.verdict == Verdict::infected && !(found.isCleaned && found.parts.empty());
-            const bool strips = settings.type == FilterActionType::stripAllInfectedParts;
             if (isLeft && !action.performOnInfectedParts(mail, found.parts) && strips) return FilterResult::notNow;
-            isStripped = isStripped || (strips && found.rawMessage);
+            mustBeClean = mustBeClean || (strips && found.rawMessage);
         }
         isKnown = isKnown && mail.get() == before;
     }
-    if (mail && isStripped) {
-        const Findings rest = scan(mail, What::rawMessage);
-        if (rest.verdict == Verdict::notNow) return FilterResult::notNow;
-        if (rest.verdict == Verdict::infected) {
-            log_.logResult("MIME Virus Found, Destroying Email", settings_.name, true);
-            mail.reset();
-        }
-    }
+    if (mail && mustBeClean) return destroyIfInfected(mail);
     return mail ? FilterResult::passed : FilterResult::dropped;
+}
+
+// What was found in the raw message may be where nothing can be stripped.
+FilterResult AntivirusScanner::destroyIfInfected(EmailPtr& mail) const {
+    const Findings rest = scan(mail, What::rawMessage);
+    if (rest.verdict == Verdict::notNow) return FilterResult::notNow;
+    if (rest.verdict == Verdict::clean) return FilterResult::passed;
+    log_.logResult("MIME Virus Found, Destroying Email", settings_.name, true);
+    mail.reset();
+    return FilterResult::dropped;
 }
 
 // --- Self test ---

@@ -45,6 +45,7 @@ private:
     Answer start(ProgramStart& program, const std::string& file, MessageId& error) const;  // an error when it failed
     FilterResult performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
                                 bool& stopFiltering) const;
+    FilterResult destroyIfInfected(EmailPtr& mail) const;
     Result<bool> findsVirusIn(std::string_view content) const;
     bool isInfected(Answer answer) const {
         return answer == Answer::virus || (answer == Answer::failed && settings_.useFailureIsVirus);

@@ -258,7 +258,7 @@ private:
     }
     static std::string editedField(const std::pair<std::string, std::string>& edit, std::string_view oldText) {
         std::string value = edit.second;
-        replaceAll(value, oldTextTag, oldText);
+        replaceAll(value, oldTextTag, toUtf8(oldText));  // or both would be taken for one charset
         return withoutLineBreaks(edit.first) + ": " + encodeHeaderValue(edit.first, std::move(value));
     }
     bool writeField(std::string_view field) { return target_.appendLine(foldField(field)); }

@@ -186,6 +186,8 @@ TEST_F(MailConverterTest, EncodesWhatAHeaderCannotHold) {
         EXPECT_THAT(TestEmails::textOf(*mail),
                     ::testing::HasSubstr(std::string(name) + ": " + std::string(expected) + "\r\n"));
     }
+    converter_.addHeaderEdit("Subject", "\xC3\xBC ####ORIGHEADERTEXT####");
+    EXPECT_EQ(convert("Subject: \xF6\n\n"), "Subject: =?utf-8?B?w7wgw7Y=?=\n\n");
 }
 
 // Nobody knows its parts, but its lines are there.

@@ -131,6 +131,7 @@ TEST(MailReaderTest, LimitsPartsAndDepth) {
     const auto wide = read(many + "--b--");
     EXPECT_EQ(wide->getPartCount(), 2999);
     EXPECT_EQ(wide->getPartId(2998), "2998");
+    EXPECT_TRUE(wide->hasUnreadParts());
 
     // Each level is a container of the next, by turns a multipart and a message.
     std::string deep;
@@ -141,6 +142,17 @@ TEST(MailReaderTest, LimitsPartsAndDepth) {
     EXPECT_FALSE(nested->isBadEmailNotice());
     EXPECT_GE(nested->getPartId(nested->getPartCount() - 1).size(), 100u);
     EXPECT_LT(nested->getPartCount(), 110);
+    EXPECT_TRUE(nested->hasUnreadParts());
+}
+
+TEST(MailReaderTest, TellsWhenPartsMayBeMissing) {
+    const std::string message = std::string(mixed) + "--b\nContent-Type: message/rfc822\n\n";
+    EXPECT_FALSE(read("Subject: s\n\n--b\nbody")->hasUnreadParts());
+    EXPECT_FALSE(read(message + "Subject: s\n\nx\n--b--")->hasUnreadParts());
+    EXPECT_TRUE(read(message + "no header\n--b--")->hasUnreadParts());
+    EXPECT_TRUE(read(std::string(mixed) + "--b\nno header\n--b--")->hasUnreadParts());
+    EXPECT_TRUE(read(std::string(mixed) + "no parts")->hasUnreadParts());
+    EXPECT_TRUE(read("Content-Type: multipart/mixed\n\n--b\n\nx")->hasUnreadParts());
 }
 
 TEST(MailReaderTest, ReadsUnderstandableNoticesForTheRest) {
