@@ -1,3 +1,4 @@
+#include "core/charsets.h"
 #include "core/message_store.h"
 #include "filtering/filter_action.h"
 #include "message/mail_creator.h"
@@ -49,7 +50,8 @@ std::string FilterAction::bodyText() const {
     if (!settings_.flag) return settings_.text2.text;
     const std::string path = platform::findAnyCase(settings_.text3.text);
     if (!platform::fileExists(path)) return "Unable to open body file.";
-    return platform::readFile(path, longest).value_or("Unable to read from body file.");
+    const auto text = platform::readFile(path, longest + 1);
+    return text && text->size() <= longest ? toUtf8(*text) : "Unable to read from body file.";
 }
 
 void FilterAction::sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const {

@@ -132,6 +132,10 @@ TEST_F(FilterActionTest, WritesNewMessages) {
     EXPECT_TRUE(newMails_[0]->getEnvelopeSender().empty());
     EXPECT_THAT(TestEmails::textOf(*newMails_[0]),
                 AllOf(HasSubstr("Subject: Re: Hello\r\n"), HasSubstr("\r\nUnable to open body file.\r\n")));
+    (void)platform::replaceFile("missing.txt", "gr\xFC\xDF ####SUBJECT####");  // as an editor of old wrote it
+    run(reply);
+    ASSERT_EQ(newMails_.size(), 1U);
+    EXPECT_THAT(TestEmails::textOf(*newMails_[0]), HasSubstr("\r\ngr=C3=BC=C3=9F Hello\r\n"));
 
     run(to(Type::sendEmail, {"a@example.com", "b@example.com", "c@example.com"}));
     ASSERT_EQ(newMails_.size(), 1U);
