@@ -113,6 +113,16 @@ void MailServer::configureAntiHammering() {
 bool MailServer::init(Errors& errors) {
     const std::size_t before = errors.size();
     std::scoped_lock hold(operation_);
+    startServices(errors);
+    return errors.size() == before;
+}
+bool MailServer::initAgain(Errors& errors) {
+    const std::size_t before = errors.size();
+    std::scoped_lock hold(operation_);
+    if (isInitialised()) startServices(errors);
+    return errors.size() == before;
+}
+void MailServer::startServices(Errors& errors) {
     const auto general = general_.get();
     (void)systems_.pool.preGrow(std::min(general->threadPoolSize, mostWorkers));  // it grows with its jobs in any case
     dns_.setLookupMode(ipLookupModeFromSetting(general->ipLookupMode.value));
@@ -120,11 +130,10 @@ bool MailServer::init(Errors& errors) {
     systems_.running = true;
     for (const auto& service : services_.all())
         if (service.get() != remoteAdmin_) add(errors, service->init());
-    return errors.size() == before;
 }
 bool MailServer::initRemoteAdmin(Errors& errors) {
     std::scoped_lock hold(operation_);
-    const Status started = remoteAdmin_ ? remoteAdmin_->init() : Status();
+    const Status started = remoteAdmin_ && isInitialised() ? remoteAdmin_->init() : Status();
     add(errors, started);
     return bool(started);
 }

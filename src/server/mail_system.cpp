@@ -82,16 +82,16 @@ bool MailSystem::loadSettings(Errors& errors) {
 bool MailSystem::initServer(Errors& errors) {
     Errors found;
     if (isBeating_) {
-        startMailServices(found);
+        const bool ranBefore = server_.isInitialised();
+        server_.init(found);
+        startSchedule(ranBefore);
         server_.initRemoteAdmin(found);
     } else {
         found.push_back(MessageId::notEnoughResources);
     }
     return report("Init", found, errors);
 }
-void MailSystem::startMailServices(Errors& errors) {
-    const bool ranBefore = server_.isInitialised();
-    server_.init(errors);
+void MailSystem::startSchedule(bool ranBefore) {
     const auto reload = reloadPeriod(*server_.getSettings<MailServerSettings>());
     const auto cleanUp = cleanUpPeriod(*server_.getSettings<LoggingSettings>());
     std::scoped_lock hold(lock_);
@@ -166,7 +166,7 @@ void MailSystem::loadAndInit() {
     Errors loading, starting, told;
     loaded_ = server_.load(loading);
     report("Auto Load", loading, told);
-    server_.init(starting);
+    server_.initAgain(starting);
     server_.initRemoteAdmin(starting);
     report("Auto Re-Init", starting, told);
 }
@@ -193,7 +193,8 @@ void MailSystem::answerRequests() {
             continue;
         }
         Errors found, told;
-        startMailServices(found);
+        server_.initAgain(found);
+        startSchedule(true);
         // Remote administration that was switched off closes its connections, and on one of them somebody waits for
         // this answer.
         const Service* remoteAdmin = server_.getRemoteAdmin();

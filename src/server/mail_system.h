@@ -54,7 +54,7 @@ private:
     };
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    void startMailServices(Errors& errors);
+    void startSchedule(bool ranBefore);  // what is due soon is due a whole period from now
 
     bool mayChange() const;  // what runs, without asking
     void tick();

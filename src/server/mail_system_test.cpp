@@ -102,6 +102,14 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     EXPECT_FALSE(accounts.hasChangedPasswords());
 }
 
+TEST_F(MailSystemTest, DescribesTheSetup) {
+    ASSERT_TRUE(system.writeSetupReport(folder / "report.txt"));
+    const std::string report = platform::readFile(folder / "report.txt").value_or("");
+    EXPECT_THAT(report, HasSubstr("\r\n* Orvex Mail Server Setup Report *\r\n"));
+    for (const std::string title : {"General", "Logging", "Accounts", "SMTP", "Outgoing Email", "Content Filtering"})
+        EXPECT_THAT(report, HasSubstr("\r\n" + title + "\r\n" + std::string(title.size(), '*') + "\r\n\r\n"));
+}
+
 TEST(MailSystem, AnswersBeforeItClosesTheConnectionOfWhoeverAsked) {
     platform::WakeUp answered;
     ClosingRemoteAdmin* remoteAdmin = nullptr;

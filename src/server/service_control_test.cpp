@@ -1,0 +1,32 @@
+#include "server/service_control.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/files.h"
+#include "platform/test_folder.h"
+namespace ovx {
+namespace {
+
+TEST(ServiceControl, TellsTheHelperWhatToStartAndWhatToWaitFor) {
+    TestFolder folder;
+    const auto former = std::filesystem::current_path();
+    std::filesystem::current_path(platform::nativePath(folder.path()));
+    (void)platform::replaceFile("loader", "");
+    EXPECT_FALSE(switchToApplication("loader", "sync", true));  // there is no helper
+
+    (void)platform::replaceFile("svcflip", "#!/bin/sh\necho \"$1\" > part && mv part order\n");
+    std::filesystem::permissions("svcflip", std::filesystem::perms::owner_all);
+    EXPECT_FALSE(switchToApplication("missing", "sync", true));
+    EXPECT_FALSE(switchToService("NOT_INSTALLED", "sync"));
+    EXPECT_TRUE(switchToApplication("loader", "sync", true));
+    for (int i = 0; i < 3000 && !platform::fileExists("order"); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(platform::readFile("order"), "@loader@sync@toapplicationhide\n");
+    std::filesystem::current_path(former);
+}
+
+}  // namespace
+}  // namespace ovx
