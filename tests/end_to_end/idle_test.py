@@ -1,5 +1,8 @@
 """An idle server leaves the machine alone."""
+import contextlib
 import pathlib
+import resource
+import socket
 import subprocess
 import time
 import unittest
@@ -20,20 +23,47 @@ def memory_kb(pid):
     return int(status.split("VmRSS:")[1].split()[0])
 
 
-class Idle(unittest.TestCase):
-    def test_uses_less_than_a_bare_loop_that_wakes_twenty_times_a_second(self):
-        with MailServer() as server, subprocess.Popen(["perl", "-e", "select undef, undef, undef, 0.05 while 1"]) as loop:
-            self.addCleanup(loop.kill)
-            programs = [server.loader.pid, wait_until(server.main_pid, "the main program")]
+def compare_with_bare_loop(programs):
+    """How much processor time the programs take beside a loop that wakes twenty times a second and does nothing."""
+    with subprocess.Popen(["perl", "-e", "select undef, undef, undef, 0.05 while 1"]) as loop:
+        try:
             time.sleep(1)  # what follows a start is no idle time
             before = processor_time(programs), processor_time([loop.pid])
             time.sleep(SECONDS)
-            used, bare = processor_time(programs) - before[0], processor_time([loop.pid]) - before[1]
+            return (processor_time(programs) - before[0]) / (processor_time([loop.pid]) - before[1])
+        finally:
             loop.kill()
+
+
+class Idle(unittest.TestCase):
+    def test_uses_less_than_a_bare_loop_that_wakes_twenty_times_a_second(self):
+        with MailServer() as server:
+            programs = [server.loader.pid, wait_until(server.main_pid, "the main program")]
+            used = compare_with_bare_loop(programs)
             memory = sum(map(memory_kb, programs))
-            print(f"processor time: {used / bare:.2f} of the bare loop's; memory: {memory // 1024} MB")
-            self.assertLess(used, bare)
+            print(f"processor time: {used:.2f} of the bare loop's; memory: {memory // 1024} MB")
+            self.assertLess(used, 1)
             self.assertLess(memory, 60 * 1024)
+
+    def test_does_so_with_a_thousand_mail_programs_that_wait_for_news(self):
+        count = 1000
+        resource.setrlimit(resource.RLIMIT_NOFILE, (resource.getrlimit(resource.RLIMIT_NOFILE)[1],) * 2)
+        with MailServer(settings={"imap4": {"maxconnections": count}}) as server, contextlib.ExitStack() as held:
+            clients = [held.enter_context(socket.create_connection(("127.0.0.1", server.ports["imap4"]), 60))
+                       for _ in range(count)]
+            answers = [held.enter_context(client.makefile("rb")) for client in clients]
+            for client in clients:
+                client.sendall(b"a LOGIN ann@example.org secret\r\na SELECT INBOX\r\na IDLE\r\n")
+            for answer in answers:
+                while not answer.readline().startswith(b"+ "):
+                    pass
+            used = compare_with_bare_loop([server.main_pid()])
+            print(f"processor time with {count} clients: {used:.2f} of the bare loop's")
+            self.assertLess(used, 1)
+            clients[0].sendall(b"DONE\r\na APPEND INBOX {4+}\r\ntext\r\n")
+            for answer in answers:  # all hear of it at once
+                while b"EXISTS" not in answer.readline():
+                    pass
 
 
 if __name__ == "__main__":
