@@ -102,6 +102,19 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     EXPECT_FALSE(accounts.hasChangedPasswords());
 }
 
+TEST_F(MailSystemTest, WaitsForTheMachineOnlyUntilItIsToStop) {
+    (void)platform::replaceFile(folder / "mailserver.ini", "ntservicestartdelaysecs=300\r\n");
+    platform::WakeUp stop;
+    std::thread stopper([&] {
+        MailSystem::Errors errors;
+        EXPECT_TRUE(system.loadSettings(errors));  // nobody else waits
+        stop.set();
+    });
+    system.waitForMachine(stop);
+    stopper.join();
+    EXPECT_THAT(log(), Not(HasSubstr("Start Delay")));
+}
+
 TEST_F(MailSystemTest, DescribesTheSetup) {
     ASSERT_TRUE(system.writeSetupReport(folder / "report.txt"));
     const std::string report = platform::readFile(folder / "report.txt").value_or("");
