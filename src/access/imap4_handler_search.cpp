@@ -53,6 +53,10 @@ struct NamedMessages {
 
 void IMAP4Handler::search(bool uidMode) {
     if (!needsSelected("Search") || !needsArguments(1, IMAP4CommandReader::mostArguments)) return;
+    if (!sendUpdates(Updates::withoutExpunges)) {  // no search in what may be long gone
+        log().logError("Search Directory", selected_.getName(), MessageId::accountAccessFailed);
+        return no("Search", MessageId::accountAccessFailed);
+    }
     if (isWord(args()[0], "CHARSET") && !decodeSearchTexts()) return;
     flattenSearchKeys(args());
     const MailList& view = selected_.mails();

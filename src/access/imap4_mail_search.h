@@ -71,7 +71,7 @@ private:
     bool matchesSentDay(const MailState& mail, const IMAP4SearchKey& key);
     bool searchHeaderField(const MailState& mail, const IMAP4SearchKey& key);
     bool searchText(const MailState& mail, const IMAP4SearchKey& key);
-    bool containsText(const TextFinder& words);
+    bool containsText(const CaselessSearch& words);
 
     IMAP4KnownMessages& known_;
     OpenFile openFile_;

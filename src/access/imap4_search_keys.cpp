@@ -100,7 +100,7 @@ std::optional<std::vector<IMAP4SearchKey>> checkSearchKeys(const std::vector<IMA
         }
         switch (known->operands) {
             case Operands::text:
-            case Operands::fieldAndText: key.words = TextFinder(operand); break;
+            case Operands::fieldAndText: key.words = CaselessSearch(operand); break;
             case Operands::flag: readKeyword(operand, key); break;
             case Operands::number:
                 if (!isAllDigits(operand)) return {};

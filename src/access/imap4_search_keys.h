@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "access/imap4_command.h"
+#include "core/caseless_search.h"
 #include "core/mail_dates.h"
-#include "core/text_finder.h"
 #include "store/mail_state.h"
 namespace ovx {
 
@@ -27,7 +27,7 @@ struct IMAP4SearchKey {
     std::uint32_t number = 0;
     DayMonthYear day = {};
     std::string field = {};  // of `header`, with its ":"
-    TextFinder words = {};
+    CaselessSearch words = {};
 };
 
 // Takes the parentheses off: they do not group keys, the keys in them stand in line with the others.

@@ -123,7 +123,7 @@ bool IMAP4MailSearch::searchText(const MailState& mail, const IMAP4SearchKey& ke
 }
 
 // In what is left of the file, in whole buffers.
-bool IMAP4MailSearch::containsText(const TextFinder& words) {
+bool IMAP4MailSearch::containsText(const CaselessSearch& words) {
     const std::size_t length = words.part().size();
     if (length == 0) return false;
     std::string seam;  // the end of one buffer and the start of the next

@@ -1,16 +1,16 @@
-#include "core/text_finder.h"
+#include "core/caseless_search.h"
 
 #include "core/strings.h"
 namespace ovx {
 
-TextFinder::TextFinder(std::string_view part) : part_(toLowerCase(part)) {
+CaselessSearch::CaselessSearch(std::string_view part) : part_(toLowerCase(part)) {
     skip_.fill(std::uint32_t(part_.size()));
     for (std::size_t i = 0; i + 1 < part_.size(); ++i)
         for (const char c : {part_[i], upperAscii(part_[i])})
             skip_[static_cast<unsigned char>(c)] = std::uint32_t(part_.size() - 1 - i);
 }
 
-std::size_t TextFinder::find(std::string_view text, std::size_t from) const {
+std::size_t CaselessSearch::find(std::string_view text, std::size_t from) const {
     if (part_.empty()) return std::string_view::npos;
     const std::size_t last = part_.size() - 1;
     for (std::size_t end = from + last; end < text.size();) {

@@ -6,10 +6,10 @@
 namespace ovx {
 
 // Looks for one text in many others. Only A to Z fold, as everywhere; much faster than `findTextNoCase` in long texts.
-class TextFinder {
+class CaselessSearch {
 public:
-    TextFinder() = default;
-    explicit TextFinder(std::string_view part);
+    CaselessSearch() = default;
+    explicit CaselessSearch(std::string_view part);
 
     const std::string& part() const { return part_; }                     // in small letters
     std::size_t find(std::string_view text, std::size_t from = 0) const;  // npos; an empty part is nowhere
