@@ -55,7 +55,12 @@ void onStopRequests(void (*handler)(int)) {
     struct sigaction action {};
     action.sa_handler = handler;
     action.sa_flags = SA_RESTART;
-    for (const int signal : {SIGTERM, SIGINT}) (void)::sigaction(signal, &action, nullptr);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        struct sigaction former {};
+        (void)::sigaction(signal, &action, &former);
+        // Whoever started it with "nohup" wants it to outlive the terminal.
+        if (signal == SIGHUP && former.sa_handler == SIG_IGN) (void)::sigaction(signal, &former, nullptr);
+    }
 }
 WakeUp& stopRequested() {
     static WakeUp requested;

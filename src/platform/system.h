@@ -16,7 +16,7 @@ void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
 
 [[nodiscard]] bool enterProgramFolder();  // it becomes the current folder
-// Somebody asks this process to end (SIGTERM) or presses Ctrl+C. The first call begins to listen.
+// Somebody asks this process to end (SIGTERM), presses Ctrl+C or closes the terminal. The first call begins to listen.
 const WakeUp& stopRequests();
 void ignoreStopRequests();
 void endAtTheLatestIn(std::chrono::seconds limit);  // the process, whatever it does

@@ -1,5 +1,5 @@
 """The loader and the main program: start, watch, restart and stop."""
-import contextlib
+import fcntl
 import os
 import pathlib
 import signal
@@ -8,11 +8,6 @@ import time
 import unittest
 
 from mail_server import LIMIT, MailServer, run_tests, wait_until
-
-
-def end_process(pid):
-    with contextlib.suppress(ProcessLookupError):
-        os.kill(pid, signal.SIGKILL)
 
 
 class LifeCycle(unittest.TestCase):
@@ -46,21 +41,19 @@ class LifeCycle(unittest.TestCase):
             self.assertEqual(server.stop(), 0)
             self.assertFalse(pathlib.Path(f"/proc/{second}").exists())
 
-    def test_new_loader_waits_for_the_main_program_of_a_dead_one(self):
+    def test_main_program_ends_with_its_loader_and_the_next_one_waits_for_that(self):
         with MailServer() as server:
-            orphan = server.main_pid()
-            os.kill(orphan, signal.SIGSTOP)  # it does not see yet that its loader has gone
-            self.addCleanup(end_process, orphan)
             server.loader.kill()
             server.loader.wait(LIMIT)
-            server.start_loader()
-            wait_until(lambda: server.log("servicelog").count("Loader - Loaded") == 2, "the second loader")
-            self.assertIsNone(server.main_pid())
-            os.kill(orphan, signal.SIGCONT)
-            wait_until(server.main_pid, "a main program of its own")
-            wait_until(lambda: server.log("servicelog").count("Main - Loaded") == 2, "its start")
-            said = [line.split(" -> ")[1] for line in server.log("servicelog").splitlines()]
-            self.assertLess(said.index("Main - Unloaded"), len(said) - 1 - said[::-1].index("Main - Loaded"))
+            server.wait_for_log("servicelog", "Main - Unloaded")
+
+            with open(server.folder / "mainsync") as lives:
+                fcntl.flock(lives, fcntl.LOCK_EX)  # as a main program does that has not ended yet
+                server.start_loader()
+                wait_until(lambda: server.log("servicelog").count("Loader - Loaded") == 2, "the next loader")
+                self.assertIsNone(server.main_pid())
+            wait_until(server.main_pid, "its main program")
+            wait_until(lambda: server.log("server").count("Action=[Init]") == 2, "init")
 
     def test_loader_makes_the_folder_ready(self):
         server = MailServer()

@@ -98,7 +98,10 @@ class MailServer:
     def stop(self):
         """Asks the loader to stop, and answers its exit code once it and the main program have ended."""
         self.loader.send_signal(signal.SIGTERM)
-        return self.loader.wait(LIMIT)
+        code = self.loader.wait(LIMIT)
+        if errors := (self.folder / "errors").read_text(errors="replace"):
+            raise RuntimeError(f"the server complained: {errors}")  # a sanitizer did, or it could not initialise
+        return code
 
     def main_pid(self):
         """The process id of the main program, None while there is none."""
