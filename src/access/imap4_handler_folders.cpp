@@ -99,10 +99,12 @@ void IMAP4Handler::handleCreate() {
     const Status created = account_->createDirectory(client, folder).status;
     logStatus("Create Directory", folder, created);
     if (!created) return no("Create", created.error());
-    if (subscribesAutomatically())
-        logStatus("Auto Subscribe Directory", "Add=" + folder,
-                  account_->changeSubscribedDirectories(
-                      client, [&](SubscribedDirsList& list) { return list.add(cleanStoreName(folder).value_or("")); }));
+    if (subscribesAutomatically()) {
+        bool hasRoom = true;
+        const Status saved = account_->changeSubscribedDirectories(
+            client, [&](SubscribedDirsList& list) { return hasRoom = list.add(cleanStoreName(folder).value_or("")); });
+        if (hasRoom) logStatus("Auto Subscribe Directory", "Add=" + folder, saved);
+    }
     ok("CREATE completed.");
 }
 
@@ -136,17 +138,17 @@ void IMAP4Handler::handleRename() {
     logStatus("Rename Directory", "From=" + (isInbox(from) ? std::string(inboxName) : from) + ", To=" + to, renamed);
     if (!renamed) return no("Rename", renamed.error());
 
-    // Subscriptions follow their folders, those of sub-folders too; the new name itself is added when that is asked
-    // for.
+    // Subscriptions follow their folders, also those of sub-folders. Where it is asked for, the new name becomes one.
     const bool isAutomatic = subscribesAutomatically();
     const std::string oldName = cleanStoreName(from).value_or(""), newName = cleanStoreName(to).value_or("");
-    bool wasSubscribed = false;
+    bool wasSubscribed = false, isAdded = false;
     const Status saved = account_->changeSubscribedDirectories(client, [&](SubscribedDirsList& list) {
         wasSubscribed = !isInbox(from) && list.contains(oldName);
         const bool hasMoved = !isInbox(from) && list.renameHierarchy(oldName, newName);
-        return (isAutomatic && list.add(newName)) || hasMoved;
+        isAdded = isAutomatic && list.add(newName);
+        return isAdded || hasMoved;
     });
-    if (isAutomatic)
+    if (isAdded)
         logStatus("Auto Subscribe Directory", (wasSubscribed ? "Remove=" + from + ", " : "") + "Add=" + to, saved);
     sendUpdates(Updates::all);
     ok("RENAME completed.");

@@ -145,6 +145,11 @@ void TCPSocket::adopt(int fd, State state) {
     }
 }
 
+void TCPSocket::acknowledge() const {
+    const int on = 1;
+    (void)::setsockopt(fd_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+}
+
 std::optional<std::size_t> TCPSocket::receive(std::span<char> into, milliseconds limit) {
     if (!isConnected()) {
         fail(SocketError::notConnected);

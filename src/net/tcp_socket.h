@@ -63,6 +63,9 @@ public:
     static constexpr std::chrono::milliseconds defaultPatience = std::chrono::seconds(300);
     [[nodiscard]] bool send(std::string_view bytes, std::chrono::milliseconds patience = defaultPatience);
 
+    // Tells the peer now what has arrived. One that sends its next words only then waits 40 ms else.
+    void acknowledge() const;
+
     virtual void close();  // at once; the error and the counters stay
     // With the goodbye that TLS asks for. What the peer still sends can make it lose the last reply: see `readOff`.
     void shutdownAndClose(std::chrono::milliseconds limit = std::chrono::seconds(5));

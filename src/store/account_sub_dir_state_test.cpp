@@ -54,7 +54,18 @@ TEST(MailList, StaysTrueAndLeavesItsCopiesAlone) {
         if (round % 10 == 0) kept.emplace_back(list, model);
         check(list, model);
     }
-    for (const auto& [l, m] : kept) check(l, m);
+    for (auto& [l, m] : kept) {
+        check(l, m);
+        std::uint32_t last = 0;
+        l.compare(list, [&](const MailState* before, const MailState* after) {
+            const std::uint32_t uid = before ? before->uid : after->uid;
+            ASSERT_GT(uid, last);
+            ASSERT_EQ(m.contains(last = uid), before != nullptr);
+            m.erase(uid);
+            if (after) m[uid] = after->flags.bits;
+        });
+        ASSERT_EQ(m, model);
+    }
 }
 
 TEST(AccountSubDirState, SortsAndCounts) {

@@ -174,6 +174,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
     touch();
     handleBytes({block.data(), *count});
     flushQueued();
+    if (reading_ == Reading::lines && rawBytes_ == 0 && !socket_->hasBufferedInput()) socket_->acknowledge();
 }
 
 void ServiceListeningHandler::sayGoodbye() {
