@@ -1,6 +1,7 @@
 """Reads the #include lines of the sources and fails when one reaches up.
 
-A folder stands on those of lower floors and on its own; services of one floor never include each other.
+A folder stands on those of lower floors and on its own; services of one floor never include each other. Nor do two
+headers define types of one name: the linker would take one for the other without a word.
 """
 import pathlib
 import re
@@ -66,9 +67,18 @@ def wrong_arrows(root):
                 yield f"{name}:{number}: {here} includes {found[2]}"
 
 
+def repeated_types(root):
+    places = {}
+    for header in sorted(root.rglob("*.h")):
+        for name in re.findall(r"^(?:class|struct) (\w+)(?: final)?(?: :[^:].*)? \{", header.read_text(), re.MULTILINE):
+            if name in places:
+                yield f"{name} is defined in {places[name]} and in {header.relative_to(root)}"
+            places[name] = header.relative_to(root)
+
+
 def main():
     root = pathlib.Path(sys.argv[1])
-    wrong = list(wrong_arrows(root))
+    wrong = list(wrong_arrows(root)) + list(repeated_types(root))
     print("\n".join(wrong) or "every arrow points down")
     return 1 if wrong else 0
 
