@@ -56,14 +56,14 @@ Status IMAP4MailSearch::open(const MailState& mail) {
     opened_ = name;
     return openFile_(mail, file_) ? Status() : MessageId::uidDoesNotExist;
 }
-void IMAP4MailSearch::endReading() { file_.close(); }
+void IMAP4MailSearch::endReading() { file_ = {}; }  // an idle session holds no buffer
 
 Result<std::shared_ptr<const IMAP4Structure>> IMAP4MailSearch::getStructure(const MailState& mail) {
     if (auto known = known_.find(mail).structure) return known;
     if (const Status opened = open(mail); !opened) return opened.error();
+    if (!file_.seek(0)) return MessageId::accountAccessFailed;
     MailReader message;
-    if (file_.seek(0))
-        for (std::string_view line; file_.next(line);) message.feedLine(line);
+    for (std::string_view line; file_.next(line);) message.feedLine(line);
     if (file_.hasFailed()) return MessageId::accountAccessFailed;
     message.finishReading();
     auto structure = IMAP4Structure::of(message, file_.size());
@@ -100,6 +100,7 @@ Result<std::optional<IMAP4MailSearch::Literal>> IMAP4MailSearch::renderBodySecti
             literal = {{{body, file_.size() - body}}};
         }
     }
+    if (file_.hasFailed()) return MessageId::accountAccessFailed;
     if (!literal) return literal;
     if (!literal->isHeader)
         for (const FileRange& range : literal->ranges) literal->size += range.size;
