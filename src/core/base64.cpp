@@ -66,5 +66,9 @@ void Base64Decoder::decodeChunk(std::string_view text, std::string& out) {
         count_ = 0;
     }
 }
+void Base64Decoder::finish(std::string& out) {
+    if (count_ > 0) decodeChunk("==", out);
+    count_ = 0;
+}
 
 }  // namespace ovx

@@ -13,6 +13,7 @@ std::optional<std::string> base64DecodeText(std::string_view text);  // the same
 class Base64Decoder {
 public:
     void decodeChunk(std::string_view text, std::string& out);  // appends
+    void finish(std::string& out);                              // the last bytes of a text without its "="
 
 private:
     char group_[4] = {};

@@ -1,27 +1,27 @@
 #include "message/base64_body.h"
 
-#include <algorithm>
-#include <string>
-
 #include "core/base64.h"
 #include "core/file_access.h"
 namespace ovx {
 
+bool Base64Body::add(std::string_view bytes) {
+    constexpr std::size_t lineBytes = 57;
+    rest_ += bytes;
+    std::string_view left = rest_;
+    for (; left.size() >= lineBytes; left.remove_prefix(lineBytes))
+        if (!to_.appendLine(base64Encode(left.substr(0, lineBytes)))) return false;
+    rest_.erase(0, rest_.size() - left.size());
+    return true;
+}
+bool Base64Body::finish() { return rest_.empty() || to_.appendLine(base64Encode(rest_)); }
+
 bool encodeFileToEmail(std::string_view path, Email& email) {
-    constexpr std::size_t lineBytes = 57;  // 76 characters
     BufferedFile file;
     if (!file.open(path, FileOpen::read)) return false;
-    std::string line;
-    for (;;) {
-        const std::string_view ahead = file.ahead();
-        const auto taken = ahead.substr(0, lineBytes - line.size());
-        line += taken;
-        file.take(taken.size());
-        if (line.size() < lineBytes && !ahead.empty()) continue;
-        if (!line.empty() && !email.appendLine(base64Encode(line))) return false;
-        if (ahead.empty()) return !file.hasFailed();
-        line.clear();
-    }
+    Base64Body body(email);
+    for (std::string_view ahead; !(ahead = file.ahead()).empty(); file.take(ahead.size()))
+        if (!body.add(ahead)) return false;
+    return !file.hasFailed() && body.finish();
 }
 
 }  // namespace ovx

@@ -31,8 +31,8 @@ public:
     // What the check of a message file came to: the best of its signatures counts.
     DKIMResult verifyEmail(std::string_view mailPath);
 
-    // Signs the message with the domain's key: gives the header field that belongs in front of it. Answers an error text,
-    // empty when it worked.
+    // Signs the message with the domain's key: gives the header field that belongs in front of it. Answers an error
+    // text, empty when it worked.
     [[nodiscard]] static std::string signEmail(const Email& email, std::string_view selector, std::string_view domain,
                                                std::string& headerField);
 

@@ -8,7 +8,6 @@
 #include "core/charsets.h"
 #include "core/hex.h"
 #include "core/strings.h"
-#include "message/address_list.h"
 namespace ovx {
 namespace {
 
@@ -85,48 +84,6 @@ bool decodeEncodedWords(std::string& text) {
     }
     text = std::move(out);
     return found;
-}
-
-namespace {
-
-constexpr std::string_view addressFields[] = {"From",   "To",       "Cc",          "Bcc",
-                                              "Sender", "Reply-To", "Return-Path", "Disposition-Notification-To"};
-
-// Words of 75 characters at the most; the blanks between them vanish when they are decoded.
-std::string encodeWords(std::string_view text) {
-    constexpr std::size_t mostBytes = 45;
-    std::string out;
-    while (!text.empty()) {
-        const std::string_view piece = truncateString(text, mostBytes);
-        out.append(out.empty() ? "" : " ").append("=?utf-8?B?").append(base64Encode(piece)).append("?=");
-        text.remove_prefix(piece.size());
-    }
-    return out;
-}
-std::string plainText(std::string text) {
-    (void)decodeEncodedWords(text);
-    return controlCharactersToBlanks(toUtf8(text));
-}
-
-}  // namespace
-
-std::string encodeHeaderValue(std::string_view fieldName, std::string value) {
-    value = controlCharactersToBlanks(value);
-    std::string decoded = value;
-    const bool isClean = !decodeEncodedWords(decoded) || controlCharactersToBlanks(decoded) == decoded;
-    if (!containsNonAscii(value) && isClean) return value;
-    std::vector<EmailAddress> addresses;
-    if (std::ranges::any_of(addressFields, [&](auto name) { return equalsNoCase(name, fieldName); }))
-        parseAddressList(value, addresses);
-    std::string list;
-    for (const EmailAddress& address : addresses) {
-        if (address.empty()) continue;
-        const std::string name = plainText(address.getPersonalName());
-        list += (list.empty() ? "" : ", ") + EmailAddress(address.getAddress(), name).formatForHeader(true);
-    }
-    if (!list.empty()) return list;
-    value = plainText(std::move(value));
-    return containsNonAscii(value) || containsText(value, "=?") ? encodeWords(value) : value;
 }
 
 }  // namespace ovx

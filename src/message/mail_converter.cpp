@@ -8,8 +8,9 @@
 #include "core/charsets.h"
 #include "core/mail_dates.h"
 #include "core/strings.h"
-#include "message/encoded_words.h"
+#include "message/base64_body.h"
 #include "message/failure_tag_processor.h"
+#include "message/header_field.h"
 #include "message/message_lines.h"
 #include "message/mime_writing.h"
 #include "message/rewritten_text.h"
@@ -18,34 +19,7 @@ namespace {
 
 constexpr std::string_view oldTextTag = "####ORIGHEADERTEXT####";
 constexpr std::string_view removedTag = "####REMOVEDATTACHMENTS####";
-constexpr std::size_t longestLine = 998;
-constexpr std::uint64_t everything = std::numeric_limits<std::uint64_t>::max();
-
-// A field that has become too long for a line goes on in the next one, where it has a blank.
-std::string foldField(std::string_view field) {
-    std::string out;
-    while (field.size() > longestLine) {
-        const std::size_t blank = field.find_last_of(" \t", longestLine);
-        if (blank == field.npos || trim(field.substr(0, blank)).empty()) break;
-        out.append(field.substr(0, blank)).append("\r\n");
-        field.remove_prefix(blank);
-    }
-    return out.append(field);
-}
-
-bool isFieldNamed(std::string_view field, std::string_view name) {
-    const std::size_t colon = field.find(':');
-    return colon != field.npos && equalsNoCase(trimRight(field.substr(0, colon)), name);
-}
-std::string valueOf(std::string_view field) {
-    std::string value;
-    for (const std::string& line : splitString(field.substr(field.find(':') + 1), '\n')) {
-        const std::string_view text = trim(std::string_view(line).substr(0, line.find_last_not_of('\r') + 1));
-        if (!value.empty() && !text.empty()) value += ' ';
-        value += text;
-    }
-    return value;
-}
+constexpr std::uint64_t toTheEnd = std::numeric_limits<std::uint64_t>::max();
 
 std::string typeOf(const MailHeader& header) {
     return header.getMediaType() + (header.getMediaSubtype().empty() ? "" : "/" + header.getMediaSubtype());
@@ -196,12 +170,7 @@ private:
 
     // --- Copying what stays.
 
-    bool copyLines(std::uint64_t count) {
-        std::string_view line;
-        for (; count > 0 && lines_.next(line); --count)
-            if (!target_.appendLine(line)) return false;
-        return !lines_.hasFailed();
-    }
+    std::uint64_t endOf(int part) const { return reader_.getPartBodyOffset(part) + reader_.getPartBodySize(part); }
     bool copyTo(std::uint64_t end) {
         std::string_view line;
         while (lines_.position() < end && lines_.next(line))
@@ -211,12 +180,12 @@ private:
 
     // --- The header.
 
-    // Hands over each field of `lines` lines with its folds, and the empty line as the last one.
+    // Hands over each field with its folds, and the empty line as the last one.
     template <class Write>
-    bool copyFields(std::uint64_t lines, Write write) {
+    bool copyFields(std::uint64_t end, Write write) {
         std::string field;
         std::string_view line;
-        for (; lines > 0 && lines_.next(line); --lines) {
+        while (lines_.position() < end && lines_.next(line)) {
             if (!field.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {
                 field.append("\r\n").append(line);
                 continue;
@@ -229,7 +198,7 @@ private:
     }
     bool copyHeader() {
         std::vector<bool> isDone(c_.headerEdits_.size());
-        return copyFields(everything, [&](const std::string& field) {
+        return copyFields(toTheEnd, [&](const std::string& field) {
             return field.empty() ? endTopHeader(isDone) : writeTopField(field, isDone);
         });
     }
@@ -247,7 +216,7 @@ private:
             if (!isFieldNamed(current, c_.headerEdits_[i].first)) continue;
             if (isDone[i]) return true;  // the field stands once
             isDone[i] = true;
-            edited = editedField(c_.headerEdits_[i], valueOf(current));
+            edited = editedField(c_.headerEdits_[i], fieldValue(current));
         }
         if (!edited.empty()) return writeField(edited);
         if (stripsEverything() && startsWithNoCase(field, "Content-")) return true;
@@ -274,7 +243,7 @@ private:
             if (change.offset < lines_.position()) continue;  // inside a part that is gone, or done with the header
             if (!copyTo(change.offset) || !apply(change)) return false;
         }
-        return copyLines(everything);
+        return copyTo(toTheEnd);
     }
     bool apply(const Change& change) {
         switch (change.kind) {
@@ -290,12 +259,10 @@ private:
     // One empty line stays in the place of the part.
     bool stripPart(int part) {
         if (part == noticePart_ && !writeAttachmentNotice()) return false;
-        std::string_view line;
-        for (std::uint64_t left = reader_.getPartLineCount(part); left > 0 && lines_.next(line);) --left;
-        return !lines_.hasFailed() && target_.appendLine({});
+        return lines_.seek(endOf(part)) && target_.appendLine({});
     }
     bool renamePart(const Change& change) {
-        return copyFields(reader_.getPartHeaderLineCount(change.part),
+        return copyFields(reader_.getPartBodyOffset(change.part),
                           [&](const std::string& field) { return writeRenamed(field, change); });
     }
     bool writeRenamed(const std::string& field, const Change& change) {
@@ -321,10 +288,8 @@ private:
             if (field.empty()) return text.writeFields(target_) && target_.appendLine({});
             return isFormField(field) || target_.appendLine(field);
         };
-        if (part != 0 && !copyFields(reader_.getPartHeaderLineCount(part), writeField)) return false;
-        std::string_view line;
-        for (std::uint64_t left = reader_.getPartBodyLineCount(part); left > 0 && lines_.next(line);) --left;
-        return !lines_.hasFailed() && text.writeBody(target_);
+        if (part != 0 && !copyFields(reader_.getPartBodyOffset(part), writeField)) return false;
+        return lines_.seek(endOf(part)) && text.writeBody(target_);
     }
     static bool isFormField(std::string_view field) {
         return isFieldNamed(field, "Content-Type") || isFieldNamed(field, "Content-Transfer-Encoding");
@@ -363,34 +328,24 @@ private:
 
     bool signPart(int part, const std::string& signature) {
         const std::string& encoding = reader_.getPartHeader(part).getContentTransferEncoding();
-        const std::uint64_t count = reader_.getPartBodyLineCount(part);
-        if (equalsNoCase(encoding, "base64")) return signBase64(count, signature);
-        if (!copyLines(count)) return false;
+        if (equalsNoCase(encoding, "base64")) return signBase64(endOf(part), signature);
+        if (!copyTo(endOf(part))) return false;
         if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(signature, target_);
         return writeWrapped(signature, target_) && target_.appendLine({});
     }
-    bool signBase64(std::uint64_t count, const std::string& signature) {
+    bool signBase64(std::uint64_t end, const std::string& signature) {
         Base64Decoder decoder;
+        Base64Body body(target_);
         std::string bytes;
         std::string_view line;
-        for (; count > 0 && lines_.next(line); --count) {
+        while (lines_.position() < end && lines_.next(line)) {
+            bytes.clear();
             decoder.decodeChunk(line, bytes);
-            if (!writeBase64(bytes, false)) return false;
+            if (!body.add(bytes)) return false;
         }
-        decoder.decodeChunk("==", bytes);  // some senders leave the filling away
-        bytes += signature + "\r\n";
-        return !lines_.hasFailed() && writeBase64(bytes, true) && target_.appendLine({});
-    }
-    // In lines of 76 characters; what does not fill one stays unless it is the end.
-    bool writeBase64(std::string& bytes, bool isEnd) {
-        constexpr std::size_t lineBytes = 57;
-        std::string_view left = bytes;
-        while (left.size() >= lineBytes || (isEnd && !left.empty())) {
-            if (!target_.appendLine(base64Encode(left.substr(0, lineBytes)))) return false;
-            left.remove_prefix(std::min(left.size(), lineBytes));
-        }
-        bytes.erase(0, bytes.size() - left.size());
-        return true;
+        bytes.clear();
+        decoder.finish(bytes);
+        return !lines_.hasFailed() && body.add(bytes + signature + "\r\n") && body.finish() && target_.appendLine({});
     }
 
     const MailConverter& c_;

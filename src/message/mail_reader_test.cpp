@@ -226,6 +226,8 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
         {"Content-Type: image/jpeg; name=\"=?utf-8?Q?a/b=3A..txt?=\"", "ab..txt", "ab..txt"},
         {"Content-Type: image/jpeg", "", "1_#.jpg"},
         {"Content-Type: image/x; name=\"\xE8\xB3\x87.x\"", "1_#.x", "1_#.x"},
+        {"Content-Type: image/x; name=\"a\xEF\xBD\xB1.x\"", "a.x", "a.x"},
+        {"Content-Type: image/x; name=\"a\xEF\xBF\xBD.x\"", "a\xEF\xBF\xBD.x", "a\xEF\xBF\xBD.x"},
         {"Content-Type: image/x; name=\"../..\"", "1_#.dat", "1_#.dat"},
         {"Content-Type: image/x; name*=utf-8''a", "", "1_#.dat"},
         {"Content-Type: message/x", "", ""},

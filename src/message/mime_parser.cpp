@@ -119,7 +119,7 @@ void MimeParser::endPartHeader(Level& level) {
         level.openPart = 0;  // the new level looks after it
         openLevel(index, nullptr);
     } else {
-        part.message = std::make_unique<MailReader>(message_.headerOnly_);
+        part.message = std::make_unique<MailReader>();
         part.message->nested_ = true;
         part.message->depth_ = part.depth + 1;
         openLevel(index, part.message.get());

@@ -14,7 +14,7 @@ class Base64Lines {
 public:
     void take(std::string_view line, bool isLast, std::string& out) {
         decoder_.decodeChunk(line, out);
-        if (isLast) decoder_.decodeChunk("==", out);  // some senders leave the filling away
+        if (isLast) decoder_.finish(out);
     }
 
 private:

@@ -1,3 +1,4 @@
+#include "core/charsets.h"
 #include "core/strings.h"
 #include "message/encoded_words.h"
 #include "message/mail_reader.h"
@@ -63,6 +64,7 @@ std::string cleanName(const MailPart& part, std::string given) {
     (void)decodeEncodedWords(given);
     std::string name = given;
     removeInvalidChars(name, {.extra = " !$^()+={}~][',@_-.`\xEF\xBF\xBD"});
+    if (!isValidUtf8(name)) std::erase_if(name, [](char c) { return (c & 0x80) != 0; });  // pieces of other characters
     if (name.find_first_not_of(". ") == std::string::npos) return makeName(part);
     const bool lostStem = name.starts_with('.') && !given.starts_with('.');
     return lostStem ? makeStem(part) + name : name;

@@ -17,13 +17,11 @@ EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipien
         replaceAll(text, "####TOANDFAILURELIST####", recipients);  // last: addresses are strangers' texts
         return text;
     };
-    std::string subject = fill(MessageId::failureUndeliverableSubject);
-    replaceAll(subject, "\r\n", "");
 
     MailCreator notice;
     notice.addTo(mail.getEnvelopeSender());
     notice.setFrom(settings.adminEmail, false);
-    notice.setSubject(subject);
+    notice.setSubject(fill(MessageId::failureUndeliverableSubject));
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
     notice.setReceivedFromHost(settings.primaryDomain, texts.getAppText(MessageId::serverCompany) + " " +
                                                            texts.getAppText(MessageId::serverNameAndVersion));

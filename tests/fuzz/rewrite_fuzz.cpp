@@ -23,7 +23,7 @@ void convertTexts(std::string_view text) {
 }
 
 void convertMessage(std::string_view text) {
-    static TestEmails folder;
+    const TestEmails folder;  // gone again before the fuzzer looks for its own files
     const EmailPtr source = TestEmails::make(text);
     check(source != nullptr);
 
