@@ -38,8 +38,8 @@ Its administrator is "{ADMIN}" with the password {admin_password}
 
 Enter the mailbox in a mail program such as Thunderbird and write to {address}, or send and read a first mail with curl:
 
-    printf 'Subject: Hello\\r\\n\\r\\nIt works.\\r\\n' | curl smtp://localhost:{smtp} --user '{address}:{password}' \\
-        --mail-from {address} --mail-rcpt {address} --upload-file -
+    printf 'From: {address}\\r\\nSubject: Hello\\r\\n\\r\\nIt works.\\r\\n' | curl -sS smtp://localhost:{smtp} \\
+        --user '{address}:{password}' --mail-from {address} --mail-rcpt {address} --upload-file -
     curl 'imap://localhost:{imap4}/INBOX;MAILINDEX=1' --user '{address}:{password}'
 
 This is shown only once. The settings are in {folder / "config"}

@@ -30,7 +30,9 @@ OVXLoader::~OVXLoader() { link_.removeNames(); }
 void OVXLoader::run(const platform::WakeUp& stop) {
     for (unsigned shortLives = 0; !stop.isSet();) {
         const TimedEvent longEnough(limits_.shortLife);
-        const End end = start(stop) ? watch(stop) : End::died;
+        const End end = start(stop) ? watch(stop) : stop.isSet() ? End::isTold : End::notStarted;
+        if (end == End::notStarted) log_.write("#ERROR - " + program_ + " cannot be started.");
+        if (end == End::died) log_.write("#ERROR - " + program_ + " has ended by itself and is started again.");
         if (end == End::hangs) log_.write("#ERROR - " + program_ + " does not answer and is started again.");
         endProgram();
         if (end == End::asksToClose) return;
@@ -42,6 +44,7 @@ void OVXLoader::run(const platform::WakeUp& stop) {
 bool OVXLoader::start(const platform::WakeUp& stop) {
     // One that outlived its loader still holds ports and accounts. It knows that it is to end.
     LockFileGateway former(mainProgramLock);
+    if (!former.acquire(milliseconds(250))) log_.write("Waiting until the former " + program_ + " has ended");
     while (!former.acquire(milliseconds(250)))
         if (stop.isSet()) return false;
     former.release();

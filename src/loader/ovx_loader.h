@@ -27,7 +27,7 @@ public:
     void run(const platform::WakeUp& stop);
 
 private:
-    enum class End { died, hangs, isTold, asksToClose };
+    enum class End { notStarted, died, hangs, isTold, asksToClose };
     bool start(const platform::WakeUp& stop);
     End watch(const platform::WakeUp& stop);
     void endProgram();

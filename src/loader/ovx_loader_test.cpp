@@ -57,7 +57,13 @@ TEST_F(OVXLoaderTest, StartsASilentProgramAnewOnlyWhenItsPortsAreSilentToo) {
     ASSERT_TRUE(port.listenOn(0, IPAddress("127.0.0.1")));
     SignOfLife sign{{{"smtp", "127.0.0.1", port.getLocalPort()}}};
     ASSERT_EQ(SignOfLife::parse(sign.text()), sign);
-    ASSERT_TRUE(link.signs.write(sign.text()));
+    // It served POP3 as well, until somebody switched that off.
+    TCPSocket switchedOff;
+    ASSERT_TRUE(switchedOff.listenOn(0, IPAddress("127.0.0.1")));
+    SignOfLife former = sign;
+    former.ports.push_back({"pop3", "127.0.0.1", switchedOff.getLocalPort()});
+    switchedOff.close();
+    ASSERT_TRUE(link.signs.write(former.text() + "\n" + sign.text()));
 
     for (int probes = 0; probes < 3;) {
         TCPSocket probe;

@@ -48,7 +48,9 @@ void MailCreator::setReceivedInfo(std::string_view fromHost, const IPAddress& ip
     receivedComment_ = comment;
 }
 void MailCreator::setReceivedFromHost(std::string_view host, std::string_view comment) {
-    setReceivedInfo(host.empty() ? "localhost" : host, IPAddress(), "SMTP", comment);
+    const std::string_view name = host.empty() ? "localhost" : host;
+    setReceivedInfo(name, IPAddress(), "SMTP", comment);
+    if (hostName_.empty()) setHostName(name);  // it hands the message to itself
 }
 void MailCreator::setFrom(const EmailAddress& from, bool asEnvelopeSender) {
     from_ = from;

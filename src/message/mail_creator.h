@@ -21,7 +21,8 @@ public:
     void setHostName(std::string_view name) { hostName_ = cleaned(name); }  // of generated ids
     void setReceivedInfo(std::string_view fromHost, const IPAddress& ip, std::string_view protocol,
                          std::string_view comment);
-    void setReceivedFromHost(std::string_view host, std::string_view comment);          // "localhost" when empty
+    // For what the server writes by itself. "localhost" when empty; also the host name, unless there is one.
+    void setReceivedFromHost(std::string_view host, std::string_view comment);
     void addReceivedText(std::string_view text) { receivedTexts_.emplace_back(text); }  // each a line more
 
     // --- From whom and to whom. Addresses that are not valid are left out of the lists; one that is there already

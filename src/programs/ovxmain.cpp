@@ -1,8 +1,11 @@
 #include "core/program_start.h"
+#include "platform/system.h"
 #include "server/desktop.h"
 #include "server/nt_main_app.h"
 
 int main(int count, char** arguments) {
+    if (!ovx::platform::enterProgramFolder()) return 1;
+    ovx::platform::ignoreBrokenPipes();
     ovx::HeadlessDesktop desktop;
     return ovx::NTMainApp(ovx::joinArguments(count, arguments), desktop).runLifeCycle();
 }

@@ -4,7 +4,6 @@
 namespace ovx {
 
 void HeadlessDesktop::showWarning(std::string_view title, std::string_view text) { warnPerson(title, text); }
-bool HeadlessDesktop::confirm(std::string_view title, std::string_view question) { return askPerson(title, question); }
 bool HeadlessDesktop::runStatusWindow(MailSystem&, bool, const platform::WakeUp& end) {
     platform::waitForAny({&end});
     return false;

@@ -12,7 +12,6 @@ class Desktop {
 public:
     virtual ~Desktop() = default;
     virtual void showWarning(std::string_view title, std::string_view text) = 0;
-    virtual bool confirm(std::string_view title, std::string_view question) = 0;
     // Introduces the server on its first run. The session is open, or null when accounts cannot be edited.
     virtual bool hasWizard() const = 0;
     virtual void runWizard(MailSystem& system, EditHandle& session) = 0;
@@ -20,12 +19,10 @@ public:
     virtual bool runStatusWindow(MailSystem& system, bool shown, const platform::WakeUp& end) = 0;
 };
 
-// Nobody sits there: warnings go to standard error, questions are asked on a terminal, and in place of the window it
-// waits for the end.
+// Nobody sits there: warnings go to standard error, and in place of the window it waits for the end.
 class HeadlessDesktop : public Desktop {
 public:
     void showWarning(std::string_view title, std::string_view text) override;
-    bool confirm(std::string_view title, std::string_view question) override;
     bool hasWizard() const override { return false; }
     void runWizard(MailSystem&, EditHandle&) override {}
     bool runStatusWindow(MailSystem& system, bool shown, const platform::WakeUp& end) override;

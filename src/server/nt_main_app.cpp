@@ -33,8 +33,7 @@ NTMainApp::NTMainApp(std::string commandLine, Desktop& desktop, RemoteAdminFacto
     : commandLine_(std::move(commandLine)),
       desktop_(desktop),
       remoteAdmin_(std::move(remoteAdmin)),
-      isService_(endsWith("-service")),
-      lock_(mainProgramLock) {}
+      isService_(endsWith("-service")) {}
 
 bool NTMainApp::endsWith(std::string_view option) const { return endsWithNoCase(commandLine_, option); }
 std::string NTMainApp::linkName() const {
@@ -45,53 +44,51 @@ std::string NTMainApp::linkName() const {
 
 int NTMainApp::runLifeCycle() {
     platform::ignoreStopRequests();  // the loader alone ends it
-    platform::ignoreBrokenPipes();
     platform::raiseDescriptorLimit();
-    if (!platform::enterProgramFolder()) return 1;
-    log_ = std::make_unique<StartUpLog>("Main");
-    log_->write("Loaded");
+    log_.write("Loaded");
+    const bool done = endsWith("-uninstall")    ? uninstallService()
+                      : endsWith("-install")    ? removeEarlierServices()
+                      : endsWith("-preinstall") ? stopRunningService()
+                                                : serve();
+    log_.write("Unloaded");
+    return done ? 0 : 1;
+}
 
-    int exitCode = 0;
-    if (endsWith("-uninstall")) {
-        uninstallService();
-    } else if (endsWith("-install")) {
-        removeEarlierServices();
-    } else if (endsWith("-preinstall")) {
-        stopRunningService();
-    } else if (!lock_.acquire(seconds(10))) {
-        log_->write("#ERROR - Unloading, previous instance found.");
-        desktop_.showWarning("Load Error", "Application is already running.");
-        exitCode = 1;
-    } else {
-        recordVersion();
-        initialise();
-        run();
-        exit();
-    }
-    log_->write("Unloaded");
-    return exitCode;
+bool NTMainApp::refuse(std::string_view title, std::string_view reason) {
+    desktop_.showWarning(title, reason);
+    return false;
 }
 
 // --- The service that starts the loader with the machine ---
 
-void NTMainApp::uninstallService() {
-    if (!stopAndRemoveService(serviceName))
-        desktop_.showWarning("Uninstall error", "Unable to stop and remove NT service.");
+bool NTMainApp::uninstallService() {
+    return stopAndRemoveService(serviceName) || refuse("Uninstall error", "Unable to stop and remove NT service.");
 }
-void NTMainApp::removeEarlierServices() {
-    for (std::size_t i = 0; i < earlierServiceNames.size(); ++i) {
-        if (stopAndRemoveService(earlierServiceNames[i])) continue;
-        desktop_.showWarning("Install error",
-                             "Unable to stop and remove the version " + uintToString(i + 1) + " NT service.");
-        return;
-    }
+bool NTMainApp::removeEarlierServices() {
+    for (std::size_t i = 0; i < earlierServiceNames.size(); ++i)
+        if (!stopAndRemoveService(earlierServiceNames[i]))
+            return refuse("Install error",
+                          "Unable to stop and remove the version " + uintToString(i + 1) + " NT service.");
+    return true;
 }
-void NTMainApp::stopRunningService() {
-    if (platform::isServiceRunning(serviceName) && !platform::stopService(serviceName))
-        desktop_.showWarning("Pre-install error", "Unable to stop the already running NT service.");
+bool NTMainApp::stopRunningService() {
+    return !platform::isServiceRunning(serviceName) || platform::stopService(serviceName) ||
+           refuse("Pre-install error", "Unable to stop the already running NT service.");
 }
 
 // --- The server ---
+
+bool NTMainApp::serve() {
+    if (!lock_.acquire(seconds(10))) {
+        log_.write("#ERROR - Unloading, previous instance found.");
+        return refuse("Load Error", "Application is already running.");
+    }
+    recordVersion();
+    initialise();
+    run();
+    exit();
+    return true;
+}
 
 void NTMainApp::recordVersion() {
     isFirstRun_ = !platform::fileExists(lastVersionFile);
@@ -103,7 +100,7 @@ void NTMainApp::initialise() {
     loader_ = std::make_unique<CFService>(linkName());
     (void)loader_->acquireIsAlive();
     pool_ = std::make_unique<ThreadPool>(
-        [this](std::string_view reason) { log_->write("#ERROR - A job has failed: " + std::string(reason)); });
+        [this](std::string_view reason) { log_.write("#ERROR - A job has failed: " + std::string(reason)); });
     (void)pool_->preGrow(firstWorkers);
     system_ = std::make_unique<MailSystem>(*pool_, remoteAdmin_,
                                            [this](MailSystem& system) { loader_->sign(signOfLife(system)); });
@@ -152,7 +149,7 @@ void NTMainApp::exit() {
     platform::endAtTheLatestIn(seconds(35));
     system_->shutDown();
     if (pool_->leftBehindCount() > 0) {  // jobs that never answered still use what would be destroyed here
-        log_->write("Unloaded");
+        log_.write("Unloaded");
         std::_Exit(0);
     }
     system_.reset();

@@ -10,8 +10,8 @@
 #include "server/mail_system.h"
 namespace ovx {
 
-// The main program from its start to its end. The loader starts it and lets it run as long as it holds the link;
-// without a loader it initialises and ends.
+// The main program from its start to its end, in the program folder. The loader starts it and lets it run as long as it
+// holds the link; without a loader it initialises and ends.
 class NTMainApp {
 public:
     // The command line may end in "-service", or in "-install", "-uninstall" or "-preinstall", which do only that.
@@ -23,10 +23,12 @@ private:
     bool endsWith(std::string_view option) const;
     std::string linkName() const;  // of the loader: "-id[NAME]"
 
-    // Each does what its switch asks and tells the person when it failed.
-    void uninstallService();
-    void removeEarlierServices();
-    void stopRunningService();
+    // Each does what its switch asks. False when it failed; the person has been told.
+    bool uninstallService();
+    bool removeEarlierServices();
+    bool stopRunningService();
+    bool serve();
+    bool refuse(std::string_view title, std::string_view reason);
 
     void recordVersion();
     void initialise();
@@ -42,8 +44,8 @@ private:
     const bool isService_;
     bool isFirstRun_ = false;
 
-    std::unique_ptr<StartUpLog> log_;
-    LockFileGateway lock_;  // one main program at a time in this folder
+    StartUpLog log_{"Main"};
+    LockFileGateway lock_{mainProgramLock};  // one main program at a time in this folder
     std::unique_ptr<CFService> loader_;
     std::unique_ptr<ThreadPool> pool_;
     std::unique_ptr<MailSystem> system_;

@@ -162,7 +162,6 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::sendNotice(MessageId subject, M
         return out;
     };
     MailCreator notice;
-    notice.setHostName(serverHost_);
     notice.setReceivedFromHost(serverHost_, serverText());
     notice.setFrom(adminAddress_, false);
     notice.addTo(recipient);
