@@ -12,9 +12,10 @@ std::size_t wordEnd(std::string_view text) { return std::min(text.find(' '), tex
 // Whether a quote ends its string: then a blank follows, or what closes lists and sections. Mail programs that forget
 // to escape a quote are understood all the same.
 bool isClosed(std::string_view behindQuote) {
-    const std::string_view rest = behindQuote.substr(0, wordEnd(behindQuote));
-    return rest.empty() ||
-           ((rest[0] == ')' || rest[0] == ']') && rest.find_first_not_of(")]<>.0123456789") == rest.npos);
+    if (behindQuote.empty() || behindQuote[0] == ' ') return true;
+    if (behindQuote[0] != ')' && behindQuote[0] != ']') return false;
+    const std::size_t end = behindQuote.find_first_not_of(")]<>.0123456789");
+    return end == behindQuote.npos || behindQuote[end] == ' ';
 }
 
 // Takes a string off the front of a line; `opening` is the place of its quote. Nothing when it does not end.

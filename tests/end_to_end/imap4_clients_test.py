@@ -9,14 +9,15 @@ import subprocess
 import tempfile
 import unittest
 
-from mail_server import LIMIT, MailServer, free_ports, run_tests, wait_until
+from mail_server import LIMIT, MailServer, free_ports, run_tests
 
 TRUSTING = ssl._create_unverified_context()  # the certificate is the server's own
 USER = "ann@example.org"
 
 
 def mail(subject):
-    return f"From: Ann <ann@example.org>\r\nSubject: {subject}\r\nMessage-ID: <{subject}@x>\r\n\r\nText of {subject}\r\n".encode()
+    header = f"From: Ann <ann@example.org>\r\nSubject: {subject}\r\nMessage-ID: <{subject}@x>\r\n"
+    return f"{header}\r\nText of {subject}\r\n".encode()
 
 
 class KeepingMailboxes(unittest.TestCase):
@@ -62,7 +63,9 @@ class KeepingMailboxes(unittest.TestCase):
         self.assertNotIn("STARTTLS", client.capabilities)
         client.login_cram_md5(USER, "secret")
         client.logout()
-        imaplib.IMAP4_SSL("127.0.0.1", self.tls_port, ssl_context=TRUSTING).login(USER, "secret")
+        client = imaplib.IMAP4_SSL("127.0.0.1", self.tls_port, ssl_context=TRUSTING)
+        client.login(USER, "secret")
+        client.logout()
 
     def test_changes_reach_the_other_client(self):
         one, other = self.connect("INBOX"), self.connect("INBOX")
@@ -70,8 +73,9 @@ class KeepingMailboxes(unittest.TestCase):
         self.assertTrue(other.readline().startswith(b"+ "))
         for name in "abc":
             one.append("INBOX", r"(\Flagged)", None, mail(name))
-        heard = [other.readline() for _ in range(6)]
-        self.assertEqual(heard[-2:], [b"* 3 EXISTS\r\n", b"* 3 RECENT\r\n"])
+        while other.readline() != b"* 3 EXISTS\r\n":  # it may hear of several at once
+            pass
+        self.assertEqual(other.readline(), b"* 3 RECENT\r\n")
         one.store("2", "+FLAGS", r"\Deleted")
         self.assertEqual(other.readline(), b"* 2 FETCH (FLAGS (\\Flagged \\Deleted \\Recent))\r\n")
         one.expunge()
@@ -167,7 +171,8 @@ SyncState *
         for name in "abc":
             client.append("INBOX", None, None, mail(name))
         (self.folder / "rc").write_text(
-            f"set folder=imap://127.0.0.1:{self.port}/ imap_user={USER} imap_pass=secret ssl_starttls=no ssl_force_tls=no\n"
+            f"set folder=imap://127.0.0.1:{self.port}/ imap_user={USER} imap_pass=secret\n"
+            f"set ssl_starttls=no ssl_force_tls=no\n"
             f"set header_cache={self.folder}/cache delete=yes confirmappend=no quit=yes wait_key=no\n"
             f"set spoolfile=+INBOX record='' mail_check=1 imap_authenticators=login sort=mailbox-order\n"
             f"push '<first-entry><display-message><exit><next-entry><delete-message><last-entry>"
@@ -175,7 +180,7 @@ SyncState *
         process, terminal = pty.fork()
         if process == 0:
             os.environ["TERM"] = "vt100"
-            os.execvp("timeout", ["timeout", "--foreground", str(LIMIT), "mutt", "-n", "-F", str(self.folder / "rc")])
+            os.execvp("timeout", ["timeout", "--foreground", str(LIMIT), "mutt", "-n", "-F", f"{self.folder}/rc"])
         screen = b""
         try:
             while piece := os.read(terminal, 10000):
