@@ -19,7 +19,8 @@ def main():
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
     settings_files.write_configuration(folder, DOMAIN, {MAILBOX: password}, {
         # On its own ports it is for trying out, and answers this machine alone.
-        "mailserver": {"adminuser": ADMIN, "adminpass": admin_password, "usebindips": not standard, "bindips": "127.0.0.1"},
+        "mailserver": {"adminuser": ADMIN, "adminpass": admin_password, "usemailloopprotection": True,
+                       "usebindips": not standard, "bindips": "127.0.0.1"},
         "smtp": {"enabled": True, "ports": f"{smtp};587" if standard else smtp},
         "pop3": {"enabled": True, "ports": pop3},
         "imap4": {"enabled": True, "ports": imap4},

@@ -31,7 +31,9 @@ bool createDataFolders() {
     return true;
 }
 
-void warnPerson(std::string_view title, std::string_view text) { std::cerr << title << ": " << text << std::endl; }
+void warnPerson(std::string_view title, std::string_view text) {
+    std::cerr << title << ": " << text.substr(0, text.find_last_not_of("\r\n") + 1) << std::endl;
+}
 bool askPerson(std::string_view title, std::string_view question) {
     if (!platform::isTerminal()) return false;
     std::cerr << title << "\n\n" << question << " [y/N] " << std::flush;

@@ -108,7 +108,10 @@ void NTMainApp::initialise() {
     if (isService_) system_->waitForMachine(loader_->letGo());
 
     MailSystem::Errors errors;
-    if (!system_->loadSettings(errors)) showErrors("Load", errors);
+    if (!system_->loadSettings(errors))
+        showErrors("Load", errors);
+    else if (isFirstRun_)
+        (void)system_->save(errors);  // whoever edits the files finds every key in them
     (void)createDataFolders();
     const auto settings = system_->server().getSettings<MailServerSettings>();
     if (isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit) initServer();
