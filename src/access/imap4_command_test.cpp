@@ -45,7 +45,7 @@ protected:
         for (const std::uint32_t uid : {10, 11, 12, 20, 30}) {
             MailState mail;
             mail.uid = uid;
-            view.put(mail);
+            view.put({mail});
         }
     }
     std::string resolve(std::string_view text, MessageSetRules rules = {}) {

@@ -65,7 +65,7 @@ void POP3Handler::handleDele(const MailState& mail, const std::string& number) {
     log().logResult("Set Email Deleted Flag", uidText(mail), true);
     MailState marked = mail;
     marked.flags.set(MailFlags::deleted);
-    inbox_.put(std::move(marked));
+    inbox_.put({std::move(marked)});
     reply("+OK message " + number + " deleted.");
 }
 

@@ -80,7 +80,7 @@ protected:
     std::uint32_t put(std::string_view text, MailFlags flags = {}) {
         const std::string path = emails.folder() / "mail.txt";
         (void)platform::replaceFile(path, text);
-        return *ann()->insertEmail("TEST", path, inboxName, flags);
+        return *ann()->insertFinishedFile("TEST", path, inboxName, flags);
     }
     std::vector<std::string> show(std::string_view folder) {
         std::vector<std::string> all;

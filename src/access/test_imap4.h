@@ -105,7 +105,7 @@ public:
     std::uint32_t deliver(std::string_view user, std::string_view folder, std::string_view text, MailFlags flags = {}) {
         const std::string path = emails.folder() / "mail.txt";
         (void)platform::replaceFile(path, text);
-        const auto uid = open(user)->insertEmail("TEST", path, folder, flags);
+        const auto uid = open(user)->insertFinishedFile("TEST", path, folder, flags);
         return uid ? *uid : 0;
     }
     // A client that has logged in and maybe selected a folder.

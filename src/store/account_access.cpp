@@ -42,7 +42,7 @@ bool AccountControl::Access::takeOver(std::shared_ptr<const State::Records> late
     }
     state_.inUse = latest;
     state_.dataTime = 0;  // the group's folders may be others
-    if (!makeReservedFolders()) {
+    if (!createReservedDirectories()) {
         state_.inUse.reset();
         return false;
     }
@@ -50,7 +50,7 @@ bool AccountControl::Access::takeOver(std::shared_ptr<const State::Records> late
     state_.logging.deleteOldLogFiles(log.useAutoDelete, log.autoDeleteAfterDays, accountFolder() + "@@@logs");
     return true;
 }
-bool AccountControl::Access::makeReservedFolders() {
+bool AccountControl::Access::createReservedDirectories() {
     if (!createFolderPath(accountFolder()) || !ensureOnDisk(inboxName)) return false;
     for (const std::string_view name : {"@@@logs", "@@@filestore", "@@@pop3retr"})
         if (!createFolderPath(accountFolder() + std::string(name))) return false;
@@ -70,7 +70,7 @@ bool AccountControl::Access::loadData() {
     if (!options.usePutDeletedIntoDir || !options.useAutoDeleteMailsAfterDays || sinceLast <= 11) return true;
     const FolderHold folder(state_.folderLock);
     if (!folder || !refreshData()) return false;
-    deleteOldMails();
+    performAutoDelete();
     return save();  // so that it is not due again
 }
 
@@ -164,7 +164,7 @@ bool AccountControl::Access::save() {
 }
 
 // Empties old mail from the folder for deleted messages.
-void AccountControl::Access::deleteOldMails() {
+void AccountControl::Access::performAutoDelete() {
     constexpr std::string_view action = "Perform Auto-Delete";
     const DateTime now = DateTime::now();
     counters().lastAutoDeleteTime = now.toText();

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -119,29 +120,29 @@ public:
     Folder folderOf(const DirListEntry& entry) const { return {entry, accountFolder() + entry.name + "\\"}; }
     Result<Folder> findFolder(std::string_view name);
     // Nothing when the disk refuses. The next message's number is above all that are there.
-    std::optional<AccountSubDirState> getListing(const Folder& folder);
+    std::optional<AccountSubDirState> loadDirectoryListing(const Folder& folder);
     // Makes sure that the folder is in the list and on disk; `name` is clean.
-    Result<Folder> ensureFolder(std::string_view name, bool failIfExists);
-    Status ensureParents(std::string_view name);
+    Result<Folder> ensureDirectory(std::string_view name, bool failIfExists);
+    Status createParentDirectories(std::string_view name);
     bool ensureOnDisk(std::string_view storedName);
     bool isPermanent(std::string_view name) const;  // the inbox and the group's permanent folders
     DirList listFolders();
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
-    Status renameFolder(const std::string& oldName, const std::string& newName, Moves& moved);
+    Status renameDirectoryEntry(const std::string& oldName, const std::string& newName, Moves& moved);
     // Takes folders that somebody made on disk into the list; once for each open account.
-    Status adoptFolders(std::string_view client);
+    Status restoreDirectories(std::string_view client);
     // Where messages go that are deleted from this folder; nothing when they are deleted for good.
     std::optional<Folder> findTrash(std::string_view from);
-    std::optional<DirListExEntry> getTotals(const Folder& folder);
-    std::uint64_t getSize();                  // of the whole account, in bytes
+    std::optional<DirListExEntry> getFolderStats(const Folder& folder);
+    std::uint64_t computeAccountSize();       // of the whole account, in bytes
     void addToFileStore(std::int64_t bytes);  // what came or went there
 
     // --- Messages ---
     Status checkLimits(std::uint64_t newBytes, std::uint64_t largestMail);
     // Makes a new message of what `put` writes or links to the path that it is given. It is safe on disk afterwards,
     // but for its number, which `save` keeps.
-    Result<MailState> storeMessage(const Folder& folder, MailFlags flags,
-                                   const std::function<bool(const std::string& path)>& put);
+    Result<MailState> storeMessageFile(const Folder& folder, MailFlags flags,
+                                       const std::function<bool(const std::string& path)>& put);
 
     void takeBack(const MailState& mail, const std::string& folder) {  // a new message whose number was not saved
         if (remove(mail)) folders().remove(folder, {mail});
@@ -157,20 +158,22 @@ public:
         bool isWhole() const { return failed == 0 && missing == 0; }
     };
     using Step = std::function<std::optional<MailState>(const MailState& mail)>;
-    Walk walk(const Folder& folder, const std::vector<std::uint32_t>& uids, const Step& step);
-    std::vector<std::uint32_t> findMails(const Folder& folder, const std::function<bool(const MailState&)>& wanted);
+    Walk walk(const Folder& folder, const Uids& uids, const Step& step);
+    Uids findMails(const Folder& folder, const std::function<bool(const MailState&)>& wanted);
     // Steps: a message under the next number in another folder, by a second name for its file or by a new name.
     Step copyTo(const Folder& target, FlagChange change);
     Step moveTo(const Folder& target, FlagChange change);
     static std::optional<MailState> remove(const MailState& mail);
 
+    MailChange changeFlags(std::string_view folder, const Uids* uids, FlagChange change);  // null: of all messages
+
 private:
     bool takeOver(std::shared_ptr<const State::Records> latest);
-    bool makeReservedFolders();
+    bool createReservedDirectories();
     bool loadData();
     bool refreshData();  // whoever means to save looks again once the folder's lock file is held
     bool readData();
-    void deleteOldMails();
+    void performAutoDelete();
     std::uint32_t findHighestMailUid();
     void spellFoldersAsStored();
     bool tidyNumbers(const Folder& folder);
@@ -181,5 +184,28 @@ private:
     std::unique_lock<std::mutex> hold_;
     Status status_;
 };
+
+struct AccountControl::Operation {
+    std::string_view client, action;
+    Access::Purpose purpose = Access::changing;
+    bool evenIfDisabled = false;
+};
+// Carries out an operation and writes its line into the account's own log, once the account is free for others.
+// `details` is a text that `work` may still change, or a function that makes one of the result. What cannot even begin
+// leaves no line.
+template <class Details, class Work>
+auto AccountControl::perform(const Operation& operation, const Details& details, const Work& work) {
+    using Outcome = std::invoke_result_t<const Work&, Access&>;
+    Access account(*this, operation.purpose, operation.evenIfDisabled);
+    if (!account) return Outcome{account.error()};
+    Outcome outcome = work(account);
+    account.release();
+    const Status status = outcome ? Status() : outcome.error();
+    if constexpr (std::is_invocable_v<const Details&, const Outcome&>)
+        (void)state_->report(operation.client, operation.action, details(outcome), status);
+    else
+        (void)state_->report(operation.client, operation.action, details, status);
+    return outcome;
+}
 
 }  // namespace ovx

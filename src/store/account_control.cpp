@@ -62,12 +62,6 @@ AccountControl::~AccountControl() = default;
 void AccountControl::parkRecords(const Domain& domain, const User& user, const Group& group) {
     state_->replaceRecords([&](State::Records& records) { records = {domain, user, group, records.removed}; });
 }
-void AccountControl::parkDomain(const Domain& domain) {
-    state_->replaceRecords([&](State::Records& records) { records.domain = domain; });
-}
-void AccountControl::parkGroup(const Group& group) {
-    state_->replaceRecords([&](State::Records& records) { records.group = group; });
-}
 void AccountControl::markRemoved() {
     state_->replaceRecords([](State::Records& records) { records.removed = true; });
 }
@@ -139,7 +133,7 @@ unsigned AccountControl::getMaxMailSizeKb() const {
 }
 std::uint64_t AccountControl::getAccountSizeKb() {
     Access account(*this, Access::reading, true);
-    return account ? (account.getSize() + 512) / 1024 : 0;
+    return account ? (account.computeAccountSize() + 512) / 1024 : 0;
 }
 std::uint32_t AccountControl::getNextMailUid() {
     Access account(*this, Access::reading, true);
@@ -149,13 +143,11 @@ std::uint32_t AccountControl::getNextMailUid() {
 // --- Notes ---
 
 Status AccountControl::logIn(std::string_view client) {
-    {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
+    return perform({client, "Log In"}, "", [](Access& account) {
         account.counters().lastLoginTime = DateTime::now().toText();
         (void)account.save();  // whoever knows the password gets in
-    }
-    return state_->report(client, "Log In", {}, {});
+        return Status();
+    });
 }
 Status AccountControl::readMail(std::string_view client, const MailState& mail) {
     const Status usable = checkUsable();
@@ -174,7 +166,7 @@ std::string AccountControl::findMailFile(const MailState& mail) {
     Access account(*this, Access::reading);
     if (!account) return path;
     const auto folder = account.findFolder(mail.getFolderName());
-    const auto listing = folder ? account.getListing(*folder) : std::nullopt;
+    const auto listing = folder ? account.loadDirectoryListing(*folder) : std::nullopt;
     const MailState* found = listing ? listing->findByUid(mail.uid) : nullptr;
     return found ? found->getPath() : path;
 }

@@ -60,12 +60,11 @@ TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     TestAccount a;
     a.insert("Inbox", "one", {MailFlags::recent | MailFlags::learnedAsSpam});
     a.insert("Inbox", "two", {MailFlags::recent});
-    auto mine = *a->viewDirectory("TEST", "Inbox");  // a session's older view
+    const auto mine = *a->viewDirectory("TEST", "Inbox");  // a session's older view
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, MailFlags::recent}));
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::flagged, 0}));
     const std::uint32_t expected = MailFlags::seen | MailFlags::flagged | MailFlags::learnedAsSpam;
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->findByUid(1)->flags.bits, expected);
-    EXPECT_EQ(mine.findByUid(1)->readFlagsFromDisk().bits, expected);
     EXPECT_EQ(platform::readFile(a->findMailFile(*mine.findByUid(1))), "one");
 
     const MailChange partly = a->changeFlags("TEST", "Inbox", {2, 77}, {MailFlags::answered, 0});
@@ -79,11 +78,10 @@ TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     renamed.flags = {MailFlags::draft};
     ASSERT_TRUE(platform::moveFile(other.getPath(), renamed.getPath()));
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {2}, {MailFlags::seen, 0}));
-    EXPECT_EQ(other.readFlagsFromDisk().bits, std::uint32_t(MailFlags::draft | MailFlags::seen));
+    EXPECT_EQ(MailState::fromFile(other.resolvePath())->flags.bits, std::uint32_t(MailFlags::draft | MailFlags::seen));
 
     EXPECT_EQ(a->markEmailsRead("TEST", "Inbox").uids.size(), 0u);
-    mine.clearAllFlags();
-    EXPECT_TRUE(a->updateDirectoryEmailStates("TEST", mine));
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1, 2}, {0, ~0u}));
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getUnseenCount(), 2u);
     EXPECT_EQ(a->markEmailsRead("TEST", "Inbox").uids, (Uids{1, 2}));
 }
@@ -126,6 +124,12 @@ TEST(AccountControl, MakesRenamesAndDeletesFolders) {
     EXPECT_EQ(*a->directoryExists("Work.2026.May"), 0u);
     EXPECT_TRUE(a->renameDirectory("TEST", "Job.Old.2026.May", "job.old.2026.MAY"));
     EXPECT_EQ(a.show("Job.Old.2026.May"), "1:kept");
+
+    // A mere step on the way to others has no folder of its own, but its new name can be taken all the same.
+    EXPECT_TRUE(a->deleteDirectory("TEST", "Job.Old", true));
+    EXPECT_EQ(codeOf(a->renameDirectory("TEST", "Job.Old", "Sent").status), MessageId::accountDirectoryAlreadyExists);
+    EXPECT_TRUE(a->renameDirectory("TEST", "Job.Old", "Job.New"));
+    EXPECT_EQ(a.show("Job.New.2026.May"), "1:kept");
 
     // A folder that is in no list keeps its mail.
     ASSERT_TRUE(platform::makeFolder(a.file("Play")));
@@ -182,7 +186,7 @@ TEST(AccountControl, SeesWhatAnotherOneChanged) {
     EXPECT_FALSE(a->checkForChanges(seen));
 
     const auto other = a.openAgain();
-    EXPECT_TRUE(other->copyEmail("OTHER", 1, "Inbox", "Inbox"));
+    EXPECT_TRUE(other->copyEmails("OTHER", {1}, "Inbox", "Inbox"));
     EXPECT_TRUE(a->checkForChanges(seen));
     EXPECT_EQ(a.show("Inbox"), "1:one 2:one");
     EXPECT_EQ(a.insert("Inbox", "three"), 3u);
@@ -208,7 +212,7 @@ TEST(AccountControl, KeepsToItsLimits) {
     a.general.set(settings);
     const auto insert = [&](std::size_t bytes) {
         (void)platform::replaceFile(a.root / "mail.txt", std::string(bytes, 'x'));
-        const auto uid = a->insertEmail("TEST", a.root / "mail.txt", "Inbox", {});
+        const auto uid = a->insertFinishedFile("TEST", a.root / "mail.txt", "Inbox", {});
         return uid ? std::nullopt : std::optional(uid.error());
     };
     EXPECT_EQ(insert(50 * 1024 + 512), MessageId::emailExceedsMaxSize);
@@ -222,7 +226,7 @@ TEST(AccountControl, KeepsToItsLimits) {
 
     a.group.useMaxMailSizeKB = true;
     a.group.maxMailSizeKB = 1;
-    a->parkGroup(a.group);
+    a.parkRecords();
     EXPECT_EQ(a->getMaxMailSizeBytes(), 1024u);
     EXPECT_TRUE(a->moveAllEmails("TEST", "Inbox", "Deleted"));
     EXPECT_TRUE(a->deleteEmails("TEST", "Deleted", false));
@@ -249,12 +253,12 @@ TEST(AccountControl, TakesOverChangedRecordsAndMendsItself) {
     TestAccount a;
     a.insert("Inbox", "one");
     a.group.enableUsers = false;
-    a->parkGroup(a.group);
+    a.parkRecords();
     EXPECT_FALSE(a->canUseImap4());
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox").error(), MessageId::accountDisabled);
     EXPECT_TRUE(a->forceViewDirectoryListing("TEST"));
     a.group.enableUsers = true;
-    a->parkGroup(a.group);
+    a.parkRecords();
     EXPECT_TRUE(a->canUseImap4());
     EXPECT_EQ(a.show("Inbox"), "1:one");
 

@@ -103,7 +103,8 @@ bool AccountData::hasSubDirs(std::string_view name) const {
     return std::any_of(choices.dirs.begin(), choices.dirs.end(),
                        [&](const DirListEntry& dir) { return isBelowDir(dir.name, name); });
 }
-bool AccountData::canAddDir() const { return choices.dirs.size() <= mostDirs && counters.nextDirUid <= highestDirUid; }
+bool AccountData::canNumberDir() const { return counters.nextDirUid <= highestDirUid; }
+bool AccountData::canAddDir() const { return choices.dirs.size() <= mostDirs && canNumberDir(); }
 void AccountData::addDir(std::string_view name) { setDir(name, counters.nextDirUid++); }
 void AccountData::setDir(std::string_view name, std::uint32_t uid) {
     for (auto& dir : choices.dirs) {

@@ -63,7 +63,8 @@ struct AccountData {
 
     const DirListEntry* findDir(std::string_view name) const;  // letter case does not count
     bool hasSubDirs(std::string_view name) const;
-    bool canAddDir() const;                                 // there are not too many
+    bool canNumberDir() const;                              // numbers are left
+    bool canAddDir() const;                                 // and there are not too many
     void addDir(std::string_view name);                     // gives it the next number
     void setDir(std::string_view name, std::uint32_t uid);  // a known name keeps its place
     void removeDir(std::string_view name);

@@ -55,6 +55,7 @@ public:
         if (status && !isRepeated_) status = store();
         const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
         if (isRepeated_) return report(from + ": Email discarded due to previous delivery of the same email.", {});
+        if (!status && !hasBegun_) return status;
         if (isPassing(status)) return report(from + ", For Directory=" + folder_, status);
         addRedirections();
         if (!staysHere_) return report("Redirected to " + std::to_string(onward_.size()) + " addresses.", status);
@@ -123,6 +124,7 @@ private:
     Status store() {
         Access access(account_, Access::changing);
         if (!access) return access.error();
+        hasBegun_ = true;
         isRepeated_ = isRepeatedIn(access);  // another thread was faster
         if (isRepeated_) return {};
         const AccountData::Counters before = access.counters();
@@ -159,7 +161,7 @@ private:
         if (!place) place = access.findFolder(inboxName);
         if (!place) return place.error();
         folder = place->entry.name;
-        const auto made = access.storeMessage(
+        const auto made = access.storeMessageFile(
             *place, flags, [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
         if (!made) return made.error();
         stored.emplace_back(*made, folder);
@@ -199,7 +201,7 @@ private:
     Email& mail_;
     std::vector<EmailPtr>* const newMails_;
     std::string folder_;
-    bool isRepeated_ = false, staysHere_ = true;
+    bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
     std::shared_ptr<const DeliveryControl> control_;
     std::vector<Target> targets_;
     std::vector<EmailAddress> onward_;

@@ -154,7 +154,7 @@ TEST_F(AccountDelivery, SendsFurtherCopiesToMoreThanAMessageCanName) {
 TEST_F(AccountDelivery, TellsTheOwnerOfRefusedMail) {
     account.group.useMaxMailSizeKB = true;
     account.group.maxMailSizeKB = 1;
-    account->parkGroup(account.group);
+    account.parkRecords();
     EmailPtr mail = TestEmails::make("From: bob@example.net\nSubject: huge\n\n" + std::string(3000, 'x'));
     mail->setEnvelopeSender(EmailAddress("bob@example.net"));
     EXPECT_EQ(deliver(*mail), "250");

@@ -20,37 +20,29 @@ Result<std::string> findFreeName(const FileStoreDirState& files, const std::stri
 Result<std::string> AccountControl::addFileStoreFile(std::string_view client, std::string_view source,
                                                      std::string_view name) {
     std::string stored(name);
-    const auto work = [&]() -> Status {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
+    return perform({client, "Add File to File Store"}, stored, [&](Access& account) -> Result<std::string> {
         const std::string folder = storeFolder(account.accountFolder());
         const auto files = FileStoreDirState::read(folder);
         const auto clean = cleanStoreName(name);
         if (!clean || clean->empty()) return MessageId::illegalFileName;
         stored = *clean;
         if (files.getCount() >= mostFiles) return MessageId::tooManyFiles;
-        auto free = findFreeName(files, *clean);
+        const auto free = findFreeName(files, *clean);
         if (!free) return free.error();
         stored = *free;
         const std::uint64_t size = platform::getFileSize(source);
-        if (const Status room = account.checkLimits(size, 0); !room) return room;
+        if (const Status room = account.checkLimits(size, 0); !room) return room.error();
         if (!platform::copyFile(source, folder + stored)) return MessageId::accountAccessFailed;
         account.addToFileStore(std::int64_t(size));
-        if (account.save()) return {};
+        if (account.save()) return stored;
         if (platform::removeFile(folder + stored)) account.addToFileStore(-std::int64_t(size));
         return MessageId::accountAccessFailed;
-    };
-    const Status status = work();
-    (void)state_->report(client, "Add File to File Store", stored, status);
-    if (!status) return status.error();
-    return stored;
+    });
 }
 
 Status AccountControl::deleteFileStoreFile(std::string_view client, std::string_view name) {
     std::string stored(name);
-    const auto work = [&]() -> Status {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
+    return perform({client, "Delete File From File Store"}, stored, [&](Access& account) -> Status {
         const auto clean = cleanStoreName(name);
         if (!clean || clean->empty()) return MessageId::illegalFileName;
         stored = *clean;
@@ -62,20 +54,13 @@ Status AccountControl::deleteFileStoreFile(std::string_view client, std::string_
             account.addToFileStore(-std::int64_t(size));
         }
         return account.save() ? Status() : Status(MessageId::accountAccessFailed);
-    };
-    const Status status = work();
-    return state_->report(client, "Delete File From File Store", stored, status);
+    });
 }
 
 Result<FileStoreDirState> AccountControl::viewFileStore(std::string_view client) {
-    const auto work = [&]() -> Result<FileStoreDirState> {
-        Access account(*this, Access::reading);
-        if (!account) return account.error();
-        return FileStoreDirState::read(storeFolder(account.accountFolder()));
-    };
-    auto files = work();
-    if (files) (void)state_->report(client, "View File Store", {}, {});
-    return files;
+    return perform({client, "View File Store", Access::reading}, "", [](Access& account) {
+        return Result(FileStoreDirState::read(storeFolder(account.accountFolder())));
+    });
 }
 
 }  // namespace ovx

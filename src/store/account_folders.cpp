@@ -40,31 +40,24 @@ bool AccountControl::Access::isPermanent(std::string_view name) const {
 
 DirChange AccountControl::createDirectory(std::string_view client, std::string_view given) {
     std::string name(given);
-    const auto work = [&]() -> DirChange {
-        Access account(*this, Access::changing);
-        if (!account) return {account.error()};
+    return perform({client, "Create Directory"}, name, [&](Access& account) -> DirChange {
         const auto clean = cleanNewName(given);
         if (!clean) return {clean.error()};
         name = *clean;
         const AccountData before = account.data();
-        const auto folder = account.ensureFolder(name, true);
+        const auto folder = account.ensureDirectory(name, true);
         if (!folder) return {folder.error()};
-        const Status parents = account.ensureParents(name);
+        const Status parents = account.createParentDirectories(name);
         if (account.save()) return {parents, !parents, folder->entry.uid};
         account.data() = before;
         (void)platform::removeFolder(folder->path);
         return {MessageId::accountAccessFailed};
-    };
-    DirChange change = work();
-    (void)state_->report(client, "Create Directory", name, change.status);
-    return change;
+    });
 }
 
 Status AccountControl::deleteDirectory(std::string_view client, std::string_view given, bool recursive) {
     std::string name(given);
-    const auto work = [&]() -> Status {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
+    return perform({client, "Delete Directory"}, name, [&](Access& account) -> Status {
         const auto folder = account.findFolder(given);
         if (!folder) return folder.error();
         name = folder->entry.name;
@@ -79,19 +72,19 @@ Status AccountControl::deleteDirectory(std::string_view client, std::string_view
         account.data().setDir(name, folder->entry.uid);
         if (wasOnDisk) (void)platform::makeFolder(folder->path);
         return MessageId::accountAccessFailed;
-    };
-    const Status status = work();
-    return state_->report(client, "Delete Directory", name, status);
+    });
 }
 
 // --- Renaming ---
 
 // One folder without those below it. `moved` gets what was done on disk.
-Status AccountControl::Access::renameFolder(const std::string& oldName, const std::string& newName, Moves& moved) {
+Status AccountControl::Access::renameDirectoryEntry(const std::string& oldName, const std::string& newName,
+                                                    Moves& moved) {
     const DirListEntry* old = data().findDir(oldName);
-    if (!old) return data().hasSubDirs(oldName) ? Status() : Status(MessageId::accountDirectoryDoesNotExist);
+    if (!old && !data().hasSubDirs(oldName)) return MessageId::accountDirectoryDoesNotExist;
     if (data().findDir(newName) && !equalsNoCase(oldName, newName)) return MessageId::accountDirectoryAlreadyExists;
-    if (!data().canAddDir()) return MessageId::maxDirectoriesReached;
+    if (!old) return {};  // a mere step on the way to others
+    if (!data().canNumberDir()) return MessageId::maxDirectoriesReached;
 
     const std::string from = accountFolder() + old->name, to = accountFolder() + newName;
     if (from != to && platform::folderExists(from)) {
@@ -111,9 +104,8 @@ Status AccountControl::Access::renameFolder(const std::string& oldName, const st
 DirChange AccountControl::renameDirectory(std::string_view client, std::string_view givenOld,
                                           std::string_view givenNew) {
     std::string oldName(givenOld), newName(givenNew);
-    const auto work = [&]() -> DirChange {
-        Access account(*this, Access::changing);
-        if (!account) return {account.error()};
+    const auto details = [&](const DirChange&) { return "From=" + oldName + ", To=" + newName; };
+    return perform({client, "Rename Directory"}, details, [&](Access& account) -> DirChange {
         const auto cleanOld = cleanStoreName(givenOld);
         const auto cleanNew = cleanNewName(givenNew);
         if (!cleanOld || cleanOld->empty() || !cleanNew) return {MessageId::illegalDirectory};
@@ -123,12 +115,13 @@ DirChange AccountControl::renameDirectory(std::string_view client, std::string_v
 
         const AccountData before = account.data();
         Access::Moves moved;
-        DirChange change{account.renameFolder(oldName, newName, moved)};
+        DirChange change{account.renameDirectoryEntry(oldName, newName, moved)};
         if (!change) return change;
         for (const DirListEntry& dir : before.choices.dirs)
             if (change && isBelowDir(dir.name, oldName))
-                change.status = account.renameFolder(dir.name, newName + dir.name.substr(oldName.size()), moved);
-        if (change) change.status = account.ensureParents(newName);
+                change.status =
+                    account.renameDirectoryEntry(dir.name, newName + dir.name.substr(oldName.size()), moved);
+        if (change) change.status = account.createParentDirectories(newName);
         change.partial = !change;
         if (const DirListEntry* renamed = account.data().findDir(newName)) change.dirUid = renamed->uid;
         if (account.save()) return change;
@@ -138,10 +131,7 @@ DirChange AccountControl::renameDirectory(std::string_view client, std::string_v
             (void)platform::moveFile(move->second, move->first);
         account.folders().clear();
         return {MessageId::accountAccessFailed};
-    };
-    DirChange change = work();
-    (void)state_->report(client, "Rename Directory", "From=" + oldName + ", To=" + newName, change.status);
-    return change;
+    });
 }
 
 // --- Looking ---
@@ -155,7 +145,7 @@ Result<std::uint32_t> AccountControl::directoryExists(std::string_view name) {
     return folder.error();
 }
 
-Status AccountControl::Access::adoptFolders(std::string_view client) {
+Status AccountControl::Access::restoreDirectories(std::string_view client) {
     if (std::exchange(state_.restoredFolders, true)) return {};
     const auto onDisk = platform::listFolder(accountFolder(), platform::Entries::folders);
     const auto isUnknown = [&](const platform::FolderEntry& folder) {
@@ -169,109 +159,72 @@ Status AccountControl::Access::adoptFolders(std::string_view client) {
     for (const auto& folder : *onDisk) {
         const auto name = cleanNewName(folder.name);
         if (!isUnknown(folder) || !name || *name != folder.name) continue;
-        const auto adopted = ensureFolder(*name, true);
-        if (adopted) (void)ensureParents(*name);
+        const auto adopted = ensureDirectory(*name, true);
+        if (adopted) (void)createParentDirectories(*name);
         (void)state_.report(client, "Restore Directory", *name, adopted ? Status() : adopted.error());
     }
     return counters().nextDirUid == before || save() ? Status() : Status(MessageId::accountAccessFailed);
 }
 
-Result<DirList> AccountControl::viewDirectoryListing(std::string_view client) {
-    const auto work = [&]() -> Result<DirList> {
-        Access account(*this, Access::reading);
-        if (!account) return account.error();
-        if (const Status adopted = account.adoptFolders(client); !adopted) return adopted.error();
-        return account.listFolders();
-    };
-    auto list = work();
-    (void)state_->report(client, "View Directory Listing", {}, list ? Status() : list.error());
-    return list;
-}
-Result<DirList> AccountControl::forceViewDirectoryListing(std::string_view client) {
-    const auto work = [&]() -> Result<DirList> {
-        Access account(*this, Access::reading, true);
-        if (!account) return account.error();
-        return account.listFolders();
-    };
-    auto list = work();
-    (void)state_->report(client, "Force View Directory Listing", {}, list ? Status() : list.error());
-    return list;
-}
 DirList AccountControl::Access::listFolders() {
     DirList list;
     for (const DirListEntry& dir : data().choices.dirs) list.add(dir);
     return list;
 }
+Result<DirList> AccountControl::viewDirectoryListing(std::string_view client) {
+    return perform({client, "View Directory Listing", Access::reading}, "", [&](Access& account) -> Result<DirList> {
+        if (const Status restored = account.restoreDirectories(client); !restored) return restored.error();
+        return account.listFolders();
+    });
+}
 Result<DirListEx> AccountControl::viewDirectoryListingEx(std::string_view client) {
-    const auto work = [&]() -> Result<DirListEx> {
-        Access account(*this, Access::reading);
-        if (!account) return account.error();
-        if (const Status adopted = account.adoptFolders(client); !adopted) return adopted.error();
+    return perform({client, "View Directory Listing", Access::reading}, "", [&](Access& account) -> Result<DirListEx> {
+        if (const Status restored = account.restoreDirectories(client); !restored) return restored.error();
         DirListEx list;
         for (const DirListEntry& dir : account.data().choices.dirs)
-            list.add(account.getTotals(account.folderOf(dir)).value_or(DirListExEntry{dir.name, dir.uid}));
+            list.add(account.getFolderStats(account.folderOf(dir)).value_or(DirListExEntry{dir.name, dir.uid}));
         return list;
-    };
-    auto list = work();
-    (void)state_->report(client, "View Directory Listing", {}, list ? Status() : list.error());
-    return list;
+    });
+}
+Result<DirList> AccountControl::forceViewDirectoryListing(std::string_view client) {
+    return perform({client, "Force View Directory Listing", Access::reading, true}, "",
+                   [](Access& account) { return Result(account.listFolders()); });
 }
 
 Result<AccountSubDirState> AccountControl::viewDirectory(std::string_view client, std::string_view given) {
     std::string name(given);
-    const auto work = [&]() -> Result<AccountSubDirState> {
-        Access account(*this, Access::reading);
-        if (!account) return account.error();
+    const Operation view{client, "View Directory", Access::reading};
+    return perform(view, name, [&](Access& account) -> Result<AccountSubDirState> {
         const auto folder = account.findFolder(given);
         if (!folder) return folder.error();
         name = folder->entry.name;
-        auto listing = account.getListing(*folder);
+        auto listing = account.loadDirectoryListing(*folder);
         if (!listing) return MessageId::accountAccessFailed;
         return std::move(*listing);
-    };
-    auto listing = work();
-    (void)state_->report(client, "View Directory", name, listing ? Status() : listing.error());
-    return listing;
+    });
 }
 
 // --- Subscriptions ---
 
 Result<SubscribedDirsList> AccountControl::viewSubscribedDirectories(std::string_view client) {
-    const auto work = [&]() -> Result<SubscribedDirsList> {
-        Access account(*this, Access::reading);
-        if (!account) return account.error();
-        return account.data().choices.subscribedDirs;
-    };
-    auto list = work();
-    (void)state_->report(client, "View Subscribed Directories", {}, list ? Status() : list.error());
-    return list;
-}
-Status AccountControl::updateSubscribedDirectories(std::string_view client, const SubscribedDirsList& list) {
-    return changeSubscribedDirectories(client, [&](SubscribedDirsList& stored) {
-        stored = list;
-        return true;
-    });
+    return perform({client, "View Subscribed Directories", Access::reading}, "",
+                   [](Access& account) { return Result(account.data().choices.subscribedDirs); });
 }
 Status AccountControl::changeSubscribedDirectories(std::string_view client,
                                                    const std::function<bool(SubscribedDirsList&)>& change) {
     std::size_t count = 0;
-    const auto work = [&]() -> Status {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
-        SubscribedDirsList& list = account.data().choices.subscribedDirs;
-        SubscribedDirsList before = list;
-        if (change(list)) {
-            count = list.getItemCount();
-            if (account.save()) return {};
-            list = std::move(before);
-            return MessageId::accountAccessFailed;
-        }
-        list = std::move(before);
-        count = list.getItemCount();
-        return {};
-    };
-    const Status status = work();
-    return state_->report(client, "Updated Subscribed Directories", std::to_string(count) + " directories.", status);
+    const auto details = [&](const Status&) { return std::to_string(count) + " directories."; };
+    return perform({client, "Updated Subscribed Directories"}, details, [&](Access& account) -> Status {
+        SubscribedDirsList& stored = account.data().choices.subscribedDirs;
+        SubscribedDirsList list = stored;
+        const bool isChanged = change(list);
+        count = isChanged ? list.getItemCount() : stored.getItemCount();
+        if (!isChanged) return {};
+        std::swap(stored, list);
+        if (account.save()) return {};
+        std::swap(stored, list);
+        return MessageId::accountAccessFailed;
+    });
 }
 
 // --- Copies of accounts ---

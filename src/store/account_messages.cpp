@@ -1,6 +1,5 @@
 // What people and services do to the messages of an account.
 #include <algorithm>
-#include <map>
 
 #include "core/strings.h"
 #include "store/account_access.h"
@@ -21,7 +20,12 @@ Uids sorted(Uids uids) {
 }
 // What copies and moves make of the flags: theirs, or each message's own.
 FlagChange changeTo(std::optional<MailFlags> flags) { return flags ? FlagChange{flags->bits, ~0u} : FlagChange{}; }
-Status statusOf(bool worked) { return worked ? Status() : Status(MessageId::accountAccessFailed); }
+MailChange changeOf(bool worked, Uids uids, Uids oldUids = {}) {
+    MailChange change{worked ? Status() : Status(MessageId::accountAccessFailed), false, std::move(uids),
+                      std::move(oldUids)};
+    change.partial = !change && !change.uids.empty();
+    return change;
+}
 }  // namespace
 
 // --- New ones ---
@@ -29,26 +33,22 @@ Status statusOf(bool worked) { return worked ? Status() : Status(MessageId::acco
 // `put` brings the text to the path that it is given.
 Result<std::uint32_t> AccountControl::insert(std::string_view client, std::string_view name, MailFlags flags,
                                              std::uint64_t size, const std::function<bool(const std::string&)>& put) {
-    const auto work = [&]() -> Result<std::uint32_t> {
-        Access account(*this, Access::changing);
-        if (!account) return account.error();
+    const std::string details = "Directory=" + std::string(name);
+    return perform({client, "Insert Email"}, details, [&](Access& account) -> Result<std::uint32_t> {
         if (const Status room = account.checkLimits(size, size); !room) return room.error();
         const auto folder = account.findFolder(name.empty() ? inboxName : name);
         if (!folder) return folder.error();
-        const auto mail = account.storeMessage(*folder, flags, put);
+        const auto mail = account.storeMessageFile(*folder, flags, put);
         if (!mail) return mail.error();
         if (account.save()) return mail->uid;
         account.takeBack(*mail, folder->entry.name);
         return MessageId::accountAccessFailed;
-    };
-    auto uid = work();
-    (void)state_->report(client, "Insert Email", "Directory=" + std::string(name), uid ? Status() : uid.error());
-    return uid;
+    });
 }
-Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, std::string_view file,
-                                                  std::string_view folder, MailFlags flags) {
-    return insert(client, folder, flags, platform::getFileSize(file),
-                  [&](const std::string& path) { return platform::copyFile(file, path); });
+Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
+                                                  MailFlags flags) {
+    return insert(client, folder, flags, mail.getSizeBytes(),
+                  [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
 }
 Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
                                                          std::string_view folder, MailFlags flags) {
@@ -57,28 +57,18 @@ Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client
         return text.isOpen() && text.flush() && platform::linkOrCopy(file, path);
     });
 }
-Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
-                                                  MailFlags flags) {
-    return insert(client, folder, flags, mail.getSizeBytes(),
-                  [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
-}
 
 // --- Copies ---
 
 MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids, std::string_view from,
                                       std::string_view to, std::optional<MailFlags> flags) {
     std::string source(from);
-    const auto work = [&]() -> MailChange {
-        Access account(*this, Access::changing);
-        if (!account) return {account.error()};
+    const auto work = [&](Access& account) -> MailChange {
         const auto folder = account.findFolder(from);
         if (!folder) return {folder.error()};
         source = folder->entry.name;
-        const auto target = account.findFolder(to.empty() ? inboxName : to);
-        if (!target) return {target.error()};
-
         std::uint64_t bytes = 0, largest = 0;
-        const auto listing = account.getListing(*folder);
+        const auto listing = account.loadDirectoryListing(*folder);
         if (!listing) return {MessageId::accountAccessFailed};
         for (const std::uint32_t uid : uids) {
             const MailState* mail = listing->findByUid(uid);
@@ -87,28 +77,28 @@ MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids,
             largest = std::max(largest, mail->size);
         }
         if (const Status room = account.checkLimits(bytes, largest); !room) return {room};
+        const auto target = account.findFolder(to.empty() ? inboxName : to);
+        if (!target) return {target.error()};
         if (!account.ensureOnDisk(target->entry.name)) return {MessageId::accountAccessFailed};
 
         const auto walk = account.walk(*folder, uids, account.copyTo(*target, changeTo(flags)));
         account.folders().add(target->entry.name, walk.after);
         if (walk.isWhole() && platform::flushFolder(target->path) && account.save())
-            return {{}, false, uidsOf(walk.after), uidsOf(walk.before)};
+            return changeOf(true, uidsOf(walk.after), uidsOf(walk.before));
         for (const MailState& copy : walk.after) (void)Access::remove(copy);
         account.folders().remove(target->entry.name, walk.after);
         return {walk.missing > 0 ? MessageId::uidDoesNotExist : MessageId::accountAccessFailed};
     };
-    MailChange change = work();
+
+    Access account(*this, Access::changing);
+    if (!account) return {account.error()};
+    MailChange change = work(account);
+    account.release();
     for (const std::uint32_t uid : uids)
         (void)state_->report(client, change ? "Copy Email" : "Copy Mail",
                              "UID=" + std::to_string(uid) + ", From=" + source + ", To=" + std::string(to),
                              change.status);
     return change;
-}
-Result<std::uint32_t> AccountControl::copyEmail(std::string_view client, std::uint32_t uid, std::string_view from,
-                                                std::string_view to, std::optional<MailFlags> flags) {
-    const MailChange change = copyEmails(client, {uid}, from, to, flags);
-    if (!change) return change.error();
-    return change.uids.front();
 }
 Status AccountControl::undoCopies(std::string_view client, const Uids& uids, std::string_view name) {
     return remove(client, name, &uids, false, true).status;
@@ -128,9 +118,11 @@ MailChange AccountControl::move(std::string_view client, const Uids* uids, std::
                                 std::optional<MailFlags> flags) {
     std::string source(from);
     std::size_t asked = 0;
-    const auto work = [&]() -> MailChange {
-        Access account(*this, Access::changing);
-        if (!account) return {account.error()};
+    const auto details = [&](const MailChange& change) {
+        return "From=" + source + ", To=" + std::string(to) + ": Moved " + std::to_string(change.uids.size()) +
+               " out of the " + std::to_string(asked) + " original emails.";
+    };
+    return perform({client, "Move Emails"}, details, [&](Access& account) -> MailChange {
         const auto folder = account.findFolder(from);
         const auto target = account.findFolder(to);
         if (!folder) return {folder.error()};
@@ -148,17 +140,8 @@ MailChange AccountControl::move(std::string_view client, const Uids* uids, std::
         account.folders().remove(folder->entry.name, walk.before);
         account.folders().add(target->entry.name, walk.after);
         const bool saved = walk.after.empty() || account.save();
-        MailChange change{statusOf(saved && walk.isWhole()), false, uidsOf(walk.after), uidsOf(walk.before)};
-        change.partial = !change && !change.uids.empty();
-        return change;
-    };
-    MailChange change = work();
-    (void)state_->report(client, "Move Emails",
-                         "From=" + source + ", To=" + std::string(to) + ": Moved " +
-                             std::to_string(change.uids.size()) + " out of the " + std::to_string(asked) +
-                             " original emails.",
-                         change.status);
-    return change;
+        return changeOf(saved && walk.isWhole(), uidsOf(walk.after), uidsOf(walk.before));
+    });
 }
 
 // --- Deletions ---
@@ -184,9 +167,8 @@ MailChange AccountControl::deleteListedEmails(std::string_view client, const Acc
 
 MailChange AccountControl::remove(std::string_view client, std::string_view name, const Uids* uids, bool onlyDeleted,
                                   bool forGood) {
-    const auto work = [&]() -> MailChange {
-        Access account(*this, Access::changing);
-        if (!account) return {account.error()};
+    const auto details = [](const MailChange& change) { return "Deleted " + std::to_string(change.uids.size()) + "."; };
+    return perform({client, "Delete Emails"}, details, [&](Access& account) -> MailChange {
         const auto folder = account.findFolder(name);
         if (!folder) return {folder.error()};
         const Uids wanted = uids ? sorted(*uids) : Uids();
@@ -202,13 +184,39 @@ MailChange AccountControl::remove(std::string_view client, std::string_view name
         account.folders().remove(folder->entry.name, walk.before);
         if (trash) account.folders().add(trash->entry.name, walk.after);
         if (!walk.before.empty()) (void)account.save();  // what is gone is gone
-        MailChange change{statusOf(walk.failed == 0), false, uidsOf(walk.before), {}};
-        change.partial = !change && !change.uids.empty();
-        return change;
+        return changeOf(walk.failed == 0, uidsOf(walk.before));
+    });
+}
+
+// --- Flags: each change is another name for the file ---
+
+MailChange AccountControl::changeFlags(std::string_view client, std::string_view folder, const Uids& uids,
+                                       FlagChange change) {
+    return perform({client, "Update Email States"}, std::to_string(uids.size()) + " emails.",
+                   [&](Access& account) { return account.changeFlags(folder, &uids, change); });
+}
+MailChange AccountControl::markEmailsRead(std::string_view client, std::string_view folder) {
+    const auto details = [&](const MailChange& change) {
+        return "Directory=" + std::string(folder) + ", Updated " + std::to_string(change.uids.size()) + ".";
     };
-    MailChange change = work();
-    (void)state_->report(client, "Delete Emails", "Deleted " + std::to_string(change.uids.size()) + ".", change.status);
-    return change;
+    return perform({client, "Mark Emails Read"}, details, [&](Access& account) {
+        return account.changeFlags(folder, nullptr, {MailFlags::seen, 0});
+    });
+}
+MailChange AccountControl::Access::changeFlags(std::string_view name, const Uids* uids, FlagChange change) {
+    const auto folder = findFolder(name);
+    if (!folder) return {folder.error()};
+    const auto isOther = [&](const MailState& mail) { return change.applyTo(mail.flags) != mail.flags; };
+    const auto rename = [&](const MailState& mail) -> std::optional<MailState> {
+        MailState renamed = mail;
+        renamed.flags = change.applyTo(mail.flags);
+        if (isOther(mail) && !platform::moveFile(mail.getPath(), renamed.getPath())) return {};
+        return renamed;
+    };
+    const auto walk = this->walk(*folder, uids ? *uids : findMails(*folder, isOther), rename);
+    folders().change(folder->entry.name, walk.before, walk.after);
+    const bool saved = walk.before == walk.after || save();
+    return changeOf(saved && walk.isWhole(), uidsOf(walk.after));
 }
 
 }  // namespace ovx

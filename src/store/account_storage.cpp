@@ -14,12 +14,12 @@ Result<AccountControl::Access::Folder> AccountControl::Access::findFolder(std::s
     if (!entry) return MessageId::accountDirectoryDoesNotExist;
     return folderOf(*entry);
 }
-std::optional<AccountSubDirState> AccountControl::Access::getListing(const Folder& folder) {
+std::optional<AccountSubDirState> AccountControl::Access::loadDirectoryListing(const Folder& folder) {
     auto listing = folders().getListing(folder.entry, folder.path);
     if (!listing || !tidyNumbers(folder)) return {};
     return folders().getListing(folder.entry, folder.path);
 }
-std::optional<DirListExEntry> AccountControl::Access::getTotals(const Folder& folder) {
+std::optional<DirListExEntry> AccountControl::Access::getFolderStats(const Folder& folder) {
     const auto totals = folders().getTotals(folder.entry, folder.path);
     if (!totals || !tidyNumbers(folder)) return {};
     return folders().getTotals(folder.entry, folder.path);
@@ -47,7 +47,8 @@ bool AccountControl::Access::ensureOnDisk(std::string_view storedName) {
     const std::string path = accountFolder() + std::string(storedName);
     return platform::folderExists(path) || platform::makeFolder(path);
 }
-Result<AccountControl::Access::Folder> AccountControl::Access::ensureFolder(std::string_view name, bool failIfExists) {
+Result<AccountControl::Access::Folder> AccountControl::Access::ensureDirectory(std::string_view name,
+                                                                               bool failIfExists) {
     const DirListEntry* known = data().findDir(name);
     if (known && failIfExists) return MessageId::accountDirectoryAlreadyExists;
     if (known) {
@@ -60,9 +61,9 @@ Result<AccountControl::Access::Folder> AccountControl::Access::ensureFolder(std:
     data().addDir(name);
     return folderOf(*data().findDir(name));
 }
-Status AccountControl::Access::ensureParents(std::string_view name) {
+Status AccountControl::Access::createParentDirectories(std::string_view name) {
     for (auto dot = name.rfind('.'); dot != name.npos && dot > 0; dot = name.rfind('.', dot - 1))
-        if (const auto parent = ensureFolder(name.substr(0, dot), false); !parent) return parent.error();
+        if (const auto parent = ensureDirectory(name.substr(0, dot), false); !parent) return parent.error();
     return {};
 }
 
@@ -70,14 +71,14 @@ std::optional<AccountControl::Access::Folder> AccountControl::Access::findTrash(
     const AccountOptions& options = data().choices.options;
     const auto name = options.usePutDeletedIntoDir ? cleanStoreName(options.putDeletedIntoDir.str()) : std::nullopt;
     if (!name || name->empty() || equalsNoCase(*name, from)) return {};
-    auto trash = ensureFolder(*name, false);
-    if (!trash || !ensureParents(*name)) return {};
+    auto trash = ensureDirectory(*name, false);
+    if (!trash || !createParentDirectories(*name)) return {};
     return std::move(*trash);
 }
 
-std::uint64_t AccountControl::Access::getSize() {
+std::uint64_t AccountControl::Access::computeAccountSize() {
     if (folders().getKnownCount() < data().choices.dirs.size())
-        for (const DirListEntry& entry : data().choices.dirs) (void)getTotals(folderOf(entry));
+        for (const DirListEntry& entry : data().choices.dirs) (void)getFolderStats(folderOf(entry));
     if (!state_.fileStoreBytes) state_.fileStoreBytes = getFolderSize(accountFolder() + "@@@filestore", false);
     return folders().getKnownBytes() + *state_.fileStoreBytes;
 }
@@ -91,14 +92,14 @@ void AccountControl::Access::addToFileStore(std::int64_t bytes) {
 Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) {
     const auto kb = [](std::uint64_t bytes) { return (bytes + 512) / 1024; };
     const std::uint64_t most = account_.getMaxAccountSizeKb();
-    if (kb(newBytes) > most || (most < UINT32_MAX && kb(getSize()) + kb(newBytes) > most))
+    if (kb(newBytes) > most || (most < UINT32_MAX && kb(computeAccountSize()) + kb(newBytes) > most))
         return MessageId::accountFull;
     if (kb(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     return {};
 }
 
-Result<MailState> AccountControl::Access::storeMessage(const Folder& folder, MailFlags flags,
-                                                       const std::function<bool(const std::string&)>& put) {
+Result<MailState> AccountControl::Access::storeMessageFile(const Folder& folder, MailFlags flags,
+                                                           const std::function<bool(const std::string&)>& put) {
     const std::uint32_t uid = counters().nextMailUid;
     const std::string path = folder.path + MessageFileName{uid, flags, MessageFileName::makeSuffix(uid)}.text();
     const bool stored = ensureOnDisk(folder.entry.name) && put(path);
@@ -112,10 +113,9 @@ Result<MailState> AccountControl::Access::storeMessage(const Folder& folder, Mai
     return *mail;
 }
 
-AccountControl::Access::Walk AccountControl::Access::walk(const Folder& folder, const std::vector<std::uint32_t>& uids,
-                                                          const Step& step) {
+AccountControl::Access::Walk AccountControl::Access::walk(const Folder& folder, const Uids& uids, const Step& step) {
     Walk walk;
-    auto listing = getListing(folder);
+    auto listing = loadDirectoryListing(folder);
     if (!listing) {
         walk.failed = 1;
         return walk;
@@ -133,7 +133,7 @@ AccountControl::Access::Walk AccountControl::Access::walk(const Folder& folder, 
         if (!after && !isFresh && !platform::fileExists(mail.getPath())) {
             isFresh = true;
             folders().forget(folder.entry.name);
-            auto again = getListing(folder);
+            auto again = loadDirectoryListing(folder);
             if (again) listing = std::move(again);
             found = listing->findByUid(uid);
             if (!found) {
@@ -153,10 +153,10 @@ AccountControl::Access::Walk AccountControl::Access::walk(const Folder& folder, 
     for (const std::uint32_t uid : uids) visit(uid);
     return walk;
 }
-std::vector<std::uint32_t> AccountControl::Access::findMails(const Folder& folder,
-                                                             const std::function<bool(const MailState&)>& wanted) {
-    std::vector<std::uint32_t> uids;
-    if (const auto listing = getListing(folder))
+AccountControl::Uids AccountControl::Access::findMails(const Folder& folder,
+                                                       const std::function<bool(const MailState&)>& wanted) {
+    Uids uids;
+    if (const auto listing = loadDirectoryListing(folder))
         listing->mails().each([&](const MailState& mail) {
             if (wanted(mail)) uids.push_back(mail.uid);
         });

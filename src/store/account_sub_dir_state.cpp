@@ -78,13 +78,12 @@ void AccountSubDirState::loadHeaderTexts() {
     texts_ = std::move(texts);
 }
 
-void AccountSubDirState::changeAll(FlagChange change) {
+void AccountSubDirState::clearDeletedOnAll() {
     std::vector<MailState> changed;
     mails_.each([&](const MailState& mail) {
-        const MailFlags flags = change.applyTo(mail.flags);
-        if (flags == mail.flags) return;
+        if (!mail.flags.has(MailFlags::deleted)) return;
         changed.push_back(mail);
-        changed.back().flags = flags;
+        changed.back().flags.set(MailFlags::deleted, false);
     });
     if (!changed.empty()) mails_.put(std::move(changed));
 }
@@ -93,11 +92,6 @@ void AccountSubDirState::changeAll(FlagChange change) {
 void AccountSubDirState::put(std::vector<MailState> mails) {
     const std::size_t before = mails_.size();
     mails_.put(std::move(mails));
-    if (mails_.size() != before) forgetOrder();
-}
-void AccountSubDirState::put(MailState mail) {
-    const std::size_t before = mails_.size();
-    mails_.put(std::move(mail));
     if (mails_.size() != before) forgetOrder();
 }
 void AccountSubDirState::remove(std::vector<std::uint32_t> uids) {

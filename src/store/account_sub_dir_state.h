@@ -32,24 +32,13 @@ public:
     std::size_t getCountWithoutDeleted() const { return getCount() - mails_.totals().deleted; }
     std::uint64_t getSizeWithoutDeleted() const;
     std::uint64_t getTotalSize() const { return mails_.totals().size + otherBytes_; }  // of every file, listed or not
-    std::uint64_t getTotalSizeKb() const { return (getTotalSize() + 512) / 1024; }
 
     // A new listing is in ascending order of the messages' numbers. Sorting by a text reads every message once.
     void sortBy(MailOrder order, bool reverse);
-    void sortByUid(bool reverse = false) { sortBy(MailOrder::uid, reverse); }
 
-    // Changes of this listing alone, for `AccountControl::updateDirectoryEmailStates`. To change flags on disk, prefer
-    // `AccountControl::changeFlags`, which leaves alone what others changed meanwhile.
-    void changeAll(FlagChange change);
-    void clearAllFlags() { changeAll({0, ~0u}); }
-    void clearDeletedOnAll() { changeAll({0, MailFlags::deleted}); }
-    void setRecentOnAll(bool on) {
-        changeAll(on ? FlagChange{MailFlags::recent, 0} : FlagChange{0, MailFlags::recent});
-    }
-
-    void clear() { *this = {}; }
+    // These change this listing alone. `AccountControl::changeFlags` is for the messages on disk.
+    void clearDeletedOnAll();
     void put(std::vector<MailState> mails);  // a message replaces the one with its number
-    void put(MailState mail);
     void remove(std::vector<std::uint32_t> uids);
     void addToSize(std::uint64_t bytes) { otherBytes_ += bytes; }  // of files that are no messages
 

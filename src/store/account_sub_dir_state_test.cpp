@@ -82,9 +82,9 @@ TEST(AccountSubDirState, SortsAndCounts) {
     EXPECT_EQ(listing.firstUnseenIndex(), 1u);
     listing.sortBy(MailOrder::size, false);
     EXPECT_EQ(uidsOf(listing), (List{2, 9, 5}));
-    listing.sortByUid(true);
+    listing.sortBy(MailOrder::uid, true);
     EXPECT_EQ(uidsOf(listing), (List{9, 5, 2}));
-    listing.sortByUid();
+    listing.sortBy(MailOrder::uid, false);
     EXPECT_EQ(uidsOf(listing), (List{2, 5, 9}));
 
     listing.addToSize(1000);
@@ -93,9 +93,7 @@ TEST(AccountSubDirState, SortsAndCounts) {
     EXPECT_EQ(listing.getSizeWithoutDeleted(), 40u);
     EXPECT_EQ(listing.getRecentCount(), 1u);
     listing.clearDeletedOnAll();
-    listing.setRecentOnAll(true);
     EXPECT_EQ(listing.getCountWithoutDeleted(), 3u);
-    EXPECT_EQ(listing.getRecentCount(), 3u);
     EXPECT_TRUE(listing.findByUid(5)->flags.has(MailFlags::seen));
 }
 
@@ -110,7 +108,7 @@ TEST(AccountSubDirState, SortsByWhatTheHeadersSay) {
     write("2_0_s.txt", "Adam <adam@example.com>", "Gamma");
     write("3_0_s.txt", "bea@example.com", "alpha");
     AccountSubDirState listing("Inbox", 1);
-    for (const char* name : {"1_0_s.txt", "2_0_s.txt", "3_0_s.txt"}) listing.put(*MailState::fromFile(folder / name));
+    for (const char* name : {"1_0_s.txt", "2_0_s.txt", "3_0_s.txt"}) listing.put({*MailState::fromFile(folder / name)});
     listing.sortBy(MailOrder::subject, false);
     EXPECT_EQ(uidsOf(listing), (std::vector<std::uint32_t>{3, 1, 2}));
     listing.sortBy(MailOrder::sender, true);

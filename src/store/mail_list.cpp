@@ -67,11 +67,6 @@ MailList::Totals MailList::totals() const {
     return sum;
 }
 
-void MailList::put(MailState mail) {
-    std::vector<MailState> one;
-    one.push_back(std::move(mail));
-    put(std::move(one));
-}
 void MailList::put(std::vector<MailState> mails) {
     std::stable_sort(mails.begin(), mails.end(), byUid);
     std::vector<Place> parts;

@@ -42,7 +42,6 @@ public:
     void compare(const MailList& later, Visit&& visit) const;
 
     // Many at once cost about as much as one. A message replaces the one with its number.
-    void put(MailState mail);
     void put(std::vector<MailState> mails);
     void remove(std::vector<std::uint32_t> uids);
 

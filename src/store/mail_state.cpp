@@ -54,11 +54,6 @@ std::string MailState::resolvePath() const {
             if (name.starts_with(start) && platform::fileExists(*folder + name)) return *folder + name;
     return path;
 }
-MailFlags MailState::readFlagsFromDisk() const {
-    const std::string path = resolvePath();
-    const auto name = MessageFileName::parse(path);
-    return name && platform::fileExists(path) ? name->flags : MailFlags{};
-}
 std::string MailState::formatDate(bool full, bool withZone) const {
     return formatFileTimeRfc822(time, full, true, withZone);
 }

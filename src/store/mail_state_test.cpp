@@ -40,7 +40,6 @@ TEST(MailState, FindsItsFileAfterAFlagChange) {
     EXPECT_EQ(mail->size, 4u);
     ASSERT_TRUE(platform::moveFile(folder / "17_16_s.txt", folder / "17_17_s.txt"));
     EXPECT_EQ(mail->resolvePath(), folder / "17_17_s.txt");
-    EXPECT_EQ(mail->readFlagsFromDisk().bits, 17u);
     ASSERT_TRUE(platform::removeFile(folder / "17_17_s.txt"));
     EXPECT_EQ(mail->resolvePath(), folder / "17_16_s.txt");
     EXPECT_FALSE(MailState::fromFile(folder / "12_17_.txt"));

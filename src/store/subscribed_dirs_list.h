@@ -15,8 +15,8 @@ public:
     bool contains(std::string_view name) const;
     bool hasChildren(std::size_t index) const;
 
-    bool add(
-        std::string_view name);  // false only when the list is full; a blank name and one that is there add nothing
+    // False only when the list is full; a blank name and one that is there add nothing.
+    bool add(std::string_view name);
     bool remove(std::string_view name);
     // Renames a folder and all below it; false when none was subscribed or the new name is empty.
     bool renameHierarchy(std::string_view oldName, std::string_view newName);

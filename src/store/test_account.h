@@ -26,6 +26,7 @@ public:
             AccountControl::Surroundings{general, texts, mergeSharedAddressBooks, getOnwardAddresses});
     }
     void open() { account = openAgain(); }
+    void parkRecords() { account->parkRecords(domain, user, group); }
     AccountControl* operator->() { return account.get(); }
 
     std::string file(std::string_view name) const { return user.dir + std::string(name); }
@@ -36,7 +37,7 @@ public:
     std::uint32_t insert(std::string_view folder, std::string_view text, MailFlags flags = {}) {
         const std::string path = root / "mail.txt";
         (void)platform::replaceFile(path, text);
-        auto uid = account->insertEmail("TEST", path, folder, flags);
+        auto uid = account->insertFinishedFile("TEST", path, folder, flags);
         return uid ? *uid : 0;
     }
     // The texts of a folder's messages by their numbers: "1:hello 2:bye".

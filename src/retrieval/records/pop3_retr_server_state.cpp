@@ -46,8 +46,8 @@ bool POP3RetrServerState::load(std::string_view path) {
         Entry entry;
         readValue(section, "uidl", uidl);
         readFields(section, entry);
-        entries_.emplace_hint(entries_.end(), std::move(uidl.text),
-                              entry);  // of two with one identifier the first stays
+        // Of two with one identifier the first stays.
+        entries_.emplace_hint(entries_.end(), std::move(uidl.text), entry);
     }
     return true;
 }

@@ -13,7 +13,8 @@ Status AutoResponses::validate() const {
     if (!enabled) return {};
     if (subject.str().find_first_of("\r\n") != std::string::npos) return MessageId::invalidAutoResponseSubject;
     if (useReplyTo && !replyTo.isValid()) return MessageId::invalidAutoResponseReplyTo;
-    if (bodyIsFilePath && !platform::fileExists(bodyFilePath.str())) return MessageId::invalidAutoResponseFile;
+    if (bodyIsFilePath && !platform::fileExists(platform::findAnyCase(bodyFilePath.str())))
+        return MessageId::invalidAutoResponseFile;
     return {};
 }
 
