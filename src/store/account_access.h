@@ -126,7 +126,7 @@ public:
     Status createParentDirectories(std::string_view name);
     bool ensureOnDisk(std::string_view storedName);
     bool isPermanent(std::string_view name) const;  // the inbox and the group's permanent folders
-    DirList listFolders();
+    DirList listFolders();  // a copy: looking into a folder can renew the account's data
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
     Status renameDirectoryEntry(const std::string& oldName, const std::string& newName, Moves& moved);
     // Takes folders that somebody made on disk into the list; once for each open account.

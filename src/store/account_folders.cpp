@@ -181,7 +181,7 @@ Result<DirListEx> AccountControl::viewDirectoryListingEx(std::string_view client
     return perform({client, "View Directory Listing", Access::reading}, "", [&](Access& account) -> Result<DirListEx> {
         if (const Status restored = account.restoreDirectories(client); !restored) return restored.error();
         DirListEx list;
-        for (const DirListEntry& dir : account.data().choices.dirs)
+        for (const DirListEntry& dir : account.listFolders())
             list.add(account.getFolderStats(account.folderOf(dir)).value_or(DirListExEntry{dir.name, dir.uid}));
         return list;
     });

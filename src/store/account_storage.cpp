@@ -78,7 +78,7 @@ std::optional<AccountControl::Access::Folder> AccountControl::Access::findTrash(
 
 std::uint64_t AccountControl::Access::computeAccountSize() {
     if (folders().getKnownCount() < data().choices.dirs.size())
-        for (const DirListEntry& entry : data().choices.dirs) (void)getFolderStats(folderOf(entry));
+        for (const DirListEntry& entry : listFolders()) (void)getFolderStats(folderOf(entry));
     if (!state_.fileStoreBytes) state_.fileStoreBytes = getFolderSize(accountFolder() + "@@@filestore", false);
     return folders().getKnownBytes() + *state_.fileStoreBytes;
 }
