@@ -18,7 +18,7 @@ struct LoaderLink {
     platform::NamedLock close;    // taken by the main program to end the loader as well
     platform::NamedPipe signs;    // what the main program says of itself: a `SignOfLife` a line
 
-    void removeNames() const;  // at its end
+    void removeNames() const;  // once both have opened it
 };
 
 // "I am alive, and these ports should answer."

@@ -23,13 +23,15 @@ OVXLoader::OVXLoader(std::string program, bool isService, StartUpLog& log, const
       linkName_(randomAlnum(20) + "_Main"),
       isService_(isService),
       log_(log),
-      limits_(limits),
-      link_(linkName_) {}
-OVXLoader::~OVXLoader() { link_.removeNames(); }
+      limits_(limits) {}
+OVXLoader::~OVXLoader() {
+    if (link_) link_->removeNames();  // nobody may have taken them
+}
 
 void OVXLoader::run(const platform::WakeUp& stop) {
     for (unsigned shortLives = 0; !stop.isSet();) {
         const TimedEvent longEnough(limits_.shortLife);
+        link_.emplace(linkName_);  // the last one is known to nobody any more
         const End end = start(stop) ? watch(stop) : stop.isSet() ? End::isTold : End::notStarted;
         if (end == End::notStarted) log_.write("#ERROR - " + program_ + " cannot be started.");
         if (end == End::died) log_.write("#ERROR - " + program_ + " has ended by itself and is started again.");
@@ -49,8 +51,8 @@ bool OVXLoader::start(const platform::WakeUp& stop) {
         if (stop.isSet()) return false;
     former.release();
 
-    if (!link_.beAlive.acquire(seconds(1))) return false;
-    (void)link_.signs.read();  // what the last one said
+    if (!link_->beAlive.acquire(seconds(1))) return false;
+    (void)link_->signs.read();  // what the last one said
     platform::ChildProcess::Start what{.arguments = {".\\" + program_, "-id[" + linkName_ + "]"}, .keepOutput = true};
     if (isService_) what.arguments.push_back("-service");
     return child_.start(what);
@@ -60,13 +62,13 @@ OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
     const TimedEvent startGrace(limits_.startGrace);
     SignOfLife latest;
     for (unsigned silentPeriods = 0;;) {
-        const bool heard = platform::waitForInput({child_.descriptor(), link_.signs.descriptor(), stop.descriptor()},
+        const bool heard = platform::waitForInput({child_.descriptor(), link_->signs.descriptor(), stop.descriptor()},
                                                   limits_.probePeriod);
         if (!child_.isRunning()) return End::died;
         if (stop.isSet()) return End::isTold;
-        for (const std::string& sign : link_.signs.read()) latest = SignOfLife::parse(sign);
-        if (link_.close.isHeldBySomebody()) return End::asksToClose;
-        if (startGrace.isExpired() && !link_.isAlive.isHeldBySomebody()) return End::hangs;
+        for (const std::string& sign : link_->signs.read()) latest = SignOfLife::parse(sign);
+        if (link_->close.isHeldBySomebody()) return End::asksToClose;
+        if (startGrace.isExpired() && !link_->isAlive.isHeldBySomebody()) return End::hangs;
 
         // A busy server may be silent for a while, and a closed port or one full of strangers says nothing of its
         // health. Only both together do.
@@ -87,7 +89,7 @@ bool OVXLoader::answers(const SignOfLife& sign, const platform::WakeUp& stop) co
 }
 
 void OVXLoader::endProgram() {
-    link_.beAlive.release();
+    link_->beAlive.release();
     if (child_.wait(limits_.stopGrace)) return;
     child_.kill();
     (void)child_.wait(limits_.stopGrace);

@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <optional>
 #include <string>
 
 #include "core/loader_link.h"
@@ -37,7 +38,7 @@ private:
     const bool isService_;
     StartUpLog& log_;
     const Limits limits_;
-    LoaderLink link_;
+    std::optional<LoaderLink> link_;
     platform::ChildProcess child_;
 };
 

@@ -3,10 +3,9 @@
 #include "core/random_text.h"
 namespace ovx {
 
-CFService::CFService(std::string_view linkName)
-    : isAlone_(linkName.empty()), link_(isAlone_ ? randomAlnum(20) : std::string(linkName)) {}
-CFService::~CFService() {
-    if (isAlone_) link_.removeNames();
+CFService::CFService(std::string_view linkName) : link_(linkName.empty() ? randomAlnum(20) : std::string(linkName)) {
+    (void)letGo();        // finds the lock by its name
+    link_.removeNames();  // both ends have it open: nothing is left behind, however they end
 }
 
 bool CFService::requestClose() {

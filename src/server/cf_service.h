@@ -9,7 +9,6 @@ namespace ovx {
 class CFService {
 public:
     explicit CFService(std::string_view linkName);
-    ~CFService();
 
     [[nodiscard]] bool acquireIsAlive() { return link_.isAlive.acquire(std::chrono::milliseconds(0)); }
     void release() { link_.isAlive.release(); }
@@ -23,7 +22,6 @@ public:
     void sign(const SignOfLife& sign);
 
 private:
-    const bool isAlone_;
     LoaderLink link_;
     SignOfLife lastSign_;
     TimedEvent nextSign_{std::chrono::seconds(10), true};
