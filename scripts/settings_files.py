@@ -17,7 +17,7 @@ def text_of(settings, depth=0):
 
 
 def write(path, settings):
-    path.parent.mkdir(parents=True, exist_ok=True)
+    path.parent.mkdir(mode=0o700, parents=True, exist_ok=True)
     path.touch(mode=0o600)
     path.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
 

@@ -95,8 +95,10 @@ void MailSystem::startSchedule(bool ranBefore) {
     const auto reload = reloadPeriod(*server_.getSettings<MailServerSettings>());
     const auto cleanUp = cleanUpPeriod(*server_.getSettings<LoggingSettings>());
     std::scoped_lock hold(lock_);
-    schedule_.reload = TimedEvent(reload);
-    if (!ranBefore) schedule_ = {TimedEvent(reload), TimedEvent(cleanUp)};
+    if (ranBefore)
+        schedule_.reload = TimedEvent(reload);
+    else
+        schedule_ = {TimedEvent(reload), TimedEvent(cleanUp)};
 }
 
 void MailSystem::deinit() {
