@@ -175,7 +175,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     }
     const IPAddress local("127.0.0.1");
     EXPECT_TRUE(systems.antiHammering.isAllowed(local, local));
-    EXPECT_TRUE(systems.antiHammering.recordFailure(local, local));  // the eighth
+    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the eighth
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann], Error=[Incorrect password.]"));
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[nobody], Error=[User does not exist.]"));
     for (const auto& secret : {std::string("wr ong"), digest, base64Encode(std::string("\0ann\0wrong", 10))})

@@ -179,6 +179,9 @@ bool isAllowed(char c, const AllowedChars& allowed) {
 int countInvalidChars(std::string_view text, const AllowedChars& allowed) {
     return int(std::count_if(text.begin(), text.end(), [&](char c) { return !isAllowed(c, allowed); }));
 }
+bool isMadeOf(std::string_view text, std::string_view marks) {
+    return !text.empty() && countInvalidChars(text, {.extra = marks}) == 0;
+}
 int removeInvalidChars(std::string& text, const AllowedChars& allowed) {
     return int(std::erase_if(text, [&](char c) { return !isAllowed(c, allowed); }));
 }

@@ -50,6 +50,8 @@ struct AllowedChars {
     std::string_view extra = {};
 };
 int countInvalidChars(std::string_view text, const AllowedChars& allowed);
+// Letters, digits and those marks alone; not empty.
+bool isMadeOf(std::string_view text, std::string_view marks);
 int removeInvalidChars(std::string& text, const AllowedChars& allowed);
 
 // Decimal, with zeros in front up to `minDigits` (48 at the most).

@@ -133,7 +133,7 @@ DNSAnswer OutMailSend::lookUpMX(const OutgoingRoute& route, std::string domain, 
 
 bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool everyAddress) {
     std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // of an address in place of a domain
-    const auto addresses = resolveHostAddresses(getLookupMode(), host).addresses;
+    const auto addresses = resolveHostAddresses(getLookupMode(), host);
     if (addresses.empty()) {
         logTransfer(errand, host, port, {}, "Host IP lookup failed.", false);
         failAll(errand, 0, "Unable to connect to the destination SMTP.");

@@ -170,18 +170,18 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name) {
         mode = mode_;
         if (const auto* known = hosts_.find(key)) return *known;
     }
-    auto found = resolveHostAddresses(mode, name, Literals::refused).addresses;
+    auto found = resolveHostAddresses(mode, name, Literals::refused);
     store(hosts_, key, found, systemLookupLife, mode);
     return found;
 }
-std::vector<std::string> DNSResolver::lookupHostNames(const IPAddress& address) {
+std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address) {
     IPLookupMode mode;
     {
         std::scoped_lock hold(lock_);
         mode = mode_;
         if (const auto* known = names_.find(address)) return *known;
     }
-    auto found = reverseLookupNames(address).names;
+    auto found = reverseLookupName(address);
     store(names_, address, found, systemLookupLife, mode);
     return found;
 }

@@ -38,9 +38,9 @@ public:
                                           const platform::WakeUp* stop = nullptr);
     DNSAnswer::Outcome checkAddressRecordAnyServer(std::string_view name, const platform::WakeUp* stop = nullptr);
 
-    // The operating system's resolver, remembered for 300 seconds. Empty when nothing was found.
+    // The operating system's resolver, remembered for 300 seconds whatever it found.
     std::vector<IPAddress> lookupHostAddresses(std::string_view name);
-    std::vector<std::string> lookupHostNames(const IPAddress& address);
+    std::optional<std::string> lookupHostName(const IPAddress& address);
 
 private:
     std::optional<DNSAnswer> findAnswer(const std::string& key) const;
@@ -53,7 +53,7 @@ private:
     std::chrono::milliseconds nextPurge_{0};
     ExpiringMap<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_;  // by type, server and name
     ExpiringMap<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_;
-    ExpiringMap<IPAddress, std::vector<std::string>, IPAddress::Hash> names_;
+    ExpiringMap<IPAddress, std::optional<std::string>, IPAddress::Hash> names_;
 
     std::mutex serversLock_;  // guards the list, also while the system's is read; taken before lock_
     std::vector<std::string> servers_;

@@ -13,12 +13,12 @@ TEST(DNSResolver, RemembersAnswersForTheirTime) {
     DNSTestServer server;
     server.addMX("example.org", 20, "b.example.org");
     server.addMX("example.org", 10, "a.example.org");
-    server.addTXT("example.org", std::string(300, 'x'));
+    server.addTXT("example.org", std::string(30000, 'x'));
     server.setTimeToLive(86400);
     DNSResolver dns;
     const auto mx = dns.queryMX("example.org", server.address());
     EXPECT_EQ(mx.records, (std::vector<DNSAnswer::Record>{{"a.example.org", 10}, {"b.example.org", 20}}));
-    EXPECT_EQ(dns.queryTXT("example.org", server.address()).texts, std::vector<std::string>{std::string(300, 'x')});
+    EXPECT_EQ(dns.queryTXT("example.org", server.address()).texts, std::vector<std::string>{std::string(30000, 'x')});
     EXPECT_EQ(dns.queryMX("nobody.example", server.address()).outcome, Outcome::noSuchName);
 
     const auto costs = [&](auto&& ask) {
@@ -66,18 +66,18 @@ TEST(DNSResolver, LooksUpHostsAndAddressesThroughTheSystem) {
     const NameServerInstead instead(server.address());
 
     const IPAddress ip4("192.0.2.1"), ip6("2001:db8::1");
-    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip4, "both.example").addresses, std::vector{ip4});
-    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip6ThenIp4, "both.example").addresses, (std::vector{ip6, ip4}));
-    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip4, "nobody.example").error, LookupError::hostNotFound);
+    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip4, "both.example"), std::vector{ip4});
+    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip6ThenIp4, "both.example"), (std::vector{ip6, ip4}));
+    EXPECT_TRUE(resolveHostAddresses(IPLookupMode::ip4, "nobody.example").empty());
     EXPECT_EQ(resolveHostAddress(IPLookupMode::ip4, "10.0.0.1"), IPAddress("10.0.0.1"));
-    EXPECT_FALSE(resolveHostAddresses(IPLookupMode::ip4, "10.0.0.1", Literals::refused));
+    EXPECT_TRUE(resolveHostAddresses(IPLookupMode::ip4, "10.0.0.1", Literals::refused).empty());
 
     DNSResolver dns;
-    EXPECT_EQ(dns.lookupHostNames(ip4), std::vector<std::string>{"both.example"});
-    EXPECT_TRUE(dns.lookupHostNames(IPAddress("192.0.2.2")).empty());
+    EXPECT_EQ(dns.lookupHostName(ip4), "both.example");
+    EXPECT_FALSE(dns.lookupHostName(IPAddress("192.0.2.2")));
     EXPECT_EQ(dns.lookupHostAddresses("both.example"), (std::vector{ip4, ip6}));
     const unsigned before = server.getQueryCount();
-    dns.lookupHostNames(IPAddress("192.0.2.2"));
+    dns.lookupHostName(IPAddress("192.0.2.2"));
     dns.lookupHostAddresses("both.example");
     EXPECT_EQ(server.getQueryCount(), before);
 }

@@ -25,10 +25,9 @@ bool matchesAddress(const IPGateEntry& entry, const IPAddress& remote, const IPA
 bool matchesLookup(const IPGateEntry& entry, DNSResolver& dns, const IPAddress& remote, GatePurpose purpose) {
     if (entry.type == Type::hostAddresses) return contains(dns.lookupHostAddresses(entry.host), remote);
     if (entry.type != Type::reverseName) return false;
-    return std::ranges::any_of(dns.lookupHostNames(remote), [&](const std::string& name) {
-        return matchWildcard(name, entry.host) &&
-               (purpose == GatePurpose::blocks || contains(dns.lookupHostAddresses(name), remote));
-    });
+    const auto name = dns.lookupHostName(remote);
+    return name && matchWildcard(*name, entry.host) &&
+           (purpose == GatePurpose::blocks || contains(dns.lookupHostAddresses(*name), remote));
 }
 }  // namespace
 

@@ -12,25 +12,12 @@ enum class IPLookupMode { ip4, ip6, ip4ThenIp6, ip6ThenIp4 };
 // What the setting "iplookupmode" means: values that nobody knows count as both kinds, IPv4 first.
 IPLookupMode ipLookupModeFromSetting(unsigned value);
 
-enum class LookupError { none, failed, hostNotFound, noData, tryAgain };
-
-struct HostAddresses {
-    std::vector<IPAddress> addresses;  // 50 at the most
-    LookupError error = LookupError::none;
-    explicit operator bool() const { return !addresses.empty(); }
-};
-struct HostNames {
-    std::vector<std::string> names;
-    LookupError error = LookupError::none;
-    explicit operator bool() const { return !names.empty(); }
-};
-
 // These ask the operating system's resolver, and may take as long as that takes: hold no lock. An address written as
-// text is its own answer, unless only names will do: then it finds nothing, and that is no error.
+// text is its own answer, unless only names will do.
 enum class Literals { accepted, refused };
-HostAddresses resolveHostAddresses(IPLookupMode mode, std::string_view host, Literals literals = Literals::accepted);
-std::optional<IPAddress> resolveHostAddress(IPLookupMode mode, std::string_view host);
-HostNames reverseLookupNames(const IPAddress& address);
+std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view host,
+                                            Literals literals = Literals::accepted);    // 50 at the most
+std::optional<IPAddress> resolveHostAddress(IPLookupMode mode, std::string_view host);  // the first of them
 std::optional<std::string> reverseLookupName(const IPAddress& address);
 
 // "a.b.example.org" becomes "b.example.org", then "example.org", then stays: false. Never a country's ending alone, nor

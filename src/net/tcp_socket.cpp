@@ -141,7 +141,6 @@ void TCPSocket::adopt(int fd, State state) {
     size = SocketAddress::mostSize;
     if (state == State::connected && ::getpeername(fd_, remote.get(), &size) == 0) {
         remoteIp_ = remote.address();
-        remotePort_ = remote.port();
     }
 }
 
@@ -217,7 +216,7 @@ void TCPSocket::close() {
     if (fd_ >= 0) ::close(std::exchange(fd_, -1));
     state_ = State::closed;
     remoteIp_ = localIp_ = IPAddress();
-    remotePort_ = localPort_ = 0;
+    localPort_ = 0;
 }
 
 void TCPSocket::sayGoodbye(milliseconds until) {

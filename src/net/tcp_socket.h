@@ -74,10 +74,8 @@ public:
 
     bool isConnected() const { return state_ == State::connected; }
     bool isListening() const { return state_ == State::listening; }
-    bool isSelfConnection() const { return remoteIp_ == localIp_; }
     const IPAddress& getRemoteIp() const { return remoteIp_; }
     const IPAddress& getLocalIp() const { return localIp_; }
-    std::uint16_t getRemotePort() const { return remotePort_; }
     std::uint16_t getLocalPort() const { return localPort_; }
     SocketError getError() const { return error_; }
     IPLookupMode getLookupMode() const { return mode_; }
@@ -117,7 +115,7 @@ private:
     const platform::WakeUp* stop_;
     const platform::WakeUp* attention_ = nullptr;
     IPAddress remoteIp_, localIp_;
-    std::uint16_t remotePort_ = 0, localPort_ = 0;
+    std::uint16_t localPort_ = 0;
     std::atomic<std::uint64_t> received_{0}, sent_{0};
 };
 

@@ -1,6 +1,8 @@
 #include "net/tcp_socket.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <array>
 #include <thread>
@@ -29,8 +31,7 @@ TEST(TCPSocket, ListensAcceptsAndTellsBothEnds) {
         ASSERT_TRUE(wait.wait(never));
         ASSERT_TRUE(listener.accept(server));
         EXPECT_EQ(server.getRemoteIp().toString(), host);
-        EXPECT_EQ(server.getRemotePort(), client.getLocalPort());
-        EXPECT_TRUE(server.isSelfConnection());
+        EXPECT_EQ(server.getLocalIp(), server.getRemoteIp());
 
         TCPSocket second;  // the port is taken, as is every foreign address
         EXPECT_FALSE(second.listen(listener.getLocalPort(), host));
@@ -44,6 +45,25 @@ TEST(TCPSocket, ListensAcceptsAndTellsBothEnds) {
         EXPECT_EQ(client.getError(), SocketError::connectFailed);
         EXPECT_TRUE(client.getRemoteIp().isZero());
     }
+}
+
+TEST(TCPSocket, APortStaysOpenWhileTheProcessHasNoDescriptorLeft) {
+    TCPSocket listener, client, server;
+    ASSERT_TRUE(listener.listenOn(0, loopback) && client.connectTo(loopback, listener.getLocalPort()));
+    SocketWait wait;
+    wait.add(listener);
+    ASSERT_TRUE(wait.wait(never));
+
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const int nextFree = ::dup(listener.descriptor());
+    ::close(nextFree);
+    const rlimit full{rlim_t(nextFree), usual.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &full), 0);
+    EXPECT_FALSE(listener.accept(server));
+    EXPECT_EQ(listener.getError(), SocketError::nothingToAccept);
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+    EXPECT_TRUE(listener.accept(server));
 }
 
 TEST(TCPSocket, ReceivesUntilThePeerCloses) {

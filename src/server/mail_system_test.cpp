@@ -47,7 +47,7 @@ struct MailSystemTest : testing::Test {
         EXPECT_TRUE(system.initServer(errors));
     }
     MailSystemControl::Outcome requestInit() {
-        return system.control().waitForResult(system.control().post(), never).value();
+        return system.control().fetchResult(system.control().post(), never).value();
     }
     bool logGets(std::string_view text) {
         for (int i = 0; i < 3000 && !containsText(log(), text); ++i)

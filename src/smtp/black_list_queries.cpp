@@ -26,7 +26,7 @@ public:
 
     void run() override {
         const auto start = platform::steadyNow();
-        for (const IPAddress& address : resolveHostAddresses(IPLookupMode::ip4, name_, Literals::refused).addresses)
+        for (const IPAddress& address : resolveHostAddresses(IPLookupMode::ip4, name_, Literals::refused))
             if (isListing(address)) answer_.isListed = true;
         answer_.time = platform::steadyNow() - start;
         isDone_ = true;

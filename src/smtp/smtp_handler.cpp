@@ -143,7 +143,7 @@ bool SMTPHandler::admitsHost() {
     }
     if (!spamChecksApply() || white_.ip || white_.host) return true;
     if (spam_.useHost && spam_.hostNames.matchesAny(heloHost_)) {
-        shared_.hostNames.recordFailure(remoteIp(), localIp());
+        shared_.hostNames.recordFailure(remoteIp());
         return false;
     }
     if (spam_.useTransactionDelays) delay(spam_.transactionDelaySecsHELO);

@@ -94,7 +94,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
 }
 
 void SMTPHandler::countTarpittingFailure() {
-    if (spam_.useSpam && spam_.useTarpitting) shared_.tarpitting.recordFailure(remoteIp(), localIp());
+    if (spam_.useSpam && spam_.useTarpitting) shared_.tarpitting.recordFailure(remoteIp());
 }
 
 std::string_view SMTPHandler::sendLimitText() const {
@@ -185,7 +185,7 @@ bool SMTPHandler::passesRBLs(const EmailAddress& recipient) {
     const bool passes = checkRBL();
     if (spam_.useSpamRBLBlock && !rblListings_.empty() && rblListings_.size() >= spam_.spamRBLTriggerCount) {
         logRefusedRecipient(recipient, "IP blocked due to RBL listing.");
-        shared_.blackLists.recordFailure(remoteIp(), localIp());
+        shared_.blackLists.recordFailure(remoteIp());
         reply("421 Connection refused, IP blocked due to RBL listing.");
         closeConnection();
         return false;

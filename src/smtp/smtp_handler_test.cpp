@@ -185,7 +185,7 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
 
     set([](SMTPSettings& s) { s.useAntiHammering = true; });
     SMTPDialogue client = connect();
-    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"), IPAddress("127.0.0.1"));
+    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
     EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many login failures.");
     EXPECT_THAT(log(), Not(HasSubstr(plain("ann", "secret"))));
 }
@@ -210,7 +210,7 @@ TEST_F(SMTPHandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
 
     const IPAddress local("127.0.0.1");
     EXPECT_TRUE(systems.antiHammering.isAllowed(local, local));
-    EXPECT_TRUE(systems.antiHammering.recordFailure(local, local));  // the fourth
+    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the fourth
 }
 
 TEST_F(SMTPHandlerTest, TheFixedLoginCountsExactlyAndNotWithoutAPassword) {

@@ -176,7 +176,7 @@ DNSAnswer SPF::ask(Query query, std::string_view name) {
 std::vector<IPAddress> SPF::lookUp(IPLookupMode mode, const std::string& host) {
     if (host.empty() || IPAddress().parse(host) || !mayAsk()) return {};
     // The dot keeps the system from trying the name below the machine's own domain too, where anything may exist.
-    return resolveHostAddresses(mode, host.ends_with('.') ? host : host + '.').addresses;
+    return resolveHostAddresses(mode, host.ends_with('.') ? host : host + '.');
 }
 
 const std::string& SPF::clientName() {

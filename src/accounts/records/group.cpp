@@ -14,7 +14,7 @@ std::string_view getSpecialFolderName(unsigned kind) {
 }
 
 Status Group::validate() const {
-    const bool namedWell = !name.empty() && countInvalidChars(name.str(), {.extra = "!#$%&-='+^_`{}~.@"}) == 0;
+    const bool namedWell = isMadeOf(name.str(), "!#$%&-='+^_`{}~.@");
     if (!namedWell && !hasName(defaultGroupName)) return MessageId::invalidGroupName;
     if (enableUsers && useOnlyWebMailDomain && !isValidMailDomain(onlyWebMailDomain.str()))
         return MessageId::invalidWebmailDomainName;

@@ -10,11 +10,6 @@ namespace {
 std::string storedForm(const UserPassword& password, bool scramble) {
     return scramble && !password.empty() ? encodePassword(password.str()) : password.str();
 }
-bool isValidPassword(std::string_view password) {
-    // (The last three bytes are those of U+FFFD.)
-    return !password.empty() &&
-           countInvalidChars(password, {.extra = " !$%^&()+={}~#[]',`@_-.?*\xEF\xBF\xBD"}) == 0;
-}
 // A name that begins or ends with a blank is not the same on every disk.
 bool isValidAccountFolder(std::string_view dir) {
     if (dir.empty() || dir == "\\") return false;
@@ -31,9 +26,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const UserPassword&
     file.setValue(key, storedForm(value, options.encryptPasswords));
 }
 
-void User::setDir(std::string_view folder) {
-    dir = normalizeFolderPath(truncateString(folder, 255));
-}
+void User::setDir(std::string_view folder) { dir = normalizeFolderPath(truncateString(folder, 255)); }
 
 bool User::checkPassword(std::string_view text) const {
     return !password.empty() && equalSecrets(password.str(), text);
@@ -41,7 +34,7 @@ bool User::checkPassword(std::string_view text) const {
 
 Status User::validate() const {
     if (!isValidLocalPart(name.str()) || containsText(name.str(), "..")) return MessageId::invalidUserName;
-    if (!isValidPassword(password.str())) return MessageId::invalidPassword;
+    if (!isPasswordText(password.str())) return MessageId::invalidPassword;
     if (!isValidAccountFolder(dir)) return MessageId::invalidAccountDirectory;
     return {};
 }

@@ -45,15 +45,14 @@ std::size_t HTTPReq::feed(std::string_view bytes) {
 
 void HTTPReq::endHeaderLine() {
     if (line_.ends_with('\r')) line_.pop_back();
-    const std::string line = line_.substr(0, line_.find('\0'));
-    const bool empty = line_.empty();
-    line_.clear();
-    if (empty) return endHeaders();
+    std::string line = std::exchange(line_, {});
+    if (line.empty()) return endHeaders();
+    line.resize(std::min(line.find('\0'), line.size()));
     if (!requestLineSeen_) {
         requestLineSeen_ = true;
         return parseRequestLine(line);
     }
-    if (line.front() == ' ' || line.front() == '\t') {  // a folded line goes on where the last one ended
+    if (line.starts_with(' ') || line.starts_with('\t')) {  // a folded line goes on where the last one ended
         if (inContentType_) parseContentType(line);
         return;
     }
@@ -128,8 +127,6 @@ void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
         contentLength_ = length;
     } else if (equalsNoCase(name, "Transfer-Encoding")) {
         complete(true);
-    } else if (equalsNoCase(name, "Host")) {
-        host_ = value;
     } else if (equalsNoCase(name, "If-Modified-Since")) {
         ifModifiedSince_ = value;
     } else if (equalsNoCase(name, "Connection")) {

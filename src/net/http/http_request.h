@@ -27,8 +27,6 @@ public:
 
     HTTPMethod getMethod() const { return method_; }
     HTTPBodyKind getBodyKind() const { return body_ ? body_->getKind() : HTTPBodyKind::other; }
-    const std::string& getHost() const { return host_; }
-    std::string getHostName() const { return host_.substr(0, host_.find(':')); }
     // Below the folder of whoever serves it, with "\"; "\" alone for the root.
     const std::string& getPath() const { return path_; }
     const std::string& getIfModifiedSince() const { return ifModifiedSince_; }
@@ -60,7 +58,7 @@ private:
     bool requestLineSeen_ = false, headersDone_ = false, complete_ = false, bad_ = true;
 
     HTTPMethod method_ = HTTPMethod::none;
-    std::string host_, path_, query_, ifModifiedSince_, authorization_;
+    std::string path_, query_, ifModifiedSince_, authorization_;
     std::vector<std::pair<std::string, std::string>> queryParams_;
     bool connectionClose_ = true;
 

@@ -71,7 +71,6 @@ TEST_F(HTTPReqTest, ReadsQueriesAndHeaders) {
     EXPECT_EQ(request->getQueryParam("b"), "A");
     EXPECT_EQ(request->findQueryParam("c"), std::nullopt);
     EXPECT_EQ(request->getQueryParam("x"), "5");
-    EXPECT_EQ(request->getHostName(), "mail.example");
     EXPECT_EQ(request->getAuthorization(), "abc");
     EXPECT_FALSE(request->isConnectionClose());
     EXPECT_TRUE(read("GET /a HTTP/1.1\r\n\r\n")->isConnectionClose());

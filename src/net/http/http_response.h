@@ -35,7 +35,6 @@ public:
     void setNotFound();
     void setBadRequest();
 
-    bool hasReply() const { return kind_ != Kind::none; }
     bool isSuccess() const { return kind_ == Kind::ok || kind_ == Kind::notModified || kind_ == Kind::redirect; }
     std::string describeStatus() const;  // for logs
 

@@ -127,9 +127,9 @@ protected:
     }
     ~HTTPServiceTest() override { std::filesystem::current_path(before); }
     // Sends all of it on one connection and answers what comes until the service closes that.
-    std::string call(const std::string& bytes) {
+    std::string call(const std::string& bytes, std::string_view from = "127.0.0.1") {
         TCPCommand client;
-        EXPECT_TRUE(client.connect("127.0.0.1", std::uint16_t(service.listeningPorts()[0])));
+        EXPECT_TRUE(client.connect("127.0.0.1", std::uint16_t(service.listeningPorts()[0]), {.localHost = from}));
         EXPECT_TRUE(client.send(bytes));
         std::string answer;
         char block[65536];
@@ -196,6 +196,7 @@ TEST_F(HTTPServiceTest, ASessionLastsFromLoginToLogout) {
     EXPECT_THAT(get("/API/Folders/List", header), HasSubstr("\"folders\\\\list\""));
     EXPECT_THAT(get("/api/x?id=" + id), HasSubstr("\"x\""));
     EXPECT_THAT(get("/api/x?id=other"), HasSubstr("\"invalidSessionId\" : \"other\""));
+    EXPECT_THAT(call("GET /api/x HTTP/1.1\r\n" + header + "\r\n", "127.0.0.2"), HasSubstr("invalidSessionId"));
     EXPECT_THAT(get("/LogOut", header), HasSubstr("\"data\" : null"));
     EXPECT_THAT(get("/api/x", header), HasSubstr("invalidSessionId"));
     service.deinit();
@@ -217,7 +218,7 @@ TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
     EXPECT_EQ(service.sessions.sessionCount(), 1u);
 }
 
-TEST_F(HTTPServiceTest, SessionsHaveALimitAndABindingToTheirAddress) {
+TEST_F(HTTPServiceTest, SessionsHaveALimitAndAnEnd) {
     service.sessions.setLimits(1, 600s, true);
     const std::string id = logIn();
     EXPECT_EQ(logIn(), "") << "there is one already";

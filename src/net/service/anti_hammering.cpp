@@ -52,7 +52,7 @@ void AntiHammer::expire(std::int64_t now) {
     blocked_.dropOlderThan(now - limits_->blockSeconds * second);
 }
 
-bool AntiHammer::recordFailure(const IPAddress& remote, const IPAddress& /*local*/) {
+bool AntiHammer::recordFailure(const IPAddress& remote) {
     {
         std::scoped_lock hold(lock_);
         const std::int64_t now = steadyNow();

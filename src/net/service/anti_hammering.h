@@ -33,7 +33,7 @@ public:
     // Called, without a lock, for each address at the moment when it is blocked: its connections want to know.
     void setOnBlocked(std::function<void(const IPAddress&)> onBlocked);  // before anybody counts failures
 
-    bool recordFailure(const IPAddress& remote, const IPAddress& local);  // true when it is blocked now
+    bool recordFailure(const IPAddress& remote);  // true when it is blocked now
     bool isBlocked(const IPAddress& remote, const IPAddress& local);
 
     struct Blocked {

@@ -14,11 +14,6 @@ void ConnectionMonitoring::wake(const IPAddress& address) {
     std::for_each(first, last, [](const auto& connection) { connection.second->set(); });
 }
 
-void ConnectionMonitoring::wakeAll() {
-    std::scoped_lock hold(lock_);
-    for (const auto& connection : connections_) connection.second->set();
-}
-
 ConnectionMonitor::ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention)
     : all_(all) {
     std::scoped_lock hold(all_.lock_);

@@ -11,9 +11,8 @@ namespace ovx {
 class ConnectionMonitoring {
 public:
     std::size_t countMatching(const IPAddress& address) const;
-    // Something has happened that concerns the connections of one address, or all of them: each gets its signal set.
+    // Something has happened that concerns the connections of this address: each gets its signal set.
     void wake(const IPAddress& address);
-    void wakeAll();
 
 private:
     friend class ConnectionMonitor;

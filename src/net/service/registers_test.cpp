@@ -32,7 +32,7 @@ class AntiHammeringTest : public testing::Test {
 protected:
     bool fail(const IPAddress& address, int times = 1) {
         bool blocked = false;
-        while (times-- > 0) blocked = guard.recordFailure(address, local);
+        while (times-- > 0) blocked = guard.recordFailure(address);
         return blocked;
     }
     std::string file() { return *platform::makeTemporaryFile(testing::TempDir(), "hammer"); }
@@ -88,7 +88,7 @@ TEST_F(AntiHammeringTest, KeepsItsStateOverARestart) {
     EXPECT_EQ(loaded.blocked, 1u);
     EXPECT_EQ(loaded.failed, 1u);
     EXPECT_EQ(next.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 28}}));
-    EXPECT_TRUE(next.recordFailure(two, local));  // the fifth
+    EXPECT_TRUE(next.recordFailure(two));  // the fifth
     EXPECT_TRUE(next.exportBlockedList(path + "x"));
     EXPECT_EQ(platform::readFile(path + "x"), "10.0.0.1\r\n10.0.0.2\r\n");
 

@@ -89,7 +89,6 @@ bool ServiceListeningHandler::admit() {
         return refuse("IP Blocked (Anti-Hammering).", &ServiceListeningHandler::replyAntiHammering);
 
     if (implicitTLS_) {
-        beforeImplicitTLS();
         if (!startTLS())
             return refuse("Implicit SSL initialisation error or client closed connection unexpectedly.", nullptr);
         logAccepted();
@@ -122,30 +121,22 @@ void ServiceListeningHandler::converse() {
             lastCheck_ = now;
             if (!isStillAllowed()) return;
         }
-        if (woken || now >= nextTick_) {
-            nextTick_ = Time::max();
+        if (woken) {
             onTick();
             flushQueued();
             continue;
         }
-        const Time limit = waitingTime(now);
-        if (limit <= Time(0)) return;
+        const Time patience = lastActivity_ + seconds(settings()->idleTimeout) - now;
+        if (patience <= Time(0)) return;
         if (reading_ == Reading::blocks || rawBytes_ > 0)
-            receiveBlock(limit);
+            receiveBlock(patience);
         else
-            receiveLine(limit);
+            receiveLine(patience);
     }
 }
 
 bool ServiceListeningHandler::isStillAllowed() {
     return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
-}
-
-// How long the client may stay silent, or until the next tick when that comes first.
-ServiceListeningHandler::Time ServiceListeningHandler::waitingTime(Time now) const {
-    const Time idleLimit = seconds(settings()->idleTimeout);
-    const Time left = lastActivity_ + idleLimit - now;
-    return left > Time(0) && nextTick_ != Time::max() ? std::clamp(nextTick_ - now, Time(1), left) : left;
 }
 
 // Takes what came with the line as well: a mail's body has many of them.
@@ -194,8 +185,6 @@ void ServiceListeningHandler::closeConnection() {
     socket_->shutdownAndClose(lastWordsTime());
     place_.setTraffic(socket_->getBytesReceived(), socket_->getBytesSent());
 }
-
-void ServiceListeningHandler::tickIn(milliseconds time) { nextTick_ = std::min(nextTick_, steadyNow() + time); }
 
 void ServiceListeningHandler::touch() {
     lastActivity_ = steadyNow();
@@ -266,7 +255,7 @@ Status ServiceListeningHandler::checkAntiHammering() {
     return MessageId::ipTemporarilyBlocked;
 }
 
-bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_, localIp_); }
+bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_); }
 
 std::string ServiceListeningHandler::makeChallenge() const {
     const std::string domain = systems_.general.get()->primaryDomain;

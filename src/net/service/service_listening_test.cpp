@@ -137,7 +137,7 @@ INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
                                                        service.change([](auto& s) { s.useAntiHammering = true; });
                                                        const IPAddress local("127.0.0.1");
                                                        for (int i = 0; i < 5; ++i)
-                                                           systems.antiHammering.recordFailure(local, local);
+                                                           systems.antiHammering.recordFailure(local);
                                                    },
                                                    "-hammering", ": IP Blocked (Anti-Hammering).]"}),
                          [](const auto& info) { return std::string(info.param.name); });

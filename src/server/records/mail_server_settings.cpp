@@ -4,14 +4,6 @@
 namespace ovx {
 namespace {
 
-// Besides letters and digits. The last three bytes are what stands for a character that could not be converted.
-constexpr std::string_view skeletonPasswordChars = " !$%^&()+={}~#][',`@_-.?*\xEF\xBF\xBD";
-constexpr std::string_view odbcNameChars = " $%^&()+={}~#',@_-\xEF\xBF\xBD";
-
-bool isMadeOf(std::string_view text, std::string_view extra) {
-    return !text.empty() && countInvalidChars(text, {.extra = extra}) == 0;
-}
-
 // Whoever reads a summary of the settings learns no password from the connect string.
 std::string withoutPassword(std::string_view connectString) {
     std::string out;
@@ -50,7 +42,8 @@ Status MailServerSettings::validateOdbc() const {
         {odbcEnabledField, MessageId::invalidODBCEnabledColumn},
     };
     for (const auto& [name, error] : names)
-        if (!isMadeOf(name.str(), odbcNameChars)) return error;
+        // The last three bytes are what stands for a character that could not be converted.
+        if (!isMadeOf(name.str(), " $%^&()+={}~#',@_-\xEF\xBF\xBD")) return error;
     return {};
 }
 
@@ -64,7 +57,7 @@ Status MailServerSettings::validate() const {
         {serviceStartDelaySecs > 300, MessageId::serviceStartDelayTooHigh},
         {accountPath.empty(), MessageId::accountDirectoryNotSpecified},
         {autoReloadAndInitTimeMins == 0, MessageId::autoReloadTimeTooShort},
-        {useSkeletonPass && !isMadeOf(skeletonPass.text, skeletonPasswordChars), MessageId::invalidSkeletonPassword},
+        {useSkeletonPass && !isPasswordText(skeletonPass.text), MessageId::invalidSkeletonPassword},
         {useBindIPs && bindIPs.empty(), MessageId::invalidServerBindIP},
         {antiHammerMaxFailedAttempts == 0, MessageId::antiHammerMaxFailedAttemptsIsZero},
         {useMaxConnectionsPerIP && maxConnectionsPerIP == 0, MessageId::maxConnectionsPerIPIsZero},

@@ -15,7 +15,7 @@ std::shared_ptr<MailSystemControl::Request> MailSystemControl::find(int id) cons
     return found == requests_.end() ? nullptr : *found;
 }
 
-std::optional<MailSystemControl::Outcome> MailSystemControl::waitForResult(int id, const platform::WakeUp& stop) {
+std::optional<MailSystemControl::Outcome> MailSystemControl::fetchResult(int id, const platform::WakeUp& stop) {
     std::unique_lock hold(lock_);
     const auto request = find(id);
     if (!request) return Outcome{};
@@ -27,14 +27,9 @@ std::optional<MailSystemControl::Outcome> MailSystemControl::waitForResult(int i
     return request->outcome;
 }
 
-unsigned MailSystemControl::pendingCount() const {
-    std::scoped_lock hold(lock_);
-    return unsigned(std::count_if(requests_.begin(), requests_.end(), [](const auto& r) { return r->isPending(); }));
-}
-
 std::optional<int> MailSystemControl::takeNext() {
     std::scoped_lock hold(lock_);
-    const auto next = std::find_if(requests_.begin(), requests_.end(), [](const auto& r) { return r->isPending(); });
+    const auto next = std::find_if(requests_.begin(), requests_.end(), [](const auto& r) { return !r->taken; });
     if (next == requests_.end()) {
         posted_.clear();
         return {};
@@ -50,20 +45,6 @@ void MailSystemControl::complete(int id, Outcome outcome) {
         request->done.set();
         if (request->abandoned) std::erase(requests_, request);
     }
-}
-
-bool MailSystemControl::isDone(int id) const {
-    std::scoped_lock hold(lock_);
-    const auto request = find(id);
-    return !request || request->outcome;
-}
-
-MailSystemControl::Outcome MailSystemControl::fetchResult(int id) {
-    std::scoped_lock hold(lock_);
-    const auto request = find(id);
-    if (!request) return {};
-    std::erase(requests_, request);
-    return request->outcome.value_or(Outcome{});
 }
 
 }  // namespace ovx

@@ -21,20 +21,16 @@ public:
     int post();
     // Waits for the outcome and forgets the request. Nothing when `stop` was set first: the service that asks may be
     // among those that are closed, and then it answers its client without an outcome.
-    std::optional<Outcome> waitForResult(int id, const platform::WakeUp& stop);
-    bool isDone(int id) const;    // true for an unknown one
-    Outcome fetchResult(int id);  // forgets the request; success for an unknown one
+    std::optional<Outcome> fetchResult(int id, const platform::WakeUp& stop);
 
     // For the engine.
     const platform::WakeUp& posted() const { return posted_; }  // set while requests may wait
-    unsigned pendingCount() const;
     std::optional<int> takeNext();
     void complete(int id, Outcome outcome);
 
 private:
     struct Request {
         explicit Request(int number) : id(number) {}
-        bool isPending() const { return !taken && !outcome; }
         const int id;
         bool taken = false, abandoned = false;  // nobody waits for it any more
         std::optional<Outcome> outcome;
@@ -42,7 +38,7 @@ private:
     };
     std::shared_ptr<Request> find(int id) const;
 
-    mutable std::mutex lock_;  // guards everything below
+    std::mutex lock_;  // guards everything below
     int nextId_ = 0;
     std::list<std::shared_ptr<Request>> requests_;
     platform::WakeUp posted_;

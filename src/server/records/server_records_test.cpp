@@ -104,21 +104,19 @@ TEST(MailSystemControl, HandsOutRequestsInOrderAndTellsTheirOutcome) {
     const int first = control.post(), second = control.post();
     EXPECT_TRUE(control.posted().wait(std::chrono::milliseconds(0)));
     EXPECT_EQ(control.takeNext(), first);
-    EXPECT_EQ(control.pendingCount(), 1u);
 
     platform::WakeUp stop;
     std::thread engine([&] { control.complete(first, {false, {MessageId::pop3PortNotOpened}}); });
-    const auto outcome = control.waitForResult(first, stop);
+    const auto outcome = control.fetchResult(first, stop);
     engine.join();
     ASSERT_TRUE(outcome);
     EXPECT_FALSE(outcome->succeeded);
     EXPECT_THAT(outcome->errors, ElementsAre(MessageId::pop3PortNotOpened));
 
     stop.set();  // the asking service is closed first: nobody waits for the second
-    EXPECT_FALSE(control.waitForResult(second, stop));
+    EXPECT_FALSE(control.fetchResult(second, stop));
     EXPECT_EQ(control.takeNext(), second);
     control.complete(second, {});
-    EXPECT_TRUE(control.isDone(second));
     EXPECT_FALSE(control.takeNext());
 }
 

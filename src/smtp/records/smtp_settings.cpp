@@ -2,24 +2,13 @@
 
 #include "core/strings.h"
 namespace ovx {
-namespace {
-
-// Besides letters and digits. The last three bytes are what stands for a character that could not be converted.
-constexpr std::string_view userChars = "!#$%&-='+^_`{}~.@";
-constexpr std::string_view passwordChars = " !$%^&()+={}~#[]',`@_-.?*\xEF\xBF\xBD";
-
-bool isMadeOf(std::string_view text, std::string_view extra) {
-    return !text.empty() && countInvalidChars(text, {.extra = extra}) == 0;
-}
-
-}  // namespace
 
 Status SMTPSettings::validateSMTP() const {
     if (const Status status = ServiceSettingsListening::validate(); !status || !enabled) return status;
     const bool fixedLogin = useSmtpAuth && useSmtpAuthLogin && useSmtpAuthLoginDetails;
     const std::pair<bool, MessageId> faults[] = {
-        {fixedLogin && !isMadeOf(smtpAuthLoginUser, userChars), MessageId::invalidSmtpAuthUser},
-        {fixedLogin && !isMadeOf(smtpAuthLoginPass.text, passwordChars), MessageId::invalidSmtpAuthPassword},
+        {fixedLogin && !isMadeOf(smtpAuthLoginUser, "!#$%&-='+^_`{}~.@"), MessageId::invalidSmtpAuthUser},
+        {fixedLogin && !isPasswordText(smtpAuthLoginPass.text), MessageId::invalidSmtpAuthPassword},
         {useSmtpAuth && useSmtpAuthPopBefore && smtpAuthPopBeforeTimeMins == 0, MessageId::popBeforeSmtpTimeIsZero},
         {useMaxMailsPerIPPerDay && maxMailsPerIPPerDay == 0, MessageId::maxMailsPerIPIsZero},
         {useMaxMailsKBPerIPPerDay && maxMailsKBPerIPPerDay == 0, MessageId::maxKBPerIPIsZero},

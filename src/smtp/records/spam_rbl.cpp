@@ -4,9 +4,7 @@
 namespace ovx {
 namespace {
 
-bool isLookupTemplate(std::string_view text) {
-    return !text.empty() && countInvalidChars(text, {.extra = "!#$%&-'+^_`{}~."}) == 0;
-}
+bool isLookupTemplate(std::string_view text) { return isMadeOf(text, "!#$%&-'+^_`{}~."); }
 
 struct Preset {
     std::string_view name, zone, found, page;

@@ -5,9 +5,7 @@
 #include "core/strings.h"
 namespace ovx {
 namespace {
-bool isSenderPattern(std::string_view text) {
-    return !text.empty() && countInvalidChars(text, {.extra = "!#$%&-='+^_`{}~.@*"}) == 0;
-}
+bool isSenderPattern(std::string_view text) { return isMadeOf(text, "!#$%&-='+^_`{}~.@*"); }
 AccountFilter::Decision decide(bool junk, bool intoDir, const std::string& dir) {
     return {!intoDir, junk, intoDir ? dir : std::string()};
 }

@@ -120,8 +120,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const AddressBook& 
 }
 
 Status SharedAddressBook::validate() const {
-    if (name.empty() || countInvalidChars(name, {.extra = "!#$%&-='+^_`{}~.@"}) > 0)
-        return MessageId::invalidSharedAddressBookName;
+    if (!isMadeOf(name, "!#$%&-='+^_`{}~.@")) return MessageId::invalidSharedAddressBookName;
     return book.validate();
 }
 
