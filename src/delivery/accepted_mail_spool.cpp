@@ -1,9 +1,10 @@
 #include "delivery/accepted_mail_spool.h"
 
 #include <algorithm>
-#include <atomic>
 #include <utility>
 
+#include "core/base64.h"
+#include "core/digests.h"
 #include "core/random_text.h"
 #include "core/settings_fields.h"
 #include "core/strings.h"
@@ -11,15 +12,36 @@
 namespace ovx {
 namespace {
 
-// A file begins with one line: how many routings began, and the size of the envelope, which follows. The rest is the
-// message. The count has its place, so that it is changed without writing the file anew.
-constexpr std::string_view ending = ".mail", unfinishedEnding = ".new", damagedEnding = ".damaged";
-constexpr std::size_t firstLineSize = 14;  // "0 0000001234\r\n"
+constexpr std::string_view ending = ".mail", damagedEnding = ".damaged";
+constexpr std::size_t usualSize = 16'384;     // of a new file: it holds most messages without growing
+constexpr std::size_t largestKept = 262'144;  // of a file that is used again
+constexpr std::size_t mostFree = 128;
 
-std::string makeName() {
-    static std::atomic<std::uint64_t> counter{0};
-    return uintToString(std::uint64_t(platform::now()), 20) + "_" + uintToString(++counter) + "_" + randomAlnum(6) +
-           std::string(ending);
+// A file begins with a line of fixed size: its state, the sizes of the envelope and the message, which follow, and a
+// digest of both. What lies behind them is left of older messages. The state is how many routings began, or that there
+// is no message. The line is written last; the digest tells when a power cut was faster than the disk.
+constexpr char noMessage = '-';
+struct Head {
+    static constexpr std::size_t size = 1 + 1 + 10 + 1 + 20 + 1 + 44 + 2;
+    char state = noMessage;
+    std::uint64_t envelopeSize = 0, mailSize = 0;
+    std::string digest;
+
+    std::string text() const {
+        return std::string(1, state) + " " + uintToString(envelopeSize, 10) + " " + uintToString(mailSize, 20) + " " +
+               digest + "\r\n";
+    }
+    static Head parse(std::string_view text) {
+        return {text[0], std::uint64_t(textToInt64(text.substr(2, 10), true)),
+                std::uint64_t(textToInt64(text.substr(13, 20), true)), std::string(text.substr(34, 44))};
+    }
+};
+bool isMessage(char state) { return state != noMessage && state != '\0'; }
+
+char readState(const std::string& path) {
+    char state = noMessage;
+    platform::File file(path, platform::File::Open::read);
+    return file.isOpen() && file.read(&state, 1) == 1 ? state : noMessage;
 }
 
 // The sender's own card: each text as it is, line ends included.
@@ -40,7 +62,7 @@ void eachCardField(Card& card, Field&& field) {
     field("description", card.description);
 }
 
-std::string writeHead(const AcceptedMailSpool::Item& item) {
+std::string writeEnvelope(const AcceptedMailSpool::Item& item) {
     const Email& mail = *item.mail;
     SettingsFileIni file(true);
     writeFields(file, *item.record, {});
@@ -54,8 +76,7 @@ std::string writeHead(const AcceptedMailSpool::Item& item) {
         eachCardField(mail.fromPersonalData(),
                       [&](std::string_view key, const std::string& text) { section->setMultiLineValue(key, text); });
     }
-    const std::string text = file.text();
-    return (item.routingBegins ? "1 " : "0 ") + uintToString(text.size(), 10) + "\r\n" + text;
+    return file.text();
 }
 void restore(const SettingsFileIni& file, Email& mail) {
     EmailEnvelope envelope;
@@ -85,86 +106,158 @@ void AcceptedMailSpool::Place::release() {
 
 std::vector<AcceptedMailSpool::Place> AcceptedMailSpool::takeAll() {
     std::vector<Place> all;
-    (void)platform::makeFolder(folder());
-    auto names = platform::listNames(folder()).value_or(std::vector<std::string>());
-    std::ranges::sort(names);
-    const std::scoped_lock hold(lock_);
-    for (std::string& name : names) {
-        const bool isUnfinished = name.ends_with(unfinishedEnding);
-        if (!isUnfinished && !name.ends_with(ending)) continue;
-        if (held_.contains(isUnfinished ? name.substr(0, name.size() - unfinishedEnding.size()) : name)) continue;
-        if (isUnfinished) {
-            (void)platform::removeFile(pathOf(name));
-        } else {
-            held_.insert(name);
-            all.push_back(Place(*this, std::move(name)));
+    auto files = platform::listManyFiles(folder()).value_or(std::vector<platform::FolderEntry>());
+    std::ranges::sort(files, {}, &platform::FolderEntry::lastWrite);
+    for (platform::FolderEntry& file : files) {
+        if (!file.name.ends_with(ending)) continue;
+        {
+            const std::scoped_lock hold(lock_);
+            if (std::ranges::find(free_, file.name) != free_.end() || !held_.insert(file.name).second) continue;
         }
+        Place place(*this, std::move(file.name));
+        if (isMessage(readState(pathOf(place.name()))))
+            all.push_back(std::move(place));
+        else
+            remove(std::move(place));
     }
     return all;
 }
 
-bool AcceptedMailSpool::write(const std::string& path, const Item& item) const {
-    const std::string fresh = path + std::string(unfinishedEnding);
-    platform::File file(fresh, platform::File::Open::createNew);
-    if (!file.isOpen() && !(platform::makeFolder(folder()) && file.open(fresh, platform::File::Open::createNew)))
-        return false;
-    const bool isWritten = file.write(writeHead(item)) && item.mail->writeTextTo(file) && file.flush();
-    file.close();
-    if (isWritten && platform::renameOver(fresh, path)) return true;
-    (void)platform::removeFile(fresh);
-    return false;
+// --- Files ---
+
+AcceptedMailSpool::Place AcceptedMailSpool::takeFreeFile() {
+    {
+        const std::scoped_lock hold(lock_);
+        if (!free_.empty()) {
+            std::string name = std::move(free_.back());
+            free_.pop_back();
+            held_.insert(name);
+            return Place(*this, std::move(name));
+        }
+    }
+    return makeFile();
+}
+AcceptedMailSpool::Place AcceptedMailSpool::makeFile() {
+    const std::string name = randomAlnum(12) + std::string(ending);
+    platform::File file(pathOf(name), platform::File::Open::createNew);
+    if (!file.isOpen() && !(platform::makeFolder(folder()) && platform::flushFolder(root_) &&
+                            file.open(pathOf(name), platform::File::Open::createNew)))
+        return {};
+    {
+        const std::scoped_lock hold(lock_);
+        held_.insert(name);
+    }
+    Place place(*this, name);
+    std::string empty(usualSize, '\0');
+    empty[0] = noMessage;
+    if (file.write(empty) && file.flush() && folderFlush_.flush(folder())) return place;
+    (void)platform::removeFile(pathOf(name));
+    return {};
 }
 
+void AcceptedMailSpool::remove(Place place) {
+    if (!place) return;
+    const std::string path = pathOf(place.name());
+    const std::uint64_t size = platform::getFileSize(path);
+    std::unique_lock hold(lock_);
+    const bool isKept = size >= usualSize && size <= largestKept && free_.size() < mostFree;
+    hold.unlock();
+    if (!isKept) return (void)platform::removeFile(path);
+    setState(place, noMessage);
+    if (isMessage(readState(path))) return (void)platform::removeFile(path);
+    hold.lock();
+    free_.push_back(place.name());
+    held_.erase(place.name());
+    place.spool_ = nullptr;
+}
+
+void AcceptedMailSpool::setState(const Place& place, char state) const {
+    platform::File file(pathOf(place.name()), platform::File::Open::write);
+    (void)(file.isOpen() && file.seek(0) && file.write({&state, 1}));
+}
+unsigned AcceptedMailSpool::countRoutings(const Place& place) const {
+    const char state = readState(pathOf(place.name()));
+    return state >= '0' && state <= '9' ? unsigned(state - '0') : 0;
+}
+void AcceptedMailSpool::beginRouting(const Place& place) {
+    setState(place, char('0' + std::min(countRoutings(place) + 1, 9U)));
+}
+void AcceptedMailSpool::endRouting(const Place& place) { setState(place, '0'); }
+
+// --- Messages ---
+
+bool AcceptedMailSpool::write(const Place& place, const Item& item) const {
+    platform::File file(pathOf(place.name()), platform::File::Open::write);
+    const std::string envelope = writeEnvelope(item);
+    Digest digest(DigestType::sha256);
+    const auto put = [&](std::string_view piece) {
+        digest.add(piece);
+        return file.write(piece);
+    };
+    if (!file.isOpen() || !file.seek(Head::size) || !put(envelope) || !item.mail->readText(put)) return false;
+    const Head head{item.routingBegins ? '1' : '0', envelope.size(), item.mail->getSizeBytes(),
+                    base64Encode(digest.finish())};
+    return file.seek(0) && file.write(head.text()) && file.flushData();
+}
+
+AcceptedMailSpool::Place AcceptedMailSpool::put(const Item& item) {
+    Place place = takeFreeFile();
+    if (place && write(place, item)) return place;
+    // Somebody may have it in hand, a backup for one; a new file is ours alone.
+    if (place) (void)platform::removeFile(pathOf(place.name()));
+    place = makeFile();
+    if (place && write(place, item)) return place;
+    if (place) (void)platform::removeFile(pathOf(place.name()));
+    return {};
+}
 std::vector<AcceptedMailSpool::Place> AcceptedMailSpool::add(const std::vector<Item>& items) {
     std::vector<Place> places;
     for (const Item& item : items) {
-        std::string name = makeName();
-        {
-            const std::scoped_lock hold(lock_);
-            held_.insert(name);
-        }
-        places.push_back(Place(*this, std::move(name)));
-        if (write(pathOf(places.back().name()), item)) continue;
-        places.pop_back();
-        break;
+        Place place = put(item);
+        if (!place) break;
+        places.push_back(std::move(place));
     }
-    if (places.size() == items.size() && folderFlush_.flush(folder())) return places;
+    if (places.size() == items.size()) return places;
     for (Place& place : places) remove(std::move(place));
     return {};
 }
-bool AcceptedMailSpool::replace(const Place& place, const Email& mail, const SortingRecord& record) {
-    return write(pathOf(place.name()), {&mail, &record}) && folderFlush_.flush(folder());
+// Never over the old state, which counts until the new one is safe.
+bool AcceptedMailSpool::replace(Place& place, const Email& mail, const SortingRecord& record) {
+    auto fresh = add({{&mail, &record}});
+    if (fresh.empty()) return false;
+    std::swap(place, fresh.front());
+    remove(std::move(fresh.front()));
+    return true;
 }
-void AcceptedMailSpool::remove(Place place) {
-    if (place) (void)platform::removeFile(pathOf(place.name()));
-}
-
-unsigned AcceptedMailSpool::countRoutings(const Place& place) const {
-    char count = '0';
-    platform::File file(pathOf(place.name()), platform::File::Open::read);
-    return file.isOpen() && file.read(&count, 1) == 1 && count > '0' ? unsigned(count - '0') : 0;
-}
-void AcceptedMailSpool::setRoutings(const Place& place, unsigned count) const {
-    platform::File file(pathOf(place.name()), platform::File::Open::write);
-    (void)(file.isOpen() && file.seek(0) && file.write(std::to_string(std::min(count, 9U))));
-}
-void AcceptedMailSpool::beginRouting(const Place& place) { setRoutings(place, countRoutings(place) + 1); }
-void AcceptedMailSpool::endRouting(const Place& place) { setRoutings(place, 0); }
 
 AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     using Outcome = Loaded::Outcome;
     const std::string path = pathOf(place.name());
-    platform::File file(path, platform::File::Open::read);
-    if (!file.isOpen()) return {};
-    std::string head(firstLineSize, '\0');
-    if (file.read(head.data(), head.size()) != firstLineSize) return {Outcome::damaged, nullptr, {}};
-    const std::size_t size = textToULong(std::string_view(head).substr(2, 10), true);
-    if (size == 0 || size > file.size()) return {Outcome::damaged, nullptr, {}};
-    head.resize(size);
-    if (file.read(head.data(), size) != size) return {};
-    SettingsFileIni fields(true);
-    fields.parse(head);
+    platform::File file(path, platform::File::Open::write);
+    if (!file.isOpen() || !file.seek(0)) return {};
+    std::string text(Head::size, '\0');
+    if (file.read(text.data(), text.size()) != text.size()) return {Outcome::damaged, nullptr, {}};
+    const Head head = Head::parse(text);
+    const std::uint64_t size = head.envelopeSize + head.mailSize;
+    if (head.envelopeSize == 0 || size > file.size()) return {Outcome::damaged, nullptr, {}};
 
+    Digest digest(DigestType::sha256);
+    std::string envelope(head.envelopeSize, '\0'), piece(65'536, '\0');
+    if (file.read(envelope.data(), envelope.size()) != envelope.size()) return {};
+    digest.add(envelope);
+    for (std::uint64_t left = head.mailSize; left > 0;) {
+        const auto n = file.read(piece.data(), std::min<std::uint64_t>(left, piece.size()));
+        if (!n) return {};
+        if (*n == 0) return {Outcome::damaged, nullptr, {}};
+        digest.add(std::string_view(piece).substr(0, *n));
+        left -= *n;
+    }
+    if (base64Encode(digest.finish()) != head.digest) return {Outcome::damaged, nullptr, {}};
+    if (!file.truncate(Head::size + size)) return {};  // the message is the rest of the file
+    file.close();
+
+    SettingsFileIni fields(true);
+    fields.parse(envelope);
     Loaded loaded;
     readFields(fields, loaded.record);
     loaded.mail = createEmail(fields.getBool("trustedatcreation").value_or(false),
@@ -174,7 +267,7 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     restore(fields, *loaded.mail);
     std::int64_t fileTime = platform::now();
     readValue(fields, "filetime", fileTime);
-    if (!loaded.mail->appendFile(path, firstLineSize + size) || !loaded.mail->finishData()) return {};
+    if (!loaded.mail->appendFile(path, Head::size + head.envelopeSize) || !loaded.mail->finishData()) return {};
     (void)platform::setLastWriteTime(loaded.mail->getTempFilePath(), fileTime);  // a mailbox shows it
     loaded.outcome = Outcome::yes;
     return loaded;

@@ -1,6 +1,6 @@
 #pragma once
+#include <cstdint>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -34,10 +34,11 @@ struct SortingRecord {
 };
 
 // The messages that were accepted and did not yet reach everybody: each with its envelope in one file, so that one
-// flush makes both safe. Any thread may call it.
+// flush makes both safe. Files are used again and again: a flush is many times quicker where neither a folder nor the
+// size of a file changes. Any thread may call it.
 class AcceptedMailSpool {
 public:
-    // The right to one of the files. Whoever drops it leaves the file for the next `takeAll`.
+    // The right to one of the files. Whoever drops it leaves its message for the next `takeAll`.
     class Place {
     public:
         Place() = default;
@@ -58,18 +59,18 @@ public:
     // The folder "accepted\" below the configuration root, which is known before anything is asked.
     explicit AcceptedMailSpool(const std::string& root) : root_(root) {}
 
-    // Every file that nobody has, the oldest first. What was never finished is deleted.
+    // Every message that nobody has, the oldest first.
     std::vector<Place> takeAll();
 
-    // A new file for each of the messages, all or none. They are safe when it answers.
+    // Keeps all of the messages or none. They are safe when it answers.
     struct Item {
         const Email* mail;
         const SortingRecord* record;
         bool routingBegins = false;  // as `beginRouting` would say right after
     };
     [[nodiscard]] std::vector<Place> add(const std::vector<Item>& items);
-    // In the place of the old file. False when that stays.
-    [[nodiscard]] bool replace(const Place& place, const Email& mail, const SortingRecord& record);
+    // Another state of the same message. False when the old one stays.
+    [[nodiscard]] bool replace(Place& place, const Email& mail, const SortingRecord& record);
     void remove(Place place);
 
     // How often a routing of this message began and never came to an end, by whatever ended the process.
@@ -87,14 +88,18 @@ public:
 
 private:
     std::string folder() const { return root_ + "accepted\\"; }
-    std::string pathOf(std::string_view name) const { return folder() + std::string(name); }
-    [[nodiscard]] bool write(const std::string& path, const Item& item) const;
-    void setRoutings(const Place& place, unsigned count) const;
+    std::string pathOf(const std::string& name) const { return folder() + name; }
+    Place takeFreeFile();
+    Place makeFile();
+    Place put(const Item& item);
+    [[nodiscard]] bool write(const Place& place, const Item& item) const;
+    void setState(const Place& place, char state) const;
 
     const std::string& root_;
     SharedFlush folderFlush_;
     std::mutex lock_;                       // guards what follows
     std::unordered_set<std::string> held_;  // names that somebody has a right to
+    std::vector<std::string> free_;         // files without a message; the one used last is the last
 };
 
 }  // namespace ovx

@@ -26,7 +26,9 @@ bool writeBody(const Email& mail, std::string_view firstField, const std::string
     if (firstField.empty()) return mail.flushFile() && mail.linkFileTo(path);
     platform::File file(path, platform::File::Open::createNew);
     if (!file.isOpen()) return false;
-    if (file.write(std::string(firstField) + "\r\n") && mail.writeTextTo(file) && file.flush()) return true;
+    if (file.write(std::string(firstField) + "\r\n") &&
+        mail.readText([&](std::string_view piece) { return file.write(piece); }) && file.flush())
+        return true;
     (void)platform::removeFile(path);
     return false;
 }

@@ -201,9 +201,8 @@ TEST_F(SorterTest, WhatWasAcceptedIsTakenUpAtTheNextStart) {
         EXPECT_EQ(loaded.mail->getRemoteIp(), mail->getRemoteIp());
         EXPECT_EQ(TestEmails::textOf(*loaded.mail), TestEmails::textOf(*mail));
     }
-    const std::string half = config() + "accepted\\half.mail.new", damaged = config() + "accepted\\bad.mail";
-    ASSERT_TRUE(platform::replaceFile(half, "1 00000"));
-    ASSERT_TRUE(platform::replaceFile(damaged, "nothing of the kind"));
+    ASSERT_TRUE(platform::replaceFile(config() + "accepted\\half.mail", "-"));
+    ASSERT_TRUE(platform::replaceFile(config() + "accepted\\bad.mail", "1 nothing of the kind"));
     ASSERT_TRUE(sorter.init());
     EXPECT_TRUE(waitUntil([&] { return listSpool() == std::vector<std::string>{"bad.mail.damaged"}; }));
     EXPECT_EQ(inbox("ann").size(), 1u);

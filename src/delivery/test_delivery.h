@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <string>
@@ -21,6 +22,17 @@ bool waitUntil(Condition&& condition) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     return false;
+}
+
+// Files of messages that the sorter has on their way; others in its folder wait for the next message.
+inline std::vector<std::string> listAcceptedMails(const std::string& configurationRoot) {
+    const std::string folder = configurationRoot + "accepted\\";
+    std::vector<std::string> names;
+    for (std::string& name : platform::listNames(folder).value_or(std::vector<std::string>())) {
+        std::ifstream file(platform::nativePath(folder + name));  // takes no lock
+        if (file.get() != '-') names.push_back(std::move(name));
+    }
+    return names;
 }
 
 // For tests: all other servers in one. It takes every mail unless it is told otherwise.
@@ -125,9 +137,7 @@ public:
     std::vector<std::string> listQueue() const {
         return platform::listNames(config() + "outmail").value_or(std::vector<std::string>());
     }
-    std::vector<std::string> listSpool() const {
-        return platform::listNames(config() + "accepted").value_or(std::vector<std::string>());
-    }
+    std::vector<std::string> listSpool() const { return listAcceptedMails(config()); }
     std::string logOf(std::string_view service) const {
         return platform::readFile(config() + "logs\\" + std::string(service) + "_0.txt").value_or("");
     }

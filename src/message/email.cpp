@@ -168,14 +168,14 @@ bool Email::flushFile() const {
 }
 bool Email::copyFileTo(std::string_view path) const { return platform::copyFile(path_, path, true); }
 bool Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }
-bool Email::writeTextTo(platform::File& to) const {
+bool Email::readText(const std::function<bool(std::string_view piece)>& take) const {
     platform::File from(path_, platform::File::Open::read);
     if (!from.isOpen()) return false;
     std::string piece(std::min<std::uint64_t>(size_, 65536), '\0');
     std::uint64_t written = 0;
     while (written < size_) {
         const auto n = from.read(piece.data(), piece.size());
-        if (!n || *n == 0 || !to.write(std::string_view(piece).substr(0, *n))) return false;
+        if (!n || *n == 0 || !take(std::string_view(piece).substr(0, *n))) return false;
         written += *n;
     }
     return true;

@@ -99,6 +99,7 @@ std::uint64_t File::size() const {
 }
 bool File::truncate(std::uint64_t size) { return ::ftruncate(fd_, off_t(size)) == 0; }
 bool File::flush() { return ::fsync(fd_) == 0; }
+bool File::flushData() { return ::fdatasync(fd_) == 0; }
 std::optional<FileTime> File::lastWriteTime() const {
     struct stat s {};
     if (::fstat(fd_, &s) != 0) return {};

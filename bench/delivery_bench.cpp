@@ -1,0 +1,173 @@
+// What it costs to bring mail to its mailboxes, from the moment that the sorter takes it until the last one is there,
+// beside the rate at which as many threads make, flush and rename as many files on the same disk in the same run; to
+// relay it to a server on this machine; and to start with a long queue, beside reading its files alone.
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <ctime>
+#include <thread>
+
+#include "delivery/out_mail_send.h"
+#include "delivery/test_delivery.h"
+#include "net/testing/smtp_test_server.h"
+
+namespace ovx {
+namespace {
+
+constexpr int accountCount = 100, mailsPerRound = 2048;
+const std::string line(70, 'x');
+
+struct NoFilters : EmailFiltering, EmailScanning {
+    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
+    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
+};
+
+struct Server : TestAccounts {
+    Server() {
+        (void)platform::makeFolder(config());
+        (void)platform::makeFolder(config() + "logs");
+        change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
+        domain("a.com");
+        for (int i = 0; i < accountCount; ++i) user("user" + std::to_string(i), "a.com");
+        load();
+        OutMailSettings settings;
+        settings.enabled = true;
+        settings.maxQueueSize = 1'000'000;
+        settings.route.method.value = OutgoingRoute::toRelay;
+        settings.route.relayHost = "127.0.0.1";
+        settings.route.relayPort = nextHop.port();
+        outMail.setBaseFolder(config());
+        outMail.applySettings(settings);
+        sorter.setBaseFolder(config());
+        for (Service* service : {static_cast<Service*>(&outMail), static_cast<Service*>(&sorter)})
+            service->applyLogSettings(64, 10'000, LogFile::Level::normal, 0);
+        (void)outMail.init();
+        (void)sorter.init();
+    }
+    std::string config() const { return emails.folder() / "config\\"; }
+    // Every mail is where it belongs.
+    bool isQuiet() const { return listAcceptedMails(config()).empty() && outMail.queuedCount() == 0; }
+
+    SMTPTestServer nextHop;
+    OutMail outMail{systems, makeOutMailSend};
+    NoFilters filters;
+    Sorter sorter{systems, outMail, filters, filters};
+};
+
+// Each of the threads does its share of the work.
+template <class Work>
+void share(int threads, Work&& work) {
+    std::vector<std::thread> all;
+    for (int t = 0; t < threads; ++t)
+        all.emplace_back([&, t] {
+            for (int i = t; i < mailsPerRound; i += threads) work(i);
+        });
+    for (std::thread& thread : all) thread.join();
+}
+void report(benchmark::State& state) { state.SetItemsProcessed(state.iterations() * mailsPerRound); }
+
+EmailPtr makeMail(const std::string& recipient) {
+    EmailPtr mail = createEmail(false, IPAddress("127.0.0.1"));
+    bool isWhole =
+        mail && mail->appendLine("From: <eve@far.org>") && mail->appendLine("Subject: Hello") && mail->appendLine("");
+    for (int i = 0; isWhole && i < 50; ++i) isWhole = mail->appendLine(line);
+    if (!isWhole || !mail->finishData()) return nullptr;
+    (void)mail->addRecipient(EmailAddress(recipient), 1, false);
+    return mail;
+}
+
+void makeFlushAndRename(benchmark::State& state) {
+    const TestFolder folder;
+    const std::string text(50 * (line.size() + 2), 'x');
+    std::atomic<int> number = 0;
+    for (auto _ : state)
+        share(int(state.range(0)), [&](int) {
+            const std::string name = folder / std::to_string(++number);
+            platform::File file(name, platform::File::Open::createNew);
+            benchmark::DoNotOptimize(file.write(text) && file.flush() && platform::renameOver(name, name + ".txt"));
+        });
+    report(state);
+}
+
+void bring(benchmark::State& state, auto&& recipientOf) {
+    Server server;
+    for (auto _ : state) {
+        share(int(state.range(0)), [&](int i) {
+            if (!server.sorter.addEmail("BENCH", false, makeMail(recipientOf(i)))) state.SkipWithError("refused");
+        });
+        while (!server.isQuiet()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    report(state);
+}
+void deliver(benchmark::State& state) {
+    bring(state, [](int i) { return "user" + std::to_string(i % accountCount) + "@a.com"; });
+}
+void relay(benchmark::State& state) {
+    bring(state, [](int i) { return "user" + std::to_string(i) + "@far.org"; });
+}
+
+// --- A long queue ---
+
+constexpr int queued = 100'000;
+
+struct LongQueue {
+    LongQueue() {
+        (void)platform::makeFolder(folder / "outmail");
+        OutMailStatus status;
+        status.queueEntryTime = status.lastSendAttemptTime = platform::now();
+        const std::string time = DateTime::now().toText();
+        const std::string text =
+            "queueentrytime=" + time + "\r\nlastsendattempttime=" + time +
+            "\r\nsendattemptcount=1\r\nwarningsent=0\r\nfrom=ann@a.com\r\noriginalfromip=10.0.0.1\r\n"
+            "notsentto\r\n{\r\n-\r\n{\r\naddress=x@far.org\r\nreason=Unreachable.\r\n}\r\n}\r\n";
+        for (int i = 0; i < queued; ++i) {
+            const std::string name = folder / ("outmail\\" + std::to_string(i) + "_" + time + "_1.ini");
+            (void)platform::File(name, platform::File::Open::createNew).write(text);
+            (void)platform::File(name + ".txt", platform::File::Open::createNew).write("Subject: s\r\n\r\n");
+        }
+    }
+    TestFolder folder;
+};
+LongQueue& longQueue() {
+    static LongQueue queue;
+    return queue;
+}
+
+void readQueueFiles(benchmark::State& state) {
+    const std::string folder = longQueue().folder / "outmail\\";
+    for (auto _ : state) {
+        const auto names = platform::listNames(folder).value();
+        for (const std::string& name : names)
+            if (name.ends_with(".ini")) benchmark::DoNotOptimize(platform::readFile(folder + name));
+    }
+}
+void startWithLongQueue(benchmark::State& state) {
+    const std::string folder = longQueue().folder.path();
+    for (auto _ : state) {
+        TestSystems systems;
+        OutMail outMail(systems, makeOutMailSend);
+        outMail.setBaseFolder(folder);
+        OutMailSettings settings;
+        settings.enabled = true;
+        outMail.applySettings(settings);
+        (void)outMail.init();
+        if (outMail.queuedCount() != unsigned(queued)) state.SkipWithError("not all found");
+        const std::clock_t before = std::clock();
+        state.PauseTiming();
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        state.counters["cpu_ms_in_2s_of_waiting"] = double(std::clock() - before) * 1000 / CLOCKS_PER_SEC;
+        outMail.deinit();
+        state.ResumeTiming();
+    }
+}
+
+BENCHMARK(makeFlushAndRename)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(deliver)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(relay)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(readQueueFiles)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(startWithLongQueue)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace ovx
+
+BENCHMARK_MAIN();
