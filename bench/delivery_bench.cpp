@@ -113,13 +113,15 @@ constexpr int queued = 100'000;
 struct LongQueue {
     LongQueue() {
         (void)platform::makeFolder(folder / "outmail");
-        OutMailStatus status;
-        status.queueEntryTime = status.lastSendAttemptTime = platform::now();
         const std::string time = DateTime::now().toText();
-        const std::string text =
-            "queueentrytime=" + time + "\r\nlastsendattempttime=" + time +
-            "\r\nsendattemptcount=1\r\nwarningsent=0\r\nfrom=ann@a.com\r\noriginalfromip=10.0.0.1\r\n"
-            "notsentto\r\n{\r\n-\r\n{\r\naddress=x@far.org\r\nreason=Unreachable.\r\n}\r\n}\r\n";
+        SettingsFileIni status(true);
+        status.setValue("queueentrytime", time);
+        status.setValue("lastsendattempttime", time);
+        status.setValue("from", "ann@a.com");
+        SettingsFileIni* waiting = status.addSection("notsentto")->addSection("-");
+        waiting->setValue("address", "x@far.org");
+        waiting->setValue("reason", "Unreachable.");
+        const std::string text = status.text();
         for (int i = 0; i < queued; ++i) {
             const std::string name = folder / ("outmail\\" + std::to_string(i) + "_" + time + "_1.ini");
             (void)platform::File(name, platform::File::Open::createNew).write(text);
@@ -151,7 +153,7 @@ void startWithLongQueue(benchmark::State& state) {
         settings.enabled = true;
         outMail.applySettings(settings);
         (void)outMail.init();
-        if (outMail.queuedCount() != unsigned(queued)) state.SkipWithError("not all found");
+        if (outMail.queuedCount() != unsigned(queued)) return state.SkipWithError("not all found");
         const std::clock_t before = std::clock();
         state.PauseTiming();
         std::this_thread::sleep_for(std::chrono::seconds(2));

@@ -26,9 +26,7 @@ bool writeBody(const Email& mail, std::string_view firstField, const std::string
     if (firstField.empty()) return mail.flushFile() && mail.linkFileTo(path);
     platform::File file(path, platform::File::Open::createNew);
     if (!file.isOpen()) return false;
-    if (file.write(std::string(firstField) + "\r\n") &&
-        mail.readText([&](std::string_view piece) { return file.write(piece); }) && file.flush())
-        return true;
+    if (file.write(std::string(firstField) + "\r\n") && mail.writeTextTo(file) && file.flush()) return true;
     (void)platform::removeFile(path);
     return false;
 }
@@ -86,6 +84,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
 }
 
 bool OutMailStatus::save() const {
+    if (isRemoved_) return true;
     SettingsFileIni file(true);
     file.setValue("queueentrytime", toLocalText(queueEntryTime));
     if (lastSendAttemptTime != 0) file.setValue("lastsendattempttime", toLocalText(lastSendAttemptTime));
@@ -107,6 +106,7 @@ bool OutMailStatus::save() const {
 // The status goes first: without it nobody takes the message up again.
 bool OutMailStatus::removeFiles() const {
     if (!platform::removeFile(getStatusPath()) && platform::fileExists(getStatusPath())) return false;
+    isRemoved_ = true;
     (void)platform::removeFile(getBodyPath());
     return true;
 }

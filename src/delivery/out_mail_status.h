@@ -50,8 +50,7 @@ public:
         damaged,  // names nobody, neither waiting nor served, or has no message
     };
     [[nodiscard]] Loaded load(std::string_view folder, std::string_view fileName);
-    // Call it after every completed transaction, so that nobody gets the mail twice.
-    [[nodiscard]] bool save() const;
+    [[nodiscard]] bool save() const;         // does nothing once the files are removed
     [[nodiscard]] bool removeFiles() const;  // false when the status is still there
     void setAside() const;                   // out of the queue, for a person to look at
 
@@ -72,6 +71,7 @@ public:
 
 private:
     std::string folder_, fileName_;
+    mutable bool isRemoved_ = false;
 };
 
 }  // namespace ovx

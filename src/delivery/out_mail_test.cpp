@@ -157,10 +157,10 @@ TEST_F(OutMailTest, TheFilesAreTheQueue) {
 }
 
 TEST_F(OutMailTest, DamagedPairsAreSetAside) {
-    (void)platform::makeFolder(config() + "outmail");
-    const std::string_view status =
-        "from=ann@a.com\r\nnotsentto\r\n{\r\n-\r\n{\r\naddress=x@far.org\r\nreason=No\r\n}\r\n}\r\n";
-    ASSERT_TRUE(platform::replaceFile(queueFile("1_20260101000000_1.ini"), status));  // no message
+    ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    std::string name = listQueue()[0];
+    name.resize(name.find(".ini") + 4);
+    ASSERT_TRUE(platform::removeFile(queueFile(name + ".txt")));
     ASSERT_TRUE(platform::replaceFile(queueFile("2_20260101000000_1.ini"), std::string(100, '\0')));
     ASSERT_TRUE(platform::replaceFile(queueFile("2_20260101000000_1.ini.txt"), "Subject: s\r\n\r\n"));
     ASSERT_TRUE(platform::replaceFile(queueFile("3_20260101000000_1.ini.txt"), "Subject: served\r\n\r\n"));
@@ -168,9 +168,10 @@ TEST_F(OutMailTest, DamagedPairsAreSetAside) {
     EXPECT_EQ(outMail.queuedCount(), 0u);
     auto names = listQueue();
     std::ranges::sort(names);
-    EXPECT_EQ(names, (std::vector<std::string>{"1_20260101000000_1.ini.damaged", "2_20260101000000_1.ini.damaged",
+    EXPECT_EQ(names, (std::vector<std::string>{name + ".damaged", "2_20260101000000_1.ini.damaged",
                                                "2_20260101000000_1.ini.damaged.txt"}));
     EXPECT_TRUE(containsText(logOf("outmail"), "Set Aside Damaged Email"));
+    EXPECT_TRUE(nextHop.deliveries().empty());
 }
 
 TEST_F(OutMailTest, DeletesItsContents) {

@@ -36,6 +36,8 @@ protected:
     const std::string& heloName() const { return order_.heloName; }
     const Logging& failureLog() const { return order_.failureLog; }
     OutMailStatus& status() { return order_.status; }
+    // After every completed transaction, so that nobody gets the mail twice.
+    void saveProgress() const;
 
 private:
     void transfer() final;

@@ -198,7 +198,7 @@ bool OutMailSend::Session::sendBody() {
 void OutMailSend::Session::complete(std::size_t& next) {
     OutMailStatus& status = send_.status();
     for (const EmailAddress& recipient : accepted_) status.markSent(recipient);
-    (void)status.save();  // the queue saves it again in the end, and looks whether that worked
+    send_.saveProgress();
     const auto offered = errand_.recipients.begin() + std::ptrdiff_t(next);
     const auto left = std::remove_if(errand_.recipients.begin(), offered, [&](const EmailAddress& recipient) {
         return std::ranges::any_of(accepted_, [&](const auto& served) { return served.isSameAddress(recipient); });

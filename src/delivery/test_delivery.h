@@ -91,7 +91,7 @@ private:
                     break;
                 }
             }
-            (void)status().save();
+            saveProgress();
             const std::scoped_lock hold(hop_.lock_);
             ++hop_.attempts_;
         }

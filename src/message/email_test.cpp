@@ -97,7 +97,7 @@ TEST_F(EmailTest, HasAFileOfItsOwnUntilItGoes) {
     EXPECT_TRUE(mail->linkFileTo(link));
     {
         platform::File out(joined, platform::File::Open::createNew);
-        EXPECT_TRUE(out.write("before:") && mail->readText([&](std::string_view piece) { return out.write(piece); }));
+        EXPECT_TRUE(out.write("before:") && mail->writeTextTo(out));
     }
     // The next one starts empty, and the old file belongs to whoever asked for it.
     EXPECT_TRUE(mail->reset(false));
