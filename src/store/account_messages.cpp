@@ -171,7 +171,7 @@ MailChange AccountControl::remove(std::string_view client, std::string_view name
     return perform({client, "Delete Emails"}, details, [&](Access& account) -> MailChange {
         const auto folder = account.findFolder(name);
         if (!folder) return {folder.error()};
-        if (!account.getListing(*folder)) return {MessageId::accountAccessFailed};  // who knows what is there
+        if (!account.loadDirectoryListing(*folder)) return {MessageId::accountAccessFailed};  // who knows what is there
         const Uids wanted = uids ? sorted(*uids) : Uids();
         const Uids chosen = account.findMails(*folder, [&](const MailState& mail) {
             return (!onlyDeleted || mail.flags.has(MailFlags::deleted)) &&
