@@ -18,8 +18,7 @@ ProgramRun runProgram(const ProgramStart& start) {
         if (const auto code = program.exitCode()) return {End::finished, *code};
         return {End::killed, 0};
     }
-    // Asks what the wait has looked at: the flag beside it may be a moment late.
-    const bool stopped = start.stop && platform::waitForAny({start.stop}, std::chrono::milliseconds(0));
+    const bool stopped = start.stop && start.stop->wait(std::chrono::milliseconds(0));
     program.kill();
     (void)program.wait(std::chrono::seconds(5));  // so that the files it had open are free again
     return {stopped ? End::stopped : End::timeout, 0};

@@ -129,9 +129,6 @@ bool ChildProcess::wait(std::chrono::milliseconds limit, const WakeUp* stop) {
     return ended_ = true;
 }
 std::optional<int> ChildProcess::exitCode() const { return exitCode_; }
-void ChildProcess::terminate() {
-    if (pid_ > 0) (void)::kill(-pid_, SIGTERM);
-}
 void ChildProcess::kill() {
     if (pid_ > 0) (void)::kill(-pid_, SIGKILL);
 }

@@ -28,8 +28,7 @@ public:
     // True when it has ended; returns early, false, when `stop` is set.
     bool wait(std::chrono::milliseconds limit, const WakeUp* stop = nullptr);
     std::optional<int> exitCode() const;  // nothing while it runs and when a signal ended it
-    void terminate();                     // asks
-    void kill();                          // ends it with its whole group
+    void kill();                          // with its whole group
     int id() const { return pid_; }
     int descriptor() const { return pidDescriptor_; }  // readable once it has ended
 

@@ -1,7 +1,9 @@
 #pragma once
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 #include "platform/files.h"
@@ -27,6 +29,14 @@ public:
 private:
     int fd_;
 };
+
+// `kind` as `flock` takes it; a signal does not end the wait.
+inline bool lockDescriptor(int fd, int kind) {
+    int result;
+    do result = ::flock(fd, kind);
+    while (result != 0 && errno == EINTR);
+    return result == 0;
+}
 
 inline FileTime toFileTime(const timespec& t) { return FileTime(t.tv_sec) * 1'000'000'000 + t.tv_nsec; }
 inline timespec toTimespec(FileTime t) {

@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/sysmacros.h>
 
 #include <cerrno>
@@ -24,10 +23,7 @@ bool lock(int fd, File::Open how) {
     const int kind = how == File::Open::read        ? LOCK_SH | LOCK_NB
                      : how == File::Open::createNew ? LOCK_EX
                                                     : LOCK_EX | LOCK_NB;
-    int result;
-    do result = ::flock(fd, kind);
-    while (result != 0 && errno == EINTR);
-    return result == 0;
+    return lockDescriptor(fd, kind);
 }
 }  // namespace
 

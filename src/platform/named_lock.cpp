@@ -1,24 +1,13 @@
 #include "platform/named_lock.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <thread>
 
 #include "platform/ascii.h"
 #include "platform/descriptor.h"
 namespace ovx::platform {
-namespace {
-
-bool lock(int fd, int kind) {
-    int result;
-    do result = ::flock(fd, kind);
-    while (result != 0 && errno == EINTR);
-    return result == 0;
-}
-}  // namespace
 
 std::string namedObjectPath(std::string_view name, std::string_view kind) {
     constexpr char digits[] = "0123456789ABCDEF";
@@ -57,18 +46,18 @@ bool NamedLock::acquire(std::chrono::milliseconds limit) {
     if (held_ || fd_ < 0) return held_;
     // Whoever only asks whether it is held does so by holding it for an instant, which must not look like a holder.
     const auto end = Clock::now() + std::max(limit, std::chrono::milliseconds(20));
-    while (!(held_ = lock(fd_, LOCK_EX | LOCK_NB)) && Clock::now() < end)
+    while (!(held_ = lockDescriptor(fd_, LOCK_EX | LOCK_NB)) && Clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return held_;
 }
 void NamedLock::release() {
-    if (held_) (void)lock(fd_, LOCK_UN);
+    if (held_) (void)lockDescriptor(fd_, LOCK_UN);
     held_ = false;
 }
 bool NamedLock::isHeldBySomebody() const {
     if (held_ || fd_ < 0) return held_;
-    if (!lock(fd_, LOCK_SH | LOCK_NB)) return true;
-    (void)lock(fd_, LOCK_UN);
+    if (!lockDescriptor(fd_, LOCK_SH | LOCK_NB)) return true;
+    (void)lockDescriptor(fd_, LOCK_UN);
     return false;
 }
 
@@ -81,7 +70,7 @@ const WakeUp& NamedLock::whenFree() {
     }
     watch_->file.reset(::open(path_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     std::thread([watch = watch_] {
-        (void)lock(watch->file.get(), LOCK_SH);
+        (void)lockDescriptor(watch->file.get(), LOCK_SH);
         watch->file.reset();
         watch->free.set();
     }).detach();

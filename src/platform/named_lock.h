@@ -17,7 +17,6 @@ public:
 
     [[nodiscard]] bool acquire(std::chrono::milliseconds limit);
     void release();
-    bool isHeldHere() const { return held_; }
     bool isHeldBySomebody() const;  // never keeps it
     // Becomes set, without polling, once nobody holds the lock, and stays so. For a lock that others hold.
     const WakeUp& whenFree();

@@ -17,10 +17,6 @@ std::string programFolder() {
     if (!folder.ends_with('\\')) folder += '\\';
     return folder;
 }
-std::string hostName() {
-    char name[256] = {};
-    return ::gethostname(name, sizeof name - 1) == 0 ? name : "localhost";
-}
 std::vector<std::string> nameServers() {
     constexpr std::string_view keyword = "nameserver", blanks = " \t\r";
     std::vector<std::string> found;
