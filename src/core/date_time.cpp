@@ -22,7 +22,6 @@ const std::array<int, 13>& daysBeforeMonth(int year) { return year % 4 == 0 ? le
 }  // namespace
 
 DateTime DateTime::now() { return fromFileTime(platform::now()); }
-DateTime DateTime::nowUtc() { return fromFileTime(platform::now(), false); }
 DateTime DateTime::fromFileTime(platform::FileTime time, bool toLocal) {
     return fromCalendar(toLocal ? platform::toLocal(time) : platform::toUtc(time));
 }
@@ -38,16 +37,8 @@ DateTime DateTime::fromCalendar(const platform::CalendarTime& t) {
                      t.millisecond);
 }
 DateTime DateTime::fromText(std::string_view digits) {
-    if (digits.size() != 14) return {};
-    const auto field = [&](std::size_t at, std::size_t length) { return textToInt(digits.substr(at, length)); };
-    platform::CalendarTime time;
-    time.year = field(0, 4);
-    time.month = field(4, 2);
-    time.day = field(6, 2);
-    time.hour = field(8, 2);
-    time.minute = field(10, 2);
-    time.second = field(12, 2);
-    return fromCalendar(time);
+    const auto time = digits.size() == 14 ? parseTimeStamp(digits) : std::nullopt;
+    return time ? fromCalendar(*time) : DateTime();
 }
 
 platform::CalendarTime DateTime::toCalendar() const {

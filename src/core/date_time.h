@@ -13,7 +13,6 @@ class DateTime {
 public:
     DateTime() = default;
     static DateTime now();  // local
-    static DateTime nowUtc();
     static DateTime fromCalendar(const platform::CalendarTime& time);
     static DateTime fromFileTime(platform::FileTime time, bool toLocal = true);
     static DateTime fromText(std::string_view digits);  // 14 digits, year to second; else zero

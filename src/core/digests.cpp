@@ -17,8 +17,6 @@ const EVP_MD* algorithm(DigestType type) {
     }
     return nullptr;
 }
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 
 }  // namespace
 

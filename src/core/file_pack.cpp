@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/folders.h"
+#include "core/little_endian.h"
 #include "core/mail_dates.h"
 #include "core/paths.h"
 #include "core/random_text.h"
@@ -32,7 +33,7 @@ class RecordWriter {
 public:
     explicit RecordWriter(std::size_t size) : size_(size) {}
     RecordWriter& number(std::uint32_t value) {
-        for (int shift = 0; shift < 32; shift += 8) bytes_ += char(value >> shift);
+        appendNumber(bytes_, value);
         return *this;
     }
     RecordWriter& text(std::string_view value, std::size_t width) {
@@ -52,7 +53,8 @@ private:
 };
 std::uint32_t numberAt(std::string_view record, std::size_t offset) {
     std::uint32_t value = 0;
-    for (std::size_t i = 4; i-- > 0;) value = value << 8 | static_cast<unsigned char>(record[offset + i]);
+    record.remove_prefix(offset);
+    (void)takeNumber(record, value);
     return value;
 }
 std::string textAt(std::string_view record, std::size_t offset, std::size_t width) {

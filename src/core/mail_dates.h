@@ -6,12 +6,12 @@
 #include "platform/clock.h"
 namespace ovx {
 
-// "Fri, 05 Jan 2024 09:08:07 +0100", the same without the zone, or in short "Jan 05 09:08". The zone is the one in force
-// at that time.
+// "Fri, 05 Jan 2024 09:08:07 +0100", the same without the zone, or in short "Jan 05 09:08". The zone is the one in
+// force at that time.
 std::string formatRfc822Date(const platform::CalendarTime& time, bool full, bool withZone);
 std::string formatFileTimeRfc822(platform::FileTime time, bool full, bool toLocal, bool withZone);
 std::string currentDateRfc822(bool full, bool withZone);
-std::string currentHttpDate();  // GMT
+std::string currentHttpDate();                      // GMT
 std::string timeZoneOffsetText(int offsetMinutes);  // "+0530"; "-0000" for none
 
 // 14 digits of local time, year to second.

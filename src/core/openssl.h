@@ -32,6 +32,12 @@ struct OpenSslErrorsEnd {
 // terminal and waits. `asked` may point to a bool that becomes true.
 int refusePassPhrase(char* buffer, int size, int writing, void* asked);
 
+// Texts as the library takes them.
+inline const unsigned char* bytesOf(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+inline unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
 BioPtr readingBio(std::string_view bytes);  // looks into the bytes
 std::string bioText(BIO& memory);
 

@@ -12,7 +12,7 @@ std::string sanitizeRelativePath(std::string_view path);
 // Each is empty when the path has no such part.
 std::string_view getFileExtension(std::string_view path);  // without its dot
 std::string_view getFileNamePart(std::string_view path);
-std::string_view getFolderPart(std::string_view path);     // without the separator
+std::string_view getFolderPart(std::string_view path);  // without the separator
 
 std::string ensureTrailingBackslash(std::string_view path);  // the empty path stays empty
 std::string normalizeFolderPath(std::string_view path, bool backslashes = true);

@@ -16,9 +16,6 @@ namespace {
 constexpr int leastRsaBits = 1024;
 constexpr std::size_t rawKeySize = 32;
 
-const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
-unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-
 bool isRsa(const KeyPtr& key) { return key && EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA; }
 
 // Ready to sign or verify a digest as PKCS #1 v1.5 has it; null when that is impossible.

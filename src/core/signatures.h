@@ -12,7 +12,8 @@ std::optional<std::string> getRsaPublicKeyText(std::string_view keyFile, std::st
 
 enum class RsaDigest { sha1, sha256 };
 std::optional<std::string> rsaSign(RsaDigest type, std::string_view digest, std::string_view privateKeyPem);
-bool rsaVerify(RsaDigest type, std::string_view digest, std::string_view signature, std::string_view publicKeyPem);  // refuses keys below 1024 bits
+// Refuses keys below 1024 bits.
+bool rsaVerify(RsaDigest type, std::string_view digest, std::string_view signature, std::string_view publicKeyPem);
 
 std::optional<std::string> ed25519Sign(std::string_view data, std::string_view privateKey);
 bool ed25519Verify(std::string_view data, std::string_view signature, std::string_view publicKey);

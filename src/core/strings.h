@@ -11,7 +11,7 @@ namespace ovx {
 
 bool startsWithNoCase(std::string_view text, std::string_view prefix);
 bool endsWithNoCase(std::string_view text, std::string_view suffix);
-std::size_t findTextNoCase(std::string_view text, std::string_view part, std::size_t from = 0);  // npos; an empty part is nowhere
+std::size_t findTextNoCase(std::string_view text, std::string_view part, std::size_t from = 0);  // npos: nowhere
 bool containsText(std::string_view text, std::string_view part);  // false for an empty part
 bool containsTextNoCase(std::string_view text, std::string_view part);
 bool listContainsNoCase(const std::vector<std::string>& list, std::string_view text);
@@ -31,7 +31,7 @@ int replaceAllNoCase(std::string& text, std::string_view find, std::string_view 
 int replaceChar(std::string& text, char from, char to);
 // Control characters of strangers never reach a header, a log line or a command.
 std::string withoutLineBreaks(std::string_view text);          // CR, LF and NUL are dropped
-std::string controlCharactersToBlanks(std::string_view text);  // every byte below 32 and 127 becomes a blank, one for one
+std::string controlCharactersToBlanks(std::string_view text);  // bytes below 32 and 127, one for one
 
 std::vector<std::string> splitString(std::string_view text, char separator);  // empty pieces are dropped
 // The text between the first `open` and the next `close` after it; false when there is none.
@@ -58,8 +58,8 @@ int removeInvalidChars(std::string& text, const AllowedChars& allowed);
 std::string intToString(std::int64_t value, int minDigits = 0);
 std::string uintToString(std::uint64_t value, int minDigits = 0);
 std::string floatToString(double value, int decimals = -1);  // -1: six
-// The number at the start of a text, after blanks and a sign; 0 when there is none, the type's limit when it is too large.
-// With `digitsOnly`, 0 unless every byte is a digit.
+// The number at the start of a text, after blanks and a sign; 0 when there is none, the type's limit when it is too
+// large. With `digitsOnly`, 0 unless every byte is a digit.
 std::uint32_t textToULong(std::string_view text, bool digitsOnly = false);
 std::int64_t textToInt64(std::string_view text, bool digitsOnly = false);
 int textToInt(std::string_view text);
