@@ -66,7 +66,7 @@ void Registry::forgetUsers() {
 bool Registry::loadAllowedUsers(std::string_view domain) {
     const RegistryDomain* found = findDomain(domain);
     if (!found || !found->settings->usesBackupAllowList()) return true;
-    const std::string& file = found->settings->backupAllowUsersFile;
+    const std::string file = platform::findAnyCase(found->settings->backupAllowUsersFile);
     (void)createFilePath(file);  // a new domain's owner finds an empty file to fill
     std::shared_ptr<const AllowedUsers> list;
     if (!retryFor(std::chrono::seconds(10),

@@ -12,6 +12,7 @@
 #include "net/service/login_passwords.h"
 #include "net/service/service_listening.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/random.h"
 #include "platform/system.h"
 namespace ovx {
@@ -240,7 +241,7 @@ bool ServiceListeningHandler::startTLS() {
     const std::string name = settings()->sslCertificate;
     if (name.empty()) return false;
     const std::string path = service_.baseFolder() + "certs\\" + name;
-    return socket_->startServerTLS(path + ".crt", path + ".key");
+    return socket_->startServerTLS(platform::findAnyCase(path + ".crt"), platform::findAnyCase(path + ".key"));
 }
 
 bool ServiceListeningHandler::isIpAllowed() {
