@@ -1,19 +1,12 @@
 // Lines per second of a log, beside a loop that appends the same bytes to an open file.
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <string>
 
 #include "core/log_file.h"
 #include "platform/test_folder.h"
+#include "seconds_for.h"
 namespace {
-
-template <class Work>
-double secondsFor(int times, Work&& work) {
-    const auto begin = std::chrono::steady_clock::now();
-    for (int i = 0; i < times; ++i) work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
 
 void writeLines(benchmark::State& state) {
     const ovx::TestFolder folder;

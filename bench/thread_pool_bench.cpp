@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "core/thread_pool.h"
+#include "seconds_for.h"
 namespace {
 
 class Echo {  // the least that two threads need to hand something over and back
@@ -47,13 +48,6 @@ struct Nothing : ovx::SingleThreadByPool {
     using SingleThreadByPool::SingleThreadByPool;
     void run() override {}
 };
-
-template <class Work>
-double secondsFor(int times, Work&& work) {
-    const auto begin = std::chrono::steady_clock::now();
-    for (int i = 0; i < times; ++i) work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
 
 void handOver(benchmark::State& state) {
     ovx::ThreadPool pool;
