@@ -1,5 +1,5 @@
 // What the accounts of a large installation cost: reading and writing the file of 100,000 users, beside the same for
-// 10,000. As long as the work is linear, the time for each user ("per_user") stays the same.
+// 10,000. The work is linear: what the time for each user ("per_user") grows by is what the caches no longer hold.
 #include <benchmark/benchmark.h>
 
 #include "core/settings_file.h"
