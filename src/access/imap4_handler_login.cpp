@@ -49,6 +49,8 @@ void IMAP4Handler::handleAuthenticate() {
     };
     if (account_) return bad("Authenticate received in wrong state.");
     if (!needsArguments(1, 2)) return;
+    // Nobody's password is known yet.
+    if (!systems().accounts->areUsersLoaded()) return no("Authenticate", MessageId::accountAccessFailed);
     for (const Choice& choice : choices) {
         if (!args()[0].is(choice.name)) continue;
         log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
@@ -85,6 +87,8 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     auto opened = systems().accounts->logIn(client, login.user, login.password, secure);
     if (!opened) {
         log().logError("Login", login.user, opened.error());
+        // The password may well be right: nobody should be blocked.
+        if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
         recordFailedLogin();
         pause(std::chrono::seconds(5));
         return no(failure + std::string(answers.refused));

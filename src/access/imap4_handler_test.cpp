@@ -47,6 +47,17 @@ TEST_F(IMAP4HandlerTest, AnswersTheCommandsOfASession) {
     EXPECT_EQ(client.hear(), "* BAD Protocol Error: Empty command.");
 }
 
+TEST_F(IMAP4HandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
+    Accounts unread(systems);
+    systems.accounts = &unread;
+    const std::string reason = systems.messages.getText(MessageId::accountAccessFailed);
+    IMAP4Dialogue client(port());
+    EXPECT_THAT(client.ask("LOGIN ann@example.com secret"), ElementsAre("NO Login Failure: " + reason));
+    EXPECT_THAT(client.ask("AUTHENTICATE CRAM-MD5"), ElementsAre("NO Authenticate Failure: " + reason));
+    imap4.deinit();
+    systems.accounts = &accounts;
+}
+
 // --- Commands of many kinds of words
 
 TEST_F(IMAP4HandlerTest, LogsInWithEveryPassword) {

@@ -30,6 +30,8 @@ void SMTPHandler::answerAuth(const std::string& line) {
         log().logResult("Starting Login", "Authentication disabled due to too many login failures.", false);
         return reply("504 AUTH disabled due to too many login failures.");
     }
+    if (!settings_->useSmtpAuthLoginDetails && !accounts_.areUsersLoaded())  // nobody's password is known yet
+        return reply("454 Temporary authentication failure.");
     const std::string_view words = trim(std::string_view(line).substr(5));
     const std::string_view name = words.substr(0, words.find_first_of(" \t"));
     const std::string initialResponse(trim(words.substr(name.size())));

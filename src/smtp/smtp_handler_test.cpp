@@ -104,7 +104,9 @@ TEST_F(SMTPHandlerTest, ChecksSenderAndRecipients) {
 TEST_F(SMTPHandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
     Accounts unread(systems);
     systems.accounts = &unread;
-    expectAfterHello("> RCPT TO:<ann@example.com>\n< 451 Recipient refused.\n");
+    expectAfterHello(
+        "> RCPT TO:<ann@example.com>\n< 451 Recipient refused.\n"
+        "> AUTH CRAM-MD5\n< 454 Temporary authentication failure.\n");
     smtp.deinit();
     systems.accounts = &accounts;
 }
