@@ -173,9 +173,6 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
     const MailingListSettings& settings = list.settings;
     const std::string &name = settings.name, &file = settings.file;
     const bool isNew = oldName.empty() && oldDomain.empty();
-    const auto addressOf = [](std::string_view user, std::string_view at) {
-        return std::string(user) + "@" + std::string(at);
-    };
     std::optional<Registry::Renaming> renaming;
     if (!isNew && (!equalsNoCase(oldName, name) || !equalsNoCase(oldDomain, domain)))
         renaming = Registry::Renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
@@ -198,8 +195,8 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
     if (made)
         session.changes_->takeBackOthers.push_back(
             [this, former, hadFile, saved = list.getMembers()] { state_->takeBackMembers(former, hadFile, saved); });
-    return state_->report("Mailing List", isNew ? std::string() : addressOf(oldName, oldDomain),
-                          addressOf(name, domain), std::move(made));
+    return state_->report("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
+                          joinAddress(name, domain), std::move(made));
 }
 
 void Accounts::State::takeBackMembers(const MailingList& former, bool hadFile, const MailingListMembers& saved) {

@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t mostRecipients = 10240;
 
 EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
-    return EmailAddress(name + "@" + domain->name.str());
+    return EmailAddress(joinAddress(name, domain->name.str()));
 }
 
 std::string_view reasonOf(MessageId code) {
@@ -107,7 +107,7 @@ private:
         }
         if (destination) {  // a domain that is backed up
             if (destination.converted)
-                mail_.setRecipient(index, EmailAddress(destination.user + "@" + destination.domainName));
+                mail_.setRecipient(index, EmailAddress(joinAddress(destination.user, destination.domainName)));
             return false;
         }
         const RegistryDomain* domain = registry->findDomain(destination.domainName);
@@ -151,7 +151,10 @@ private:
         const EmailAddress& address = mail_.getEnvelopeSender();
         MailingList::Sender sender;
         sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
-        if (sender.isLocal || state_.get()->findDomain(address.getDomain())) {
+        const auto registry = state_.get();
+        const RegistryDomain* domain = registry->findDomain(address.getDomain());
+        // (The users of a domain that is backed up log in elsewhere.)
+        if (sender.isLocal || (domain && (*domain)->mode != DomainMode::backup)) {
             sender.isGenuine = mail_.isSenderTrusted();
         } else {
             sender.isGenuine = mail_.getSPFResult() != SPFResult::fail &&

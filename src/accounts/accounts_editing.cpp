@@ -86,9 +86,9 @@ void Accounts::State::closeSession(const EditSession::Changes& changes) {
             std::scoped_lock hold(writing);
             for (auto step = changes.steps.rbegin(); step != changes.steps.rend(); ++step) {
                 Registry next = *get();
-                next.takeBack(*step->before, *step->after, step->renaming);
+                const bool isRenamed = next.takeBack(*step->before, *step->after, step->renaming);
                 publish(std::move(next));
-                if (step->renaming) follow(step->renaming->reversed());
+                if (isRenamed) follow(step->renaming->reversed());
             }
             openAccounts.refreshAll();
             // Somebody may have saved what is taken back here.
@@ -117,22 +117,30 @@ AccountChange Accounts::State::change(EditSession::Changes& session, const std::
         Errors errors;
         if (!save(errors)) {
             publish(*before);
+            // Some files may be without the record now: the session writes them again, however it ends.
+            session.steps.push_back({before, before, {}, saveCount - 1});
             return AccountChange::refuse(errors.front());
         }
     } else {
         session.steps.push_back({before, after, renaming, saveCount});
     }
-    follow(renaming);
+    if (renaming) follow(*renaming);
     openAccounts.refreshAll();
     return made;
 }
 
-void Accounts::State::follow(const std::optional<Registry::Renaming>& renaming) {
-    if (!renaming) return;
-    if (renaming->kind == RecordKind::domains)
-        openAccounts.renameDomain(renaming->oldName, renaming->newName);
-    else if (renaming->kind == RecordKind::users)
-        openAccounts.refreshAccount(renaming->oldName, renaming->oldDomain, renaming->newName, renaming->newDomain);
+void Accounts::State::follow(const Registry::Renaming& renaming) {
+    const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
+    if (kind == RecordKind::domains) {
+        for (PendingPasswordChange& waiting : pendingPasswords)
+            if (equalsNoCase(waiting.domain, oldName)) waiting.domain = newName;
+        openAccounts.renameDomain(oldName, newName);
+    } else if (kind == RecordKind::users) {
+        for (PendingPasswordChange& waiting : pendingPasswords)
+            if (equalsNoCase(waiting.user, oldName) && equalsNoCase(waiting.domain, oldDomain))
+                waiting.user = newName, waiting.domain = newDomain;
+        openAccounts.refreshAccount(oldName, oldDomain, newName, newDomain);
+    }
 }
 
 bool Accounts::isEditLockHeld() const { return state_->isEditing(); }

@@ -188,8 +188,8 @@ TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     domain.name = "c.com";
     EXPECT_EQ(told(accounts.saveDomain(*session, "a.com", domain)), "");
 
-    EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three", false).status);
-    EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four", false).status);
+    EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three").status);
+    EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four").status);
     EXPECT_EQ(told(accounts.addUser(*other, newUser("bob", "c.com"))), "");
     EXPECT_EQ(told(accounts.addUser(*other, newUser("sam", "c.com"))), "");
     EXPECT_TRUE(accounts.endEdit(other, errors));
@@ -198,6 +198,43 @@ TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     EXPECT_EQ(users(), "ann/staff bob/<Default> eve/<Default> sam/<Default> ");
     EXPECT_TRUE(accounts.logIn("TEST", "ann@a.com", "three", true));
     EXPECT_TRUE(accounts.logIn("TEST", "bob@a.com", "newbob", true));
+}
+
+// A password that waits for its file belongs to the user, whatever the name is meanwhile.
+TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
+    EditHandle session = begin();
+    UserEdit ann = get("ann");
+    ann.user.name = "anna";
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    EXPECT_TRUE(accounts.changePassword("anna", "a.com", "one", "three", "three").status);
+    accounts.cancelEdit(session);
+    EXPECT_TRUE(accounts.saveChangedPasswords(errors));
+    EXPECT_NE(read("users.ini").find("user=ann\r\n pass=three"), std::string::npos);
+}
+
+// Whoever is logged in never ends up in the account of another who took the old name.
+TEST_F(AccountsEditing, ATakenNameStaysWithItsNewOwner) {
+    EditHandle session = begin(), other = begin();
+    UserEdit ann = get("ann");
+    ann.user.name = "anna";
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    const auto open = accounts.openAccount("TEST", "anna", "a.com", false);
+    ASSERT_TRUE(open);
+    EXPECT_EQ(told(accounts.addUser(*other, newUser("ann"))), "");
+    accounts.cancelEdit(session);
+    ASSERT_TRUE((*open)->checkUsable());
+    EXPECT_EQ((*open)->getUserName(), "anna");
+}
+
+TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
+    const std::string before = read("users.ini");
+    EditHandle session = begin();
+    ASSERT_TRUE(platform::removeFile(file("aliases.ini")));
+    ASSERT_TRUE(platform::makeFolder(file("aliases.ini")));
+    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", true)), "175 ");
+    accounts.cancelEdit(session);
+    EXPECT_EQ(users(), "ann/staff bob/<Default> ");
+    EXPECT_EQ(read("users.ini"), before);
 }
 
 TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
@@ -226,6 +263,26 @@ TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
     bob.user.setDir(folder + "ann");
     EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "230 ");
     EXPECT_EQ(accounts.initNewUser("ann", "a.com").user.dir, folder + "ann_1\\");
+
+    // A stored one may be longer than what anybody can enter.
+    User sam = *accounts.getUserRecord("bob", "a.com");
+    sam.name = "sam";
+    sam.dir = folder + std::string(200, 'x') + "\\" + std::string(200, 'y') + "\\";
+    registry.putUser("a.com", sam);
+    accounts.cancelEdit(session);
+    load();
+    session = begin();
+    EXPECT_EQ(told(accounts.saveUser(*session, "sam", "a.com", get("sam"))), "");
+    EXPECT_EQ(accounts.getUserRecord("sam", "a.com")->dir, sam.dir);
+}
+
+// Whoever edits it would save an empty one over the real one.
+TEST_F(AccountsEditing, ShowsNoUserWhoseSettingsCannotBeRead) {
+    EditHandle session = begin();
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", get("ann"))), "");
+    write("a.com\\ann\\addrbook.ini", read("a.com\\ann\\addrbook.ini") + " ");
+    const platform::File busy(file("a.com\\ann\\addrbook.ini"), platform::File::Open::write);
+    EXPECT_EQ(accounts.getUser("ann", "a.com").error(), MessageId::accountAccessFailed);
 }
 
 TEST_F(AccountsEditing, DeletesFilesOfWhoeverGoesAlone) {
@@ -322,7 +379,7 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
         EXPECT_EQ(told(accounts.addUser(*session, newUser(name))), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
     EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
-    EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other", false).status);
+    EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other").status);
     reread();
     EXPECT_TRUE(accounts.logIn("TEST", "O'Hara@a.com", "other", true));
 
@@ -339,9 +396,12 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     accounts.cancelEdit(session);
     EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
 
-    // A database that is down: the change is made, and its administrator told.
+    // A database that is down: the change is made, and its administrator told. A password stays as it was.
     session = begin();
     change([](MailServerSettings& settings) { settings.odbcTable = "NOSUCH"; });
+    EXPECT_EQ(accounts.changePassword("o'hara", "a.com", "other", "new", "new").status.error(),
+              MessageId::odbcRecordNotUpdated);
+    EXPECT_TRUE(accounts.logIn("TEST", "o'hara@a.com", "other", true));
     EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))).substr(0, 9), "made, 180");
     AccountChange deleted = accounts.deleteUser(*session, "axb", "a.com", true);
     EXPECT_EQ(told(deleted).substr(0, 9), "made, 180");

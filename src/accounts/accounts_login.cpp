@@ -57,7 +57,7 @@ Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::strin
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::string_view login,
                                               std::string_view password, bool secure) {
     const auto registry = state_->get();
-    if (!areUsersLoaded()) return MessageId::accountAccessFailed;
+    if (!registry->isKnown(RecordKind::users)) return MessageId::accountAccessFailed;
     auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
     if (!match) return match.error();
     OpenAccount account = state_->openAccounts.open(match->user->name.str(), (*match->domain)->name.str(),
@@ -96,7 +96,7 @@ std::optional<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view logi
     if (!match || !registry->isUsable(*match->user, *match->domain)) return {};
     const Group& group = registry->groupOf(*match->user);
     if (!group.allowSMTPAuth || (group.useOnlySecureLogin && !secure)) return {};
-    return SmtpLogin{group, EmailAddress(match->user->name.str() + "@" + (*match->domain)->name.str())};
+    return SmtpLogin{group, EmailAddress(joinAddress(match->user->name.str(), (*match->domain)->name.str()))};
 }
 
 namespace {
@@ -116,7 +116,7 @@ Accounts::PasswordChange checkNewPassword(const Registry& registry, User& user, 
 
 Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std::string_view domainName,
                                                   std::string_view oldPassword, std::string_view newPassword,
-                                                  std::string_view confirmPassword, bool allowEmpty) {
+                                                  std::string_view confirmPassword) {
     std::unique_lock table(state_->userTable);
     std::unique_lock writing(state_->writing);
     auto registry = state_->get();
@@ -124,7 +124,6 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
     const User* user = registry->findUser(userName, domainName);
     if (!user || !user->checkPassword(oldPassword)) return {.status = MessageId::incorrectPassword};
     if (newPassword != confirmPassword) return {.status = MessageId::passwordsDoNotMatch};
-    if (newPassword.empty() && !allowEmpty) return {.status = MessageId::invalidPassword};
     User changed = *user;
     if (const PasswordChange allowed = checkNewPassword(*registry, changed, domainName, newPassword); !allowed.status)
         return allowed;

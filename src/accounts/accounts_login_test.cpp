@@ -83,7 +83,7 @@ TEST_F(AccountsLogin, SmtpAsksTheGroup) {
 
 TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
     const auto change = [&](std::string_view was, std::string_view becomes, std::string_view again) {
-        const auto result = accounts.changePassword("ann", "a.com", was, becomes, again, false);
+        const auto result = accounts.changePassword("ann", "a.com", was, becomes, again);
         return result.status ? "" : std::to_string(int(result.status.error())) + (result.countAsFailedLogin ? "!" : "");
     };
     EXPECT_EQ(change("no", "new", "new"), "214");

@@ -179,7 +179,7 @@ Accounts::AdminScope Accounts::getDomainAdminScope(std::string_view name) const 
         if (!domain || !(*domain)->enabled || !(*domain)->isStandard()) return nullptr;
         scope.domains.push_back((*domain)->name);
         for (const std::string& admin : (*domain)->domainAdmins.items())
-            scope.admins.emplace_back(admin + "@" + (*domain)->name.str());
+            scope.admins.emplace_back(joinAddress(admin, (*domain)->name.str()));
         return domain->settings.get();
     };
     const RegistryDomain* domain = registry->findDomain(name);

@@ -10,9 +10,6 @@ namespace {
 std::string detailsOf(std::string_view name, bool deleteFiles) {
     return std::string(name) + (deleteFiles ? ": Files deleted." : ": Files not deleted.");
 }
-std::string addressOf(std::string_view name, std::string_view domain) {
-    return std::string(name) + "@" + std::string(domain);
-}
 }  // namespace
 
 // The registry is saved before the files go: a crash in between must not leave accounts without their mail.
@@ -66,7 +63,7 @@ AccountChange Accounts::deleteUser(EditSession& session, std::string_view user, 
         }
     }
     if (made && deleteFiles) made.filesNotDeleted = !state_->deleteFilesOf(folders, {}, made);
-    return state_->reportRemoval("Delete User", detailsOf(addressOf(user, domain), deleteFiles), std::move(made));
+    return state_->reportRemoval("Delete User", detailsOf(joinAddress(user, domain), deleteFiles), std::move(made));
 }
 
 AccountChange Accounts::deleteMailingList(EditSession& session, std::string_view name, std::string_view domain,
@@ -78,7 +75,7 @@ AccountChange Accounts::deleteMailingList(EditSession& session, std::string_view
         return AccountChange();
     });
     if (made && deleteFiles) made.filesNotDeleted = !state_->deleteFilesOf({}, lists, made);
-    return state_->reportRemoval("Delete Mailing List", detailsOf(addressOf(name, domain), deleteFiles),
+    return state_->reportRemoval("Delete Mailing List", detailsOf(joinAddress(name, domain), deleteFiles),
                                  std::move(made));
 }
 

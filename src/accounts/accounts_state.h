@@ -86,7 +86,7 @@ struct Accounts::State {
     enum class Files { savedLater, savedNow };  // with `savedNow` nobody takes it back
     AccountChange change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
                          const Change& make, Files files = Files::savedLater);
-    void follow(const std::optional<Registry::Renaming>& renaming);  // the open accounts do
+    void follow(const Registry::Renaming& renaming);  // open accounts do, and passwords that wait to be saved
     // Notes in the log that something was created, changed or renamed, or why it was not.
     AccountChange report(std::string_view kind, const std::string& oldName, const std::string& name,
                          AccountChange change) const;

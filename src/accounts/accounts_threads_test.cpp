@@ -40,7 +40,7 @@ TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
             for (int i = 0; i < rounds; ++i) {
                 const std::string user = "user" + std::to_string(worker);  // whose password is this thread's alone
                 const std::string was = std::to_string(i), becomes = std::to_string(i + 1);
-                if (!accounts.changePassword(user, "a.com", was, becomes, becomes, false).status) ++lost;
+                if (!accounts.changePassword(user, "a.com", was, becomes, becomes).status) ++lost;
                 if (!accounts.logIn("POP3", user + "@a.com", becomes, true)) ++lost;
                 EmailPtr mail = TestEmails::make("Subject: " + becomes + "\n\nText");
                 (void)mail->addRecipient(EmailAddress("user7@a.com"), 10, false);

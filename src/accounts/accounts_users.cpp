@@ -3,22 +3,19 @@
 #include "accounts/record_files.h"
 #include "accounts/user_edit.h"
 #include "accounts/user_table.h"
+#include "core/paths.h"
 
 // How administrators make users and change them.
 namespace ovx {
 namespace {
-std::string addressOf(std::string_view user, std::string_view domain) {
-    return std::string(user) + "@" + std::string(domain);
-}
-
 // A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken.
 bool chooseFolder(const Registry& registry, const Domain& domain, const User* former, std::string_view formerDomain,
                   User& user) {
-    user.setDir(user.dir);
-    if (former && equalsNoCase(former->dir, user.dir)) {
-        user.dir = former->dir;  // as the disk spells it
+    if (former && equalsNoCase(former->dir, normalizeFolderPath(user.dir))) {
+        user.dir = former->dir;  // as the disk spells it, however long
         return true;
     }
+    user.setDir(user.dir);
     // What is offered before a user has a name is no folder for one.
     if (user.dir.empty() || isSharedFolder(registry, user.dir))
         user.setDir(allocateUserFolder(registry, domain, user.name.str()));
@@ -98,11 +95,11 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
         state_->saveAccountSettings(edit, made);
         if (isKnown)
             session.changes_->takeBackOthers.push_back(
-                [this, was = addressOf(oldUser, oldDomain), former, saved = edit.settings] {
+                [this, was = joinAddress(oldUser, oldDomain), former, saved = edit.settings] {
                     state_->takeBackAccountSettings(EmailAddress(was), former, saved);
                 });
     }
-    return state_->report("User", isNew ? std::string() : addressOf(oldUser, oldDomain), addressOf(name, domain),
+    return state_->report("User", isNew ? std::string() : joinAddress(oldUser, oldDomain), joinAddress(name, domain),
                           std::move(made));
 }
 

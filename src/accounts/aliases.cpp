@@ -5,7 +5,7 @@ namespace ovx {
 std::vector<EmailAddress> Aliases::getAliasesOf(std::string_view user, std::string_view domain) const {
     std::vector<EmailAddress> found;
     if (const Owner* owner = byAccount_.find({domain, user}))
-        for (const Alias& alias : owner->aliases) found.emplace_back(alias.localPart + "@" + alias.domain);
+        for (const Alias& alias : owner->aliases) found.emplace_back(joinAddress(alias.localPart, alias.domain));
     return found;
 }
 

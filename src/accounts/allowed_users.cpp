@@ -1,6 +1,7 @@
+#include "accounts/allowed_users.h"
+
 #include <algorithm>
 
-#include "accounts/registry.h"
 #include "core/strings.h"
 
 namespace ovx {

@@ -159,6 +159,10 @@ TEST_F(MailingLists, BelieveNoForgedSender) {
     EXPECT_EQ(send({"x@x.com", "trigger", false}).size(), 1u);
     send({"x@x.com", "remove me", false});
     EXPECT_EQ(members(), "ann@a.com ");
+    domain("backup.com", DomainMode::backup);  // whose users log in elsewhere
+    load();
+    putMembers({"y@backup.com"});
+    EXPECT_EQ(send({"y@backup.com", "trigger", false}).size(), 1u);
     EXPECT_EQ(send({"bob@a.com", "trigger", true}), Texts());
     MailingList list = get();
     list.addDomain("A.com");

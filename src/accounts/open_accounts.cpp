@@ -15,7 +15,12 @@ constexpr std::size_t mostIdle = 500;  // each may hold its log open
 }  // namespace
 
 struct OpenAccounts::Entry {
+    // By domain and user in lower case. An account that is opened while its user gets another name may stand here twice
+    // for a while: both hear of every change.
+    using All = std::multimap<std::pair<std::string, std::string>, std::shared_ptr<Entry>>;
+
     std::shared_ptr<AccountControl> account;
+    All::iterator place;       // until it is removed
     std::uint64_t number = 0;  // in the order of opening
     unsigned holders = 0;
     bool staysOpen = false;
@@ -35,18 +40,18 @@ struct OpenAccounts::State {
 
     const CurrentRegistry current;
     const AccountControl::Surroundings surroundings;
-    std::mutex lock;                                                                // guards everything below
-    std::map<std::pair<std::string, std::string>, std::shared_ptr<Entry>> entries;  // domain and user in lower case
-    std::list<std::shared_ptr<Entry>> idle;                                         // the longest idle first
+    std::mutex lock;  // guards everything below
+    Entry::All entries;
+    std::list<std::shared_ptr<Entry>> idle;  // the longest idle first
     std::uint64_t lastNumber = 0;
     AccountControl::AccessLogSettings log;
 
-    static std::pair<std::string, std::string> keyOf(std::string_view user, std::string_view domain) {
+    static Entry::All::key_type keyOf(std::string_view user, std::string_view domain) {
         return {toLowerCase(domain), toLowerCase(user)};
     }
     void drop(const std::shared_ptr<Entry>& entry) {
         entry->removed = true;
-        entries.erase(keyOf(entry->user.name.str(), entry->domain->name.str()));
+        entries.erase(entry->place);
     }
     // Accounts close outside the lock, when `closed` goes.
     void closeIdle(std::vector<std::shared_ptr<Entry>>& closed) {
@@ -71,7 +76,7 @@ struct OpenAccounts::State {
         closeIdle(closed);
     }
     // Gives an account its records as they are now; without them it is marked removed.
-    void refresh(std::shared_ptr<Entry> entry, const Registry& registry, std::string_view userName,
+    void refresh(const std::shared_ptr<Entry>& entry, const Registry& registry, std::string_view userName,
                  std::string_view domainName) {
         const RegistryDomain* domain = registry.findDomain(domainName);
         const User* user = domain ? domain->users.find(userName) : nullptr;
@@ -84,14 +89,12 @@ struct OpenAccounts::State {
         const Group& group = registry.groupOf(*user);
         if (*user == entry->user && *domain->settings == *entry->domain && group == entry->group) return;
         entry->account->parkRecords(*domain->settings, *user, group);
-        const auto key = keyOf(user->name.str(), (*domain)->name.str());
-        const auto oldKey = keyOf(entry->user.name.str(), entry->domain->name.str());
         entry->user = *user;
         entry->domain = domain->settings;
         entry->group = group;
-        if (key == oldKey) return;
-        entries.erase(oldKey);
-        entries[key] = std::move(entry);
+        auto node = entries.extract(entry->place);
+        node.key() = keyOf(user->name.str(), (*domain)->name.str());
+        entry->place = entries.insert(std::move(node));
     }
     std::vector<std::shared_ptr<Entry>> all() const {
         std::vector<std::shared_ptr<Entry>> list;
@@ -113,19 +116,20 @@ OpenAccounts::OpenAccount OpenAccounts::open(std::string_view userName, std::str
         const RegistryDomain* domain = registry->findDomain(domainName);
         const User* user = domain ? domain->users.find(userName) : nullptr;
         if (!user) return nullptr;
-        auto& place = state_->entries[State::keyOf(userName, domainName)];
-        if (!place) {
-            place = std::make_shared<Entry>();
-            place->user = *user;
-            place->domain = domain->settings;
-            place->group = registry->groupOf(*user);
-            place->number = ++state_->lastNumber;
-            place->account = std::make_shared<AccountControl>(*place->domain, *user, place->group, state_->log,
+        auto key = State::keyOf(userName, domainName);
+        if (const auto place = state_->entries.find(key); place != state_->entries.end()) {
+            entry = place->second;
+            if (entry->holders == 0) state_->idle.erase(entry->idlePlace);
+        } else {
+            entry = std::make_shared<Entry>();
+            entry->user = *user;
+            entry->domain = domain->settings;
+            entry->group = registry->groupOf(*user);
+            entry->number = ++state_->lastNumber;
+            entry->account = std::make_shared<AccountControl>(*entry->domain, *user, entry->group, state_->log,
                                                               state_->surroundings);
-        } else if (place->holders == 0) {
-            state_->idle.erase(place->idlePlace);
+            entry->place = state_->entries.emplace(std::move(key), entry);
         }
-        entry = place;
         ++entry->holders;
         if (purpose == Purpose::mail) entry->staysOpen = true;
         state_->closeIdle(closed);

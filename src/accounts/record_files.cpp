@@ -76,7 +76,7 @@ std::string findListOfFile(const Registry& registry, std::string_view file, cons
         for (const MailingListSettings& list : domain.mailingLists)
             if (!(RecordKey(domain->name.str(), list.name.str()) == except) &&
                 equalsNoCase(canonical(list.file.str()), path))
-                return list.name.str() + "@" + domain->name.str();
+                return joinAddress(list.name.str(), domain->name.str());
     return {};
 }
 

@@ -5,7 +5,10 @@
 
 namespace ovx {
 
-Registry::Registry() {
+Registry::Registry() { provideDefaultGroup(); }
+
+void Registry::provideDefaultGroup() {
+    if (findGroup(defaultGroupName)) return;
     Group standard;
     standard.name = defaultGroupName;
     groups.put(std::move(standard));

@@ -7,27 +7,13 @@
 #include <vector>
 
 #include "accounts/aliases.h"
+#include "accounts/allowed_users.h"
 #include "accounts/edit_session.h"
 #include "accounts/named_list.h"
 #include "accounts/records/account_records.h"
 #include "accounts/records/mailing_list_settings.h"
-#include "core/settings_store.h"
 #include "store/records/address_book.h"
 namespace ovx {
-
-// The users that a backup domain accepts mail for, one a line in a file that its owner keeps.
-class AllowedUsers {
-public:
-    // The list as the file has it now: `former` itself when nothing changed. Null when the file cannot be read.
-    static std::shared_ptr<const AllowedUsers> load(std::string_view file, std::shared_ptr<const AllowedUsers> former);
-    bool contains(std::string_view user) const;
-    std::size_t size() const { return names_.size(); }
-
-private:
-    std::string file_;
-    FileStamp stamp_;
-    std::vector<std::string> names_;  // sorted, each once
-};
 
 // A domain with all that hangs off it.
 struct RegistryDomain {
@@ -140,8 +126,8 @@ public:
     void rename(const Renaming& renaming);  // there is one of the old name and none of the new one
     void moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
     // Takes a change back that led from one state to another, and perhaps renamed a record. What others did to the same
-    // records since then stays.
-    void takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming);
+    // records since then stays. Answers whether a record has its old name again.
+    bool takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming);
 
     // With all that hangs off them. Nothing happens when there is none of that name, nor to the default group.
     void removeDomainRecord(std::string_view name);
@@ -155,6 +141,7 @@ public:
     void putUser(std::string_view domain, const User& user);
     void putMailingList(std::string_view domain, const MailingListSettings& list);
     void forgetUsers();  // they are unknown from now on
+    void provideDefaultGroup();
     // Reads the users that a backup domain accepts, when their file changed. False when it cannot be read; the list
     // then stays as it was.
     [[nodiscard]] bool loadAllowedUsers(std::string_view domain);

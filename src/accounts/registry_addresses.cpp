@@ -15,7 +15,7 @@ void collect(const Registry& registry, std::string_view user, std::string_view d
     for (const RegistryDomain& other : registry.domains)
         if (other->enabled && other->mode == DomainMode::alias && other->useConvertDomain &&
             equalsNoCase(other->convertDomain.str(), domain))
-            found.emplace_back(std::string(user) + "@" + other->name.str());
+            found.emplace_back(joinAddress(user, other->name.str()));
     for (const EmailAddress& address : found) {
         if (!seen.insert(address.getAddress()).second) continue;
         out.push_back(address);

@@ -4,10 +4,7 @@
 namespace ovx {
 namespace {
 constexpr auto refuse = AccountChange::refuse;
-std::string addressText(std::string_view user, std::string_view domain) {
-    return std::string(user) + "@" + std::string(domain);
 }
-}  // namespace
 
 AccountChange Registry::validateDomain(std::string_view oldName, const Domain& domain) {
     if (const Status valid = domain.validate(); !valid) return refuse(valid.error(), {});
@@ -59,7 +56,7 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     if (domain->users.contains(name)) return refuse(MessageId::mailingListExistsAsUser, {});
     if (const Alias* alias = aliases.lookup(name, domainName))
         return refuse(MessageId::mailingListExistsAsAlias,
-                      "In account: " + addressText(alias->user, alias->userDomain));
+                      "In account: " + joinAddress(alias->user, alias->userDomain));
     const bool addsOne = !domain->mailingLists.contains(renamed && !moved ? oldName : std::string_view(name));
     const Domain& limits = *domain->settings;
     if (addsOne && limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
@@ -78,7 +75,7 @@ AccountChange Registry::checkUserAliases(std::string_view oldUser, std::string_v
         const std::string_view local = address.getLocalPart(), domain = address.getDomain();
         if (user.hasName(local) && equalsNoCase(domain, domainName)) continue;
         if (equalsNoCase(local, oldUser) && equalsNoCase(domain, oldDomain)) continue;
-        const std::string detail = "Alias: " + addressText(local, domain);
+        const std::string detail = "Alias: " + joinAddress(local, domain);
         if (findUser(local, domain)) return refuse(MessageId::aliasExistsAsUser, detail);
         if (findMailingList(local, domain)) return refuse(MessageId::aliasExistsAsMailingList, detail);
     }
@@ -98,7 +95,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     if ((isNew || renamed) && domain->users.contains(name)) return refuse(MessageId::userAlreadyExists, {});
     if (domain->mailingLists.contains(name)) return refuse(MessageId::userExistsAsMailingList, {});
     if (const Alias* alias = aliases.lookup(name, domainName))
-        return refuse(MessageId::userExistsAsAlias, "In account: " + addressText(alias->user, alias->userDomain));
+        return refuse(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
     if (AccountChange free = checkUserAliases(oldUser, oldDomain, domainName, user, addresses); !free) return free;
     if (!user.group.empty() && !equalsNoCase(user.group.str(), defaultGroupName) && !findGroup(user.group.str()))
         return refuse(MessageId::groupDoesNotExist, {});
@@ -112,7 +109,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
         if (other && other.user->enabled && other.domain != domain && !other.domain->settings->hasName(oldDomain)) {
             AccountChange refusal =
                 refuse(MessageId::userAndPasswordOnAnotherDomain,
-                       "Account: " + addressText(other.user->name.str(), (*other.domain)->name.str()));
+                       "Account: " + joinAddress(other.user->name.str(), (*other.domain)->name.str()));
             refusal.countAsFailedLogin = true;
             return refusal;
         }

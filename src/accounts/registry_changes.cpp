@@ -134,11 +134,11 @@ bool Registry::canRename(const Renaming& renaming) const {
     return false;
 }
 
-void Registry::takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming) {
+bool Registry::takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming) {
     if (renaming) {
         // Under its old name the rest compares. Somebody else may have deleted the record, or taken the name.
         const Renaming back = renaming->reversed();
-        if (!canRename(back) || !after.canRename(back)) return;
+        if (!canRename(back) || !after.canRename(back)) return false;
         rename(back);
         after.rename(back);
     }
@@ -148,6 +148,7 @@ void Registry::takeBack(const Registry& before, Registry after, const std::optio
         before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) { takeBackDomain(b, a); });
     takeBackAliases(before.aliases, after.aliases);
     for (std::size_t kind = 0; kind < recordKinds; ++kind) takeBackKept(RecordKind(kind), before, after);
+    return renaming.has_value();
 }
 
 void Registry::takeBackDomain(const RegistryDomain* before, const RegistryDomain* after) {

@@ -32,7 +32,7 @@ private:
 };
 
 void writeAlias(SettingsFileIni& section, const Alias& alias) {
-    section.setValue("address", alias.localPart + "@" + alias.domain);
+    section.setValue("address", joinAddress(alias.localPart, alias.domain));
     section.setValue("foruser", alias.user);
     section.setValue("fordomain", alias.userDomain);
 }

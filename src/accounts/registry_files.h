@@ -42,7 +42,7 @@ private:
 
     Logging log_;
     std::array<FileStamp, recordKinds> stamps_;
-    std::string odbcSource_;  // what tells one database and table from another
+    std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
 };
 
 struct RecordKindTexts {

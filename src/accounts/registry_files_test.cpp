@@ -215,6 +215,9 @@ TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob") + userSection("a.com", "carl"));
     load();
     EXPECT_TRUE(registry.findUser("ann", "a.com")->checkPassword("second"));
+    settings.odbcTable = "OTHERS";  // of a database that is not in use
+    load();
+    EXPECT_EQ(passwords.size(), 2u);
 
     // Somebody edits the file by hand before they are saved: both changes stay.
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "dora"));

@@ -136,8 +136,8 @@ private:
 
     bool loadGroups() {
         SettingsFileIni tree;
-        const bool read = readFile(RecordKind::groups, false, tree);
-        if (read) registry_.groups.clear();
+        if (!readFile(RecordKind::groups, false, tree)) return false;
+        registry_.groups.clear();
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
             Group group = SettingsStoreIni<Group>::read(section);
@@ -146,14 +146,8 @@ private:
                 Taken::refused)
                 registry_.groups.put(std::move(group));
         }
-        if (!registry_.findGroup(defaultGroupName)) registry_.groups = withDefaultGroup(registry_.groups);
-        return read;
-    }
-    static NamedList<Group> withDefaultGroup(NamedList<Group> groups) {
-        Group standard;
-        standard.name = defaultGroupName;
-        groups.put(std::move(standard));
-        return groups;
+        registry_.provideDefaultGroup();
+        return true;
     }
 
     void loadSharedAddressBooks() {
@@ -187,7 +181,7 @@ private:
     }
 
     Taken takeUser(UsersByDomain& users, std::string_view domainName, User user, const SettingsFileIni* section) {
-        const std::string domain(domainName), name = user.name, address = name + "@" + domain;
+        const std::string domain(domainName), name = user.name, address = joinAddress(name, domain);
         const RecordKey key{domain, name};
         if (domain.empty() || !provideDomain(domain)) {
             if (domain.empty())
@@ -274,7 +268,7 @@ private:
     void takeMailingList(const SettingsFileIni& section) {
         MailingListSettings list = SettingsStoreIni<MailingListSettings>::read(section);
         const std::string domain(section.getValue("domain").value_or("")), name = list.name,
-                                                                           address = name + "@" + domain;
+                                                                           address = joinAddress(name, domain);
         const RecordKey key{domain, name};
         const auto refuse = [&](MessageId error) {
             log_.logError("Update Mailing List", address, error);
@@ -322,11 +316,12 @@ private:
 };
 
 bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
-    const std::string source = settings.odbcConnectString.str() + "\n" + settings.odbcTable.str();
+    const std::string source =
+        settings.useODBC ? settings.odbcConnectString.str() + "\n" + settings.odbcTable.str() : std::string();
     if (!equalsNoCase(registry.accountRoot, settings.accountPath.str())) {
         registry = Registry();
         registry.accountRoot = settings.accountPath.str();
-    } else if (registry.useODBC == settings.useODBC && equalsNoCase(odbcSource_, source)) {
+    } else if (equalsNoCase(odbcSource_, source)) {
         return false;
     } else {
         registry.forgetUsers();  // they were another source's

@@ -13,7 +13,7 @@ struct UserEdit {
 
     // Whether it shows the same account; how the remote mailboxes came to be what they are does not count.
     bool operator==(const UserEdit& other) const;
-    EmailAddress getAddress() const { return EmailAddress(user.name.str() + "@" + domain.str()); }
+    EmailAddress getAddress() const { return EmailAddress(joinAddress(user.name.str(), domain.str())); }
 
     Status addAlias(const EmailAddress& address);  // takes the place of the same one in other letters
     void removeAlias(const EmailAddress& address) { aliases.remove(address.getAddress()); }

@@ -97,7 +97,7 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     ASSERT_TRUE(accounts.addUser(*session, user));
     ASSERT_TRUE(accounts.endEdit(session, errors));
     init();
-    ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret", false).status);
+    ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret").status);
     EXPECT_TRUE(logGets("Success: Action=[Auto Save Passwords]"));
     EXPECT_FALSE(accounts.hasChangedPasswords());
 }
