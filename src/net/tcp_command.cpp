@@ -7,13 +7,13 @@ using std::chrono::milliseconds;
 bool TCPCommand::receiveLine(std::string& line, std::size_t most, milliseconds limit) {
     if (buffer_.extractLine(line, most)) return true;
     const milliseconds start = platform::steadyNow();
-    while (!buffer_.extractLine(line, most)) {
+    do {
         const milliseconds passed = platform::steadyNow() - start;
         const auto got = TCPSocketSSL::receive(buffer_.room(), std::max(limit - passed, milliseconds(0)));
         if (!got) return false;
         if (*got == 0) return fail(SocketError::noLine);
         buffer_.received(*got);
-    }
+    } while (!buffer_.extractLine(line, most));
     return true;
 }
 
