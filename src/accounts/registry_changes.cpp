@@ -74,6 +74,7 @@ void Registry::rename(const Renaming& renaming) {
             next.settings = std::make_shared<const Domain>(std::move(settings));
             domains.put(std::move(next));
             aliases.retargetDomain(oldName, newName);
+            forgetKept(kind, oldName);
             moveKeptToDomain(oldName, newName);
             break;
         }

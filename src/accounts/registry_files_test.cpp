@@ -121,6 +121,18 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
               aliasSection("info@a.com", "ann", "a.com") + aliasSection("Sales@z.com", "ann", "A.com"));
 }
 
+TEST_F(RegistryFilesTest, AMendedRecordLeavesNothingUnderItsOldName) {
+    write("domains.ini", domainSection("a.com", "0", ""));
+    load();
+    Domain domain = *registry.findDomain("a.com")->settings;
+    EXPECT_FALSE(domain.enabled);
+    domain.name = "b.com";
+    domain.setDirs(ExtensionList("C:\\mail"));
+    ASSERT_TRUE(registry.validateDomain("a.com", domain));
+    save();
+    EXPECT_FALSE(containsText(read("domains.ini"), "domain=a.com"));
+}
+
 TEST_F(RegistryFilesTest, UsersBringTheirDomainAndFallBackToTheDefaultGroup) {
     write("users.ini", userSection("new.com", "ann", "secret", "gone") + userSection("", "bob"));
     write("mailinglists.ini",
