@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "core/certificates.h"
 #include "core/strings.h"
@@ -15,8 +16,8 @@ namespace {
 struct TestIntake : MessageIntake {
     std::mutex lock;
     std::vector<std::string> mails;
-    bool accepts = true;
-    unsigned refused = 0;
+    std::atomic<bool> accepts = true;
+    std::atomic<unsigned> refused = 0;
 
     bool addEmail(std::string_view, bool, EmailPtr mail) override {
         const std::scoped_lock hold(lock);

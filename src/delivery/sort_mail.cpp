@@ -82,10 +82,8 @@ bool SortMail::begin(AcceptedMail& item, Turn& turn) {
         around_.spool.setAside(std::move(item.place));
         return false;
     }
-    if (broken > 1 && !turn.try_lock_for(std::chrono::minutes(1))) {
-        around_.tryLater(std::move(item));
-        return false;
-    }
+    if (broken > 1) turn.lock();
+    if (shouldStop()) return false;
     around_.spool.beginRouting(item.place);
     return item.hasBegun = true;
 }

@@ -51,13 +51,13 @@ public:
         std::function<void()> ended;  // the last thing that the job does
         // Messages that were under way at several ends of the process go one at a time, so that the one which brings it
         // down takes no other with it.
-        std::timed_mutex& suspectsTurn;
+        std::mutex& suspectsTurn;
     };
     SortMail(const Surroundings& around, AcceptedMail mail);
     AcceptedMail takeBack() { return std::move(open_.back()); }  // when it could not be started
 
 private:
-    using Turn = std::unique_lock<std::timed_mutex>;
+    using Turn = std::unique_lock<std::mutex>;
     void run() override;
     void route(AcceptedMail item);
     bool begin(AcceptedMail& item, Turn& turn);

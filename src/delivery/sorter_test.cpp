@@ -16,8 +16,6 @@ namespace {
 // Both kinds of filters; a test says what they do.
 struct TestFilters : EmailFiltering, EmailScanning {
     std::function<FilterResult(EmailPtr&, std::vector<EmailPtr>&)> content, antivirus;
-    std::mutex lock;
-    std::string calls;
 
     FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) override {
         note("content ");
@@ -27,10 +25,18 @@ struct TestFilters : EmailFiltering, EmailScanning {
         note(noLocalRecipient ? "scan-remote " : "scan ");
         return antivirus ? antivirus(mail, newMails) : FilterResult::passed;
     }
-    void note(const char* call) {
-        const std::scoped_lock hold(lock);
-        calls += call;
+    std::string takeCalls() {
+        const std::scoped_lock hold(lock_);
+        return std::exchange(calls_, {});
     }
+
+private:
+    void note(const char* call) {
+        const std::scoped_lock hold(lock_);
+        calls_ += call;
+    }
+    std::mutex lock_;
+    std::string calls_;
 };
 
 class SorterTest : public ::testing::Test, protected TestDelivery {
@@ -67,7 +73,7 @@ TEST_F(SorterTest, EveryRecipientIsServed) {
     EXPECT_EQ(inbox("bob"), inbox("ann"));
     EXPECT_EQ(nextHop.recipients(), "x@far.org y@far.org ");
     EXPECT_EQ(nextHop.deliveries()[0].text, inbox("ann")[0]);
-    EXPECT_EQ(filters.calls, "");
+    EXPECT_EQ(filters.takeCalls(), "");
 }
 
 TEST_F(SorterTest, WhoeverGetsNothingLeavesANotice) {
@@ -105,7 +111,7 @@ TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
     ASSERT_TRUE(submit(makeMail({"ann@a.com"}), true));
     ASSERT_TRUE(submit(makeMail({"x@far.org"}), false));
     EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
-    EXPECT_EQ(filters.calls, "scan content ");
+    EXPECT_EQ(filters.takeCalls(), "scan content ");
     EXPECT_EQ(inbox("ann").size(), 1u);
     EXPECT_EQ(inbox("bob").size(), 1u);
 
@@ -113,32 +119,31 @@ TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
         mail.reset();
         return FilterResult::dropped;
     };
-    filters.calls.clear();
     ASSERT_TRUE(submit(makeMail({"x@far.org"}), true));
     EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
-    EXPECT_EQ(filters.calls, "scan-remote ");
+    EXPECT_EQ(filters.takeCalls(), "scan-remote ");
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
 }
 
 TEST_F(SorterTest, AFilterWithoutTimeIsAskedAgainWithTheSameMail) {
     start();
-    bool isBusy = true;
+    std::atomic<bool> isBusy = true;
     filters.content = [](EmailPtr& mail, std::vector<EmailPtr>& newMails) {
         newMails.push_back(makeMail({"bob@a.com"}, "", "A copy"));
         mail = makeMail({"ann@a.com"}, "ann@a.com", "Changed");
         return FilterResult::passed;
     };
     filters.antivirus = [&](EmailPtr&, std::vector<EmailPtr>&) {
-        return std::exchange(isBusy, false) ? FilterResult::notNow : FilterResult::passed;
+        return isBusy.exchange(false) ? FilterResult::notNow : FilterResult::passed;
     };
     ASSERT_TRUE(submit(makeMail({"ann@a.com"}), true));
-    EXPECT_TRUE(waitUntil([&] { return containsText(filters.calls, "scan"); }));
+    EXPECT_TRUE(waitUntil([&] { return !isBusy; }));
     EXPECT_EQ(inbox("ann").size() + inbox("bob").size(), 0u);
     EXPECT_TRUE(waitUntil([&] {
         later(1);
         return isQuiet();
     }));
-    EXPECT_EQ(filters.calls, "content scan content scan ");
+    EXPECT_EQ(filters.takeCalls(), "content scan content scan ");
     EXPECT_EQ(inbox("ann").size(), 1u);
     EXPECT_EQ(inbox("bob").size(), 1u);
 }
@@ -163,7 +168,7 @@ TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {
         EXPECT_EQ(inbox("bob").size(), 1u);
         EXPECT_EQ(inbox("ann").size(), 1u);
         EXPECT_EQ(nextHop.recipients(), "x@far.org ");
-        EXPECT_EQ(filters.calls, "content scan ");
+        EXPECT_EQ(filters.takeCalls(), "content scan ");
         std::filesystem::remove_all(platform::nativePath(file("taken")));
         write("taken", "no folder");
         accounts.closeIdleAccounts();
