@@ -127,7 +127,7 @@ IMAP4MailSearch::Literal IMAP4MailSearch::selectHeaderLines(const IMAP4FetchItem
         const bool isContinued = line.starts_with(' ') || line.starts_with('\t');
         if (!isWhole && !isContinued) isSelected = isNamed(line) != isExcluding;
         if (!isSelected) continue;
-        const std::uint64_t size = line.size() + 2;
+        const std::uint64_t size = file_.position() - start;  // a last line can lack its end
         literal.size += size;
         if (!literal.ranges.empty() && literal.ranges.back().offset + literal.ranges.back().size == start)
             literal.ranges.back().size += size;

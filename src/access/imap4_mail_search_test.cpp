@@ -105,10 +105,9 @@ TEST_F(IMAP4MailSearchTest, TellsTheEnvelopeWithoutReadingOn) {
     const MailState mail = store(
         "Date: Fri, 05 Jan 2024 09:08:07 +0100\nSubject: [x] \"A\\b\" \xE9 <c>\nFrom: \"Doe, J.\" <ann@x.org>\n"
         "To: a@x.org, b@x.org\nIn-Reply-To: <1@x>\nMessage-ID: <2@x>\n\n");
-    EXPECT_EQ(
-        *search.renderEnvelope(mail),
-        R"(ENVELOPE ("Fri, 05 Jan 2024 09:08:07 +0100" "x Ab  <c>" (("Doe, J." NIL "ann" "x.org")) NIL NIL )"
-        R"(((NIL NIL "a" "x.org")(NIL NIL "b" "x.org")) NIL NIL "<1@x>" "<2@x>"))");
+    EXPECT_EQ(*search.renderEnvelope(mail),
+              R"(ENVELOPE ("Fri, 05 Jan 2024 09:08:07 +0100" "x Ab  <c>" (("Doe, J." NIL "ann" "x.org")) NIL NIL )"
+              R"(((NIL NIL "a" "x.org")(NIL NIL "b" "x.org")) NIL NIL "<1@x>" "<2@x>"))");
 }
 
 TEST_F(IMAP4MailSearchTest, HandsOutSections) {
@@ -161,6 +160,21 @@ TEST_F(IMAP4MailSearchTest, HandsOutWhatIsStoredWhateverIsMadeOfIt) {
     EXPECT_EQ(fetch(mail, "BODY[]"), "(gone)");
     EXPECT_FALSE(search.renderBodyStructure(mail));
     EXPECT_EQ(*search.renderBodyStructure(store("")), "BODYSTRUCTURE " + notice);
+}
+
+// Some programs hand over messages that end in the middle of a line.
+TEST_F(IMAP4MailSearchTest, HandsOutMessagesThatEndAnywhere) {
+    const std::string whole =
+        "Subject: x\nContent-Type: multipart/mixed; boundary=b\n\n--b\n\none\n--b\nContent-Type: message/rfc822\n\n"
+        "Subject: in\nX: y\n\nhi\n--b--\n";
+    for (std::size_t size = 1; size <= whole.size(); ++size) {
+        const MailState mail = store(whole.substr(0, size));
+        for (const char* section : {"HEADER", "TEXT", "HEADER.FIELDS (Subject)", "1", "1.MIME", "2", "2.MIME",
+                                    "2.HEADER", "2.TEXT", "2.1", "2.1.MIME"})
+            (void)fetch(mail, "BODY[" + std::string(section) + "]");  // as many bytes as were announced
+        if (HasFailure()) FAIL() << whole.substr(0, size);
+        search.endReading();
+    }
 }
 
 TEST_F(IMAP4MailSearchTest, FindsMessages) {

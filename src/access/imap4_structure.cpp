@@ -42,8 +42,15 @@ std::string dispositionText(const MailHeader& header) {
     return '(' + quoteText(header.getDisposition()) + ' ' + parametersText(header.getDispositionParameters()) + ')';
 }
 
-std::uint64_t bodySize(const MailReader& message, int part, std::uint64_t fileSize) {
-    return std::min(message.getPartBodySize(part), fileSize - std::min(fileSize, message.getPartBodyOffset(part)));
+// The reader counts an end for every line, but the file's last one can lack it.
+FileRange inFile(std::uint64_t offset, std::uint64_t size, std::uint64_t fileSize) {
+    return {offset, std::min(size, fileSize - std::min(fileSize, offset))};
+}
+FileRange headerOf(const MailReader& message, int part, std::uint64_t fileSize) {
+    return inFile(message.getPartHeaderOffset(part), message.getPartHeaderSize(part), fileSize);
+}
+FileRange bodyOf(const MailReader& message, int part, std::uint64_t fileSize) {
+    return inFile(message.getPartBodyOffset(part), message.getPartBodySize(part), fileSize);
 }
 
 // Walks along the list of parts once; how deep one lies is told by the dots in its id.
@@ -123,7 +130,7 @@ private:
         text_ += parameters + ' ' + quoteOrNil(header.getContentId()) + ' ' +
                  quoteOrNil(header.getContentDescription()) + ' ' +
                  quoteOr("\"7bit\"", header.getContentTransferEncoding()) + ' ' +
-                 std::to_string(bodySize(message_, part, fileSize_));
+                 std::to_string(bodyOf(message_, part, fileSize_).size);
     }
     void addLineCount(int part) { text_ += ' ' + std::to_string(message_.getPartBodyLineCount(part)); }
     void addLongFields(int part) {
@@ -174,9 +181,7 @@ std::shared_ptr<const IMAP4Structure> IMAP4Structure::of(const MailReader& messa
         return structure;
     }
     for (int i = 0; i < message.getPartCount(); ++i)
-        structure->parts.push_back({message.getPartId(i),
-                                    {message.getPartHeaderOffset(i), message.getPartHeaderSize(i)},
-                                    {message.getPartBodyOffset(i), bodySize(message, i, fileSize)},
+        structure->parts.push_back({message.getPartId(i), headerOf(message, i, fileSize), bodyOf(message, i, fileSize),
                                     message.isPartNestedMessage(i)});
     return structure;
 }
