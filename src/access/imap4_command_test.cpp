@@ -90,17 +90,12 @@ TEST_F(MessageSets, AreResolvedAgainstTheView) {
     EXPECT_EQ(resolve("1:*"), "-");
 }
 
-TEST_F(MessageSets, ChangeBetweenNumbersAndUids) {
+TEST_F(MessageSets, ChangeFromUidsToNumbers) {
     NumberList set;
     ASSERT_TRUE(set.parse("30,5:11,99"));
     const NumberList numbers = uidsToSequence(view, set);
     EXPECT_EQ(numbers.toText(), "5,1:2");
     EXPECT_THAT(inVisitingOrder(numbers), ElementsAre(5, 1, 2));
-    const auto uids = sequenceToUids(view, numbers);
-    ASSERT_TRUE(uids);
-    EXPECT_EQ(uids->toText(), "30,10:11");
-    ASSERT_TRUE(set.parse("1:6"));
-    EXPECT_FALSE(sequenceToUids(view, set));
 }
 
 TEST(IMAP4FlagLists, NameWhatClientsMaySet) {
@@ -119,6 +114,8 @@ TEST(IMAP4FlagLists, NameWhatClientsMaySet) {
         {"(\\Seen", false, {}, 1},
         {"( \\Seen)", false, {}, 2},
         {"\\Flagged", true, 0x40, 0},
+        {"\\Flagged \\Seen", true, 0x41, 0},
+        {"\\Flagged \\Recent", true, {}, 2},
         {"\\Flagged", false, {}, 1},
     };
     for (const Case& c : cases) {

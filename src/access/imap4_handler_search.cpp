@@ -19,7 +19,7 @@ struct NamedMessages {
             if (!isWord(args[i], "UID")) continue;
             if (i + 1 == args.size()) return false;
             if (args[i + 1].isString()) continue;
-            uids = resolveMessageSet(view, args[i + 1].text, {.uidMode = true, .compact = false});
+            uids = resolveMessageSet(view, args[i + 1].text, {.uidMode = true});
             if (uids) args.erase(args.begin() + std::ptrdiff_t(i), args.begin() + std::ptrdiff_t(i) + 2);
         }
         for (std::size_t i = 0; i < args.size() && !numbers; ++i) {

@@ -27,11 +27,22 @@ bool namesLast(std::string_view text) {
                        [](const std::string& item) { return item == "*" || item == "*:*"; });
 }
 
+// Visits the place in the view of each message whose UID is in the list, in ascending order.
+template <class Visit>
+void eachOf(const MailList& view, const NumberList& uids, const Visit& visit) {
+    std::vector<NumberList::Range> ranges;
+    for (std::size_t i = 0; i < uids.getNumberCount(); ++i)
+        ranges.emplace_back(uids.getNumberAt(i), uids.getNumberAt(i));
+    for (std::size_t i = 0; i < uids.getRangeCount(); ++i) ranges.push_back(uids.getRangeAt(i));
+    if (uids.isOpen()) ranges.emplace_back(uids.getOpenStart(), UINT32_MAX);
+    std::ranges::sort(ranges);
+    for (const auto& [first, last] : ranges)
+        for (std::size_t i = view.lowerBound(first); i < view.size() && view[i].uid <= last; ++i) visit(i);
+}
+
 NumberList resolveUids(const MailList& view, const NumberList& wanted, bool withLast) {
     NumberList result;
-    view.each([&](const MailState& mail) {
-        if (wanted.contains(mail.uid)) result.addNumber(mail.uid);
-    });
+    eachOf(view, wanted, [&](std::size_t i) { result.addNumber(view[i].uid); });
     if ((withLast || wanted.isOpen()) && !view.empty()) {
         const std::uint32_t last = view[view.size() - 1].uid;
         if (!wanted.contains(last)) result.addNumber(last);
@@ -81,22 +92,7 @@ std::optional<NumberList> resolveMessageSet(const MailList& view, std::string_vi
 
 NumberList uidsToSequence(const MailList& view, const NumberList& uids, bool compact) {
     NumberList result;
-    const auto add = [&](std::uint32_t first, std::uint32_t last) {
-        for (std::size_t i = view.lowerBound(first); i < view.size() && view[i].uid <= last; ++i)
-            result.addNumber(std::uint32_t(i + 1));
-    };
-    for (std::size_t i = 0; i < uids.getNumberCount(); ++i) add(uids.getNumberAt(i), uids.getNumberAt(i));
-    for (std::size_t i = 0; i < uids.getRangeCount(); ++i) add(uids.getRangeAt(i).first, uids.getRangeAt(i).second);
-    if (compact) result.normalize();
-    return result;
-}
-
-std::optional<NumberList> sequenceToUids(const MailList& view, const NumberList& numbers, bool compact) {
-    NumberList result;
-    for (const std::uint32_t n : inVisitingOrder(numbers)) {
-        if (n == 0 || n > view.size()) return {};
-        result.addNumber(view[n - 1].uid);
-    }
+    eachOf(view, uids, [&](std::size_t i) { result.addNumber(std::uint32_t(i + 1)); });
     if (compact) result.normalize();
     return result;
 }
@@ -116,15 +112,18 @@ std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std
     if (position >= args.size()) return {};
     if (args[position].is("()")) return 0;
     const auto here = args.begin() + std::ptrdiff_t(position);
+    std::uint32_t bits = 0;
     if (isBareFlagAllowed && !here->text.starts_with('(')) {
-        const std::uint32_t bit = findFlag(here->text);
-        if (bit == 0) return {};
-        args.erase(here);
-        return bit;
+        for (auto arg = here; arg != args.end(); ++arg) {
+            const std::uint32_t bit = findFlag(arg->text);
+            if (bit == 0) return {};
+            bits |= bit;
+        }
+        args.erase(here, args.end());
+        return bits;
     }
     if (!here->text.starts_with('(')) return {};
     here->text.erase(0, 1);
-    std::uint32_t bits = 0;
     for (auto arg = here; arg != args.end(); ++arg) {
         const bool isLast = arg->text.ends_with(')');
         if (isLast) arg->text.pop_back();

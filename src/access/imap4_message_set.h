@@ -20,16 +20,15 @@ struct MessageSetRules {
 // Nothing when the set is invalid. Only messages of the view are in the result, and it has no open end.
 std::optional<NumberList> resolveMessageSet(const MailList& view, std::string_view text, MessageSetRules rules = {});
 
-// The same messages by their other number. Unknown UIDs are skipped; a sequence number must exist.
+// The sequence numbers of the messages with these UIDs; unknown ones are skipped.
 NumberList uidsToSequence(const MailList& view, const NumberList& uids, bool compact = true);
-std::optional<NumberList> sequenceToUids(const MailList& view, const NumberList& numbers, bool compact = true);
 
 // All numbers in the order in which commands visit them: the single ones, then the ranges.
 std::vector<std::uint32_t> inVisitingOrder(const NumberList& numbers);
 
-// Reads the flag list that begins at an argument, and folds the arguments that it spans into one. A flag without
-// parentheses, where allowed, is taken out. Answers the bits of `MailFlags`; nothing when it names anything else than
-// the flags that clients may set.
+// Reads the flag list that begins at an argument, and folds the arguments that it spans into one. Without parentheses,
+// where that is allowed, it is all that is left, and taken out. Answers the bits of `MailFlags`; nothing when it names
+// anything else than the flags that clients may set.
 std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std::size_t position,
                                            bool isBareFlagAllowed);
 
