@@ -54,7 +54,7 @@ TEST_F(IMAP4HandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
     IMAP4Dialogue client(port());
     EXPECT_THAT(client.ask("LOGIN ann@example.com secret"), ElementsAre("NO Login Failure: " + reason));
     EXPECT_THAT(client.ask("AUTHENTICATE CRAM-MD5"), ElementsAre("NO Authenticate Failure: " + reason));
-    imap4.deinit();
+    service.deinit();
     systems.accounts = &accounts;
 }
 
@@ -140,8 +140,10 @@ TEST_F(IMAP4HandlerTest, LogsInByChallengeAndRefusesWhoMayNot) {
     const auto challenge = base64DecodeBytes(client.hear().substr(2));
     ASSERT_TRUE(challenge);
     EXPECT_THAT(*challenge, AllOf(::testing::StartsWith("<"), HasSubstr("@example.com>")));
+    addRemoteMailbox(*open("ann"), "far.example");
     client.say(base64Encode("ann@example.com " + hmacMd5Hex("secret", *challenge)) + "\r\n");
     EXPECT_EQ(client.hear(), "a OK AUTHENTICATE completed.");
+    EXPECT_THAT(fetched, ElementsAre("far.example for ann@example.com"));
 
     client = IMAP4Dialogue(port());
     client.say("a AUTHENTICATE PLAIN\r\n");

@@ -4,9 +4,9 @@
 #include <future>
 
 #include "access/pop3.h"
-#include "accounts/test_accounts.h"
+#include "access/test_neighbours.h"
+#include "accounts/test_service.h"
 #include "core/base64.h"
-#include "core/certificates.h"
 #include "core/hex.h"
 #include "net/testing/dialogue.h"
 
@@ -17,53 +17,13 @@ using ::testing::Not;
 
 namespace {
 
-class Neighbours : public LoginWitness, public RetrievalTrigger {
-public:
-    void registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) override {
-        seen.push_back(client.toString() + " " + account.getAddress());
-    }
-    Status triggerUserRetrievals(const IPAddress&, const EmailAddress&, const POP3RetrUser&) override { return {}; }
-    std::vector<std::string> seen;
-};
-
-class POP3HandlerTest : public ::testing::Test, protected TestAccounts {
+class POP3HandlerTest : public ::testing::Test, protected Neighbours, protected TestService<POP3> {
 protected:
-    POP3HandlerTest() {
-        domain("example.com");
-        user("ann", "example.com");
-        load();
-        pop3.setBaseFolder(emails.folder().path());
-        (void)platform::makeFolder(emails.folder() / "logs");
-        pop3.applyLogSettings(0, 5000, LogFile::Level::normal, 0);
-        set([](POP3Settings& s) {
-            s.enabled = true;
-            s.ports = s.sslPorts = ExtensionList("0");
-            s.bindMethod.value = ServiceSettingsListening::ownAddresses;
-            s.bindIPs.add("127.0.0.1");
-        });
-    }
-    template <class Change>
-    void set(Change&& change) {
-        POP3Settings settings = *pop3.settings().get();
-        change(settings);
-        pop3.applySettings(std::move(settings));
-    }
-    void useTLS() {
-        SSLCertificateControl::Subject subject;
-        subject.commonName = "localhost";
-        (void)platform::makeFolder(emails.folder() / "certs");
-        (void)SSLCertificateControl::createKeyAndCertificate("own", emails.folder() / "certs\\", subject, 30, 2048);
-        set([](POP3Settings& s) {
-            s.sslCertificate = "own";
-            s.useSSLExplicit = true;
-        });
-    }
-    std::string log() const { return platform::readFile(emails.folder() / "logs\\pop3_0.txt").value_or(""); }
+    POP3HandlerTest() : TestService(static_cast<Neighbours&>(*this), static_cast<Neighbours&>(*this)) {}
 
     // A connection that has heard the greeting, and the challenge in it.
     Dialogue connect(std::string* challenge = nullptr) {
-        if (!pop3.isInitialised()) (void)pop3.init();
-        Dialogue client(pop3.listeningPorts().at(0));
+        Dialogue client(port());
         const std::string greeting = client.hear();
         if (challenge) *challenge = greeting.substr(greeting.rfind('<'));
         return client;
@@ -74,31 +34,21 @@ protected:
         return client;
     }
     void expect(std::string_view script) { EXPECT_EQ(connect().follow(script), script); }
-    void expectAfterLogin(std::string_view script) { EXPECT_EQ(logIn().follow(script), script); }
 
-    std::shared_ptr<AccountControl> ann() { return *accounts.openAccount("TEST", "ann", "example.com", false); }
-    std::uint32_t put(std::string_view text, MailFlags flags = {}) {
-        const std::string path = emails.folder() / "mail.txt";
-        (void)platform::replaceFile(path, text);
-        return *ann()->insertFinishedFile("TEST", path, inboxName, flags);
-    }
+    std::uint32_t put(std::string_view text, MailFlags flags = {}) { return deliver("ann", inboxName, text, flags); }
     std::vector<std::string> show(std::string_view folder) {
         std::vector<std::string> all;
-        if (const auto listing = ann()->viewDirectory("TEST", folder))
+        if (const auto listing = open("ann")->viewDirectory("TEST", folder))
             listing->mails().each([&](const MailState& mail) {
                 all.push_back(platform::readFile(mail.getPath()).value_or("") + " " + std::to_string(mail.flags.bits));
             });
         return all;
     }
-
-    Neighbours neighbours;
-    POP3 pop3{systems, neighbours, neighbours};
 };
 
 TEST_F(POP3HandlerTest, AnswersBeforeALogin) {
-    ASSERT_TRUE(pop3.init());
     EXPECT_THAT(
-        Dialogue(pop3.listeningPorts().at(0)).hear(),
+        Dialogue(port()).hear(),
         ::testing::MatchesRegex(
             "\\+OK Welcome to example.com, with Quenbyte Orvex Mail Server 7.0.1 <[0-9]+\\.[0-9]+@example.com>"));
     expect(
@@ -120,6 +70,7 @@ TEST_F(POP3HandlerTest, AnswersBeforeALogin) {
 
 TEST_F(POP3HandlerTest, LogsInInEveryWay) {
     put("Subject: a\r\n\r\n");
+    addRemoteMailbox(*open("ann"), "far.example");
     struct Way {
         std::string command;
         std::function<std::string(const std::string& challenge)> login;
@@ -141,7 +92,8 @@ TEST_F(POP3HandlerTest, LogsInInEveryWay) {
         client.follow("> " + login(challenge));
         EXPECT_EQ(client.hear(), "+OK Welcome ann, your inbox contains 1 emails (14 octets).") << command;
     }
-    EXPECT_EQ(neighbours.seen, std::vector<std::string>(std::size(ways), "127.0.0.1 ann@example.com"));
+    EXPECT_EQ(seen, std::vector<std::string>(std::size(ways), "127.0.0.1 ann@example.com"));
+    EXPECT_EQ(fetched, std::vector<std::string>(std::size(ways), "far.example for ann@example.com"));
     EXPECT_THAT(log(), HasSubstr("127.0.0.1 -> Success: Action=[Login], Details=[ann@example.com]"));
 }
 
@@ -149,7 +101,7 @@ TEST_F(POP3HandlerTest, LogsInInEveryWay) {
 TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     user("none", "example.com", "");
     load();
-    pop3.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
+    service.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
     systems.antiHammering.applySettings({.maxFailedAttempts = 8});
     const std::string digest(32, '0'),
         incorrect = "< -ERR Incorrect username and password, please restart from USER.\n",
@@ -193,14 +145,14 @@ TEST_F(POP3HandlerTest, RefusesWhomTheRightsExclude) {
         "> PASS secret\n< -ERR POP3 access is disabled for this account, please restart from USER.\n"
         "> STAT\n< -ERR Bad command, please send the USER command.\n");
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann@example.com: POP3 access disallowed.]"));
-    EXPECT_TRUE(neighbours.seen.empty());
+    EXPECT_TRUE(seen.empty());
 }
 
 TEST_F(POP3HandlerTest, ListsMarksAndDeletes) {
     const std::uint32_t first = put("one", {MailFlags::seen | MailFlags::deleted | MailFlags::hasAttachments});
     put("three");
     put("fifteen bytes..", {MailFlags::flagged});
-    const auto suffix = [&](std::size_t i) { return ann()->viewDirectory("TEST", inboxName)->getMail(i).suffix; };
+    const auto suffix = [&](std::size_t i) { return open("ann")->viewDirectory("TEST", inboxName)->getMail(i).suffix; };
     const std::string id1 = suffix(0), id3 = suffix(2);
 
     Dialogue client = logIn();
@@ -236,8 +188,8 @@ TEST_F(POP3HandlerTest, ListsMarksAndDeletes) {
     // What other programs marked meanwhile stays on the messages.
     client = logIn();
     client.follow("> DELE 1\n<\n> DELE 2\n<\n> DELE 3\n<");
-    (void)ann()->changeFlags("TEST", inboxName, {first}, {MailFlags::answered, 0});
-    (void)ann()->deleteEmailsByUid("TEST", {first + 1}, inboxName, false);
+    (void)open("ann")->changeFlags("TEST", inboxName, {first}, {MailFlags::answered, 0});
+    (void)open("ann")->deleteEmailsByUid("TEST", {first + 1}, inboxName, false);
     EXPECT_EQ(client.follow("> QUIT\n<\n<"), "> QUIT\n< +OK Thanks for visiting.\n< (gone)\n");
     EXPECT_THAT(show(inboxName), ElementsAre("later 16"));
     EXPECT_THAT(show("Deleted"),
@@ -282,8 +234,8 @@ TEST_F(POP3HandlerTest, SendsWhatIsStored) {
 TEST_F(POP3HandlerTest, FindsAMessageThatOthersMarkedAndMissesOneThatIsGone) {
     const std::uint32_t first = put("one\r\n\r\n"), second = put("two\r\n\r\n");
     Dialogue client = logIn();
-    (void)ann()->changeFlags("TEST", inboxName, {first}, {MailFlags::seen, 0});
-    (void)ann()->deleteEmailsByUid("TEST", {second}, inboxName, false);
+    (void)open("ann")->changeFlags("TEST", inboxName, {first}, {MailFlags::seen, 0});
+    (void)open("ann")->deleteEmailsByUid("TEST", {second}, inboxName, false);
     const std::string_view script =
         "> RETR 1\n< +OK 7 octets\n< one\n< \n< .\n"
         "> RETR 2\n< -ERR Server Error: Unable to open mail file.\n"

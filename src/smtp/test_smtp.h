@@ -5,8 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/test_accounts.h"
-#include "core/certificates.h"
+#include "accounts/test_service.h"
 #include "message/message_intake.h"
 #include "net/testing/dialogue.h"
 #include "smtp/smtp.h"
@@ -40,49 +39,18 @@ private:
 
 using SMTPDialogue = Dialogue;
 
-// For tests: the SMTP service of a server with the domain "example.com" and the users "ann" and "bob", whose password
-// is "secret". It listens on free ports of this machine.
-class TestSMTP : public TestAccounts {
-public:
-    TestSMTP() {
-        domain("example.com");
-        user("admin", "example.com");
-        user("ann", "example.com");
-        user("bob", "example.com");
-        load();
-        smtp.setBaseFolder(emails.folder().path());
-        (void)platform::makeFolder(emails.folder() / "logs");
-        (void)platform::makeFolder(emails.folder() / "certs");
-        smtp.applyLogSettings(0, 5000, LogFile::Level::normal, 0);
-        set([](SMTPSettings& s) {
-            s.enabled = true;
-            s.ports = s.sslPorts = ExtensionList("0");
-            s.bindMethod.value = ServiceSettingsListening::ownAddresses;
-            s.bindIPs.add("127.0.0.1");
-        });
-    }
-    ~TestSMTP() { smtp.deinit(); }
-
-    template <class Change>
-    void set(Change&& change) {
-        SMTPSettings settings = *smtp.settings().get();
-        change(settings);
-        smtp.applySettings(std::move(settings));
-    }
-    void useTLS() {
-        SSLCertificateControl::Subject subject;
-        subject.commonName = "localhost";
-        (void)SSLCertificateControl::createKeyAndCertificate("own", emails.folder() / "certs\\", subject, 30, 2048);
-        set([](SMTPSettings& s) {
-            s.sslCertificate = "own";
-            s.useSSLImplicit = s.useSSLExplicit = true;
-        });
-    }
-    int port(std::size_t index = 0) const { return smtp.listeningPorts().at(index); }  // the one for TLS comes second
-    std::string log() const { return platform::readFile(emails.folder() / "logs\\smtp_0.txt").value_or(""); }
-
+struct TestSMTPParts {
     KeptMails mails;
-    SMTP smtp{systems, mails};
+};
+
+// For tests: the SMTP service; "admin" has a mailbox too.
+class TestSMTP : public TestSMTPParts, public TestService<SMTP> {
+public:
+    TestSMTP() : TestService(mails) {
+        user("admin", "example.com");
+        load();
+    }
+    SMTP& smtp = service;
 };
 
 }  // namespace ovx

@@ -20,7 +20,7 @@ public:
         std::string said;
         for (const std::string& line : splitString(script, '\n')) {
             if (line.starts_with("> ")) {
-                (void)socket->send(line.substr(2) + "\r\n");
+                say(line.substr(2) + "\r\n");
                 said += line + "\n";
             } else {
                 said += "< " + hear() + "\n";
@@ -28,9 +28,10 @@ public:
         }
         return said;
     }
+    void say(std::string_view text) { (void)socket->send(text); }
     std::string hear() {
         std::string line;
-        return socket->receiveLine(line, 5000, std::chrono::seconds(30)) ? line : "(gone)";
+        return socket->receiveLine(line, 100000, std::chrono::seconds(30)) ? line : "(gone)";
     }
     std::unique_ptr<TCPCommand> socket = std::make_unique<TCPCommand>();
 };
