@@ -176,7 +176,8 @@ void AccountControl::Access::performAutoDelete() {
     const auto old = findMails(*folder, [&](const MailState& mail) {
         return now.diffDays(DateTime::fromFileTime(mail.time)) > options.autoDeleteMailsAfterDays;
     });
-    const Walk walk = this->walk(*folder, old, remove);
+    if (!old) return state_.logging.logError(action, {}, MessageId::accountAccessFailed);
+    const Walk walk = this->walk(*folder, *old, remove);
     folders().remove(folder->entry.name, walk.before);
     state_.logging.logResult(action, "Deleted " + std::to_string(walk.before.size()) + " mails.", true);
 }

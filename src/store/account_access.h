@@ -126,7 +126,7 @@ public:
     Status createParentDirectories(std::string_view name);
     bool ensureOnDisk(std::string_view storedName);
     bool isPermanent(std::string_view name) const;  // the inbox and the group's permanent folders
-    DirList listFolders();  // a copy: looking into a folder can renew the account's data
+    DirList listFolders();                          // a copy: looking into a folder can renew the account's data
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
     Status renameDirectoryEntry(const std::string& oldName, const std::string& newName, Moves& moved);
     // Takes folders that somebody made on disk into the list; once for each open account.
@@ -159,7 +159,8 @@ public:
     };
     using Step = std::function<std::optional<MailState>(const MailState& mail)>;
     Walk walk(const Folder& folder, const Uids& uids, const Step& step);
-    Uids findMails(const Folder& folder, const std::function<bool(const MailState&)>& wanted);
+    // Nothing when the disk refuses, which is another thing than no message.
+    std::optional<Uids> findMails(const Folder& folder, const std::function<bool(const MailState&)>& wanted);
     // Steps: a message under the next number in another folder, by a second name for its file or by a new name.
     Step copyTo(const Folder& target, FlagChange change);
     Step moveTo(const Folder& target, FlagChange change);

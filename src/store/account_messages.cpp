@@ -132,11 +132,12 @@ MailChange AccountControl::move(std::string_view client, const Uids* uids, std::
 
         // Only what is there counts.
         const Uids wanted = uids ? sorted(*uids) : Uids();
-        const Uids chosen = account.findMails(*folder, [&](const MailState& mail) {
+        const auto chosen = account.findMails(*folder, [&](const MailState& mail) {
             return !uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid);
         });
-        asked = chosen.size();
-        const auto walk = account.walk(*folder, chosen, account.moveTo(*target, changeTo(flags)));
+        if (!chosen) return {MessageId::accountAccessFailed};
+        asked = chosen->size();
+        const auto walk = account.walk(*folder, *chosen, account.moveTo(*target, changeTo(flags)));
         account.folders().remove(folder->entry.name, walk.before);
         account.folders().add(target->entry.name, walk.after);
         const bool saved = walk.after.empty() || account.save();
@@ -171,17 +172,17 @@ MailChange AccountControl::remove(std::string_view client, std::string_view name
     return perform({client, "Delete Emails"}, details, [&](Access& account) -> MailChange {
         const auto folder = account.findFolder(name);
         if (!folder) return {folder.error()};
-        if (!account.loadDirectoryListing(*folder)) return {MessageId::accountAccessFailed};  // who knows what is there
         const Uids wanted = uids ? sorted(*uids) : Uids();
-        const Uids chosen = account.findMails(*folder, [&](const MailState& mail) {
+        const auto chosen = account.findMails(*folder, [&](const MailState& mail) {
             return (!onlyDeleted || mail.flags.has(MailFlags::deleted)) &&
                    (!uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid));
         });
-        if (chosen.empty()) return {};
+        if (!chosen) return {MessageId::accountAccessFailed};
+        if (chosen->empty()) return {};
 
         const auto trash = forGood ? std::nullopt : account.findTrash(folder->entry.name);
         const auto walk =
-            account.walk(*folder, chosen, trash ? account.moveTo(*trash, {0, MailFlags::deleted}) : Access::remove);
+            account.walk(*folder, *chosen, trash ? account.moveTo(*trash, {0, MailFlags::deleted}) : Access::remove);
         account.folders().remove(folder->entry.name, walk.before);
         if (trash) account.folders().add(trash->entry.name, walk.after);
         if (!walk.before.empty()) (void)account.save();  // what is gone is gone
@@ -214,7 +215,9 @@ MailChange AccountControl::Access::changeFlags(std::string_view name, const Uids
         if (isOther(mail) && !platform::moveFile(mail.getPath(), renamed.getPath())) return {};
         return renamed;
     };
-    const auto walk = this->walk(*folder, uids ? *uids : findMails(*folder, isOther), rename);
+    const auto chosen = uids ? std::optional(*uids) : findMails(*folder, isOther);
+    if (!chosen) return {MessageId::accountAccessFailed};
+    const auto walk = this->walk(*folder, *chosen, rename);
     folders().change(folder->entry.name, walk.before, walk.after);
     const bool saved = walk.before == walk.after || save();
     return changeOf(saved && walk.isWhole(), uidsOf(walk.after));

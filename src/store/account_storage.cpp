@@ -153,13 +153,14 @@ AccountControl::Access::Walk AccountControl::Access::walk(const Folder& folder, 
     for (const std::uint32_t uid : uids) visit(uid);
     return walk;
 }
-AccountControl::Uids AccountControl::Access::findMails(const Folder& folder,
-                                                       const std::function<bool(const MailState&)>& wanted) {
+std::optional<AccountControl::Uids> AccountControl::Access::findMails(
+    const Folder& folder, const std::function<bool(const MailState&)>& wanted) {
+    const auto listing = loadDirectoryListing(folder);
+    if (!listing) return {};
     Uids uids;
-    if (const auto listing = loadDirectoryListing(folder))
-        listing->mails().each([&](const MailState& mail) {
-            if (wanted(mail)) uids.push_back(mail.uid);
-        });
+    listing->mails().each([&](const MailState& mail) {
+        if (wanted(mail)) uids.push_back(mail.uid);
+    });
     return uids;
 }
 
