@@ -13,12 +13,12 @@ namespace ovx {
 namespace {
 
 constexpr std::string_view ending = ".mail", damagedEnding = ".damaged";
-constexpr std::size_t usualSize = 16'384;     // of a new file: it holds most messages without growing
-constexpr std::size_t largestKept = 262'144;  // of a file that is used again
+constexpr std::size_t usualSize = 16'384;    // of a new file: it holds most messages without growing
+constexpr std::size_t largestKept = 65'536;  // of a file that is used again
 constexpr std::size_t mostFree = 128;
 
 // A file begins with a line of fixed size: its state, the sizes of the envelope and the message, which follow, and a
-// digest of both. What lies behind them is left of older messages. The state is how many routings began, or that there
+// digest of both. What lies behind them means nothing. The state is how many routings began, or that there
 // is no message. The line is written last; the digest tells when a power cut was faster than the disk.
 constexpr char noMessage = '-';
 struct Head {
@@ -139,15 +139,15 @@ AcceptedMailSpool::Place AcceptedMailSpool::takeFreeFile() {
 }
 AcceptedMailSpool::Place AcceptedMailSpool::makeFile() {
     const std::string name = randomAlnum(12) + std::string(ending);
-    platform::File file(pathOf(name), platform::File::Open::createNew);
-    if (!file.isOpen() && !(platform::makeFolder(folder()) && platform::flushFolder(root_) &&
-                            file.open(pathOf(name), platform::File::Open::createNew)))
-        return {};
     {
         const std::scoped_lock hold(lock_);
         held_.insert(name);
     }
     Place place(*this, name);
+    platform::File file(pathOf(name), platform::File::Open::createNew);
+    if (!file.isOpen() && !(platform::makeFolder(folder()) && platform::flushFolder(root_) &&
+                            file.open(pathOf(name), platform::File::Open::createNew)))
+        return {};
     std::string empty(usualSize, '\0');
     empty[0] = noMessage;
     if (file.write(empty) && file.flush() && folderFlush_.flush(folder())) return place;
@@ -163,8 +163,12 @@ void AcceptedMailSpool::remove(Place place) {
     const bool isKept = size >= usualSize && size <= largestKept && free_.size() < mostFree;
     hold.unlock();
     if (!isKept) return (void)platform::removeFile(path);
-    setState(place, noMessage);
-    if (isMessage(readState(path))) return (void)platform::removeFile(path);
+    // Nothing of a message stays behind its back.
+    std::string empty(size, '\0');
+    empty[0] = noMessage;
+    platform::File file(path, platform::File::Open::write);
+    if (!file.isOpen() || !file.seek(0) || !file.write(empty)) return (void)platform::removeFile(path);
+    file.close();
     hold.lock();
     free_.push_back(place.name());
     held_.erase(place.name());

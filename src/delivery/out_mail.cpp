@@ -113,8 +113,11 @@ Status OutMail::startWork() {
         if (thread_ && thread_->isRunning()) return {};
     }
     loadQueue();
-    thread_ = makePoolJob<Thread>(systems().pool, *this);
-    return thread_->start() ? Status() : Status(MessageId::notEnoughResources);
+    auto thread = makePoolJob<Thread>(systems().pool, *this);
+    if (!thread->start()) return MessageId::notEnoughResources;
+    const Lock hold(lock_);
+    thread_ = std::move(thread);
+    return {};
 }
 
 // What the end of a process left: a status that was being written beside its file, and a message without its status,
@@ -128,32 +131,35 @@ void OutMail::loadQueue() {
     const std::scoped_lock gate(folderGate_);
     const std::scoped_lock folder(folderLock_);
     (void)platform::makeFolder(queueFolder());
+    {
+        const Lock hold(lock_);
+        (void)queue_.takeAll();
+        queue_.applySettings(settings().get());
+    }
+    unsigned found = 0;
     const auto names = platform::listNames(queueFolder()).value_or(std::vector<std::string>());
-    std::vector<OutMailQueueEntry> found;
     for (const std::string& name : names) {
         if (!isStatusName(name)) {
             if (isLeftBehind(name)) (void)platform::removeFile(queueFolder() + name);
             continue;
         }
+        ++found;
         OutMailQueueEntry unread;
         unread.fileName = name;
-        if (const StatusPtr status = loadStatus(std::move(unread))) found.emplace_back(*status);
+        if (const StatusPtr status = loadStatus(std::move(unread))) add(OutMailQueueEntry(*status));
     }
-    log().logResult("Load Queue Contents", "Found " + uintToString(found.size()) + " emails.", true);
-    const Lock hold(lock_);
-    (void)queue_.takeAll();
-    queue_.applySettings(settings().get());
-    for (OutMailQueueEntry& entry : found) queue_.add(std::move(entry));
+    log().logResult("Load Queue Contents", "Found " + uintToString(found) + " emails.", true);
 }
 
 void OutMail::endWork() {
+    PoolJob<Thread> thread;
     {
         const Lock hold(lock_);
         isStopping_ = true;
         wake_.notify_all();
+        thread = std::move(thread_);
     }
-    if (thread_) thread_->stop(stopLimit);
-    thread_ = {};
+    if (thread) thread->stop(stopLimit);
     std::list<Transfer> open;
     std::vector<OutMailQueueEntry> unloaded;
     {

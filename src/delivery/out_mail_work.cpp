@@ -50,6 +50,7 @@ bool OutMail::takeBackTransfer(Lock& hold) {
         finish(std::move(status));
     else
         putBack(std::move(status));
+    taken.clear();
     hold.lock();
     --inProcess_;
     return true;

@@ -248,11 +248,13 @@ bool SortMail::saveCaused(AcceptedMail& item) {
     return true;
 }
 
-// Its file is brought in line, so that nobody who has the message gets it again. While the disk does not take that, the
-// message stays in hand.
+// Its file is brought in line, so that nobody who has the message gets it again. While the disk does not take that, or
+// not what the message caused, it stays in hand.
 void SortMail::tryLater(AcceptedMail item) {
     if (item.mail && !item.mail->isReadable()) item.mail.reset();
-    if (item.mail && (item.isSaved || around_.spool.replace(item.place, *item.mail, item.record))) item.mail.reset();
+    if (item.mail && !item.isSaved && item.caused.empty())
+        item.isSaved = around_.spool.replace(item.place, *item.mail, item.record);
+    if (item.isSaved) item.mail.reset();
     if (item.hasBegun) around_.spool.endRouting(item.place);
     item.hasBegun = false;
     around_.tryLater(std::move(item));
