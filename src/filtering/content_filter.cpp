@@ -8,16 +8,11 @@ ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystem
     : systems_(systems), log_(log), conditions_(systems, log, stop) {
     const EmailAddress administrator = systems.general.get()->adminEmail;
     rules_.reserve(settings.rules.items.size());  // the line conditions look at them
-    for (const ContentFilterRuleSettings& settingsOfRule : settings.rules.items) {
-        if (!settingsOfRule.enabled) continue;
-        rules_.push_back({settingsOfRule, {FilterTagContext::Kind::rule, settingsOfRule.name, administrator}});
-        std::optional<std::size_t> first;
-        for (const auto& entry : settingsOfRule.conditions) {
-            if (!isLineCondition(entry.condition)) continue;
-            const std::size_t number = lines_.add(entry.condition, rules_.back().tags);
-            if (!first) first = number;
-        }
-        rules_.back().firstLineCondition = first.value_or(0);
+    for (const ContentFilterRuleSettings& rule : settings.rules.items) {
+        if (!rule.enabled) continue;
+        rules_.push_back({rule, {FilterTagContext::Kind::rule, rule.name, administrator}, lines_.count()});
+        for (const auto& entry : rule.conditions)
+            if (isLineCondition(entry.condition)) lines_.add(entry.condition, rules_.back().tags);
     }
 }
 

@@ -1,5 +1,4 @@
 #pragma once
-#include <optional>
 #include <vector>
 
 #include "core/logging.h"
@@ -23,7 +22,7 @@ private:
     struct Rule {
         const ContentFilterRuleSettings& settings;
         FilterTagContext tags;
-        std::size_t firstLineCondition = 0;
+        std::size_t firstLineCondition;
     };
     enum class Outcome { holds, doesNotHold, stopped };
     Outcome evaluate(const Rule& rule, const Email& mail);

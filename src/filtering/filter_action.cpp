@@ -14,7 +14,6 @@ namespace {
 
 using Type = FilterActionType;
 
-constexpr std::string_view action = "Perform Action";
 constexpr std::size_t mostRecipients = 64;
 
 std::string fourDigits() { return std::to_string(platform::randomBelow(10000)); }
@@ -28,10 +27,6 @@ std::string pathIn(std::string_view folder, const std::string& prefix, std::stri
 }
 
 }  // namespace
-
-void FilterAction::logOutcome(std::string_view description, bool done) const {
-    log_.logResult(action, description, done);
-}
 
 FilterAction::Then FilterAction::run(EmailPtr& mail, std::vector<EmailPtr>& newMails) const {
     if (settings_.type == Type::stopFiltering) return Then::stopFiltering;

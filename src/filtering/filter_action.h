@@ -26,9 +26,16 @@ public:
 protected:
     [[nodiscard]] bool rewrite(EmailPtr& mail, const MailConverter& converter) const;
     void leaveNotice(MailConverter& converter) const;  // where parts are taken out, when that is set
-    void logOutcome(std::string_view description, bool done) const;
+    void logOutcome(std::string_view description, bool done) const { log_.logResult(logAction, description, done); }
+
+    const FilterActionSettings& settings_;
+    const FilterTagContext& tags_;
+    GenSystems& systems_;
+    const Logging log_;
 
 private:
+    static constexpr std::string_view logAction = "Perform Action";
+
     bool perform(EmailPtr& mail) const;  // on the message itself; false when it did not work
     bool changeHeaderOrParts(EmailPtr& mail) const;
     bool redirect(Email& mail) const;
@@ -48,12 +55,6 @@ private:
     static void clearAllRecipients(Email& mail);                                     // whole groups and domains too
     std::vector<EmailAddress> filledAddresses(const Email& mail) const;              // those that are valid
     std::string fill(const Email& mail, const MultiLineText& text) const { return tags_.fillTags(mail, text.text); }
-
-protected:
-    const FilterActionSettings& settings_;
-    const FilterTagContext& tags_;
-    GenSystems& systems_;
-    const Logging log_;
 };
 
 // An action of a scanner, which also knows what was found: part numbers as MailReader counts them; none means the

@@ -8,8 +8,6 @@
 namespace ovx {
 namespace {
 
-constexpr std::string_view action = "Perform Action";
-
 std::string_view nameOf(FilterActionType type) {
     switch (type) {
         case FilterActionType::sendEmail: return "Send Email To";
@@ -41,9 +39,9 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
         systems_.general.get()->primaryDomain,
         texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion));
     auto created = creator.createEmail(true, mail.getRemoteIp());
-    if (!created) return log_.logError(action, nameOf(settings_.type), created.error());
+    if (!created) return log_.logError(logAction, nameOf(settings_.type), created.error());
     newMails.push_back(std::move(*created));
-    log_.logResult(action, nameOf(settings_.type), true);
+    logOutcome(nameOf(settings_.type), true);
 }
 std::string FilterAction::bodyText() const {
     constexpr std::size_t longest = 1024 * 1024;
@@ -57,7 +55,7 @@ std::string FilterAction::bodyText() const {
 void FilterAction::sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const {
     const std::vector<EmailAddress> recipients = filledAddresses(mail);
     EmailPtr copy = recipients.empty() ? nullptr : copyEmail(mail);
-    log_.logResult(action, "Send Copy To", copy != nullptr);
+    logOutcome("Send Copy To", copy != nullptr);
     if (!copy) return;
     copy->setEnvelopeSender({});
     clearAllRecipients(*copy);

@@ -68,7 +68,8 @@ private:
     }
     static bool canBeSearched(const StringCompare& match, const std::vector<std::string>& alternatives) {
         return match.type.value != StringCompare::doesNotContain &&
-               std::ranges::all_of(alternatives, [](const auto& text) { return text.size() >= ManyTextsFinder::shortest; });
+               std::ranges::all_of(alternatives,
+                                   [](const auto& text) { return text.size() >= ManyTextsFinder::shortest; });
     }
 
     void offer(std::string_view line) {
@@ -95,10 +96,9 @@ private:
     bool inHeader_ = true;
 };
 
-std::size_t LineConditions::add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags) {
+void LineConditions::add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags) {
     tests_.push_back({&condition, &tags, condition.match});
     hasTags_ = hasTags_ || containsText(condition.match.getText(), "####");
-    return tests_.size() - 1;
 }
 
 std::optional<bool> LineConditions::test(std::size_t number, const Email& mail) {

@@ -16,10 +16,12 @@ bool isLineCondition(const ContentFilterConditionSettings& condition);
 // change what they depend on; then the next question costs another pass.
 class LineConditions {
 public:
-    // Answers its number. The condition and the context outlive it.
-    std::size_t add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags);
+    // What it refers to outlives it.
+    void add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags);
+    std::size_t count() const { return tests_.size(); }
 
-    // Whether some line matches; nothing when the message cannot be read. Questions come in the order of the numbers.
+    // Whether some line matches the condition with this number, counted from 0; nothing when the message cannot be
+    // read. Questions come in the order of the numbers.
     std::optional<bool> test(std::size_t number, const Email& mail);
 
 private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "filtering/records/type_code.h"
 #include "message/address/standard_headers.h"
 #include "platform/files.h"
 namespace ovx {
@@ -57,13 +58,10 @@ std::string describeAccounts(unsigned who, bool exists) {
 }  // namespace
 
 void readValue(const SettingsFileIni& file, std::string_view key, ConditionType& value) {
-    const auto text = file.getValue(key);
-    if (!text) return;
-    const std::string_view digits = trim(*text);
-    const unsigned code = textToULong(digits, true);
-    const bool isOlder = code >= 11 && code <= 19;
-    const bool isKnown = !digits.empty() && isAllDigits(digits) && (isOlder || find(ConditionType(code)));
-    value = isKnown ? ConditionType(code) : ConditionType::invalid;
+    const auto code = getTypeCode(file, key);
+    const bool isOlder = code >= 11u && code <= 19u;
+    const bool isKnown = code && (isOlder || find(ConditionType(*code)));
+    value = isKnown ? ConditionType(*code) : ConditionType::invalid;
 }
 void writeValue(SettingsFileIni& file, std::string_view key, ConditionType value, const WriteOptions&) {
     file.setUInt(key, unsigned(value));

@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "filtering/records/type_code.h"
 #include "message/address/failure_tags.h"
 #include "message/address/standard_headers.h"
 #include "platform/files.h"
@@ -88,7 +89,7 @@ Status checkText(bool isGiven) { return isGiven ? Status() : Status(MessageId::i
 }  // namespace
 
 void readValue(const SettingsFileIni& file, std::string_view key, FilterActionType& value) {
-    if (const auto code = file.getUInt(key)) value = FilterActionType(*code);
+    value = FilterActionType(getTypeCode(file, key).value_or(unsigned(FilterActionType::invalidAction)));
 }
 void writeValue(SettingsFileIni& file, std::string_view key, FilterActionType value, const WriteOptions&) {
     file.setUInt(key, unsigned(value));

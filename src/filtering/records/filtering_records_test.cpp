@@ -200,16 +200,18 @@ TEST(ActionSettings, KnowTheTypesOfTheirOwner) {
     }
 }
 
-TEST(ActionSettings, ReadOlderFiles) {
+TEST(ActionSettings, ReadOlderAndForeignFiles) {
     const auto actions = read<ContentFilterRuleSettings>(
                              "enabled=0\nname=r\n{ conditions\n}\n{ actions\n"
                              "{ -\ntype=10\nheadertype=4\nheaderxfield=Seen\nheadertext=yes\n}\n"
                              "{ -\ntype=10\nheadertype=4\n}\n"
-                             "{ -\ntype=103\nstringstring=.exe\n}\n}\n")
+                             "{ -\ntype=103\nstringstring=.exe\n}\n"
+                             "{ -\ntype=Set SPAM flag\n}\n}\n")
                              .actions;
-    ASSERT_EQ(actions.size(), 2U);
+    ASSERT_EQ(actions.size(), 3U);
     EXPECT_EQ(actions[0].describe(), R"(Edit "X-Seen" header line to "yes".)");
     EXPECT_EQ(actions[1].describe(), R"(Strip attachment if it contains ".exe".)");
+    EXPECT_EQ(actions[2].type, FilterActionType::invalidAction);  // not 0, which deletes mail
 }
 
 TEST(FilterList, KeepsNamesApart) {
