@@ -20,7 +20,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int clientCount = 4;
-constexpr auto runTime = 3s;
+constexpr int rounds = 10;  // one takes its turn after the other: the machine may have other things to do
+constexpr auto roundTime = 300ms, idleTime = 3000ms;
 
 struct EchoSettings : ServiceSettingsListening {
     EchoSettings() : ServiceSettingsListening({.index = 0, .ports = "0", .sslPorts = "0"}) {
@@ -88,7 +89,7 @@ private:
     std::thread thread_;
 };
 
-double connectionsPerSecond(int port, bool tls) {
+double connectionsInARound(int port, bool tls) {
     std::atomic<unsigned> served{0};
     std::atomic<bool> over{false};
     std::vector<std::thread> clients;
@@ -103,10 +104,10 @@ double connectionsPerSecond(int port, bool tls) {
                     ++served;
             }
         });
-    std::this_thread::sleep_for(runTime);
+    std::this_thread::sleep_for(roundTime);
     over = true;
     for (auto& client : clients) client.join();
-    return served / std::chrono::duration<double>(runTime).count();
+    return served;
 }
 
 // A service with many silent clients costs no processor time.
@@ -120,9 +121,9 @@ void measureIdleness(int port) {
             std::abort();
     }
     const std::clock_t before = std::clock();
-    std::this_thread::sleep_for(runTime);
+    std::this_thread::sleep_for(idleTime);
     const double used = double(std::clock() - before) * 1000 / CLOCKS_PER_SEC;
-    std::printf("%zu idle connections: %.2f ms of processor time in %d s\n", silent.size(), used, int(runTime.count()));
+    std::printf("%zu idle connections: %.2f ms of processor time in %d s\n", silent.size(), used, int(idleTime / 1s));
 }
 
 }  // namespace
@@ -142,10 +143,15 @@ int main() {
 
     std::printf("%-8s %16s %16s %8s\n", "", "service, conn/s", "bare loop", "ratio");
     for (const bool tls : {false, true}) {
-        const double framework = connectionsPerSecond(service.listeningPorts()[tls], tls);
         const BareLoop bare(tls, folder / "certs\\own");
-        const double loop = connectionsPerSecond(bare.port, tls);
-        std::printf("%-8s %16.0f %16.0f %8.2f\n", tls ? "TLS" : "plain", framework, loop, framework / loop);
+        double framework = 0, loop = 0;
+        for (int round = 0; round < rounds; ++round) {
+            framework += connectionsInARound(service.listeningPorts()[tls], tls);
+            loop += connectionsInARound(bare.port, tls);
+        }
+        const double seconds = std::chrono::duration<double>(roundTime * rounds).count();
+        std::printf("%-8s %16.0f %16.0f %8.2f\n", tls ? "TLS" : "plain", framework / seconds, loop / seconds,
+                    framework / loop);
     }
     measureIdleness(service.listeningPorts()[0]);
     return 0;

@@ -18,7 +18,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int clientCount = 4;
-constexpr auto runTime = 3s;
+constexpr int rounds = 10;  // one takes its turn after the other: the machine may have other things to do
+constexpr auto roundTime = 300ms;
 
 struct WebSettings : ServiceSettingsListening {
     WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) { enabled = true; }
@@ -95,7 +96,7 @@ std::string answerOf(int port, const std::string& path) {
     return answer;
 }
 
-double requestsPerSecond(int port, const std::string& path, std::size_t answerSize) {
+double requestsInARound(int port, const std::string& path, std::size_t answerSize) {
     std::atomic<unsigned> answered{0};
     std::atomic<bool> over{false};
     std::vector<std::thread> clients;
@@ -104,10 +105,10 @@ double requestsPerSecond(int port, const std::string& path, std::size_t answerSi
             while (!over)
                 if (answerOf(port, path).size() == answerSize) ++answered;
         });
-    std::this_thread::sleep_for(runTime);
+    std::this_thread::sleep_for(roundTime);
     over = true;
     for (auto& client : clients) client.join();
-    return answered / std::chrono::duration<double>(runTime).count();
+    return answered;
 }
 
 }  // namespace
@@ -124,10 +125,14 @@ int main() {
     for (const std::string path : {"/small.html", "/api/x"}) {
         const int port = service.listeningPorts()[0];
         const std::string answer = answerOf(port, path);
-        const double core = requestsPerSecond(port, path, answer.size());
         const BareLoop bare(answer);
-        const double loop = requestsPerSecond(bare.port, path, answer.size());
-        std::printf("%-12s %16.0f %16.0f %8.2f\n", path.c_str(), core, loop, core / loop);
+        double core = 0, loop = 0;
+        for (int round = 0; round < rounds; ++round) {
+            core += requestsInARound(port, path, answer.size());
+            loop += requestsInARound(bare.port, path, answer.size());
+        }
+        const double seconds = std::chrono::duration<double>(roundTime * rounds).count();
+        std::printf("%-12s %16.0f %16.0f %8.2f\n", path.c_str(), core / seconds, loop / seconds, core / loop);
     }
     return 0;
 }

@@ -227,22 +227,15 @@ void TCPSocket::sayGoodbye(milliseconds until) {
     }
 }
 
-void TCPSocket::shutdownAndClose(milliseconds limit) {
+void TCPSocket::shutdownAndClose(milliseconds limit, milliseconds patience) {
     if (isConnected()) {
         sayGoodbye(deadlineAfter(limit));
         ::shutdown(fd_, SHUT_WR);
-        (void)discardInput();  // unread bytes would turn the close into a reset
+        const milliseconds until = deadlineAfter(patience);
+        while (discardInput() && wait(Attempt::wantsInput, until, false)) {  // unread bytes make a reset of the close
+        }
     }
     close();
-}
-
-void TCPSocket::readOff(milliseconds limit) {
-    if (!isConnected()) return;
-    const milliseconds until = deadlineAfter(limit);
-    sayGoodbye(until);
-    ::shutdown(fd_, SHUT_WR);
-    while (discardInput() && wait(Attempt::wantsInput, until, false)) {
-    }
 }
 
 // Throws away what has arrived; false once the peer has closed.

@@ -67,10 +67,10 @@ public:
     void acknowledge() const;
 
     virtual void close();  // at once; the error and the counters stay
-    // With the goodbye that TLS asks for. What the peer still sends can make it lose the last reply: see `readOff`.
-    void shutdownAndClose(std::chrono::milliseconds limit = std::chrono::seconds(5));
-    // Says that nothing more will be sent, and throws away what still comes, until the peer has closed or time is up.
-    void readOff(std::chrono::milliseconds limit);
+    // With the goodbye that TLS asks for. A peer that still sends takes the close for a failure and can lose the last
+    // reply: with some `patience` it is heard out first, until it has closed too.
+    void shutdownAndClose(std::chrono::milliseconds limit = std::chrono::seconds(5),
+                          std::chrono::milliseconds patience = {});
 
     bool isConnected() const { return state_ == State::connected; }
     bool isListening() const { return state_ == State::listening; }

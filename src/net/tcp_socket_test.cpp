@@ -112,8 +112,7 @@ TEST(TCPSocket, TheLastReplySurvivesWhatThePeerStillSends) {
         EXPECT_EQ(pair.client.receive(bytes, never), 3u);
         EXPECT_EQ(pair.client.receive(bytes, never), std::nullopt);
     });
-    pair.server.readOff(never);
-    pair.server.shutdownAndClose();
+    pair.server.shutdownAndClose(never, never);
     reader.join();
 }
 }  // namespace

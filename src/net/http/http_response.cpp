@@ -4,6 +4,7 @@
 
 #include "core/escapes.h"
 #include "core/mail_dates.h"
+#include "core/message_store.h"
 #include "core/paths.h"
 #include "core/strings.h"
 #include "net/http/http_api.h"
@@ -20,8 +21,6 @@ constexpr std::string_view noCaching =
     "Pragma: no-cache\r\n";
 
 }  // namespace
-
-HTTPResp::HTTPResp(const HTTPReq& request, ServerNames names) : request_(request), names_(std::move(names)) {}
 
 void HTTPResp::reset() {
     kind_ = Kind::none;
@@ -70,7 +69,7 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
     }
     const std::string_view extension = options.extension.empty() ? getFileExtension(path) : options.extension;
     const std::string_view type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
-    const std::string server = "Server: " + names_.company + " " + names_.nameAndVersion + "\r\n";
+    const std::string server = "Server: " + serverName() + "\r\n";
     std::string headers = "200 OK\r\n";
     if (cacheable_) {
         headers += "Date: " + currentHttpDate() + "\r\n" + server + "Last-Modified: " + lastModified + "\r\n" +
@@ -110,10 +109,15 @@ void HTTPResp::setPage(Kind kind, std::string_view status, std::string_view text
     reset();
     std::string page = "<HTML><HEAD><TITLE>" + std::string(status.substr(4)) + "</TITLE></HEAD><BODY><p>";
     page.append(text).append("</p><p>").append(42, '_').append("<br>");
-    page += names_.company + " " + names_.nameAndVersion + "<br>Visit: <a href=\"" + names_.site + "\">" + names_.site;
+    const std::string site = texts_.getAppText(MessageId::serverSite);
+    page += serverName() + "<br>Visit: <a href=\"" + site + "\">" + site;
     // Browsers show a page of their own in place of a short one.
     page.append("</a></p><!-").append(567, '*').append("-!></BODY></HTML>");
     compose(kind, std::string(status) + "\r\n", page.size(), page);
+}
+
+std::string HTTPResp::serverName() const {
+    return texts_.getAppText(MessageId::serverCompany) + " " + texts_.getAppText(MessageId::serverNameAndVersion);
 }
 
 std::string HTTPResp::describeStatus() const {

@@ -7,15 +7,13 @@
 #include "net/http/http_request.h"
 #include "platform/files.h"
 namespace ovx {
+class MessageStore;
 
 // The one reply to a request. The last setter wins.
 class HTTPResp {
 public:
-    // How the server names itself in headers and pages.
-    struct ServerNames {
-        std::string nameAndVersion, company, site;
-    };
-    HTTPResp(const HTTPReq& request, ServerNames names);
+    // The texts hold how the server names itself in headers and pages.
+    HTTPResp(const HTTPReq& request, const MessageStore& texts) : request_(request), texts_(texts) {}
     ~HTTPResp() { reset(); }
     HTTPResp(const HTTPResp&) = delete;
     HTTPResp& operator=(const HTTPResp&) = delete;
@@ -35,6 +33,7 @@ public:
     void setNotFound();
     void setBadRequest();
 
+    bool hasReply() const { return kind_ != Kind::none; }
     bool isSuccess() const { return kind_ == Kind::ok || kind_ == Kind::notModified || kind_ == Kind::redirect; }
     std::string describeStatus() const;  // for logs
 
@@ -47,9 +46,10 @@ private:
     void reset();
     void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {});
     void setPage(Kind kind, std::string_view status, std::string_view text);
+    std::string serverName() const;
 
     const HTTPReq& request_;
-    const ServerNames names_;
+    const MessageStore& texts_;
     bool cacheable_ = false, failed_ = false;
     Kind kind_ = Kind::none;
     std::string head_;  // what goes out next: at first the headers and whatever was made here

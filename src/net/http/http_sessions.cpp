@@ -88,10 +88,14 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
 }
 
 void HTTPSessions::handleRequest(HTTPCall& call) {
-    const HTTPReq& request = call.request;
-    if (!request.isComplete() || request.isBad()) return call.reply.setBadRequest();
-    replyNotFound(call);  // until somebody has a better answer
+    if (!call.request.isComplete() || call.request.isBad()) return call.reply.setBadRequest();
     expireSessions();
+    route(call);
+    if (!call.reply.hasReply()) replyNotFound(call);
+}
+
+void HTTPSessions::route(HTTPCall& call) {
+    const HTTPReq& request = call.request;
     // Before a browser calls another site's endpoint it asks whether it may: that runs nothing.
     if (request.getMethod() == HTTPMethod::options) return call.reply.setJson(JsonSerializable());
 

@@ -66,6 +66,7 @@ protected:
     virtual void serveStaticFile(HTTPCall& call) = 0;
 
 private:
+    void route(HTTPCall& call);
     void handleLogin(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);

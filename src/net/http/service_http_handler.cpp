@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "core/message_store.h"
 namespace ovx {
 namespace {
 
 constexpr std::uint64_t leastBodyLimit = 104857600;
-constexpr std::chrono::milliseconds readOffLimit = std::chrono::seconds(2);
+constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(2);
 constexpr std::string_view tempFolder = "temp\\";
 
 }  // namespace
@@ -28,10 +27,7 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
 
 void ServiceHTTPHandler::answerRequest() {
     const auto request = std::move(request_);
-    const MessageStore& texts = systems().messages;
-    HTTPResp reply(*request, {.nameAndVersion = texts.getAppText(MessageId::serverNameAndVersion),
-                              .company = texts.getAppText(MessageId::serverCompany),
-                              .site = texts.getAppText(MessageId::serverSite)});
+    HTTPResp reply(*request, systems().messages);
     HTTPCall call{.request = *request,
                   .reply = reply,
                   .remoteIp = remoteIp(),
@@ -43,9 +39,7 @@ void ServiceHTTPHandler::answerRequest() {
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();
     if (!request->isConnectionClose() && !reply.hasFailed()) return;
-    // A client that still sends would take the close for a failure and drop the reply.
-    connection().readOff(readOffLimit);
-    closeConnection();
+    connection().shutdownAndClose(closingLimit, closingLimit);
 }
 
 }  // namespace ovx
