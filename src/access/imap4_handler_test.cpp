@@ -60,7 +60,8 @@ TEST_F(IMAP4HandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
 
 // --- Commands of many kinds of words
 
-TEST_F(IMAP4HandlerTest, LogsInWithEveryPassword) {
+TEST_F(IMAP4HandlerTest, LogsInWithEveryPasswordAndShowsNone) {
+    service.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
     const std::pair<std::string, std::string> cases[] = {
         // a password and how it is sent
         {"(two)  blanks {5}", "\"(two)  blanks {5}\""},
@@ -71,6 +72,7 @@ TEST_F(IMAP4HandlerTest, LogsInWithEveryPassword) {
         user("ann", "example.com", password);
         load();
         EXPECT_THAT(IMAP4Dialogue(port()).ask("LOGIN ann@example.com " + sent), ElementsAre("OK LOGIN completed."));
+        EXPECT_THAT(log(), AllOf(HasSubstr("t LOGIN ***"), Not(HasSubstr(password))));
     }
 }
 

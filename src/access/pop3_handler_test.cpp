@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <future>
+#include <set>
 
 #include "access/pop3.h"
 #include "access/test_neighbours.h"
@@ -83,9 +84,11 @@ TEST_F(POP3HandlerTest, LogsInInEveryWay) {
         {"AUTH CRAM-MD5", [](auto& c) { return base64Encode("ann " + hmacMd5Hex("secret", c)); }},
         {"AUTH CRAM-SHA1", [](auto& c) { return base64Encode("ann " + hmacSha1Hex("secret", c)); }},
     };
+    std::set<std::string> challenges;
     for (const auto& [command, login] : ways) {
         std::string challenge;
         Dialogue client = connect(&challenge);
+        EXPECT_TRUE(challenges.insert(challenge).second) << challenge;
         const bool isCram = command.find("CRAM") != command.npos;
         EXPECT_THAT(client.follow("> " + command + "\n<"),
                     HasSubstr(isCram ? "< + " + base64Encode(challenge) : "< +"));
