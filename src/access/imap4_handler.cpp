@@ -6,6 +6,11 @@
 #include "core/strings.h"
 namespace ovx {
 
+IMAP4::IMAP4(GenSystems& systems, RetrievalTrigger& retrievals)
+    : WithSettings({"imap4", "IMAP4", MessageId::imap4SettingsNotLoaded, MessageId::imap4SettingsNotSaved}, systems,
+                   MessageId::imap4PortNotOpened),
+      shared_{settings(), retrievals} {}
+
 std::shared_ptr<ServiceListeningHandler> IMAP4::createHandler(ServiceListeningHandler::Connection connection) {
     return std::make_shared<IMAP4Handler>(std::move(connection), shared_);
 }
