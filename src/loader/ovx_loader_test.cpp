@@ -15,14 +15,16 @@ namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
 
 // A main program that does nothing and never ends by itself. The test speaks on the link in its place.
-struct OVXLoaderTest : testing::Test {
-    OVXLoaderTest() {
-        std::filesystem::current_path(platform::nativePath(folder.path()));
+struct ProgramFolder : TestFolder {
+    ProgramFolder() {
+        std::filesystem::current_path(platform::nativePath(path()));
         (void)platform::replaceFile("silent", "#!/bin/sh\necho \"$1\" >> started\nexec sleep 1000\n");
         std::filesystem::permissions("silent", std::filesystem::perms::owner_all);
     }
-    ~OVXLoaderTest() override { std::filesystem::current_path("/"); }
+    ~ProgramFolder() { std::filesystem::current_path("/"); }
+};
 
+struct OVXLoaderTest : testing::Test {
     static bool waitUntil(const std::function<bool()>& condition) {
         for (int i = 0; i < 3000; ++i) {
             if (condition()) return true;
@@ -38,7 +40,7 @@ struct OVXLoaderTest : testing::Test {
         return std::string(name);
     }
 
-    TestFolder folder;
+    ProgramFolder folder;  // before anything runs in it
     platform::WakeUp stop;
     StartUpLog log{"Loader"};
     OVXLoader loader{"silent", false, log,
