@@ -45,7 +45,7 @@ bool FilterAction::perform(EmailPtr& mail) const {
     switch (settings_.type) {
         case Type::deleteEmail: mail.reset(); return true;
         case Type::redirectTo: return redirect(*mail);
-        case Type::addRecipients: return addRecipients(*mail);
+        case Type::addRecipients: return addRecipients(filledAddresses(*mail), *mail);
         case Type::renameRecipients:
         case Type::removeRecipients: return removeRecipients(*mail);
         case Type::removeAllRecipients: clearAllRecipients(*mail); return true;
@@ -123,10 +123,9 @@ bool FilterAction::redirect(Email& mail) const {
     const std::vector<EmailAddress> recipients = filledAddresses(mail);
     if (recipients.empty()) return false;
     clearAllRecipients(mail);
-    return add(recipients, mail);
+    return addRecipients(recipients, mail);
 }
-bool FilterAction::addRecipients(Email& mail) const { return add(filledAddresses(mail), mail); }
-bool FilterAction::add(const std::vector<EmailAddress>& recipients, Email& mail) const {
+bool FilterAction::addRecipients(const std::vector<EmailAddress>& recipients, Email& mail) const {
     for (const EmailAddress& recipient : recipients) {
         if (mail.addRecipient(recipient, mostRecipients, true)) continue;
         logOutcome("No recipients are added beyond " + std::to_string(mostRecipients) + ".", false);

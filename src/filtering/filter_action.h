@@ -39,8 +39,7 @@ private:
     bool perform(EmailPtr& mail) const;  // on the message itself; false when it did not work
     bool changeHeaderOrParts(EmailPtr& mail) const;
     bool redirect(Email& mail) const;
-    bool addRecipients(Email& mail) const;
-    bool add(const std::vector<EmailAddress>& recipients, Email& mail) const;
+    bool addRecipients(const std::vector<EmailAddress>& recipients, Email& mail) const;
     bool removeRecipients(Email& mail) const;
     bool renameSender(Email& mail) const;
     bool removeCustomEvents(Email& mail) const;

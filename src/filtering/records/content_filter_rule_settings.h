@@ -26,8 +26,6 @@ struct ContentFilterRuleSettings {
     void readValues(const SettingsFileIni& section);  // switches off a rule that makes no sense
 
     Status validate(MissingFiles missing = MissingFiles::refused) const;  // a disabled one needs only its name
-    // Whether the brackets of the conditions are in pairs and not too deep.
-    Status checkBrackets() const;
 
     // Each takes only what is valid.
     Status addCondition(const ContentFilterConditionSettingsEx& condition);
@@ -38,6 +36,9 @@ struct ContentFilterRuleSettings {
     // For lists: "2 - AND (( NOT Contains attachments. )".
     std::string conditionLine(std::size_t index) const;
     std::string actionLine(std::size_t index) const;
+
+private:
+    Status checkBrackets() const;  // in pairs and not too deep
 };
 
 }  // namespace ovx
