@@ -19,23 +19,30 @@ std::string inFolder(std::string_view label, const AccountControl& account, cons
 }
 std::string position(std::size_t done, std::size_t all) { return uintToString(done) + " of " + uintToString(all); }
 
-}  // namespace
-
-std::string_view bayesErrorText(BayesLearnFailure reason) {
-    switch (reason) {
-        case BayesLearnFailure::access: return "Access error.";
-        case BayesLearnFailure::notLoaded: return "Bayesian database not loaded.";
-        case BayesLearnFailure::full: return "Bayesian database is full.";
-    }
-    return {};
+// Why it was not learned; empty when it was.
+std::string_view bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens, bool isSpam) {
+    if (!filter.isLoaded()) return "Bayesian database not loaded.";
+    if (filter.getTokenCount() >= maxTokens) return "Bayesian database is full.";
+    return filter.learnMail(isSpam, mail) ? "" : "Access error.";
 }
 
-std::optional<BayesLearnFailure> bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens,
-                                                  bool isSpam) {
-    if (!filter.isLoaded()) return BayesLearnFailure::notLoaded;
-    if (filter.getTokenCount() >= maxTokens) return BayesLearnFailure::full;
-    if (!filter.learnMail(isSpam, mail)) return BayesLearnFailure::access;
-    return {};
+}  // namespace
+
+std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
+                                                const SPAMSettings& settings) {
+    std::vector<BayesLearnResult> results;
+    const auto learn = [&](bool isSpam) {
+        const auto error = bayesLearnIfRoom(mail.getReader(), filter, settings.bayesMaxTokens, isSpam);
+        std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
+        if (!error.empty()) details.append(", Error=").append(error);
+        results.push_back({std::move(details), error.empty()});
+        return error.empty();
+    };
+    if (settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore && learn(true))
+        mail.setLearnedAsSpam(true);
+    if (settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore && learn(false))
+        mail.setLearnedAsNonSpam(true);
+    return results;
 }
 
 BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,

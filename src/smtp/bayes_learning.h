@@ -9,20 +9,21 @@
 #include "accounts/accounts.h"
 #include "core/logging.h"
 #include "core/timed_event.h"
-#include "message/mail_reader.h"
+#include "message/email.h"
 #include "smtp/anti_spam_stores.h"
 #include "smtp/records/bayes_learn_source.h"
 #include "smtp/records/spam_settings.h"
 namespace ovx {
 struct AccountOptions;
 
-// Why a message that just arrived was not learned.
-enum class BayesLearnFailure { access, notLoaded, full };
-std::string_view bayesErrorText(BayesLearnFailure reason);
-
-// Teaches the filter one message unless its database holds `maxTokens` already. Nothing when it was learned.
-std::optional<BayesLearnFailure> bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens,
-                                                  bool isSpam);
+// Teaches the filter a message that has just arrived, when its score leaves no doubt by the settings, and marks the
+// message with what it was learned as. Answers what the log is to tell, a line for each attempt.
+struct BayesLearnResult {
+    std::string details;
+    bool isLearned = false;
+};
+std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
+                                                const SPAMSettings& settings);
 
 // Teaches the filter stored messages, many at a time. Each message carries a mark for either kind that it was learned
 // as, so that none is learned twice. Make one for each run; the results stand in the service's log.

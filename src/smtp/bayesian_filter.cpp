@@ -75,18 +75,21 @@ BayesianFilter::Score BayesianFilter::score(MailReader& mail) {
     return {Score::scored, combine(evidence, parameters.interestingCount, tokens.size())};
 }
 
-bool BayesianFilter::learn(bool isSpam, const BayesianTokenizer& tokenizer) {
+void BayesianFilter::learn(bool isSpam, const BayesianTokenizer& tokenizer) {
     std::scoped_lock hold(lock_);
     database_.learn(isSpam, tokenizer.tokens());
-    return true;
 }
 bool BayesianFilter::learnMail(bool isSpam, MailReader& mail) {
     BayesianTokenizer tokenizer(parameters().maxTokens);
-    return tokenizer.tokenizeMail(mail) && learn(isSpam, tokenizer);
+    if (!tokenizer.tokenizeMail(mail)) return false;
+    learn(isSpam, tokenizer);
+    return true;
 }
 bool BayesianFilter::learnFile(bool isSpam, std::string_view path) {
     BayesianTokenizer tokenizer(parameters().maxTokens);
-    return tokenizer.tokenizeFile(path) && learn(isSpam, tokenizer);
+    if (!tokenizer.tokenizeFile(path)) return false;
+    learn(isSpam, tokenizer);
+    return true;
 }
 
 bool BayesianFilter::load() {

@@ -29,6 +29,9 @@ public:
         enum Outcome { scored, notEnoughLearned, notReadable } outcome = notReadable;
         double value = 0;  // 0 to 100
         explicit operator bool() const { return outcome == scored; }
+        std::string_view failureText() const {
+            return outcome == notEnoughLearned ? "The database requires more learning." : "File access error.";
+        }
     };
     Score score(MailReader& mail);
     // False when the message cannot be read; then nothing was learned.
@@ -51,7 +54,7 @@ public:
 
 private:
     Parameters parameters() const;
-    bool learn(bool isSpam, const BayesianTokenizer& tokenizer);
+    void learn(bool isSpam, const BayesianTokenizer& tokenizer);
 
     const std::string path_;
     std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_

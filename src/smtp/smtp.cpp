@@ -125,31 +125,17 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
     }
     const auto score = filter.score(mail.getReader());
     if (!score) {
-        const bool isYoung = score.outcome == BayesianFilter::Score::notEnoughLearned;
-        check.text = isYoung ? "The database requires more learning." : "File access error.";
+        check.text = score.failureText();
         return check;
     }
     check.checked = true;
     check.score = score.value;
     mail.setBayesianScore(float(score.value));
 
-    const auto learn = [&](bool isSpam) {
-        const auto failure = bayesLearnIfRoom(mail.getReader(), filter, spam.bayesMaxTokens, isSpam);
-        if (failure)
-            log().logResult("Bayesian Auto-Learn (POP3 Retrievals)",
-                            std::string(isSpam ? "Type=SPAM" : "Type=Non-SPAM") +
-                                ", Error=" + std::string(bayesErrorText(*failure)),
-                            false);
-        return !failure;
-    };
-    if (spam.useBayesLearnSpamByScore && score.value >= spam.bayesLearnSpamByScore && learn(true)) {
-        check.learnedAsSpam = true;
-        mail.setLearnedAsSpam(true);
-    }
-    if (spam.useBayesLearnGoodByScore && score.value < spam.bayesLearnGoodByScore && learn(false)) {
-        check.learnedAsNonSpam = true;
-        mail.setLearnedAsNonSpam(true);
-    }
+    for (const auto& [details, isLearned] : bayesLearnByScore(mail, score.value, filter, spam))
+        if (!isLearned) log().logResult("Bayesian Auto-Learn (POP3 Retrievals)", details, false);
+    check.learnedAsSpam = mail.isLearnedAsSpam();
+    check.learnedAsNonSpam = mail.isLearnedAsNonSpam();
 
     check.detected = score.value >= spam.bayesSpamDetectedScore;
     if (!check.detected) return check;

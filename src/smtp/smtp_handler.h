@@ -113,7 +113,6 @@ private:
     std::optional<Refusal> checkGreyListAtEnd();
     std::optional<Refusal> checkDKIM();
     std::optional<Refusal> checkBayes();
-    void learnByScore(double score);
     std::optional<Refusal> handOver();
     void markAsFound();
     std::optional<Refusal> sendNotice(MessageId subject, MessageId body, const EmailAddress& recipient, int hopCount);

@@ -221,14 +221,13 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::checkBayes() {
     if (!spam_.useBayes) return {};
     const auto score = shared_.stores.bayes.score(email_->getReader());
     if (!score) {
-        const bool isYoung = score.outcome == BayesianFilter::Score::notEnoughLearned;
-        log().logResult("Bayesian Scoring", isYoung ? "The database requires more learning." : "File access error.",
-                        false);
+        log().logResult("Bayesian Scoring", score.failureText(), false);
         return {};
     }
     log().logResult("Bayesian Scoring", "Score=" + floatToString(score.value, 2) + "%", true);
     email_->setBayesianScore(float(score.value));
-    learnByScore(score.value);
+    for (const auto& [details, isLearned] : bayesLearnByScore(*email_, score.value, shared_.stores.bayes, spam_))
+        log().logResult("Bayesian Auto-Learn", details, isLearned);
 
     if (score.value < spam_.bayesSpamDetectedScore) return {};
     bayesSpam_ = true;
@@ -237,20 +236,6 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::checkBayes() {
     log().logResult("Complete Email Transaction",
                     "SPAM detected by the mail's bayesian score passing the detection threshold.", false);
     return Refusal{filled(spam_.bayesSpamDetectedActions.refuseText)};
-}
-
-void SMTPHandler::learnByScore(double score) {
-    const auto learn = [&](bool isSpam) {
-        const auto failure = bayesLearnIfRoom(email_->getReader(), shared_.stores.bayes, spam_.bayesMaxTokens, isSpam);
-        std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
-        if (failure) details.append(", Error=").append(bayesErrorText(*failure));
-        log().logResult("Bayesian Auto-Learn", details, !failure);
-        return !failure;
-    };
-    if (spam_.useBayesLearnSpamByScore && score >= spam_.bayesLearnSpamByScore && learn(true))
-        email_->setLearnedAsSpam(true);
-    if (spam_.useBayesLearnGoodByScore && score < spam_.bayesLearnGoodByScore && learn(false))
-        email_->setLearnedAsNonSpam(true);
 }
 
 void SMTPHandler::markAsFound() {

@@ -101,8 +101,8 @@ bool SMTPMaintenance::doWhatIsDue(const SMTPSettings& settings) {
     const AntiSpamStores::Use use(settings);
     const DateTime now = DateTime::now();
     schedule_.follow(settings.spam, now);
-    if (use.bayes && schedule_.isDue(now)) {
-        learning(settings).learnFromUsers();
+    if (schedule_.isDue(now)) {
+        if (use.bayes) learning(settings).learnFromUsers();
         schedule_.setDone(DateTime::now());
         nextSave_.set();
     } else if (nextSave_.isExpired()) {
