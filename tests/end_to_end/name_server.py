@@ -1,4 +1,4 @@
-"""A small name server for tests: on a free port of 127.0.0.1, over TCP and UDP.
+"""A small name server for tests: on a free port of 127.0.0.1 unless it is told one, over TCP and UDP.
 
     with NameServer() as dns:
         dns.mx("example.org", 10, "mail.example.org")
@@ -21,12 +21,12 @@ def encode_name(name):
 
 
 class NameServer:
-    def __init__(self):
+    def __init__(self, port=0):
         self.records = {}  # name -> [(type, data)]
         self.codes = {}    # name -> response code, 2: the server failed
         self.questions = []
         for _ in range(50):  # until one port is free for both
-            self._tcp = _Server(("127.0.0.1", 0), _Connection)
+            self._tcp = _Server(("127.0.0.1", port), _Connection)
             try:
                 self._udp = _Datagrams(self._tcp.server_address, _Datagram)
                 break
