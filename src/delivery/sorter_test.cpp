@@ -250,11 +250,14 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
         return accounts.getMailingList("one", "a.com")->getToday().triggerCount +
                accounts.getMailingList("two", "a.com")->getToday().triggerCount;
     };
+    // Not until all is quiet: a look at a folder can miss the mail that takes another's place.
+    const auto waitForEnd = [&](std::string_view reason) {
+        EXPECT_TRUE(waitUntil([&] { return containsText(logOf("sorter"), reason); }));
+    };
     start();
     ASSERT_TRUE(submit(makeMail({"one@a.com"})));
-    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    waitForEnd("Too many messages caused each other.");
     EXPECT_EQ(countTriggers(), 201u);
-    EXPECT_NE(logOf("sorter").find("Too many messages caused each other."), std::string::npos);
 
     sorter.deinit();
     std::string root = config();
@@ -262,9 +265,8 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
     record.generated = 19'995;
     (void)AcceptedMailSpool(root).add({{makeMail({"one@a.com"}).get(), &record}});
     ASSERT_TRUE(sorter.init());
-    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    waitForEnd("caused more than 20000 others.");
     EXPECT_EQ(countTriggers(), 201u + 6u);
-    EXPECT_NE(logOf("sorter").find("caused more than 20000 others."), std::string::npos);
 }
 
 // While the disk is full no file grows, whatever writes it.
