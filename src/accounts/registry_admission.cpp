@@ -97,8 +97,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     if (const Alias* alias = aliases.lookup(name, domainName))
         return refuse(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
     if (AccountChange free = checkUserAliases(oldUser, oldDomain, domainName, user, addresses); !free) return free;
-    if (!user.group.empty() && !equalsNoCase(user.group.str(), defaultGroupName) && !findGroup(user.group.str()))
-        return refuse(MessageId::groupDoesNotExist, {});
+    if (!findGroup(user.group.str())) return refuse(MessageId::groupDoesNotExist, {});
 
     const Domain& limits = *domain->settings;
     if (limits.useMaxAliasesPerUser && addresses.size() > limits.maxAliasesPerUser)

@@ -68,6 +68,9 @@ TEST_F(RegistryAdmission, NamesOfUsersAreTheirOwn) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(refusal(add(c.user, c.domain, c.aliases)), c.refusal) << c.user.name.str() << "@" << c.domain;
+    User lost = make("sam");
+    lost.group = "no such group";
+    EXPECT_EQ(refusal(add(lost)), "208");
     EXPECT_EQ(registry.aliases.getAliasesOf("eve", "a.com").size(), 1u);
     EXPECT_TRUE(add(make("Bob", "two"), "b.com").countAsFailedLogin);
     registry.useOnlyEmailLogin = true;

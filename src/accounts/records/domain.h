@@ -2,6 +2,7 @@
 #include <string>
 #include <string_view>
 
+#include "accounts/records/group.h"
 #include "core/result.h"
 #include "core/settings_fields.h"
 #include "message/address/email_address.h"
@@ -37,7 +38,7 @@ struct Domain {
     bool          useMaxAliasesPerUser     = false;
     unsigned      maxAliasesPerUser        = 0;
     bool          useDomainAdminPutInGroup = false;
-    std::string   domainAdminPutInGroup    = "<Default>";
+    std::string   domainAdminPutInGroup{defaultGroupName};
     bool          useMultiDomainAdmin      = false;
     ExtensionList multiDomainAdmin;             // other domains that the administrators may administer
     bool          useBackupAllowUsers = false;  // backup domains: accept only the users that the file lists

@@ -2,6 +2,7 @@
 #include <string>
 #include <string_view>
 
+#include "accounts/records/group.h"
 #include "accounts/records/odbc_user_row.h"
 #include "core/result.h"
 #include "core/settings_fields.h"
@@ -22,7 +23,7 @@ struct User {
     bool         enabled = false;
     CutText<100> name;
     UserPassword password;
-    CutText<100> group = "<Default>";
+    CutText<100> group = defaultGroupName;
     std::string  dir;  // the account's folder, a full path that ends in a backslash; set it with `setDir`
 
     bool operator==(const User&) const = default;
