@@ -111,6 +111,19 @@ TEST_F(SMTPHandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
     systems.accounts = &accounts;
 }
 
+TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
+    change([](MailServerSettings& s) {
+        s.useMaxConnectionsPerIP = true;
+        s.maxConnectionsPerIP = 1;
+    });
+    SMTPDialogue client = connect();
+    EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many connections from your IP address.");
+    ASSERT_TRUE(platform::removeFolder(emails.folder() / "temp"));  // where messages are written
+    constexpr std::string_view script =
+        "> HELO x\n< 421 Server resource error, unable to allocate resources.\n< (gone)\n";
+    EXPECT_EQ(client.follow(script), script);
+}
+
 struct Relaying {
     std::string_view name;
     void (*arrange)(SMTPSettings&);
@@ -185,11 +198,15 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
         "\n< 503 Incorrect state for AUTH.\n"
         "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n");
 
-    set([](SMTPSettings& s) { s.useAntiHammering = true; });
-    SMTPDialogue client = connect();
-    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
-    EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many login failures.");
     EXPECT_THAT(log(), Not(HasSubstr(plain("ann", "secret"))));
+
+    // Who has just read mail may stay in spite of many failures.
+    set([](SMTPSettings& s) { s.useAntiHammering = s.useSmtpAuthPopBefore = true; });
+    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.2"), EmailAddress("ann@example.com"));
+    for (const auto* address : {"127.0.0.1", "127.0.0.2"})
+        for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress(address));
+    expectAfterHello("> AUTH PLAIN\n< 504 AUTH disabled due to too many login failures.\n", "127.0.0.2");
+    EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many login failures.");
 }
 
 // Every wrong password costs five seconds: all of them at the same time.
