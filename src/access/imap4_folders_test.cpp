@@ -65,6 +65,7 @@ TEST_F(IMAP4FoldersTest, ListShowsTheHierarchy) {
         "> a UNSUBSCRIBE Never\n< a OK UNSUBSCRIBE completed.\n"
         "> a LSUB \"\" *\n< * LSUB (\\HasNoChildren) \".\" \"INBOX\"\n< * LSUB (\\HasNoChildren) \".\" \"Gone.Old\"\n"
         "< * LSUB (\\HasChildren) \".\" \"Gone\"\n< a OK LSUB completed.\n");
+    EXPECT_THAT(client.ask("SUBSCRIBE {10+}\r\nGone\r\n* OK"), ElementsAre("NO Subscribe Failure: Illegal directory."));
     (void)open("ann")->changeSubscribedDirectories("TEST", [](auto& list) {
         return list.add(
             "Gr\xC3\xBC\xC3\x9F"

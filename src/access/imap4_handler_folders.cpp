@@ -159,6 +159,10 @@ void IMAP4Handler::handleRename() {
 void IMAP4Handler::handleSubscribe() {
     if (!needsLogin("Subscribe") || !needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
+    if (controlCharactersToBlanks(folder) != folder) {  // a line break would end the lines of LSUB
+        logStatus("Subscribe Directory", folder, MessageId::illegalDirectory);
+        return no("Subscribe", MessageId::illegalDirectory);
+    }
     bool hasRoom = true;
     const Status saved = account_->changeSubscribedDirectories(
         client, [&](SubscribedDirsList& list) { return hasRoom = list.add(folder); });
