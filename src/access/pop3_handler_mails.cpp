@@ -102,7 +102,7 @@ void POP3Handler::sendMessage(const MailState& mail, std::optional<int> bodyLine
         case Sent::part: reply("."); return;
         case Sent::failed: break;
     }
-    // Without its last line nobody takes the message for whole, and deletes it.
+    // The closing line is left out, so that no client takes the message for whole and deletes it.
     if (lines.hasFailed()) log().logResult("Retrieve Email", uidText(mail), false);
     closeConnection();
 }

@@ -66,7 +66,7 @@ struct Accounts::State {
     bool load(const MailServerSettings& settings, Errors& errors);
     // Writes all files and drops the passwords that waited. The caller holds `writing`.
     bool save(Errors& errors);
-    unsigned saveCount = 0;  // tries, since one that fails has written something perhaps
+    unsigned saveCount = 0;  // attempts, since a failed one may have written something
 
     // Edit sessions of this process share the lock file "editsync" of the account root.
     LockFileGateway editLock;

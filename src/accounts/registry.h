@@ -86,7 +86,7 @@ public:
     struct Destination {
         std::string user, domainName;  // the address, as domains converted it on the way
         bool converted = false;
-        const RegistryDomain* domain = nullptr;  // null: it leads to nobody here. Alone: a domain that is backed up
+        const RegistryDomain* domain = nullptr;  // null: nobody here. Without user and list: backed up
         const User* localUser = nullptr;
         const MailingListSettings* mailingList = nullptr;
         explicit operator bool() const { return domain != nullptr; }

@@ -4,6 +4,7 @@
 #include <string_view>
 namespace ovx {
 
+// Base64 as mails and logins use it.
 std::string base64Encode(std::string_view bytes);  // no line breaks
 // Nothing when the length is no multiple of 4. A character outside the alphabet counts as "/".
 std::optional<std::string> base64DecodeBytes(std::string_view text);

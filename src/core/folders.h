@@ -3,6 +3,7 @@
 #include <string_view>
 namespace ovx {
 
+// Whole trees of folders, where platform/files.h works on one at a time.
 [[nodiscard]] bool createFolderPath(std::string_view path);  // every missing level
 [[nodiscard]] bool createFilePath(std::string_view file);    // an empty file with its folders; true when it exists
 

@@ -3,6 +3,7 @@
 #include <string_view>
 namespace ovx {
 
+// Bytes as hexadecimal digits, and back.
 std::string byteToHex(unsigned char byte);  // two upper-case digits
 std::string bytesToHex(std::string_view bytes);
 std::string hexToBytes(std::string_view hex);  // lenient: what is no digit counts as 0

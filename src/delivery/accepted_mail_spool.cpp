@@ -163,7 +163,7 @@ void AcceptedMailSpool::remove(Place place) {
     const bool isKept = size >= usualSize && size <= largestKept && free_.size() < mostFree;
     hold.unlock();
     if (!isKept) return (void)platform::removeFile(path);
-    // Nothing of a message stays behind its back.
+    // Overwritten, so that nothing of the message stays on the disk.
     std::string empty(size, '\0');
     empty[0] = noMessage;
     platform::File file(path, platform::File::Open::write);
@@ -207,7 +207,7 @@ bool AcceptedMailSpool::write(const Place& place, const Item& item) const {
 AcceptedMailSpool::Place AcceptedMailSpool::put(const Item& item) {
     Place place = takeFreeFile();
     if (place && write(place, item)) return place;
-    // Somebody may have it in hand, a backup for one; a new file is ours alone.
+    // Another program, such as a backup, may hold it open. Nobody knows a new file yet.
     if (place) (void)platform::removeFile(pathOf(place.name()));
     place = makeFile();
     if (place && write(place, item)) return place;

@@ -15,7 +15,7 @@ namespace ovx {
 struct SortingRecord {
     std::string source;             // who handed it in
     bool filter = false;            // it is to pass the filters
-    bool isFiltered = false;        // loop protection and filters are behind it
+    bool isFiltered = false;        // it has passed loop protection and the filters
     unsigned depth = 0;             // 0 for what was handed in; what routing creates lies one deeper than its cause
     unsigned generated = 0;         // messages that its submission had caused when it was made
     std::int64_t failingSince = 0;  // UTC; since when its local recipients resist, 0 when they do not

@@ -180,7 +180,7 @@ void OutMail::endWork() {
     if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
 }
 
-// Who has the message has it; for the others the attempt does not count.
+// Recipients who have the message are done; for the others the attempt does not count.
 void OutMail::interrupt(Transfer& transfer) {
     if (!endTransfer(transfer)) return;
     OutMailStatus status = transfer.job->takeStatus();

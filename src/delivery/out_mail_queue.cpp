@@ -92,7 +92,7 @@ std::optional<platform::FileTime> OutMailQueue::nextDue(bool allowStart) const {
 }
 
 // Where the routes to several domains disagree, what helps the message most counts: the longest life, the shortest
-// delay. Routes that only take away are heard when no other gives more.
+// delay. A shorter life or a longer delay than the general one counts when no route says the opposite.
 OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry) {
     const Limits general{settings.queueLifeMins, settings.resendDelayMins};
     Limits most = general, least = general;

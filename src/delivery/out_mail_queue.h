@@ -20,7 +20,7 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false, hasDeliverable = true;
-    bool isDone = false;                    // nobody waits for it any more, or knows better
+    bool isDone = false;                    // all are served, or the sender knows who is not
     std::vector<std::string> domains;       // of those who wait
     platform::FileTime notBefore = 0;       // its files resisted, and nothing is tried until then
     std::shared_ptr<OutMailStatus> status;  // when it could not be saved, or the files do not say all

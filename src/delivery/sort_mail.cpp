@@ -248,8 +248,8 @@ bool SortMail::saveCaused(AcceptedMail& item) {
     return true;
 }
 
-// Its file is brought in line, so that nobody who has the message gets it again. While the disk does not take that, or
-// not what the message caused, it stays in hand.
+// Updates its file, so that nobody who has the message gets it again. While the disk refuses that, or what the message
+// caused, the message stays in memory.
 void SortMail::tryLater(AcceptedMail item) {
     if (item.mail && !item.mail->isReadable()) item.mail.reset();
     if (item.mail && !item.isSaved && item.caused.empty())

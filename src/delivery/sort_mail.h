@@ -20,8 +20,8 @@ struct MailLoopEvent {
     MessageId code;
 };
 
-// An accepted message that is still to be brought to somebody. Its file says all of that but for what follows it here,
-// which is how things stand while the disk takes nothing or a filter has no time.
+// An accepted message that is still to be brought to somebody. Its place in the spool is enough, unless the disk has
+// refused a change or a filter asked to come again: then the other members hold what the file does not.
 struct AcceptedMail {
     AcceptedMailSpool::Place place;
     EmailPtr mail;  // null: read the file
@@ -30,7 +30,7 @@ struct AcceptedMail {
     bool isSaved = false;                   // the file has the message and the record as they are
     bool isServed = false;                  // nobody waits for the message itself
     std::vector<EmailPtr> caused;           // that have no files yet
-    bool isCounted = false;                 // loop protection is behind it
+    bool isCounted = false;                 // loop protection has seen it
     std::optional<EmailEnvelope> envelope;  // in place of the file's
 };
 

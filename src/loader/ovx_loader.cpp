@@ -10,7 +10,7 @@ namespace ovx {
 namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
 
-// One crash is no reason to wait. A program that keeps dying gets more and more time to find its trouble gone.
+// After one crash the program starts again at once. When it keeps dying the pauses grow.
 milliseconds pauseBefore(unsigned restart) {
     if (restart < 2) return milliseconds(0);
     return std::min<milliseconds>(milliseconds(500) * (1 << std::min(restart - 2, 7u)), seconds(60));

@@ -54,7 +54,7 @@ DKIMResult DKIMProcessor::verifyEmail(std::string_view mailPath) {
     for (const std::string_view field : message.getFields(fieldName)) {
         if (checks.size() == mostSignatures) break;
         const Check& check = checks.emplace_back(Check{field, DKIMSignatureTags::parse(field), {}, {}});
-        // One without sense gets a hash too, so that both lists go together.
+        // An unusable signature gets a hash too, so that both lists have the same places.
         hashes.emplace_back(check.tags.getBodyForm(), dkimDigestType(check.tags.algorithm).value_or(DigestType::sha256),
                             check.tags.getBodyLimit());
     }

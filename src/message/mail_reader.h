@@ -133,8 +133,8 @@ private:
     void finishStructure();
     void chooseBodyParts();
 
-    bool headerOnly_, finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false,
-                      hasUnreadParts_ = false;
+    bool headerOnly_;
+    bool finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false, hasUnreadParts_ = false;
     int depth_ = 0;                       // how many messages this one is attached inside
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;

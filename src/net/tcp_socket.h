@@ -63,7 +63,7 @@ public:
     static constexpr std::chrono::milliseconds defaultPatience = std::chrono::seconds(300);
     [[nodiscard]] bool send(std::string_view bytes, std::chrono::milliseconds patience = defaultPatience);
 
-    // Tells the peer now what has arrived. One that sends its next words only then waits 40 ms else.
+    // Acknowledges at once what has arrived. A peer that waits for this before it sends more would lose 40 ms.
     void acknowledge() const;
 
     virtual void close();  // at once; the error and the counters stay

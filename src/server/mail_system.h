@@ -54,9 +54,9 @@ private:
     };
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    void startSchedule(bool ranBefore);  // what is due soon is due a whole period from now
+    void startSchedule(bool ranBefore);  // all periods begin anew; when it ran before, that of reloading alone
 
-    bool mayChange() const;  // what runs, without asking
+    bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
     void tick();
     void doWhatIsDue();
     void loadAndInit();

@@ -15,8 +15,8 @@
 namespace ovx {
 class SMTPMaintenance;
 
-// Takes mail from other servers and from mail programs, and keeps what guards the door: the anti-spam databases and the
-// lists of misbehaving clients.
+// Takes mail from other servers and from mail programs. It owns the anti-spam databases and the lists of misbehaving
+// clients.
 class SMTP : public WithSettings<ServiceListening, SMTPSettings>, public LoginWitness, public SpamScoring {
 public:
     SMTP(GenSystems& systems, MessageIntake& intake);

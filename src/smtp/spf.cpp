@@ -157,7 +157,7 @@ bool SPF::mayAsk() {
     return !isCutShort_;
 }
 
-// The first server that finds something decides. Else it counts most that one knows of no such name.
+// The first server that finds something decides. When none does, "no such name" weighs more than other answers.
 DNSAnswer SPF::ask(Query query, std::string_view name) {
     DNSAnswer last;
     for (const std::string& server : std::vector(servers_)) {

@@ -139,7 +139,7 @@ bool AccountControl::Access::save() {
     now.logStart = state_.log.getFileNumber();
 
     // A message more changes a few digits at the start of the file. They are written where they stand: what a power cut
-    // takes of them is told again from the messages.
+    // takes of them is worked out again from the messages.
     SettingsFileIni file;
     writeFields(file, now, {});
     const std::string first = file.text();

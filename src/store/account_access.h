@@ -67,7 +67,7 @@ struct AccountControl::State {
 };
 
 constexpr std::uint32_t highestBelievedUid = 0xFFFF0000;  // a higher number on disk is a stranger's doing
-constexpr std::uint32_t uidReserve = 500;  // left free when the next message's number had to be told from the disk
+constexpr std::uint32_t uidReserve = 500;  // left free when the next message's number had to be found on disk
 
 // Holds a folder's lock file, unless that is held already.
 class FolderHold {

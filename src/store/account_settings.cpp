@@ -23,7 +23,7 @@ void complete(PersonalData& record, const Owner& owner) { record.card.setEmailAd
 void complete(Signatures&, const Owner&) {}
 }  // namespace
 
-// One operation on the settings. It is noted in the account's own log, at its most talkative.
+// One operation on the settings. The account's own log notes it at the debug level.
 class AccountControl::Settings {
 public:
     explicit Settings(AccountControl& account) : control_(account) {}

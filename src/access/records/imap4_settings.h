@@ -2,6 +2,7 @@
 #include "net/records/service_settings_listening.h"
 namespace ovx {
 
+// The settings of the IMAP4 service; the file "imap4.ini".
 // clang-format off
 struct IMAP4Settings : ServiceSettingsListening {
     IMAP4Settings() : ServiceSettingsListening({.index = 2, .ports = "143", .sslPorts = "993", .idleTimeout = 1800}) {}
