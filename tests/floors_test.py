@@ -49,7 +49,7 @@ def wrong_arrows(root):
         name = source.relative_to(root).as_posix()
         here = folder_of(name)
         if here is None:
-            yield f"{name}: stands in no room of the house"
+            yield f"{name}: belongs to no floor"
             continue
         is_test = name.endswith("_test.cpp")
         for number, line in enumerate(source.read_text(encoding="utf-8").splitlines(), 1):

@@ -1,4 +1,5 @@
 #include "core/thread_pool.h"
+#include "platform/test_waiting.h"
 
 #include <gtest/gtest.h>
 
@@ -11,11 +12,6 @@ namespace ovx {
 namespace {
 using std::chrono::milliseconds;
 using std::chrono::minutes;
-
-template <class Condition>
-void waitUntil(Condition&& condition) {
-    while (!condition()) std::this_thread::sleep_for(milliseconds(1));
-}
 
 struct Counting : SingleThreadByPool {
     std::atomic<int>& runs;

@@ -1,28 +1,17 @@
 #pragma once
-#include <chrono>
 #include <fstream>
 #include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
 #include "accounts/test_accounts.h"
 #include "delivery/out_mail.h"
 #include "delivery/out_mail_returns.h"
 #include "delivery/sorter.h"
+#include "platform/test_waiting.h"
 namespace ovx {
-
-// Waits for what another thread is about to do; a test that never sees it fails by its own checks.
-template <class Condition>
-bool waitUntil(Condition&& condition) {
-    for (int i = 0; i < 60'000; ++i) {
-        if (condition()) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return false;
-}
 
 // Files of messages that the sorter has on their way; others in its folder wait for the next message.
 inline std::vector<std::string> listAcceptedMails(const std::string& configurationRoot) {

@@ -10,6 +10,7 @@
 #include "net/tcp_socket.h"
 #include "platform/files.h"
 #include "platform/test_folder.h"
+#include "platform/test_waiting.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
@@ -25,13 +26,6 @@ struct ProgramFolder : TestFolder {
 };
 
 struct OVXLoaderTest : testing::Test {
-    static bool waitUntil(const std::function<bool()>& condition) {
-        for (int i = 0; i < 3000; ++i) {
-            if (condition()) return true;
-            std::this_thread::sleep_for(milliseconds(10));
-        }
-        return false;
-    }
     static std::vector<std::string> starts() { return splitString(platform::readFile("started").value_or(""), '\n'); }
     static std::string linkName() {
         std::string_view name;

@@ -7,6 +7,7 @@
 #include "accounts/user_edit.h"
 #include "core/strings.h"
 #include "platform/test_folder.h"
+#include "platform/test_waiting.h"
 namespace ovx {
 namespace {
 using std::chrono::minutes, std::chrono::seconds;
@@ -50,9 +51,7 @@ struct MailSystemTest : testing::Test {
         return system.control().fetchResult(system.control().post(), never).value();
     }
     bool logGets(std::string_view text) {
-        for (int i = 0; i < 3000 && !containsText(log(), text); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return containsText(log(), text);
+        return waitUntil([&] { return containsText(log(), text); });
     }
     std::string log() { return platform::readFile(folder / "logs\\server_0.txt").value_or(""); }
 

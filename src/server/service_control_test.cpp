@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <thread>
 
 #include "platform/files.h"
 #include "platform/test_folder.h"
+#include "platform/test_waiting.h"
 namespace ovx {
 namespace {
 
@@ -22,8 +22,7 @@ TEST(ServiceControl, TellsTheHelperWhatToStartAndWhatToWaitFor) {
     EXPECT_FALSE(switchToApplication("missing", "sync", true));
     EXPECT_FALSE(switchToService("NOT_INSTALLED", "sync"));
     EXPECT_TRUE(switchToApplication("loader", "sync", true));
-    for (int i = 0; i < 3000 && !platform::fileExists("order"); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    waitUntil([] { return platform::fileExists("order"); });
     EXPECT_EQ(platform::readFile("order"), "@loader@sync@toapplicationhide\n");
     std::filesystem::current_path(former);
 }

@@ -1,9 +1,8 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "accounts/test_accounts.h"
 #include "platform/clock.h"
+#include "platform/test_waiting.h"
 #include "smtp/smtp.h"
 
 using namespace ovx;
@@ -52,8 +51,7 @@ protected:
     }
     template <class Condition>
     static void waitUntil(Condition&& condition) {
-        for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-        EXPECT_TRUE(condition());
+        EXPECT_TRUE(ovx::waitUntil(condition));
     }
     std::shared_ptr<AccountControl> open(std::string_view user) {
         return *server.accounts.openAccount("TEST", user, "a.com", false);
