@@ -73,11 +73,9 @@ void IMAP4Handler::sendClosing() {
 }
 
 void IMAP4Handler::sendGreeting() {
-    const MessageStore& texts = systems().messages;
     const std::string domain = systems().general.get()->primaryDomain;
     sendCommand("* OK Welcome to " + (domain.empty() ? localIp().toString() : domain) + ", with " +
-                texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion) +
-                ".");
+                systems().messages.getFullServerName() + ".");
 }
 
 // The account changed, or what it may do.

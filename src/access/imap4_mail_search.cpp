@@ -124,7 +124,7 @@ IMAP4MailSearch::Literal IMAP4MailSearch::selectHeaderLines(const IMAP4FetchItem
     if (!file_.seek(0)) return literal;
     for (std::string_view line; file_.next(line); start = file_.position()) {
         if (!isWhole && line.empty()) break;
-        const bool isContinued = line.starts_with(' ') || line.starts_with('\t');
+        const bool isContinued = startsWithBlank(line);
         if (!isWhole && !isContinued) isSelected = isNamed(line) != isExcluding;
         if (!isSelected) continue;
         const std::uint64_t size = file_.position() - start;  // a last line can lack its end

@@ -7,8 +7,6 @@ namespace {
 // A line with those that continue it is searched as one text; a longer one ends the search.
 constexpr std::size_t longestUnit = 20480, deepestEither = 200;
 
-bool continuesUnit(std::string_view line) { return line.starts_with(' ') || line.starts_with('\t'); }
-
 DayMonthYear dayOf(platform::FileTime time) {
     const platform::CalendarTime local = platform::toLocal(time);
     return {local.year, local.month, local.day};
@@ -91,7 +89,7 @@ bool IMAP4MailSearch::searchHeaderField(const MailState& mail, const IMAP4Search
     std::size_t size = 0;
     bool isWanted = false;
     for (std::string_view line; file_.next(line) && !line.empty();) {
-        if (continuesUnit(line)) {
+        if (startsWithBlank(line)) {
             size += 2 + line.size();
             if (size > longestUnit) return false;
             if (isWanted) field.append("\r\n").append(line);
@@ -112,7 +110,7 @@ bool IMAP4MailSearch::searchText(const MailState& mail, const IMAP4SearchKey& ke
     if (!file_.seek(start) || !containsText(key.words) || !file_.seek(start)) return false;
     std::string unit;
     for (std::string_view line; file_.next(line);) {
-        if (!continuesUnit(line)) {
+        if (!startsWithBlank(line)) {
             if (key.words.isIn(unit)) return true;
             unit = line;
         } else if (unit.append("\r\n").append(line).size() > longestUnit) {

@@ -92,12 +92,10 @@ void POP3Handler::sendClosing() {
 }
 
 void POP3Handler::sendGreeting() {
-    const MessageStore& texts = systems().messages;
     const std::string domain = systems().general.get()->primaryDomain;
     challenge_ = makeChallenge();
     reply("+OK Welcome to " + (domain.empty() ? localIp().toString() : domain) + ", with " +
-          texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion) + " " +
-          challenge_);
+          systems().messages.getFullServerName() + " " + challenge_);
 }
 
 // Who must not use the account any more, or when it is gone, goes at once.

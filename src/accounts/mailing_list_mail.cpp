@@ -7,20 +7,17 @@
 #include "message/failure_tag_processor.h"
 #include "message/mail_converter.h"
 #include "message/mail_creator.h"
-#include "platform/files.h"
 
 // What a list does with a message that is sent to it.
 namespace ovx {
 namespace {
 constexpr std::size_t mostRecipients = 10240;  // of one message
-constexpr std::size_t longestBodyFile = 1048576;
 
 std::string readBody(bool isFile, const std::string& body, const std::string& file) {
     if (!isFile) return body;
-    auto text = platform::readFile(platform::findAnyCase(file), longestBodyFile + 1);
-    if (!text || text->size() > longestBodyFile) return "Error: Unable to open body file.";
-    replaceChar(*text, '\0', '#');
-    return std::move(*text);
+    std::string text = readBodyFile(file);
+    replaceChar(text, '\0', '#');
+    return text;
 }
 }  // namespace
 

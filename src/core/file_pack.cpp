@@ -111,6 +111,12 @@ std::optional<std::string> readRecord(File& file, std::uint64_t at, std::size_t 
     return record;
 }
 
+// Whether one folder is the other or lies in it, wherever links lead.
+bool isBelow(std::string_view folder, std::string_view root) {
+    return ensureTrailingBackslash(platform::realPath(folder))
+        .starts_with(ensureTrailingBackslash(platform::realPath(root)));
+}
+
 // A file of the writer's own, gone with it unless it was handed on.
 struct TemporaryFile {
     std::string path;
@@ -242,9 +248,7 @@ bool FilePack::addFolder(std::string_view path, bool recursive, const std::vecto
             const bool wanted = std::find(exclude.begin(), exclude.end(), item.name) == exclude.end();
             if (wanted && !addFile(inside)) good = false;
         } else if (recursive) {
-            const bool leadsUp =
-                platform::isLink(inside) && ensureTrailingBackslash(platform::realPath(folder))
-                                                .starts_with(ensureTrailingBackslash(platform::realPath(inside)));
+            const bool leadsUp = platform::isLink(inside) && isBelow(folder, inside);
             if (!leadsUp && !addFolder(inside, true, exclude)) good = false;
         }
         if (!writer_) return false;
@@ -335,10 +339,6 @@ std::optional<std::uint32_t> FilePack::getPartLength(std::uint32_t index) {
 }
 
 namespace {
-bool isBelow(std::string_view folder, std::string_view root) {
-    return ensureTrailingBackslash(platform::realPath(folder))
-        .starts_with(ensureTrailingBackslash(platform::realPath(root)));
-}
 // Where an entry may go; nothing when it would leave the folders that it is meant for, be it through a link.
 std::optional<std::string> findPlace(std::string_view stored, const FilePack::Destination& to) {
     std::string path = ensureTrailingBackslash(to.folder);

@@ -127,4 +127,8 @@ bool MessageStore::edit(std::size_t number, std::string_view text) {
     return written.has_value();
 }
 
+std::string MessageStore::getFullServerName() const {
+    return getAppText(MessageId::serverCompany) + " " + getAppText(MessageId::serverNameAndVersion);
+}
+
 }  // namespace ovx

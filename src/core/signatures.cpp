@@ -31,7 +31,7 @@ KeyContextPtr rsaContext(const KeyPtr& key, RsaDigest type, int (*start)(EVP_PKE
 // The 32 bytes of a key text that is no PEM block; empty when it is none of ours.
 std::string rawKey(std::string_view text) {
     std::string digits(text);
-    std::erase_if(digits, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+    std::erase_if(digits, isBlankOrLineEnd);
     if (digits.size() == 2 * rawKeySize && std::all_of(digits.begin(), digits.end(), isHexDigit))
         return hexToBytes(digits);
     const std::string bytes = base64DecodeBytes(digits).value_or("");

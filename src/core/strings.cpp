@@ -9,7 +9,6 @@ namespace {
 
 constexpr auto npos = std::string_view::npos;
 
-bool isBlankChar(char c) { return c == ' ' || c == '\t'; }
 bool isSpaceChar(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 template <class Find>

@@ -23,6 +23,9 @@ std::string toUpperCase(std::string_view text);
 std::string_view trimLeft(std::string_view text);
 std::string_view trimRight(std::string_view text);
 std::string_view trim(std::string_view text);
+constexpr bool isBlankChar(char c) { return c == ' ' || c == '\t'; }
+constexpr bool isBlankOrLineEnd(char c) { return isBlankChar(c) || c == '\r' || c == '\n'; }
+constexpr bool startsWithBlank(std::string_view text) { return !text.empty() && isBlankChar(text.front()); }
 bool isBlank(std::string_view text);  // empty or only blanks
 
 // Each answers how many it replaced; a replacement is not searched again.

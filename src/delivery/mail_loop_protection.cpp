@@ -18,7 +18,7 @@ constexpr int mostNotices = 5;
 constexpr std::string_view clientName = "Email Loop Protection";
 }  // namespace
 
-std::string MailLoopDatabase::normaliseSubject(std::string_view subject) {
+std::string MailLoopDatabase::normalizeSubject(std::string_view subject) {
     std::string text = toLowerCase(subject);
     for (const std::string_view part : {"re:", "read:", "fwd:", " "}) replaceAll(text, part, "");
     std::ranges::replace_if(
@@ -26,7 +26,7 @@ std::string MailLoopDatabase::normaliseSubject(std::string_view subject) {
     return text;
 }
 
-// What cannot be tracked any more passes.
+// When there are too many pairs or subjects to track, further ones are not counted.
 MailLoopDatabase::Answer MailLoopDatabase::check(std::string_view sender, std::string_view recipient,
                                                  const std::string& subject, const Limits& limits) {
     const std::string key = toLowerCase(std::string(sender) + ":" + std::string(recipient));
@@ -53,7 +53,7 @@ std::vector<MailLoopHit> MailLoopProtection::checkEmail(Email& mail) {
     EmailAddress sender = mail.getEnvelopeSender();
     if (sender.empty()) sender = mail.getReader().getFromAddress();
     if (sender.empty()) sender = EmailAddress("unknown@unknown");
-    const std::string subject = MailLoopDatabase::normaliseSubject(mail.getReader().getDecodedSubject());
+    const std::string subject = MailLoopDatabase::normalizeSubject(mail.getReader().getDecodedSubject());
 
     std::vector<MailLoopHit> refused;
     EmailEnvelope passed = mail.getEnvelope();
@@ -130,8 +130,7 @@ void MailLoopProtection::sendRecipientNotice(const Email& mail, const std::vecto
     for (const EmailAddress& recipient : recipients) notice.addTo(recipient);
     notice.setBodyText(body);
     notice.setSubject(subject);
-    notice.setReceivedFromHost(settings->primaryDomain, texts.getAppText(MessageId::serverCompany) + " " +
-                                                            texts.getAppText(MessageId::serverNameAndVersion));
+    notice.setReceivedFromHost(settings->primaryDomain, texts.getFullServerName());
     const auto created = notice.createEmail(true, mail.getRemoteIp());
     if (!created) return;
     for (const EmailAddress& recipient : recipients) insertCopy(recipient, **created);

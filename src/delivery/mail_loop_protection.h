@@ -31,7 +31,7 @@ public:
     Answer check(std::string_view sender, std::string_view recipient, const std::string& subject, const Limits& limits);
     void clear() { pairs_.clear(); }
 
-    static std::string normaliseSubject(std::string_view subject);
+    static std::string normalizeSubject(std::string_view subject);
 
 private:
     struct Pair {

@@ -73,8 +73,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, c
     notice.setBodyText(tags.fill(texts.getText(templates.body)));
     notice.setSubject(subject);
     if (!general.adminEmail.empty()) notice.setFrom(general.adminEmail, false);
-    notice.setReceivedFromHost(general.primaryDomain, texts.getAppText(MessageId::serverCompany) + " " +
-                                                          texts.getAppText(MessageId::serverNameAndVersion));
+    notice.setReceivedFromHost(general.primaryDomain, texts.getFullServerName());
     if (attachOriginal)
         notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", status.getBodyPath());
     auto created = notice.createEmail(false, status.originalFromIp);

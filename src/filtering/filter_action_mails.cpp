@@ -34,10 +34,7 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
     }
     creator.setSubject(fill(mail, settings_.text1));
     creator.setBodyText(tags_.fillTags(mail, bodyText()));
-    const MessageStore& texts = systems_.messages;
-    creator.setReceivedFromHost(
-        systems_.general.get()->primaryDomain,
-        texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion));
+    creator.setReceivedFromHost(systems_.general.get()->primaryDomain, systems_.messages.getFullServerName());
     auto created = creator.createEmail(true, mail.getRemoteIp());
     if (!created) return log_.logError(logAction, nameOf(settings_.type), created.error());
     newMails.push_back(std::move(*created));

@@ -12,8 +12,6 @@ bool isToken(std::string_view text) {
     static constexpr AllowedChars allowed{.extra = "!#$%&'*+-^_`{}|~."};
     return countInvalidChars(text, allowed) == 0;
 }
-bool isBlankChar(char c) { return c == ' ' || c == '\t'; }
-bool isSpaceChar(char c) { return isBlankChar(c) || c == '\r' || c == '\n'; }
 
 // Reads a structured value from its first character to its last.
 class ValueParser {
@@ -82,7 +80,7 @@ private:
         add(trim(name), std::move(value));
     }
 
-    // To behind the ";". A text that goes on after its closing quote is taken as quoted again.
+    // Reads a value and the ";" behind it. A text that goes on after its closing quote is taken as quoted again.
     bool readValue(std::string& value) {
         enum { plain, quoted, afterQuotes } state = plain;
         while (at_ < text_.size()) {
@@ -110,12 +108,12 @@ private:
             } else if (c == '"')
                 state = quoted;
             else if (c == '\\') {
-                const bool drops = at_ == text_.size() || isSpaceChar(text_[at_]);
+                const bool drops = at_ == text_.size() || isBlankOrLineEnd(text_[at_]);
                 if (drops)
                     at_ = std::min(at_ + 1, text_.size());
                 else
                     takeEscaped(value), state = quoted;
-            } else if (!isSpaceChar(c))
+            } else if (!isBlankOrLineEnd(c))
                 value += c, state = quoted;
         }
         return state != plain;

@@ -10,7 +10,7 @@ namespace {
 
 std::string withoutBlanks(std::string_view text) {
     std::string out(text);
-    std::erase_if(out, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+    std::erase_if(out, isBlankOrLineEnd);
     return out;
 }
 

@@ -12,8 +12,6 @@ namespace {
 
 constexpr auto npos = std::string_view::npos;
 
-bool isBlankChar(char c) { return c == ' ' || c == '\t'; }
-
 std::size_t skipBlanks(std::string_view text, std::size_t at) {
     while (at < text.size() && isBlankChar(text[at])) ++at;
     return at;

@@ -186,7 +186,7 @@ private:
         std::string field;
         std::string_view line;
         while (lines_.position() < end && lines_.next(line)) {
-            if (!field.empty() && (line.starts_with(' ') || line.starts_with('\t'))) {
+            if (!field.empty() && startsWithBlank(line)) {
                 field.append("\r\n").append(line);
                 continue;
             }

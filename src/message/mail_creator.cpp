@@ -9,12 +9,14 @@
 #include "message/base64_body.h"
 #include "message/html_text.h"
 #include "message/mime_writing.h"
+#include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {
 namespace {
 
 constexpr std::size_t mostTextBytes = 510;
 constexpr std::size_t mostRecipients = 10240;
+constexpr std::size_t longestBodyFile = 1048576;
 constexpr std::string_view charset = "utf-8";
 constexpr std::string_view unknownHost = "DOMAIN";
 
@@ -25,6 +27,11 @@ std::string randomDigits(int count) {
 }
 
 }  // namespace
+
+std::string readBodyFile(std::string_view path) {
+    auto text = platform::readFile(platform::findAnyCase(path), longestBodyFile + 1);
+    return text && text->size() <= longestBodyFile ? std::move(*text) : "Error: Unable to open body file.";
+}
 
 std::string MailCreator::cleaned(std::string_view text) {
     return withoutLineBreaks(truncateString(text, mostTextBytes));

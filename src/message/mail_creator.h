@@ -10,6 +10,9 @@
 #include "message/email.h"
 namespace ovx {
 
+// The text of a file that settings name as the body of a mail, or an error text in its place. 1 MB at the most.
+std::string readBodyFile(std::string_view path);
+
 // Composes the messages that the server itself writes, from notices to what a WebMail user sends. Say what the message
 // shall hold, then create it, as often as needed. No text given here can add a header line of its own.
 class MailCreator {

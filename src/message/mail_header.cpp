@@ -11,7 +11,6 @@ const std::string* findParameter(const std::vector<HeaderParameter>& list, std::
         if (equalsNoCase(parameter.name, name)) return &parameter.value;
     return nullptr;
 }
-bool startsWithBlank(std::string_view line) { return line.starts_with(' ') || line.starts_with('\t'); }
 
 }  // namespace
 

@@ -23,8 +23,7 @@ EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipien
     notice.setFrom(settings.adminEmail, false);
     notice.setSubject(fill(MessageId::failureUndeliverableSubject));
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
-    notice.setReceivedFromHost(settings.primaryDomain, texts.getAppText(MessageId::serverCompany) + " " +
-                                                           texts.getAppText(MessageId::serverNameAndVersion));
+    notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());
     auto created = notice.createEmail(senderTrusted, mail.getRemoteIp());
     return created ? std::move(*created) : nullptr;
 }

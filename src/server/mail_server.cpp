@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "core/digests.h"
 #include "core/folders.h"
 #include "core/paths.h"
 #include "core/strings.h"
@@ -244,7 +245,7 @@ void MailServer::recordLogNumbers() {
 bool MailServer::checkAdminLogin(std::string_view user, std::string_view password) const {
     const auto general = general_.get();
     const bool allowed = !user.empty() && !password.empty() && equalsNoCase(user, general->adminUser) &&
-                         password == general->adminPass.text;
+                         equalSecrets(password, general->adminPass.text);
     log().logResult("Admin Login", user, allowed);
     return allowed;
 }

@@ -80,12 +80,7 @@ void SMTPHandler::sendClosing() {
 
 void SMTPHandler::sendGreeting() {
     if (spam_.useSpam && !white_.ip && spam_.useTransactionDelays) delay(spam_.transactionDelaySecsConnect);
-    reply("220 " + serverHost_ + " ESMTP (" + serverText() + ")");
-}
-
-std::string SMTPHandler::serverText() const {
-    const MessageStore& texts = systems().messages;
-    return texts.getAppText(MessageId::serverCompany) + " " + texts.getAppText(MessageId::serverNameAndVersion);
+    reply("220 " + serverHost_ + " ESMTP (" + systems().messages.getFullServerName() + ")");
 }
 
 // An initial response of AUTH holds the password.

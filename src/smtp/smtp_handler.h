@@ -47,7 +47,6 @@ private:
     void replyNoResources();                                         // and closes the connection
     std::string_view refusalCode() const { return usedEhlo_ ? "530 " : "550 "; }
     void delay(unsigned seconds);  // a minute at the most
-    std::string serverText() const;
 
     // --- The commands of a session
     void answerHelo(const std::string& line) { answerHello(line, false); }

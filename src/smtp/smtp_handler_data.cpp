@@ -72,7 +72,7 @@ void SMTPHandler::answerData(const std::string&) {
 
 bool SMTPHandler::appendTraceLine() {
     ++hopCount_;
-    const std::string comment = serverText();
+    const std::string comment = systems().messages.getFullServerName();
     Email::ReceivedLine trace{.from = heloHost_, .by = serverHost_, .with = "SMTP", .comment = comment};
     if (!settings_->useHideIPInHeader) trace.ip = &remoteIp();
     if (settings_->useForInReceiveLine) trace.recipient = &email_->getRecipient(0);
@@ -123,7 +123,7 @@ void SMTPHandler::finishData() {
     startTransaction();  // when that fails, the next command is told
 }
 
-// Decides what becomes of the message. One that went round in circles or is too large counts as taken: a notice tells.
+// Decides what becomes of the message. One with too many hops or too large counts as taken, and a notice tells of it.
 std::optional<SMTPHandler::Refusal> SMTPHandler::completeData() {
     const auto logDropped = [&](const std::string& why) { log().logResult("Complete Email Transaction", why, false); };
     if (hopCount_ > settings_->maxHopCount && hopCount_ > 1) {
@@ -162,7 +162,7 @@ std::optional<SMTPHandler::Refusal> SMTPHandler::sendNotice(MessageId subject, M
         return out;
     };
     MailCreator notice;
-    notice.setReceivedFromHost(serverHost_, serverText());
+    notice.setReceivedFromHost(serverHost_, systems().messages.getFullServerName());
     notice.setFrom(adminAddress_, false);
     notice.addTo(recipient);
     notice.setSubject(text(subject));

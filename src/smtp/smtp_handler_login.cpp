@@ -1,4 +1,5 @@
 #include "core/base64.h"
+#include "core/digests.h"
 #include "smtp/smtp_handler.h"
 namespace ovx {
 
@@ -108,7 +109,8 @@ bool SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
     if (!settings_->useSmtpAuth || !settings_->useSmtpAuthLogin) return false;
     if (settings_->useSmtpAuthLoginDetails) {
         const std::string& password = settings_->smtpAuthLoginPass.text;
-        if (password.empty() || login.password != password || !equalsNoCase(login.user, settings_->smtpAuthLoginUser))
+        if (password.empty() || !equalSecrets(login.password, password) ||
+            !equalsNoCase(login.user, settings_->smtpAuthLoginUser))
             return false;
         log().logResult("Login", login.user, true);
         return true;

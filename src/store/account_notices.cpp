@@ -3,20 +3,12 @@
 #include "core/strings.h"
 #include "message/failure_tag_processor.h"
 #include "message/mail_creator.h"
-#include "platform/files.h"
 namespace ovx {
 namespace {
-constexpr std::size_t longestBodyFile = 1048576;
-
 EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, const Email& about) {
-    creator.setReceivedFromHost(from.primaryDomain, from.texts.getAppText(MessageId::serverCompany) + " " +
-                                                        from.texts.getAppText(MessageId::serverNameAndVersion));
+    creator.setReceivedFromHost(from.primaryDomain, from.texts.getFullServerName());
     auto made = creator.createEmail(trusted, about.getRemoteIp());
     return made ? std::move(*made) : nullptr;
-}
-std::string readBody(const std::string& path) {
-    auto body = platform::readFile(platform::findAnyCase(path), longestBodyFile + 1);
-    return body && body->size() <= longestBodyFile ? std::move(*body) : "Error: Unable to open body file.";
 }
 }  // namespace
 
@@ -41,7 +33,7 @@ EmailPtr AccountNotices::buildLimitNotice(MessageId reason, Email& refused) cons
 
 EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, Email& received) const {
     std::string subject = settings.subject;
-    std::string body = settings.bodyIsFilePath ? readBody(settings.bodyFilePath) : settings.body.str();
+    std::string body = settings.bodyIsFilePath ? readBodyFile(settings.bodyFilePath.str()) : settings.body.str();
     FailureTagProcessor tags;
     tags.setContextFromEmail(received.getRemoteIp(), admin, &received);
     const MailReader& reader = received.getReader();

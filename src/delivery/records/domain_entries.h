@@ -1,12 +1,8 @@
 #pragma once
-#include <algorithm>
-#include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/result.h"
-#include "core/settings_fields.h"
-#include "core/strings.h"
+#include "core/sorted_by_name.h"
 namespace ovx {
 
 // Records that each belong to one domain: sorted by it, one for each, letter case aside. `taken` is the refusal of a
@@ -20,21 +16,14 @@ public:
         if (const Status valid = entry.validate(); !valid) return valid;
         if ((oldDomain.empty() || !equalsNoCase(oldDomain, entry.domain)) && has(entry.domain)) return taken;
         if (!oldDomain.empty()) remove(oldDomain);
-        items_.insert(placeOf(entry.domain), entry);
+        items_.put(entry);
         return {};
     }
-    void remove(std::string_view domain) {
-        const auto place = placeOf(domain);
-        if (place != items_.end() && equalsNoCase(place->domain, domain)) items_.erase(place);
-    }
-    void removeAt(std::size_t index) { items_.erase(items_.begin() + std::ptrdiff_t(index)); }
+    void remove(std::string_view domain) { items_.remove(domain); }
     void clear() { items_.clear(); }
 
-    const Entry* find(std::string_view domain) const {
-        const auto place = placeOf(domain);
-        return place != items_.end() && equalsNoCase(place->domain, domain) ? &*place : nullptr;
-    }
-    bool has(std::string_view domain) const { return find(domain) != nullptr; }
+    const Entry* find(std::string_view domain) const { return items_.find(domain); }  // null when there is none
+    bool has(std::string_view domain) const { return items_.contains(domain); }
     std::size_t size() const { return items_.size(); }
     bool empty() const { return items_.empty(); }
     const Entry& operator[](std::size_t index) const { return items_[index]; }
@@ -43,12 +32,7 @@ public:
     bool operator==(const DomainEntries&) const = default;
 
 private:
-    auto placeOf(std::string_view domain) const {
-        return std::lower_bound(items_.begin(), items_.end(), domain, [](const Entry& entry, std::string_view text) {
-            return lessNoCase(entry.domain, text);
-        });
-    }
-    std::vector<Entry> items_;
+    SortedByName<Entry, &Entry::domain> items_;
 };
 
 // Of a domain that stands there twice the later record counts; what is not valid is dropped.

@@ -154,7 +154,7 @@ private:
             return true;
         }
         constexpr std::string_view disposition = "Content-Disposition:";
-        const bool folded = line.front() == ' ' || line.front() == '\t';
+        const bool folded = startsWithBlank(line);
         if (!folded) inDisposition_ = startsWithNoCase(line, disposition);
         if (inDisposition_) readDisposition(std::string_view(line).substr(folded ? 0 : disposition.size()));
         return true;

@@ -52,7 +52,7 @@ void HTTPReq::endHeaderLine() {
         requestLineSeen_ = true;
         return parseRequestLine(line);
     }
-    if (line.starts_with(' ') || line.starts_with('\t')) {  // a folded line goes on where the last one ended
+    if (startsWithBlank(line)) {  // a folded line goes on where the last one ended
         if (inContentType_) parseContentType(line);
         return;
     }

@@ -69,7 +69,7 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
     }
     const std::string_view extension = options.extension.empty() ? getFileExtension(path) : options.extension;
     const std::string_view type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
-    const std::string server = "Server: " + serverName() + "\r\n";
+    const std::string server = "Server: " + texts_.getFullServerName() + "\r\n";
     std::string headers = "200 OK\r\n";
     if (cacheable_) {
         headers += "Date: " + currentHttpDate() + "\r\n" + server + "Last-Modified: " + lastModified + "\r\n" +
@@ -110,14 +110,10 @@ void HTTPResp::setPage(Kind kind, std::string_view status, std::string_view text
     std::string page = "<HTML><HEAD><TITLE>" + std::string(status.substr(4)) + "</TITLE></HEAD><BODY><p>";
     page.append(text).append("</p><p>").append(42, '_').append("<br>");
     const std::string site = texts_.getAppText(MessageId::serverSite);
-    page += serverName() + "<br>Visit: <a href=\"" + site + "\">" + site;
+    page += texts_.getFullServerName() + "<br>Visit: <a href=\"" + site + "\">" + site;
     // Browsers show a page of their own in place of a short one.
     page.append("</a></p><!-").append(567, '*').append("-!></BODY></HTML>");
     compose(kind, std::string(status) + "\r\n", page.size(), page);
-}
-
-std::string HTTPResp::serverName() const {
-    return texts_.getAppText(MessageId::serverCompany) + " " + texts_.getAppText(MessageId::serverNameAndVersion);
 }
 
 std::string HTTPResp::describeStatus() const {

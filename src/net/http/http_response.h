@@ -46,7 +46,6 @@ private:
     void reset();
     void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {});
     void setPage(Kind kind, std::string_view status, std::string_view text);
-    std::string serverName() const;
 
     const HTTPReq& request_;
     const MessageStore& texts_;

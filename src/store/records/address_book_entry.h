@@ -3,8 +3,8 @@
 #include <string_view>
 
 #include "core/result.h"
+#include "core/sorted_by_name.h"
 #include "message/address/email_address.h"
-#include "store/records/sorted_by_name.h"
 namespace ovx {
 
 // The name that a contact is known by: cut first, then without the blanks around it.

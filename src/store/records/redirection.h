@@ -2,8 +2,8 @@
 #include <string_view>
 
 #include "accounts/records/group.h"
+#include "core/sorted_by_name.h"
 #include "message/address/email_address.h"
-#include "store/records/sorted_by_name.h"
 namespace ovx {
 
 using AddressesInOrder = SortedByName<EmailAddress, &EmailAddress::getAddress>;

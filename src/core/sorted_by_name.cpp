@@ -1,4 +1,4 @@
-#include "store/records/sorted_by_name.h"
+#include "core/sorted_by_name.h"
 namespace ovx {
 
 void readValue(const SettingsFileIni& file, std::string_view key, SortedNames& list) {
