@@ -8,7 +8,6 @@
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {
 namespace {
-constexpr std::size_t mostRecipients = 10240;
 
 EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
     return EmailAddress(joinAddress(name, domain->name.str()));
@@ -77,10 +76,10 @@ private:
         envelope.recipientGroups = {};
         mail_.setEnvelope(envelope);
         std::size_t next = 0;
-        while (next < found.size() && mail_.addRecipient(found[next], mostRecipients, false)) ++next;
+        while (next < found.size() && mail_.addRecipient(found[next], EmailEnvelope::mostRecipients, false)) ++next;
         // What one message cannot name goes out with further copies.
         while (next < found.size()) {
-            const std::size_t end = std::min(found.size(), next + mostRecipients);
+            const std::size_t end = std::min(found.size(), next + EmailEnvelope::mostRecipients);
             envelope.recipients.assign(found.begin() + std::ptrdiff_t(next), found.begin() + std::ptrdiff_t(end));
             if (EmailPtr copy = copyEmail(mail_)) {
                 copy->setEnvelope(envelope);

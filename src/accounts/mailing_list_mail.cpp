@@ -11,7 +11,6 @@
 // What a list does with a message that is sent to it.
 namespace ovx {
 namespace {
-constexpr std::size_t mostRecipients = 10240;  // of one message
 
 std::string readBody(bool isFile, const std::string& body, const std::string& file) {
     if (!isFile) return body;
@@ -93,17 +92,18 @@ private:
         // One message names so many and no more; the others get theirs with further copies.
         EmailEnvelope envelope = copy->getEnvelope();
         const AddressesInOrder& members = list_.getAddresses();
-        for (std::size_t next = mostRecipients; next < members.size(); next += mostRecipients) {
+        for (std::size_t next = EmailEnvelope::mostRecipients; next < members.size();
+             next += EmailEnvelope::mostRecipients) {
             EmailPtr further = copyEmail(*copy);
             if (!further) return false;
             envelope.recipients.assign(
                 members.begin() + std::ptrdiff_t(next),
-                members.begin() + std::ptrdiff_t(std::min(members.size(), next + mostRecipients)));
+                members.begin() + std::ptrdiff_t(std::min(members.size(), next + EmailEnvelope::mostRecipients)));
             further->setEnvelope(envelope);
             newMails_.push_back(std::move(further));
         }
-        envelope.recipients.assign(members.begin(),
-                                   members.begin() + std::ptrdiff_t(std::min(members.size(), mostRecipients)));
+        envelope.recipients.assign(
+            members.begin(), members.begin() + std::ptrdiff_t(std::min(members.size(), EmailEnvelope::mostRecipients)));
         copy->setEnvelope(std::move(envelope));
         for (const std::string& domain : list_.getDomains()) copy->addRecipientDomain(domain);
         for (const std::string& group : list_.getGroups()) copy->addRecipientGroup(group);

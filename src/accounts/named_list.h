@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/text.h"
+#include "core/strings.h"
 #include "platform/ascii.h"
 namespace ovx {
 

@@ -124,6 +124,11 @@ int replaceChar(std::string& text, char from, char to) {
         if (c == from) c = to, ++count;
     return count;
 }
+std::string stripCarriageReturns(std::string_view text) {
+    std::string out(text);
+    std::erase(out, '\r');
+    return out;
+}
 std::string withoutLineBreaks(std::string_view text) {
     std::string out(text);
     std::erase_if(out, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });

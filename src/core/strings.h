@@ -32,6 +32,8 @@ bool isBlank(std::string_view text);  // empty or only blanks
 int replaceAll(std::string& text, std::string_view find, std::string_view with);
 int replaceAllNoCase(std::string& text, std::string_view find, std::string_view with);
 int replaceChar(std::string& text, char from, char to);
+std::string stripCarriageReturns(std::string_view text);
+
 // Control characters of strangers never reach a header, a log line or a command.
 std::string withoutLineBreaks(std::string_view text);          // CR, LF and NUL are dropped
 std::string controlCharactersToBlanks(std::string_view text);  // bytes below 32 and 127, one for one

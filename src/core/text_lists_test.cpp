@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "core/extension_list.h"
 #include "core/list_paging.h"
 #include "core/number_list.h"
-#include "core/text.h"
 #include "core/word_wrapping.h"
 namespace ovx {
 namespace {

@@ -4,9 +4,9 @@
 #include <string_view>
 #include <vector>
 
+#include "core/cut_text.h"
 #include "core/ip_address.h"
 #include "core/result.h"
-#include "core/text.h"
 #include "message/address/email_address.h"
 #include "message/email.h"
 #include "platform/clock.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/text.h"
+#include "core/extension_list.h"
 #include "message/dkim_result.h"
 #include "message/email.h"
 #include "net/dns_resolver.h"

@@ -21,6 +21,8 @@ void writeValue(SettingsFileIni& file, std::string_view key, SPFResult value, co
 // What travels with a message: from whom, to whom, and what the checks and filters found. The field list is for those
 // who keep a message over a restart.
 struct EmailEnvelope {
+    static constexpr std::size_t mostRecipients = 10240;  // whoever needs more makes further copies
+
     EmailAddress sender;
     std::vector<EmailAddress> recipients;
     NameList recipientDomains, recipientGroups;  // every account of them is a recipient

@@ -15,7 +15,6 @@ namespace ovx {
 namespace {
 
 constexpr std::size_t mostTextBytes = 510;
-constexpr std::size_t mostRecipients = 10240;
 constexpr std::size_t longestBodyFile = 1048576;
 constexpr std::string_view charset = "utf-8";
 constexpr std::string_view unknownHost = "DOMAIN";
@@ -268,7 +267,7 @@ Result<EmailPtr> MailCreator::createEmail(bool senderTrusted, const IPAddress& r
     if (fromIsEnvelopeSender_) email->setEnvelopeSender(from_);
     for (const auto* list : {&to_, &cc_, &bcc_})
         for (const EmailAddress& address : *list)
-            if (!email->addRecipient(address, mostRecipients, true)) return MessageId::accessFailed;
+            if (!email->addRecipient(address, EmailEnvelope::mostRecipients, true)) return MessageId::accessFailed;
     if (!Writer(*this, *email).write()) return MessageId::accessFailed;
     return email;
 }

@@ -2,7 +2,6 @@
 
 #include "core/charsets.h"
 #include "core/strings.h"
-#include "core/text.h"
 #include "message/html_text.h"
 #include "message/mime_writing.h"
 namespace ovx {

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/extension_list.h"
 #include "core/ip_address.h"
-#include "core/text.h"
 #include "message/address/email_address.h"
 #include "message/email_envelope.h"
 #include "net/dns_resolver.h"

@@ -7,7 +7,6 @@
 #include "store/account_notices.h"
 namespace ovx {
 namespace {
-constexpr std::size_t mostRecipients = 10240;
 constexpr std::size_t farthest = 1000;  // accounts that are asked where a redirection leads
 
 using OnwardAddresses = std::function<std::vector<EmailAddress>(const EmailAddress&)>;
@@ -170,14 +169,15 @@ private:
 
     // What one message cannot name goes out with a copy, which is made while the delivery can still be put off.
     bool makeRoomForRedirections() {
-        if (mail_.getRecipientCount() + onward_.size() <= mostRecipients || !newMails_) return true;
+        if (mail_.getRecipientCount() + onward_.size() <= EmailEnvelope::mostRecipients || !newMails_) return true;
         further_ = ovx::copyEmail(mail_);
         return further_ != nullptr;
     }
     void addRedirections() {
         Email& carrier = further_ ? *further_ : mail_;
         if (further_) further_->clearRecipients();
-        for (const EmailAddress& address : onward_) (void)carrier.addRecipient(address, mostRecipients, true);
+        for (const EmailAddress& address : onward_)
+            (void)carrier.addRecipient(address, EmailEnvelope::mostRecipients, true);
         if (further_) newMails_->push_back(std::move(further_));
     }
     void answer() {

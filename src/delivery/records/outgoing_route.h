@@ -1,10 +1,10 @@
 #pragma once
 #include <string>
 
+#include "core/extension_list.h"
 #include "core/password.h"
 #include "core/result.h"
 #include "core/settings_fields.h"
-#include "core/text.h"
 namespace ovx {
 
 // How mail for other servers leaves this one.

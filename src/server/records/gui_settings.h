@@ -2,8 +2,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/extension_list.h"
 #include "core/settings_fields.h"
-#include "core/text.h"
 namespace ovx {
 
 // How a list shows a user or mailing list: "user@domain", "domain  -  user" and so on, ten ways in all; the last five

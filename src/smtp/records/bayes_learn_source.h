@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <string>
 
-#include "core/text.h"
+#include "core/extension_list.h"
 namespace ovx {
 
 // One thing that an administrator asks of the Bayesian filter, and for learning where the messages are.

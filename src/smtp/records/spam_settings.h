@@ -3,8 +3,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/extension_list.h"
 #include "core/result.h"
-#include "core/text.h"
 #include "net/ip_gate.h"
 #include "smtp/records/spam_actions.h"
 #include "smtp/records/spam_rbl.h"
