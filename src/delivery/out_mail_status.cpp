@@ -124,23 +124,16 @@ void OutMailStatus::markSent(const EmailAddress& recipient) {
 }
 void OutMailStatus::setRecipientText(const EmailAddress& recipient, std::string_view text) {
     for (Waiting& waiting : notSentTo)
-        if (waiting.address.isSameAddress(recipient)) {
-            waiting.reason = text;
-            return;
-        }
+        if (!waiting.isRefusedForGood() && waiting.address.isSameAddress(recipient)) waiting.reason = text;
 }
 void OutMailStatus::setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text) {
     for (std::size_t i = start; i < list.size(); ++i) setRecipientText(list[i], text);
 }
 void OutMailStatus::setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list,
                                      std::size_t start, std::string_view text) {
-    const auto isListed = [&](const EmailAddress& address) {
-        return std::any_of(list.begin() + std::ptrdiff_t(std::min(start, list.size())), list.end(),
-                           [&](const EmailAddress& other) { return other.isSameAddress(address); });
-    };
+    if (batch) return setTextForList(list, start, text);
     for (Waiting& waiting : notSentTo)
-        if (!waiting.isRefusedForGood() && (batch ? isListed(waiting.address) : waiting.address.hasDomain(domain)))
-            waiting.reason = text;
+        if (!waiting.isRefusedForGood() && waiting.address.hasDomain(domain)) waiting.reason = text;
 }
 
 std::vector<EmailAddress> OutMailStatus::collectRecipients(std::string_view domain) const {

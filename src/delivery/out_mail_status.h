@@ -54,14 +54,14 @@ public:
     [[nodiscard]] bool removeFiles() const;  // false when the status is still there
     void setAside() const;                   // out of the queue, for a person to look at
 
-    // --- Who has it, as the servers answer. Letter case and personal names do not count.
+    // --- Who has it, as the servers answer. Letter case and personal names do not count. A refusal for good is never
+    // replaced by what another host says.
 
     void markSent(const EmailAddress& recipient);
     void setRecipientText(const EmailAddress& recipient, std::string_view text);
     // For each address of the list from `start`.
     void setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text);
-    // For everybody of the domain who still needs the mail; with `batch` for the list alone. A refusal for good is
-    // never replaced by another host's failure.
+    // For everybody of the domain who still needs the mail; with `batch` for the list alone.
     void setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list, std::size_t start,
                           std::string_view text);
     std::vector<EmailAddress> collectRecipients(std::string_view domain) const;

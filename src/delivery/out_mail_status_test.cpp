@@ -62,15 +62,18 @@ TEST(OutMailStatus, LivesInAPairOfFiles) {
 
 TEST(OutMailStatus, ALaterFailureNeverHidesARefusal) {
     OutMailStatus status;
-    for (const EmailAddress& address : addresses({"x@b.org", "y@B.ORG", "z@c.org"}))
+    for (const EmailAddress& address : addresses({"x@b.org", "y@B.ORG", "z@c.org", "z@c.org"}))
         status.notSentTo.push_back({address, "Unreachable."});
     const auto list = addresses({"x@b.org", "y@b.org", "z@c.org"});
     status.setTextForDomain("b.org", false, {}, 0, "Rejected with: 451 Later");
-    EXPECT_EQ(show(status), "x@b.org=Rejected with: 451 Later y@B.ORG=Rejected with: 451 Later z@c.org=Unreachable. |");
+    EXPECT_EQ(show(status),
+              "x@b.org=Rejected with: 451 Later y@B.ORG=Rejected with: 451 Later z@c.org=Unreachable. "
+              "z@c.org=Unreachable. |");
     status.setRecipientText(list[0], "Rejected with: 550 No");
+    status.setRecipientText(list[0], "Rejected with: 450 Come again");
     status.setTextForDomain("b.org", false, {}, 0, "Down");
     status.setTextForDomain("", true, list, 2, "Away");
-    EXPECT_EQ(show(status), "x@b.org=Rejected with: 550 No y@B.ORG=Down z@c.org=Away |");
+    EXPECT_EQ(show(status), "x@b.org=Rejected with: 550 No y@B.ORG=Down z@c.org=Away z@c.org=Away |");
     EXPECT_TRUE(status.hasDeliverable());
     status.setTextForList(list, 1, "Rejected with: 554 Neither");
     EXPECT_FALSE(status.hasDeliverable());

@@ -30,7 +30,7 @@ struct OutgoingRoute {
     bool useSsl          = false;  // STARTTLS, or TLS from the start with the switch below
     bool useImplicitSsl  = false;
     int  implicitSslPort = 465;
-    bool requireSsl      = false;  // nothing goes out in clear
+    bool requireSsl      = false;  // rather keep the mail than send it in the clear
 
     bool operator==(const OutgoingRoute&) const = default;
     bool isRelay() const { return method.value == toRelay; }
