@@ -3,13 +3,9 @@ import poplib
 import smtplib
 import unittest
 
-from mail_server import LIMIT, MailServer, run_tests, wait_until
+from mail_server import LIMIT, MailServer, OtherServer, run_tests, wait_until
 
 ANN, BOB, NOBODY = "ann@example.org", "bob@example.net", "nobody@example.net"
-
-
-class OtherServer(MailServer):
-    DOMAIN = "example.net"
 
 
 def inbox(server, user):
@@ -25,8 +21,7 @@ def inbox(server, user):
 class BetweenServers(unittest.TestCase):
     def test_a_mail_arrives_at_the_other_server_and_a_refusal_comes_back(self):
         with OtherServer({"bob": "secret"}) as there:
-            route = {"method": 1, "relayhost": "127.0.0.1", "relayport": there.ports["smtp"]}
-            with MailServer({"ann": "secret"}, {"outmail": {"route": route}}) as here:
+            with MailServer({"ann": "secret"}, {"outmail": {"route": there.route()}}) as here:
                 with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
                     client.login(ANN, "secret")
                     client.sendmail(ANN, [BOB, NOBODY, ANN], "Subject: To all\r\n\r\n.Hello\r\n")

@@ -5,8 +5,10 @@
 
 Nothing here waits by the clock alone: every wait is for an event and has an upper bound.
 """
+import collections
 import contextlib
 import pathlib
+import re
 import shutil
 import signal
 import socket
@@ -109,6 +111,12 @@ class MailServer:
         children = pathlib.Path(f"/proc/{pid}/task/{pid}/children").read_text().split()
         return int(children[0]) if children else None
 
+    def subjects(self, user):
+        """How often each subject is in the mailbox."""
+        inbox = self.config / "accounts" / self.DOMAIN / user / "Inbox"
+        texts = (file.read_text() for file in inbox.glob("*_*_*.txt"))
+        return collections.Counter(re.search(r"^Subject: (.*)$", text, re.MULTILINE)[1] for text in texts)
+
     def log(self, name):
         """All that a log says so far: "server", "smtp", "accounts", or "servicelog" for the start-up log."""
         files = sorted((self.config / "logs").glob(f"{name}.txt" if name == "servicelog" else f"{name}_*.txt"))
@@ -116,3 +124,12 @@ class MailServer:
 
     def wait_for_log(self, name, text, limit=LIMIT):
         wait_until(lambda: text in self.log(name), f'"{text}" in the log "{name}"', limit)
+
+
+class OtherServer(MailServer):
+    """The next one on a mail's way."""
+    DOMAIN = "example.net"
+
+    def route(self):
+        """How to reach it: for the settings "outmail" of the first."""
+        return {"method": 1, "relayhost": "127.0.0.1", "relayport": self.ports["smtp"]}

@@ -1,68 +1,72 @@
 """Whatever ends the server, no mail is lost that it took."""
-import collections
 import os
-import re
+import random
 import signal
 import smtplib
 import threading
 import time
 import unittest
 
-from mail_server import MailServer, run_tests, wait_until
+from mail_server import LIMIT, MailServer, OtherServer, run_tests, wait_until
 
-SENDERS = 8
+ANN, BOB = "ann@example.org", "bob@example.net"
+SENDERS, MAILS, KILLS = 8, 1000, 4
+MOST_UNDER_WAY = SENDERS + 100 + 20  # at one moment: handed in, sorted, sent
 
 
-class StopUnderLoad(unittest.TestCase):
+class EndUnderLoad(unittest.TestCase):
     def setUp(self):
-        self.server = MailServer()
-        self.addCleanup(self.server.__exit__)
-        self.server.start()
+        self.there = self.enterContext(OtherServer({"bob": "secret"}))
+        settings = {"outmail": {"route": self.there.route(), "maxqueuesize": 10 * MAILS}}
+        self.here = self.enterContext(MailServer({"ann": "secret"}, settings))
         self.accepted = []
-
-    def send_until_refused(self, sender):
-        try:
-            with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"], timeout=60) as client:
-                for number in range(10000):
-                    subject = f"{sender}-{number}"
-                    client.sendmail("bob@example.com", ["ann@example.org"], f"Subject: {subject}\r\n\r\nHello\r\n")
-                    self.accepted.append(subject)
-        except (OSError, smtplib.SMTPException):
-            pass  # the end has come
-
-    def end_under_load(self, end):
-        senders = [threading.Thread(target=self.send_until_refused, args=(n,)) for n in range(SENDERS)]
-        for sender in senders:
+        self.is_over = False
+        self.addCleanup(setattr, self, "is_over", True)
+        self.senders = [threading.Thread(target=self.send, args=(n,)) for n in range(SENDERS)]
+        for sender in self.senders:
             sender.start()
-        wait_until(lambda: len(self.accepted) > 100, "a hundred mails")
-        end()
-        for sender in senders:
-            sender.join()
 
-    def mails(self):
-        """How often each subject is in the mailbox."""
-        inbox = self.server.config / "accounts/example.org/ann/Inbox"
-        texts = (file.read_text() for file in inbox.glob("*_*_*.txt"))
-        return collections.Counter(re.search(r"^Subject: (.*)$", text, re.MULTILINE)[1] for text in texts)
+    def send(self, sender):
+        """Comes back whenever the line breaks, with what was not accepted."""
+        left = list(range(sender, MAILS, SENDERS))
+        while left and not self.is_over:
+            try:
+                with smtplib.SMTP("127.0.0.1", self.here.ports["smtp"], timeout=LIMIT) as client:
+                    client.login(ANN, "secret")
+                    while left:
+                        client.sendmail(ANN, [ANN, BOB], f"Subject: {left[-1]}\r\n\r\nHello\r\n")
+                        self.accepted.append(str(left.pop()))
+            except (OSError, smtplib.SMTPException):
+                time.sleep(0.01)
 
-    def wait_for_accepted_mails(self):
-        wait_until(lambda: self.mails().keys() >= set(self.accepted), "the arrival of all accepted mails")
+    def repeats(self):
+        """How many copies too many there are, once every accepted mail has reached both."""
+        for server, user in (self.here, "ann"), (self.there, "bob"):
+            wait_until(lambda: server.subjects(user).keys() >= set(self.accepted), f"all mails for {user}", 2 * LIMIT)
+        return [sum(server.subjects(user).values()) - len(server.subjects(user))
+                for server, user in ((self.here, "ann"), (self.there, "bob"))]
 
     def test_asked_to_stop_it_ends_soon_and_brings_the_rest_later(self):
-        def stop():
-            begin = time.monotonic()
-            self.assertEqual(self.server.stop(), 0)
-            self.assertLess(time.monotonic() - begin, 30)
+        wait_until(lambda: len(self.accepted) > 100, "a hundred mails")
+        self.is_over = True
+        begin = time.monotonic()
+        self.assertEqual(self.here.stop(), 0)
+        self.assertLess(time.monotonic() - begin, 30)
+        for sender in self.senders:
+            sender.join()
+        self.assertIn("Success: Action=[De-initialised]", self.here.log("server"))
+        self.here.start()
+        self.assertEqual(self.repeats(), [0, 0])
 
-        self.end_under_load(stop)
-        self.assertIn("Success: Action=[De-initialised]", self.server.log("server"))
-        self.server.start()
-        self.wait_for_accepted_mails()
-        self.assertEqual([subject for subject, count in self.mails().items() if count != 1], [])
-
-    def test_killed_it_comes_again_and_brings_the_rest(self):
-        self.end_under_load(lambda: os.kill(self.server.main_pid(), signal.SIGKILL))
-        self.wait_for_accepted_mails()  # one that was on its way may come twice
+    def test_killed_at_any_moment_it_comes_again_and_has_lost_nothing(self):
+        for moment in sorted(random.sample(range(MAILS), KILLS)):
+            wait_until(lambda: len(self.accepted) >= moment and self.here.main_pid(), f"mail {moment}")
+            os.kill(self.here.main_pid(), signal.SIGKILL)
+        for sender in self.senders:
+            sender.join()
+        self.assertEqual(len(self.accepted), MAILS)
+        for repeats in self.repeats():
+            self.assertLessEqual(repeats, KILLS * MOST_UNDER_WAY)
 
 
 if __name__ == "__main__":
