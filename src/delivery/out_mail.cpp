@@ -165,7 +165,7 @@ void OutMail::endWork() {
     {
         const Lock hold(lock_);
         open.swap(transfers_);
-        for (Transfer& transfer : open) transfer.isInterrupted = !transfer.hasEnded;
+        for (Transfer& transfer : open) interrupt(transfer);
         unloaded = queue_.takeAll();
         inProcess_ -= unsigned(returns_.size());
         returns_.clear();  // they are written anew
@@ -173,35 +173,39 @@ void OutMail::endWork() {
         ++run_;
         isStopping_ = isPaused_ = false;
     }
-    for (Transfer& transfer : open) transfer.job->requestCancel();
-    for (Transfer& transfer : open) interrupt(transfer);
+    for (Transfer& transfer : open)
+        if (const StatusPtr status = endTransfer(transfer)) (void)status->save();
     for (const OutMailQueueEntry& entry : unloaded)
         if (entry.status) (void)entry.status->save();
     if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
 }
 
-// Recipients who have the message are done; for the others the attempt does not count.
 void OutMail::interrupt(Transfer& transfer) {
-    if (!endTransfer(transfer)) return;
-    OutMailStatus status = transfer.job->takeStatus();
-    if (transfer.isInterrupted) {
-        status.lastSendAttemptTime = transfer.lastAttemptBefore;
-        --status.sendAttemptCount;
-    }
-    (void)status.save();
+    transfer.isInterrupted |= !transfer.hasEnded;
+    transfer.job->requestCancel();
 }
-bool OutMail::endTransfer(Transfer& transfer) {
+// Null when it does not end. Recipients who have the message are done; for the others an interrupted attempt does not
+// count.
+OutMail::StatusPtr OutMail::endTransfer(Transfer& transfer) {
     const bool hasEnded = transfer.job->stop(stopLimit);
-    const Lock hold(lock_);
-    bytesIn_ += transfer.job->getBytesReceived();
-    bytesOut_ += transfer.job->getBytesSent();
-    return hasEnded;
+    {
+        const Lock hold(lock_);
+        bytesIn_ += transfer.job->getBytesReceived();
+        bytesOut_ += transfer.job->getBytesSent();
+    }
+    if (!hasEnded) return nullptr;
+    auto status = std::make_shared<OutMailStatus>(transfer.job->takeStatus());
+    if (transfer.isInterrupted) {
+        status->lastSendAttemptTime = transfer.lastAttemptBefore;
+        --status->sendAttemptCount;
+    }
+    return status;
 }
 
 void OutMail::requestStop() {
     const Lock hold(lock_);
     isPaused_ = true;
-    for (Transfer& transfer : transfers_) transfer.job->requestCancel();
+    for (Transfer& transfer : transfers_) interrupt(transfer);
 }
 bool OutMail::isInitialised() const {
     const Lock hold(lock_);

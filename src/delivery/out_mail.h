@@ -82,8 +82,8 @@ private:
     bool isLeftBehind(const std::string& name) const;
     void loadQueue();
     void endWork();
-    void interrupt(Transfer& transfer);
-    bool endTransfer(Transfer& transfer);
+    static void interrupt(Transfer& transfer);  // with lock_ held
+    StatusPtr endTransfer(Transfer& transfer);
 
     // What the queue's thread does, one due message after another, without the lock.
     void work();

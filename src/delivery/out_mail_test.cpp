@@ -139,20 +139,25 @@ TEST_F(OutMailTest, ARefusalForGoodIsNotWaitedFor) {
 TEST_F(OutMailTest, TheFilesAreTheQueue) {
     changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
     EXPECT_EQ(queue({}), OutMail::Queued::yes);
-    EXPECT_EQ(queue({"x@far.org", "y@far.org"}), OutMail::Queued::yes);  // nothing runs yet
+    EXPECT_EQ(queue({"w@far.org", "x@far.org", "y@far.org"}), OutMail::Queued::yes);  // nothing runs yet
     nextHop.hang(true);
     start();
-    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "x@far.org "; }));
+    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org "; }));
     EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::yes);
     EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::full);
     EXPECT_TRUE(containsText(logOf("outmail"), " KB: Queue full.]"));
-    outMail.deinit();  // in the middle of both
+    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org z@far.org "; }));
+    outMail.requestStop();  // in the middle of both: it goes on where it was, as soon as it may
+    EXPECT_TRUE(hasTried(2));
+    ASSERT_TRUE(outMail.init());
+    EXPECT_TRUE(waitUntil([&] { return containsText(nextHop.recipients(), "x@far.org"); }));
+    outMail.deinit();
     nextHop.hang(false);
     EXPECT_TRUE(containsText(onlyStatus(), "far.org")) << onlyStatus();
     start();
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
     std::string all = nextHop.recipients();
-    EXPECT_EQ(all.size(), 30u) << all;  // nobody twice
+    EXPECT_EQ(all.size(), 40u) << all;  // nobody twice
     changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
     EXPECT_EQ(queue({"x@far.org"}), OutMail::Queued::disabled);
 }

@@ -44,11 +44,10 @@ bool OutMail::takeBackTransfer(Lock& hold) {
     taken.splice(taken.end(), transfers_, ended);
     ++inProcess_;
     hold.unlock();
-    endTransfer(taken.front());
-    auto status = std::make_shared<OutMailStatus>(taken.front().job->takeStatus());
-    if (status->isServed())
+    StatusPtr status = endTransfer(taken.front());
+    if (status && status->isServed())
         finish(std::move(status));
-    else
+    else if (status)
         putBack(std::move(status));
     taken.clear();
     hold.lock();

@@ -155,7 +155,7 @@ void OutMailSend::Session::transferMail() {
             log(bodyFailed);
             return failRest(next, bodyFailed);
         }
-        if (!awaitReply()) return;
+        if (!awaitReply(true)) return;
         if (!isAccepted()) return refuseTransaction(next);
         log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
                 " recipients successfully.",
@@ -230,9 +230,9 @@ bool OutMailSend::Session::sayToAddress(std::string_view command, const EmailAdd
     return say(std::string(command) + "<" + withoutLineBreaks(address.getAddress()) + ">");
 }
 
-bool OutMailSend::Session::awaitReply() {
+bool OutMailSend::Session::awaitReply(bool isVerdict) {
     do {
-        if (!send_.receiveLine(reply_)) return lose();
+        if (!(isVerdict ? send_.receiveVerdict(reply_) : send_.receiveLine(reply_))) return lose();
         if (reply_.size() < 3 || !isAllDigits(std::string_view(reply_).substr(0, 3))) {
             log("Illegal response received, closing connection.");
             return fail("Illegal response received from the destination SMTP.");

@@ -35,7 +35,7 @@ private:
     // Sends a line and awaits the reply; its code and last line stand below.
     bool say(std::string_view command);
     bool sayToAddress(std::string_view command, const EmailAddress& address);
-    bool awaitReply();
+    bool awaitReply(bool isVerdict = false);  // on the mail, which it may have taken
     bool isAccepted() const { return code_ / 100 == 2; }
     bool isTemporary() const { return code_ / 100 == 4; }
     std::string rejection() const { return "Rejected with: " + reply_; }

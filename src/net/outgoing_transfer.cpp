@@ -8,6 +8,7 @@ using std::chrono::milliseconds;
 namespace {
 constexpr std::size_t longestLine = 1024;
 constexpr std::size_t mostPending = 4096;
+constexpr milliseconds verdictLimit = std::chrono::seconds(5);
 }  // namespace
 
 ServiceTCPTransfer::ServiceTCPTransfer(ThreadPool& pool, IPLookupMode mode, Logging log, milliseconds timeout)
@@ -78,14 +79,28 @@ bool ServiceTCPTransfer::receiveLine(std::string& line) {
     if (!flushPending()) return false;
     while (!shouldStop() && isConnected()) {
         if (connection_.receiveLine(line, longestLine, patience())) {
-            touch();
-            received_ += line.size() + (isLineContinued() ? 0 : 2);
-            logLine("Recv Response", line);
+            noteReceived(line);
             return true;
         }
         if (patience() == milliseconds(0)) timedOut_ = true;
     }
     return false;
+}
+
+bool ServiceTCPTransfer::receiveVerdict(std::string& line) {
+    if (receiveLine(line)) return true;
+    if (timedOut_ || !isConnected()) return false;
+    connection_.setStop(nullptr);
+    const bool isThere = connection_.receiveLine(line, longestLine, verdictLimit);
+    connection_.setStop(&stopSignal());
+    if (isThere) noteReceived(line);
+    return isThere;
+}
+
+void ServiceTCPTransfer::noteReceived(const std::string& line) {
+    touch();
+    received_ += line.size() + (isLineContinued() ? 0 : 2);
+    logLine("Recv Response", line);
 }
 
 }  // namespace ovx
