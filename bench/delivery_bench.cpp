@@ -1,6 +1,6 @@
-// What it costs to bring mail to its mailboxes, from the moment that the sorter takes it until the last one is there,
-// beside the rate at which as many threads make, flush and rename as many files on the same disk in the same run; to
-// relay it to a server on this machine; and to start with a long queue, beside reading its files alone.
+// What it costs to relay mail to a server on this machine, from the moment that the sorter takes it, beside the rate at
+// which as many threads make, flush and rename as many files on the same disk in the same run; and to start with a long
+// queue, beside reading its files alone.
 #include <benchmark/benchmark.h>
 
 #include <atomic>
@@ -14,21 +14,14 @@
 namespace ovx {
 namespace {
 
-constexpr int accountCount = 100, mailsPerRound = 2048;
+constexpr int mailsPerRound = 2048;
 const std::string line(70, 'x');
-
-struct NoFilters : EmailFiltering, EmailScanning {
-    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
-    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
-};
 
 struct Server : TestAccounts {
     Server() {
         (void)platform::makeFolder(config());
         (void)platform::makeFolder(config() + "logs");
         change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
-        domain("a.com");
-        for (int i = 0; i < accountCount; ++i) user("user" + std::to_string(i), "a.com");
         load();
         OutMailSettings settings;
         settings.enabled = true;
@@ -89,21 +82,16 @@ void makeFlushAndRename(benchmark::State& state) {
     report(state);
 }
 
-void bring(benchmark::State& state, auto&& recipientOf) {
+void relay(benchmark::State& state) {
     Server server;
     for (auto _ : state) {
         share(int(state.range(0)), [&](int i) {
-            if (!server.sorter.addEmail("BENCH", false, makeMail(recipientOf(i)))) state.SkipWithError("refused");
+            if (!server.sorter.addEmail("BENCH", false, makeMail("user" + std::to_string(i) + "@far.org")))
+                state.SkipWithError("refused");
         });
         while (!server.isQuiet()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     report(state);
-}
-void deliver(benchmark::State& state) {
-    bring(state, [](int i) { return "user" + std::to_string(i % accountCount) + "@a.com"; });
-}
-void relay(benchmark::State& state) {
-    bring(state, [](int i) { return "user" + std::to_string(i) + "@far.org"; });
 }
 
 // --- A long queue ---
@@ -164,7 +152,6 @@ void startWithLongQueue(benchmark::State& state) {
 }
 
 BENCHMARK(makeFlushAndRename)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(deliver)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(relay)->Arg(8)->Arg(64)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(readQueueFiles)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(startWithLongQueue)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -1,6 +1,7 @@
 // How many mails of 10 KB a second the SMTP service takes, each safe on disk before its "250", over some connections at
-// once; beside how many files of that size as many threads write and flush on the same disk in the same run.
-#include <atomic>
+// once; and how many reach a hundred mailboxes, from the first byte that a client says to the file that a user finds.
+// Beside it, how many files of that size as many threads write and flush, and rename for a mailbox, on the same disk in
+// the same run.
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -8,9 +9,9 @@
 #include <thread>
 #include <vector>
 
-#include "accounts/test_accounts.h"
 #include "core/certificates.h"
-#include "delivery/accepted_mail_spool.h"
+#include "delivery/out_mail_send.h"
+#include "delivery/test_delivery.h"
 #include "net/testing/dialogue.h"
 #include "seconds_for.h"
 #include "smtp/smtp.h"
@@ -18,10 +19,10 @@ using namespace ovx;
 
 namespace {
 
-constexpr int rounds = 4, mailsPerRound = 1024;
+constexpr int rounds = 4, mailsPerRound = 1024, mailboxes = 100;
 
 std::string makeMail() {
-    std::string mail = "From: <eve@far.org>\r\nTo: <ann@example.com>\r\nSubject: Hello\r\n\r\n";
+    std::string mail = "From: <eve@far.org>\r\nTo: <user@example.com>\r\nSubject: Hello\r\n\r\n";
     while (mail.size() < 10 * 1024) mail.append(70, 'x').append("\r\n");
     return mail;
 }
@@ -46,11 +47,13 @@ private:
 };
 
 struct Server : TestAccounts {
-    Server() {
+    explicit Server(bool delivers) : smtp(systems, delivers ? static_cast<MessageIntake&>(sorter) : spool) {
         domain("example.com");
-        user("ann", "example.com");
+        for (int i = 0; i < mailboxes; ++i) user("user" + std::to_string(i), "example.com");
         load();
-        smtp.setBaseFolder(folder);
+        change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
+        for (Service* service : {static_cast<Service*>(&smtp), static_cast<Service*>(&sorter)})
+            service->setBaseFolder(folder);
         SSLCertificateControl::Subject subject;
         subject.commonName = "localhost";
         for (const char* name : {"logs", "certs"}) (void)platform::makeFolder(folder + name);
@@ -63,14 +66,20 @@ struct Server : TestAccounts {
         smtp.applySettings(settings);
         smtp.applyLogSettings(64, 10'000, LogFile::Level::normal, 0);
         if (!SSLCertificateControl::createKeyAndCertificate("own", folder + "certs\\", subject, 30, 2048).empty() ||
-            !smtp.init())
+            !smtp.init() || (delivers && !sorter.init()))
             std::abort();
     }
     ~Server() { smtp.deinit(); }
+    void waitForMailboxes() const {
+        while (!listAcceptedMails(folder).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 
     const std::string folder = emails.folder().path();
-    Spool intake{folder};
-    SMTP smtp{systems, intake};
+    Spool spool{folder};
+    OutMail outMail{systems, makeOutMailSend};
+    NoFilters filters;
+    Sorter sorter{systems, outMail, filters, filters};
+    SMTP smtp;
 };
 
 class Client {
@@ -79,8 +88,9 @@ public:
         if (tls && !talk_.socket->startClientTLS("")) std::abort();
         talk_.follow("<\n> HELO client\n<");
     }
-    void send() {
-        say("MAIL FROM:<eve@far.org>\r\nRCPT TO:<ann@example.com>\r\nDATA\r\n", {"250", "250", "354"});
+    void send(int number) {
+        const std::string recipient = "user" + std::to_string(number % mailboxes) + "@example.com";
+        say("MAIL FROM:<eve@far.org>\r\nRCPT TO:<" + recipient + ">\r\nDATA\r\n", {"250", "250", "354"});
         say(mail + ".\r\n", {"250"});
     }
 
@@ -100,38 +110,43 @@ double secondsOfRound(int threads, Work&& work) {
         std::vector<std::thread> all;
         for (int t = 0; t < threads; ++t)
             all.emplace_back([&, t] {
-                for (int i = t; i < mailsPerRound; i += threads) work(t);
+                for (int i = t; i < mailsPerRound; i += threads) work(t, i);
             });
         for (std::thread& thread : all) thread.join();
     });
 }
 
-double secondsForFiles(int threads) {
+double secondsForFiles(int threads, bool rename) {
     const TestFolder folder;
-    std::atomic<int> number = 0;
-    return secondsOfRound(threads, [&](int) {
-        platform::File file(folder / std::to_string(++number), platform::File::Open::createNew);
-        if (!file.write(mail) || !file.flush()) std::abort();
+    return secondsOfRound(threads, [&](int, int number) {
+        const std::string name = folder / std::to_string(number);
+        platform::File file(name, platform::File::Open::createNew);
+        if (!file.write(mail) || !file.flush() || (rename && !platform::renameOver(name, name + ".txt"))) std::abort();
     });
+}
+
+void measure(const char* what, bool delivers, bool tls, std::initializer_list<int> connectionCounts) {
+    Server server(delivers);
+    for (const int connections : connectionCounts) {
+        std::vector<std::unique_ptr<Client>> clients;
+        for (int i = 0; i < connections; ++i)
+            clients.push_back(std::make_unique<Client>(server.smtp.listeningPorts()[tls], tls));
+        double mails = 0, files = 0;
+        for (int round = 0; round < rounds; ++round) {
+            mails += secondsOfRound(connections, [&](int t, int i) { clients[std::size_t(t)]->send(i); });
+            if (delivers) mails += secondsFor(1, [&] { server.waitForMailboxes(); });
+            files += secondsForFiles(connections, delivers);
+        }
+        constexpr double count = rounds * mailsPerRound;
+        std::printf("%-16s %12d %10.0f %10.0f %8.2f\n", what, connections, count / mails, count / files, files / mails);
+    }
 }
 
 }  // namespace
 
 int main() {
-    Server server;
-    std::printf("%-6s %12s %10s %10s %8s\n", "", "connections", "mails/s", "files/s", "ratio");
-    for (const bool tls : {false, true})
-        for (const int connections : {1, 8, 64}) {
-            std::vector<std::unique_ptr<Client>> clients;
-            for (int i = 0; i < connections; ++i)
-                clients.push_back(std::make_unique<Client>(server.smtp.listeningPorts()[tls], tls));
-            double mails = 0, files = 0;
-            for (int round = 0; round < rounds; ++round) {
-                mails += secondsOfRound(connections, [&](int t) { clients[std::size_t(t)]->send(); });
-                files += secondsForFiles(connections);
-            }
-            constexpr double count = rounds * mailsPerRound;
-            std::printf("%-6s %12d %10.0f %10.0f %8.2f\n", tls ? "TLS" : "plain", connections, count / mails,
-                        count / files, files / mails);
-        }
+    std::printf("%-16s %12s %10s %10s %8s\n", "", "connections", "mails/s", "files/s", "ratio");
+    measure("taken", false, false, {1, 8, 64});
+    measure("taken over TLS", false, true, {1, 8, 64});
+    measure("in its mailbox", true, false, {8, 64});
 }

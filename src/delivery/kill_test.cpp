@@ -13,11 +13,6 @@
 namespace ovx {
 namespace {
 
-struct NoFilters : EmailFiltering, EmailScanning {
-    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
-    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
-};
-
 class KilledServer : public ::testing::Test, protected TestDelivery {
 protected:
     static constexpr unsigned mails = 1000, senders = 8;
