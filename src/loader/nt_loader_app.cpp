@@ -10,12 +10,6 @@ namespace {
 
 constexpr std::string_view mainProgram = "ovxmain";
 
-void deleteFiles(std::string_view folder) {
-    const auto files = platform::listFolder(folder, platform::Entries::files);
-    if (!files) return;
-    for (const auto& file : *files) (void)platform::removeFile(std::string(folder) + "\\" + file.name);
-}
-
 }  // namespace
 
 NTLoaderApp::NTLoaderApp(std::string_view commandLine) : isService_(containsTextNoCase(commandLine, "-service")) {}
@@ -52,8 +46,6 @@ bool NTLoaderApp::prepareRun() {
     for (const std::string name : {"update.dat", "update.exe", "version.ini"})
         if (platform::fileExists(name + "_rename")) (void)platform::renameOver(name + "_rename", name);
     if (!createDataFolders()) return refuse("#ERROR - Unloading, unable to create the data folders.");
-    deleteFiles("temp");
-    deleteFiles("scan");
     return true;
 }
 

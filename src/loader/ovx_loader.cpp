@@ -6,6 +6,7 @@
 #include "core/random_text.h"
 #include "core/timed_event.h"
 #include "net/tcp_command.h"
+#include "platform/files.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
@@ -14,6 +15,12 @@ using std::chrono::milliseconds, std::chrono::seconds;
 milliseconds pauseBefore(unsigned restart) {
     if (restart < 2) return milliseconds(0);
     return std::min<milliseconds>(milliseconds(500) * (1 << std::min(restart - 2, 7u)), seconds(60));
+}
+
+void deleteFiles(std::string_view folder) {
+    const auto files = platform::listFolder(folder, platform::Entries::files);
+    if (!files) return;
+    for (const auto& file : *files) (void)platform::removeFile(std::string(folder) + "\\" + file.name);
 }
 
 }  // namespace
@@ -49,6 +56,7 @@ bool OVXLoader::start(const platform::WakeUp& stop) {
     if (!former.acquire(milliseconds(250))) log_.write("Waiting until the former " + program_ + " has ended");
     while (!former.acquire(milliseconds(250)))
         if (stop.isSet()) return false;
+    for (const std::string_view folder : {"temp", "scan"}) deleteFiles(folder);  // what the former one left
     former.release();
 
     if (!link_->beAlive.acquire(seconds(1))) return false;

@@ -34,10 +34,12 @@ class LifeCycle(unittest.TestCase):
     def test_killed_main_program_comes_again_at_once(self):
         with MailServer() as server:
             first = server.main_pid()
+            (server.folder / "temp/half_a_mail").touch()
             os.kill(first, signal.SIGKILL)
             killed = time.monotonic()
             second = wait_until(lambda: server.main_pid() not in (None, first) and server.main_pid(), "a new process")
             self.assertLess(time.monotonic() - killed, 1)
+            self.assertFalse((server.folder / "temp/half_a_mail").exists())
             self.assertEqual(server.stop(), 0)
             self.assertFalse(pathlib.Path(f"/proc/{second}").exists())
 
