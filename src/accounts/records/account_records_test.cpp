@@ -58,12 +58,18 @@ TEST(AccountRecords, UsersNeedANameAPasswordAndAFolder) {
         std::string_view name, password, dir;
         int error;
     } cases[] = {
-        {"ann", "a b'@?*", "C:\\my mail\\ann\\", 0}, {"a.n.n.", "x", "\\mail\\", 0},
-        {"a..n", "x", "\\mail\\", 228},              {"", "x", "\\mail\\", 228},
-        {"ann", "", "\\mail\\", 229},                {"ann", "a\"b", "\\mail\\", 229},
-        {"ann", "a\\b", "\\mail\\", 229},            {"ann", "\xC3\xA4", "\\mail\\", 229},
-        {"ann", "x", "", 230},                       {"ann", "x", "\\", 230},
-        {"ann", "x", "C:\\mail \\ann\\", 230},       {"ann", "x", "C:\\ mail\\", 230},
+        {"ann", "a b'@?*", "C:\\my mail\\ann\\", 0},
+        {"a.n.n.", "x", "\\mail\\", 0},
+        {"a..n", "x", "\\mail\\", 228},
+        {"", "x", "\\mail\\", 228},
+        {"ann", "", "\\mail\\", 229},
+        {"ann", "a\"b", "\\mail\\", 229},
+        {"ann", "a\\b", "\\mail\\", 229},
+        {"ann", "\xC3\xA4", "\\mail\\", 229},
+        {"ann", "x", "", 230},
+        {"ann", "x", "\\", 230},
+        {"ann", "x", "C:\\mail \\ann\\", 230},
+        {"ann", "x", "C:\\ mail\\", 230},
     };
     for (const auto& c : cases) {
         User user;
@@ -105,8 +111,9 @@ TEST(AccountRecords, DomainsAndGroupsCheckWhatTheyUse) {
 }
 
 TEST(AccountRecords, MailingListsCheckWhatTheyUse) {
-    auto list = read<MailingListSettings>("user=ne@ws\nfile=C:\\l.ini\nallowautoadd=1\ntriggertext=\n"
-                                          "notifyaddress=;;ann@a.com;####ADMINEMAIL####;no address\nmaxaddresses=1\n");
+    auto list = read<MailingListSettings>(
+        "user=ne@ws\nfile=C:\\l.ini\nallowautoadd=1\ntriggertext=\n"
+        "notifyaddress=;;ann@a.com;####ADMINEMAIL####;no address\nmaxaddresses=1\n");
     EXPECT_EQ(list.name.str(), "ne-ws");
     EXPECT_EQ(list.notifyAddresses.items.size(), 2u);
     EXPECT_TRUE(list.notifyBody.str().size() == 467);

@@ -18,6 +18,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, DomainMode& va
 void writeValue(SettingsFileIni& file, std::string_view key, const DomainMode& value, const WriteOptions&);
 
 // One mail domain; a section of "domains.ini".
+// clang-format off
 struct Domain {
     bool          enabled = false;
     CutText<100>  name;
@@ -82,5 +83,6 @@ struct Domain {
     }
     void readValues(const SettingsFileIni&) { setDirs(ExtensionList(dirs)); }
 };
+// clang-format on
 
 }  // namespace ovx

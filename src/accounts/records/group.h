@@ -11,6 +11,7 @@ namespace ovx {
 constexpr std::string_view defaultGroupName = "<Default>";
 
 // The folders that mail programs know by their purpose: "Archive", "Sent", "Deleted", "Drafts", "Junk E-mail".
+// clang-format off
 constexpr unsigned getSpecialFolderCount() { return 5; }
 std::string_view getSpecialFolderName(unsigned kind);  // empty beyond them
 
@@ -118,5 +119,6 @@ struct Group {
         field("allowfilestorewebmailedit",         r.allowFileStoreWebMailEdit);
     }
 };
+// clang-format on
 
 }  // namespace ovx

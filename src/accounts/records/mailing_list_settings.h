@@ -9,6 +9,7 @@ namespace ovx {
 
 // How a mailing list works; a section of "mailinglists.ini", where "domain" stands in front. Its members live in a file
 // of the list's own.
+// clang-format off
 struct MailingListSettings {
     bool            enabled = false;
     CutText<100>    name;  // the part of the list's address before the "@"
@@ -102,5 +103,6 @@ struct MailingListSettings {
 
     static const std::string_view defaultRemovedBody, defaultAddedBody, defaultNotifyBody;
 };
+// clang-format on
 
 }  // namespace ovx

@@ -19,6 +19,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const UserPassword&
 
 // One user account. Its domain is not part of it: the registry keeps each user under its domain. A section of
 // "users.ini", where "domain" stands in front, or a row of the database.
+// clang-format off
 struct User {
     bool         enabled = false;
     CutText<100> name;
@@ -50,5 +51,6 @@ struct User {
 private:
     void tidyStored();
 };
+// clang-format on
 
 }  // namespace ovx

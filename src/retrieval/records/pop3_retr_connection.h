@@ -25,6 +25,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, RemotePassword
 void writeValue(SettingsFileIni& file, std::string_view key, const RemotePassword& value, const WriteOptions& options);
 
 // One remote POP3 mailbox that mail is collected from.
+// clang-format off
 struct POP3RetrConnection {
     bool           enabled = true;
     RemoteText     host;
@@ -63,5 +64,6 @@ struct POP3RetrConnection {
     }
     void readValues(const SettingsFileIni& file);  // the ways in which older files speak of TLS
 };
+// clang-format on
 
 }  // namespace ovx

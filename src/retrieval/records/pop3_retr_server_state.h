@@ -10,6 +10,7 @@ namespace ovx {
 
 // The download history of one remote mailbox: what became of each message that its server lists, by the server's own
 // identifier. A session loads it, marks what it sees and does, drops what the server no longer has, and saves it.
+// clang-format off
 class POP3RetrServerState {
 public:
     static constexpr std::size_t most = 500000;  // further messages look new to every session
@@ -58,5 +59,6 @@ private:
 
     std::map<std::string, Entry, Order> entries_;
 };
+// clang-format on
 
 }  // namespace ovx

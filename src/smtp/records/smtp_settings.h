@@ -8,8 +8,9 @@
 #include "smtp/records/spam_settings.h"
 namespace ovx {
 
-// The settings of the SMTP service with all of its anti-spam options; the file "smtp.ini". A session keeps those that it
-// began with.
+// The settings of the SMTP service with all of its anti-spam options; the file "smtp.ini". A session keeps those that
+// it began with.
+// clang-format off
 struct SMTPSettings : ServiceSettingsListening {
     SMTPSettings() : ServiceSettingsListening({.index = 0, .ports = "25;587", .sslPorts = "465"}) {}
 
@@ -84,5 +85,6 @@ struct SMTPSettings : ServiceSettingsListening {
     std::vector<std::string> describe() const;
     DailySendLimits getSendLimits() const;  // of each client address
 };
+// clang-format on
 
 }  // namespace ovx

@@ -12,6 +12,7 @@ namespace ovx {
 // The templates of the names to ask for are DNS names with tags: "####REVERSEFROMIP####" is the address in reversed
 // order, "####FROMIP####" the address as text, and "#1#", "#2#", ... are its octets (IPv4) or hexadecimal digits (IPv6)
 // from the left. The refusal text may hold "####FROMIP####" too.
+// clang-format off
 struct SPAMRBL {
     static constexpr std::string_view exampleLookup = "####REVERSEFROMIP####.<The RBL Lookup Domain Here>";
 
@@ -48,6 +49,7 @@ struct SPAMRBL {
 
     Status validate() const;
 };
+// clang-format on
 
 // Well-known public lists, by index.
 constexpr unsigned spamRBLPresetCount = 10;

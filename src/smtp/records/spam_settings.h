@@ -11,6 +11,7 @@
 namespace ovx {
 
 // Every anti-spam option of the SMTP service; part of its settings and of their file.
+// clang-format off
 struct SPAMSettings {
     static constexpr unsigned maxBayesTokens = 1500000;
 
@@ -237,6 +238,7 @@ struct SPAMSettings {
 private:
     void addSpamRBLPreset(unsigned index);
 };
+// clang-format on
 
 // What each level promises, as people choose it.
 std::string_view spamLevelTextDisabled();

@@ -9,6 +9,7 @@
 namespace ovx {
 
 // A rule of the account's owner: what the subject or the sender contains, and where such mail goes.
+// clang-format off
 struct AccountCustomFilter {
     bool         ifSubjectContains = true;  // else the sender
     CutText<512> subjectContains;
@@ -93,5 +94,6 @@ struct AccountFilter {
     }
     void readValues(const SettingsFileIni&);  // drops patterns that are none
 };
+// clang-format on
 
 }  // namespace ovx

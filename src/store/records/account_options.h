@@ -8,6 +8,7 @@
 namespace ovx {
 
 // How an account handles its mail and how its owner likes the web pages; the section "options" of its data.
+// clang-format off
 struct AccountOptions {
     bool              useWebMailReplyTo            = false;
     EmailAddress      webMailReplyTo;
@@ -60,6 +61,7 @@ struct AccountOptions {
     }
     void readValues(const SettingsFileIni& section);  // what older files meant
 };
+// clang-format on
 std::string_view readReceiptModeName(unsigned mode);
 
 }  // namespace ovx

@@ -8,6 +8,7 @@
 namespace ovx {
 
 // Everything that the pages which edit a user show of the account itself.
+// clang-format off
 struct AccountSettings {
     AutoResponses     autoResponses;
     PersonalData      personalData;
@@ -22,5 +23,6 @@ struct AccountSettings {
     bool operator==(const AccountSettings&) const = default;
     Status validate() const;
 };
+// clang-format on
 
 }  // namespace ovx

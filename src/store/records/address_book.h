@@ -11,6 +11,7 @@
 namespace ovx {
 
 // Which column of a CSV file feeds which field of a contact.
+// clang-format off
 struct CsvColumnMap {
     enum Position : unsigned {
         displayName, emailAddress, firstName, lastName, company, department,
@@ -22,6 +23,7 @@ struct CsvColumnMap {
     bool operator==(const CsvColumnMap&) const = default;
     void clear() { *this = {}; }
 };
+// clang-format on
 
 // Contacts and named groups of them; the file "addrbook.ini" of an account, and part of a shared address book. Names
 // are in order and unique among both kinds, letter case aside. A book belongs to one thread.

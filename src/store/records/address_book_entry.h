@@ -19,6 +19,7 @@ public:
 void readValue(const SettingsFileIni& file, std::string_view key, ContactName& value);
 
 // One contact. The keys are the attributes of a directory server, which publishes them in this order.
+// clang-format off
 struct AddressBookEntry {
     ContactName  commonName;  // unique in its book
     CutText<255> userId;      // "userId@domainComponent" is the contact's address
@@ -82,5 +83,6 @@ struct AddressBookGroup {
         field("entries",     r.members);
     }
 };
+// clang-format on
 
 }  // namespace ovx

@@ -6,6 +6,7 @@ namespace ovx {
 
 // What an account answers to those who write to it; part of "delivery.ini". "!S!" and "!F!" stand for the subject and
 // the sender of the message that came.
+// clang-format off
 struct AutoResponses {
     bool             enabled = false;
     CutText<1024>    subject;
@@ -30,5 +31,6 @@ struct AutoResponses {
         field("replyto",        r.replyTo);
     }
 };
+// clang-format on
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 namespace ovx {
 
 // What happens to mail on its way into an account; the file "delivery.ini".
+// clang-format off
 struct DeliveryControl {
     AutoResponses autoResponses;
     Redirection   redirection;
@@ -23,5 +24,6 @@ struct DeliveryControl {
         field("filter",        r.filter);
     }
 };
+// clang-format on
 
 }  // namespace ovx

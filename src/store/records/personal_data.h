@@ -6,6 +6,7 @@
 namespace ovx {
 
 // What an account says of its owner; the file "personal.ini".
+// clang-format off
 struct PersonalData {
     struct SignUpField {
         CutText<100> name;  // never empty, unique without regard to letter case
@@ -36,5 +37,6 @@ struct PersonalData {
     }
     void readValues(const SettingsFileIni& file);
 };
+// clang-format on
 
 }  // namespace ovx

@@ -12,6 +12,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, AddressesInOrd
 void writeValue(SettingsFileIni& file, std::string_view key, const AddressesInOrder& list, const WriteOptions&);
 
 // Where an account's mail goes on to; part of "delivery.ini".
+// clang-format off
 struct Redirection {
     bool enabled      = false;
     bool stillDeliver = false;  // the account keeps a copy
@@ -36,5 +37,6 @@ struct Redirection {
         field("redirections", r.addresses);
     }
 };
+// clang-format on
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 namespace ovx {
 
 // What the web pages put below new messages and below replies; the file "signtr.ini" of an account.
+// clang-format off
 struct Signatures {
     bool            enabled = false;
     CutLines<10240> signature;
@@ -27,5 +28,6 @@ struct Signatures {
 private:
     static std::string defaultText(const MessageStore& texts) { return texts.getText(MessageId::defaultSignature); }
 };
+// clang-format on
 
 }  // namespace ovx
