@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "bare_loop.h"
 #include "core/certificates.h"
 #include "net/service/service_listening.h"
 #include "net/service/testing/test_systems.h"
@@ -53,40 +54,6 @@ private:
     std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override {
         return std::make_shared<EchoHandler>(std::move(connection));
     }
-};
-
-// What there is to beat.
-class BareLoop {
-public:
-    BareLoop(bool tls, std::string certificate) {
-        if (!listener_.listenAny(0, IPAddress::Family::v4)) std::abort();
-        port = listener_.getLocalPort();
-        thread_ = std::thread([this, tls, certificate] {
-            while (!stop_.wait(0ms)) {
-                SocketWait wait;
-                wait.add(stop_);
-                wait.add(listener_);
-                (void)wait.wait();
-                TCPSocketSSL connection;
-                if (!listener_.accept(connection)) continue;
-                if (tls && !connection.startServerTLS(certificate + ".crt", certificate + ".key")) continue;
-                char line[100];
-                const auto count = connection.receive(line, 10s);
-                if (count) (void)connection.send({line, *count});
-                connection.shutdownAndClose();
-            }
-        });
-    }
-    ~BareLoop() {
-        stop_.set();
-        thread_.join();
-    }
-    int port;
-
-private:
-    platform::WakeUp stop_;
-    TCPSocket listener_;
-    std::thread thread_;
 };
 
 double connectionsInARound(int port, bool tls) {
@@ -143,7 +110,12 @@ int main() {
 
     std::printf("%-8s %16s %16s %8s\n", "", "service, conn/s", "bare loop", "ratio");
     for (const bool tls : {false, true}) {
-        const BareLoop bare(tls, folder / "certs\\own");
+        const std::string certificate = folder / "certs\\own";
+        const BareLoop bare([&](TCPSocketSSL& connection) {
+            if (tls && !connection.startServerTLS(certificate + ".crt", certificate + ".key")) return;
+            char line[100];
+            if (const auto count = connection.receive(line, 10s)) (void)connection.send({line, *count});
+        });
         double framework = 0, loop = 0;
         for (int round = 0; round < rounds; ++round) {
             framework += connectionsInARound(service.listeningPorts()[tls], tls);

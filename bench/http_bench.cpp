@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "bare_loop.h"
 #include "net/http/service_http_handler.h"
 #include "net/service/service_listening.h"
 #include "net/service/testing/test_systems.h"
@@ -55,37 +56,6 @@ private:
     OpenSessions sessions_;
 };
 
-// What there is to beat.
-class BareLoop {
-public:
-    explicit BareLoop(std::string reply) {
-        if (!listener_.listenAny(0, IPAddress::Family::v4)) std::abort();
-        port = listener_.getLocalPort();
-        thread_ = std::thread([this, reply = std::move(reply)] {
-            while (!stop_.isSet()) {
-                SocketWait wait;
-                wait.add(stop_);
-                wait.add(listener_);
-                (void)wait.wait();
-                TCPSocket connection;
-                char request[1000];
-                if (listener_.accept(connection) && connection.receive(request, 10s)) (void)connection.send(reply);
-                connection.shutdownAndClose();
-            }
-        });
-    }
-    ~BareLoop() {
-        stop_.set();
-        thread_.join();
-    }
-    int port;
-
-private:
-    platform::WakeUp stop_;
-    TCPSocket listener_;
-    std::thread thread_;
-};
-
 std::string answerOf(int port, const std::string& path) {
     TCPSocket client;
     std::string answer;
@@ -125,7 +95,10 @@ int main() {
     for (const std::string path : {"/small.html", "/api/x"}) {
         const int port = service.listeningPorts()[0];
         const std::string answer = answerOf(port, path);
-        const BareLoop bare(answer);
+        const BareLoop bare([&](TCPSocketSSL& connection) {
+            char request[1000];
+            if (connection.receive(request, 10s)) (void)connection.send(answer);
+        });
         double core = 0, loop = 0;
         for (int round = 0; round < rounds; ++round) {
             core += requestsInARound(port, path, answer.size());
