@@ -6,7 +6,7 @@
 #include <thread>
 #include <unordered_set>
 
-#include "accounts/test_accounts.h"
+#include "testing/accounts/test_accounts.h"
 
 namespace ovx {
 namespace {

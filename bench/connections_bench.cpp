@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "bare_loop.h"
-#include "core/certificates.h"
-#include "net/service/service_listening.h"
-#include "net/service/testing/test_systems.h"
+#include "core/crypto/certificates.h"
 #include "platform/system.h"
-#include "platform/test_folder.h"
+#include "service/service_listening.h"
+#include "testing/service/test_systems.h"
+#include "testing/test_folder.h"
 using namespace ovx;
 using namespace std::chrono_literals;
 

@@ -7,9 +7,9 @@
 #include <ctime>
 #include <thread>
 
-#include "delivery/out_mail_send.h"
-#include "delivery/test_delivery.h"
-#include "net/testing/smtp_test_server.h"
+#include "delivery/outgoing/out_mail_send.h"
+#include "testing/delivery/test_delivery.h"
+#include "testing/net/smtp_test_server.h"
 
 namespace ovx {
 namespace {

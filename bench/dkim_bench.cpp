@@ -1,12 +1,12 @@
 // What signing and checking a message costs beside reading its file alone, at 10 KB and at 10 MB.
 #include <benchmark/benchmark.h>
 
-#include "core/certificates.h"
-#include "core/signatures.h"
-#include "message/dkim_processor.h"
-#include "net/testing/dns_test_server.h"
+#include "core/crypto/certificates.h"
+#include "core/crypto/signatures.h"
+#include "message/dkim/dkim_processor.h"
 #include "platform/files.h"
-#include "platform/test_folder.h"
+#include "testing/net/dns_test_server.h"
+#include "testing/test_folder.h"
 
 namespace ovx {
 namespace {

@@ -3,9 +3,9 @@
 #include <memory>
 
 #include "filtering/content_filter.h"
-#include "message/message_lines.h"
-#include "message/test_emails.h"
-#include "net/service/testing/test_systems.h"
+#include "message/mime/message_lines.h"
+#include "testing/message/test_emails.h"
+#include "testing/service/test_systems.h"
 
 // What 200 rules about the text of a message of 1 MB cost, beside reading it once.
 namespace {

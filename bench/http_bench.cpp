@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "bare_loop.h"
-#include "net/http/service_http_handler.h"
-#include "net/service/service_listening.h"
-#include "net/service/testing/test_systems.h"
-#include "platform/test_folder.h"
+#include "http/service_http_handler.h"
+#include "service/service_listening.h"
+#include "testing/service/test_systems.h"
+#include "testing/test_folder.h"
 using namespace ovx;
 using namespace std::chrono_literals;
 

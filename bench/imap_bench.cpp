@@ -7,8 +7,8 @@
 #include <map>
 #include <thread>
 
-#include "access/test_imap4.h"
-#include "net/testing/connected_pair.h"
+#include "testing/access/test_imap4.h"
+#include "testing/net/connected_pair.h"
 namespace ovx {
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "core/log_file.h"
-#include "platform/test_folder.h"
+#include "core/logs/log_file.h"
 #include "seconds_for.h"
+#include "testing/test_folder.h"
 namespace {
 
 void writeLines(benchmark::State& state) {

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "message/mail_reader.h"
-#include "platform/test_folder.h"
+#include "testing/test_folder.h"
 
 namespace ovx {
 namespace {

@@ -2,7 +2,7 @@
 // 10,000. The work is linear: what the time for each user ("per_user") grows by is what the caches no longer hold.
 #include <benchmark/benchmark.h>
 
-#include "core/settings_file.h"
+#include "core/settings/settings_file.h"
 
 namespace ovx {
 namespace {

@@ -9,12 +9,12 @@
 #include <thread>
 #include <vector>
 
-#include "core/certificates.h"
-#include "delivery/out_mail_send.h"
-#include "delivery/test_delivery.h"
-#include "net/testing/dialogue.h"
+#include "core/crypto/certificates.h"
+#include "delivery/outgoing/out_mail_send.h"
 #include "seconds_for.h"
 #include "smtp/smtp.h"
+#include "testing/delivery/test_delivery.h"
+#include "testing/net/dialogue.h"
 using namespace ovx;
 
 namespace {

@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "message/test_emails.h"
-#include "store/test_account.h"
+#include "testing/message/test_emails.h"
+#include "testing/store/test_account.h"
 namespace ovx {
 namespace {
 

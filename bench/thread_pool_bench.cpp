@@ -6,7 +6,7 @@
 #include <mutex>
 #include <thread>
 
-#include "core/thread_pool.h"
+#include "core/jobs/thread_pool.h"
 #include "seconds_for.h"
 namespace {
 

@@ -1,69 +1,43 @@
 """Reads the #include lines of the sources and fails when one reaches up.
 
-A folder stands on those of lower floors and on its own; services of one floor never include each other. Nor do two
+A folder includes itself and what it stands on by src/floors.txt; a test also what lies in src/testing. Nor do two
 headers define types of one name: the linker would take one for the other without a word.
 """
 import pathlib
 import re
 import sys
 
-FLOORS = [
-    ["platform"],
-    ["core"],
-    ["message/address"],
-    ["net"],
-    ["*/records"],
-    ["net/service"],
-    ["net/http"],
-    ["message"],
-    ["store"],  # beside accounts/, which may use it; never the other way round
-    ["accounts"],
-    ["smtp", "filtering", "delivery", "access", "retrieval", "ldap", "webmail"],
-    ["server"],
-    ["tools"],
-    ["remoteadmin"],
-    ["gui"],
-    ["loader", "helpers"],
-    ["programs"],
-]
-LEVEL = {folder: level for level, folders in enumerate(FLOORS) for folder in folders}
-SYSTEM = re.compile(r"^(sys/|netinet/|arpa/|net/if|unistd\.h|fcntl\.h|dirent\.h|poll\.h|signal\.h|netdb\.h|spawn\.h|pwd\.h)")
-MAY_USE_SYSTEM = {"platform", "net"}
+SYSTEM = re.compile(r"^(sys/|netinet/|arpa/|net/if|unistd\.h|fcntl\.h|dirent\.h|poll\.h|signal\.h|netdb\.h|spawn\.h|pwd\.h|dlfcn\.h)")
+MAY_USE_SYSTEM = {"platform", "net", "testing"}
 
 
-def folder_of(path):
-    """The longest known folder that the path lies in."""
-    parts = path.split("/")[:-1]
-    if "records" in parts:
-        return "*/records"
-    for length in range(len(parts), 0, -1):
-        if "/".join(parts[:length]) in LEVEL:
-            return "/".join(parts[:length])
-    return None
+def read_floors(root):
+    """Each floor with all that it may include. One that stands on a later floor is a KeyError."""
+    floors = {}
+    for name, below in re.findall(r"^(\w+):(.*)", (root / "floors.txt").read_text(), re.MULTILINE):
+        floors[name] = {name}.union(*(floors[floor] for floor in below.split()))
+    return floors
 
 
 def wrong_arrows(root):
+    floors = read_floors(root)
     for source in sorted(root.rglob("*")):
         if source.suffix not in (".h", ".cpp"):
             continue
         name = source.relative_to(root).as_posix()
-        here = folder_of(name)
-        if here is None:
+        here = name.split("/")[0]
+        if here not in floors:
             yield f"{name}: belongs to no floor"
             continue
-        is_test = name.endswith("_test.cpp")
+        allowed = floors[here] | ({"testing"} if name.endswith("_test.cpp") else set())
         for number, line in enumerate(source.read_text(encoding="utf-8").splitlines(), 1):
             found = re.match(r'\s*#\s*include\s*(["<])([^">]+)[">]', line)
             if not found:
                 continue
             if found[1] == "<":
-                if SYSTEM.match(found[2]) and here not in MAY_USE_SYSTEM and not is_test:
+                if SYSTEM.match(found[2]) and here not in MAY_USE_SYSTEM and "testing" not in allowed:
                     yield f"{name}:{number}: {found[2]} belongs to platform/ and net/"
-                continue
-            there = folder_of(found[2])
-            if there is None:
-                yield f"{name}:{number}: {found[2]} is not a path below src/"
-            elif there != here and LEVEL[there] >= LEVEL[here]:
+            elif found[2].split("/")[0] not in allowed:
                 yield f"{name}:{number}: {here} includes {found[2]}"
 
 

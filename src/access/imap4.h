@@ -1,8 +1,8 @@
 #pragma once
-#include "access/imap4_known_messages.h"
-#include "access/records/imap4_settings.h"
-#include "message/message_intake.h"
-#include "net/service/service_listening.h"
+#include "access/imap4/imap4_known_messages.h"
+#include "message/service_neighbours.h"
+#include "records/access/imap4_settings.h"
+#include "service/service_listening.h"
 namespace ovx {
 
 // Lets mail programs work with the folders and messages of an account.

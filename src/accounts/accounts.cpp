@@ -1,11 +1,11 @@
 #include "accounts/accounts.h"
 
 #include "accounts/accounts_state.h"
-#include "core/folders.h"
-#include "core/message_store.h"
-#include "core/paths.h"
+#include "core/catalogue/message_store.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
 #include "platform/files.h"
-#include "server/records/logging_settings.h"
+#include "records/server/logging_settings.h"
 
 namespace ovx {
 

@@ -1,9 +1,9 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/mailing_list.h"
-#include "accounts/record_files.h"
+#include "accounts/lists/mailing_list.h"
+#include "accounts/odbc/user_table.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
-#include "accounts/user_table.h"
 
 // How administrators make domains, groups, shared address books and mailing lists, and change them.
 namespace ovx {

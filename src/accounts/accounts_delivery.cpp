@@ -2,8 +2,8 @@
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/mailing_list.h"
-#include "message/undeliverable_notice.h"
+#include "accounts/lists/mailing_list.h"
+#include "message/compose/undeliverable_notice.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {

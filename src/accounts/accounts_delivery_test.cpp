@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "accounts/test_accounts.h"
-#include "store/records/redirection.h"
+#include "records/store/redirection.h"
+#include "testing/accounts/test_accounts.h"
 
 namespace ovx {
 namespace {

@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "store/records/personal_data.h"
+#include "records/store/personal_data.h"
 
 // Shared address books, and what a directory server publishes.
 namespace ovx {

@@ -2,8 +2,8 @@
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/user_table.h"
-#include "core/folders.h"
+#include "accounts/odbc/user_table.h"
+#include "core/files/folders.h"
 
 // Edit sessions: who may change the registry, and when its changes are saved or taken back.
 namespace ovx {

@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "accounts/mailing_list.h"
-#include "accounts/odbc_access.h"
-#include "accounts/test_accounts.h"
-#include "accounts/test_database.h"
+#include "accounts/lists/mailing_list.h"
+#include "accounts/odbc/odbc_access.h"
 #include "accounts/user_edit.h"
-#include "core/lock_file.h"
+#include "core/files/lock_file.h"
+#include "testing/accounts/test_accounts.h"
+#include "testing/accounts/test_database.h"
 
 namespace ovx {
 namespace {

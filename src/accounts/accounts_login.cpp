@@ -1,9 +1,9 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/user_table.h"
-#include "core/digests.h"
-#include "core/lock_file.h"
-#include "core/strings.h"
+#include "accounts/odbc/user_table.h"
+#include "core/crypto/digests.h"
+#include "core/files/lock_file.h"
+#include "core/text/strings.h"
 
 // Who may log in, and how passwords change.
 namespace ovx {

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "accounts/test_accounts.h"
-#include "core/lock_file.h"
+#include "core/files/lock_file.h"
+#include "testing/accounts/test_accounts.h"
 
 namespace ovx {
 namespace {

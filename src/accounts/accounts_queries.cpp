@@ -1,8 +1,8 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/mailing_list.h"
+#include "accounts/lists/mailing_list.h"
 #include "accounts/user_edit.h"
-#include "core/strings.h"
+#include "core/text/strings.h"
 
 // What others want to know of the registry. Each answer comes from one state of it.
 namespace ovx {

@@ -1,7 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/record_files.h"
-#include "accounts/user_table.h"
+#include "accounts/odbc/user_table.h"
+#include "accounts/registry/record_files.h"
 #include "platform/files.h"
 
 // How administrators delete records, with or without what they have on disk.

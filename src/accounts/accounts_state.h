@@ -8,11 +8,11 @@
 #include "accounts/accounts.h"
 #include "accounts/edit_changes.h"
 #include "accounts/open_accounts.h"
-#include "accounts/registry.h"
-#include "accounts/registry_files.h"
-#include "core/lock_file.h"
-#include "core/log_file.h"
-#include "core/logging.h"
+#include "accounts/registry/registry.h"
+#include "accounts/registry/registry_files.h"
+#include "core/files/lock_file.h"
+#include "core/logs/log_file.h"
+#include "core/logs/logging.h"
 namespace ovx {
 struct AccountSettings;
 struct MailingListMembers;

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <thread>
 
-#include "accounts/test_accounts.h"
+#include "testing/accounts/test_accounts.h"
 
 namespace ovx {
 namespace {

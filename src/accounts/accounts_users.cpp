@@ -1,9 +1,9 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/record_files.h"
+#include "accounts/odbc/user_table.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
-#include "accounts/user_table.h"
-#include "core/paths.h"
+#include "core/files/paths.h"
 
 // How administrators make users and change them.
 namespace ovx {

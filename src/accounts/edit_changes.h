@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "accounts/edit_session.h"
-#include "accounts/registry.h"
+#include "accounts/registry/registry.h"
 namespace ovx {
 
 // What one session did, so that it can be taken back.

@@ -5,7 +5,7 @@
 #include <map>
 #include <mutex>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "platform/clock.h"
 
 namespace ovx {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "accounts/accounts.h"
-#include "accounts/registry.h"
+#include "accounts/registry/registry.h"
 #include "store/account_control.h"
 namespace ovx {
 

@@ -1,6 +1,6 @@
 #pragma once
-#include "accounts/records/user.h"
-#include "store/records/account_settings.h"
+#include "records/accounts/user.h"
+#include "records/store/account_settings.h"
 namespace ovx {
 
 // One user account with all that pages edit of it. A value that refers to nothing: `Accounts::getUser` fills it,

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <functional>
 
-#include "core/hex.h"
-#include "core/strings.h"
+#include "core/text/hex.h"
+#include "core/text/strings.h"
 
 namespace ovx {
 namespace {

@@ -7,8 +7,8 @@
 #include <random>
 #include <set>
 
-#include "core/strings.h"
-#include "delivery/test_delivery.h"
+#include "core/text/strings.h"
+#include "testing/delivery/test_delivery.h"
 
 namespace ovx {
 namespace {

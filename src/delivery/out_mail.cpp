@@ -1,7 +1,7 @@
 #include "delivery/out_mail.h"
 
-#include "core/strings.h"
-#include "message/dkim_processor.h"
+#include "core/text/strings.h"
+#include "message/dkim/dkim_processor.h"
 namespace ovx {
 namespace {
 constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);

@@ -7,14 +7,14 @@
 #include <string>
 #include <vector>
 
-#include "core/thread_pool.h"
-#include "delivery/out_mail_notices.h"
-#include "delivery/out_mail_queue.h"
-#include "delivery/out_mail_transfer.h"
-#include "delivery/records/out_mail_settings.h"
-#include "delivery/shared_flush.h"
-#include "net/service/service.h"
+#include "core/files/shared_flush.h"
+#include "core/jobs/thread_pool.h"
+#include "delivery/outgoing/out_mail_notices.h"
+#include "delivery/outgoing/out_mail_queue.h"
+#include "delivery/outgoing/out_mail_transfer.h"
 #include "platform/wake_up.h"
+#include "records/delivery/out_mail_settings.h"
+#include "service/service.h"
 namespace ovx {
 
 // A mail to the sender of a queued message, which stays in the queue until the mail is safe.

@@ -1,8 +1,8 @@
 #pragma once
-#include "core/thread_pool.h"
+#include "core/jobs/thread_pool.h"
 #include "delivery/out_mail.h"
-#include "message/message_intake.h"
-#include "net/service/service.h"
+#include "message/service_neighbours.h"
+#include "service/service.h"
 namespace ovx {
 
 // Hands the notices of the outgoing queue to the sorter, on a thread of its own, so that neither waits for the other.

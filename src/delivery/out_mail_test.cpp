@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/certificates.h"
-#include "core/strings.h"
-#include "delivery/test_delivery.h"
+#include "core/crypto/certificates.h"
+#include "core/text/strings.h"
+#include "testing/delivery/test_delivery.h"
 
 namespace ovx {
 namespace {

@@ -1,9 +1,9 @@
 // What the thread of the outgoing queue does.
 #include <algorithm>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "delivery/out_mail.h"
-#include "delivery/recipient_fail_application.h"
+#include "delivery/outgoing/recipient_fail_application.h"
 namespace ovx {
 namespace {
 

@@ -6,9 +6,9 @@
 #include <atomic>
 #include <csignal>
 
-#include "accounts/mailing_list.h"
-#include "core/strings.h"
-#include "delivery/test_delivery.h"
+#include "accounts/lists/mailing_list.h"
+#include "core/text/strings.h"
+#include "testing/delivery/test_delivery.h"
 
 namespace ovx {
 namespace {

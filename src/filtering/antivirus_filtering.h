@@ -4,10 +4,10 @@
 #include <mutex>
 #include <vector>
 
-#include "filtering/records/antivirus_filtering_settings.h"
-#include "message/message_intake.h"
-#include "net/service/service.h"
+#include "message/service_neighbours.h"
 #include "platform/wake_up.h"
+#include "records/filtering/antivirus_filtering_settings.h"
+#include "service/service.h"
 namespace ovx {
 
 // Hands every message to the external virus scanners, one after the other, and does what is set when one finds

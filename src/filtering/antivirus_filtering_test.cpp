@@ -6,12 +6,12 @@
 #include <functional>
 #include <future>
 
-#include "core/base64.h"
-#include "core/strings.h"
+#include "core/text/base64.h"
+#include "core/text/strings.h"
 #include "filtering/antivirus_scanner.h"
-#include "message/test_emails.h"
-#include "net/service/testing/test_systems.h"
 #include "platform/system.h"
+#include "testing/message/test_emails.h"
+#include "testing/service/test_systems.h"
 
 using namespace ovx;
 using ::testing::AllOf;

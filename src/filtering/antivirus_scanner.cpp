@@ -3,9 +3,9 @@
 #include <atomic>
 #include <utility>
 
-#include "core/file_access.h"
-#include "core/paths.h"
-#include "core/strings.h"
+#include "core/files/file_access.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
 #include "filtering/filter_action.h"
 #include "platform/files.h"
 namespace ovx {

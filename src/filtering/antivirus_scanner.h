@@ -3,14 +3,14 @@
 #include <string_view>
 #include <vector>
 
-#include "core/logging.h"
-#include "core/program_runner.h"
+#include "core/jobs/program_runner.h"
+#include "core/logs/logging.h"
 #include "core/result.h"
 #include "filtering/filter_tag_context.h"
-#include "filtering/records/antivirus_scanner_settings.h"
-#include "message/message_intake.h"
+#include "message/service_neighbours.h"
 #include "platform/wake_up.h"
-#include "server/records/gen_systems.h"
+#include "records/filtering/antivirus_scanner_settings.h"
+#include "service/gen_systems.h"
 namespace ovx {
 
 // Runs one external scanner. What it scans lies in files in "scan\" for as long as it takes. What it refers to outlives

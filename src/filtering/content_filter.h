@@ -1,13 +1,13 @@
 #pragma once
 #include <vector>
 
-#include "core/logging.h"
+#include "core/logs/logging.h"
 #include "filtering/content_filter_condition.h"
 #include "filtering/line_conditions.h"
-#include "filtering/records/content_filtering_settings.h"
-#include "message/message_intake.h"
+#include "message/service_neighbours.h"
 #include "platform/wake_up.h"
-#include "server/records/gen_systems.h"
+#include "records/filtering/content_filtering_settings.h"
+#include "service/gen_systems.h"
 namespace ovx {
 
 // Passes one message through the rules, in their order. The settings outlive it.

@@ -4,11 +4,11 @@
 #include <chrono>
 
 #include "accounts/accounts.h"
-#include "core/charsets.h"
-#include "core/number_list.h"
-#include "core/program_runner.h"
-#include "message/encoded_words.h"
-#include "net/name_resolution.h"
+#include "core/jobs/program_runner.h"
+#include "core/text/charsets.h"
+#include "core/text/number_list.h"
+#include "message/mime/encoded_words.h"
+#include "net/dns/name_resolution.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {

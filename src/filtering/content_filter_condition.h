@@ -2,12 +2,12 @@
 #include <optional>
 #include <vector>
 
-#include "core/logging.h"
+#include "core/logs/logging.h"
 #include "filtering/filter_tag_context.h"
-#include "filtering/records/content_filter_condition_settings.h"
 #include "message/email.h"
 #include "platform/wake_up.h"
-#include "server/records/gen_systems.h"
+#include "records/filtering/content_filter_condition_settings.h"
+#include "service/gen_systems.h"
 namespace ovx {
 
 // Tests the conditions that look at a message as a whole. A test that fails to find out answers no and logs why.

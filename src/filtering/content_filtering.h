@@ -2,10 +2,10 @@
 #include <atomic>
 #include <vector>
 
-#include "filtering/records/content_filtering_settings.h"
-#include "message/message_intake.h"
-#include "net/service/service.h"
+#include "message/service_neighbours.h"
 #include "platform/wake_up.h"
+#include "records/filtering/content_filtering_settings.h"
+#include "service/service.h"
 namespace ovx {
 
 // Passes every message through the administrator's rules. It has no thread: whoever routes a message calls it from his

@@ -4,8 +4,8 @@
 
 #include <filesystem>
 
-#include "accounts/test_accounts.h"
-#include "filtering/records/filter_templates.h"
+#include "records/filtering/filter_templates.h"
+#include "testing/accounts/test_accounts.h"
 
 using namespace ovx;
 using ::testing::AllOf;

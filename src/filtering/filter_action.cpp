@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "core/mail_dates.h"
-#include "core/message_store.h"
-#include "core/paths.h"
-#include "core/program_runner.h"
-#include "message/mail_converter.h"
+#include "core/catalogue/message_store.h"
+#include "core/files/paths.h"
+#include "core/jobs/program_runner.h"
+#include "core/time/mail_dates.h"
+#include "message/compose/mail_converter.h"
 #include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {

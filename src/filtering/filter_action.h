@@ -3,11 +3,11 @@
 #include <utility>
 #include <vector>
 
-#include "core/logging.h"
+#include "core/logs/logging.h"
 #include "filtering/filter_tag_context.h"
-#include "filtering/records/filter_action_settings.h"
 #include "message/email.h"
-#include "server/records/gen_systems.h"
+#include "records/filtering/filter_action_settings.h"
+#include "service/gen_systems.h"
 namespace ovx {
 class MailConverter;
 

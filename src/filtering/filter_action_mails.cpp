@@ -1,7 +1,7 @@
-#include "core/charsets.h"
-#include "core/message_store.h"
+#include "core/catalogue/message_store.h"
+#include "core/text/charsets.h"
 #include "filtering/filter_action.h"
-#include "message/mail_creator.h"
+#include "message/compose/mail_creator.h"
 #include "platform/files.h"
 
 // The actions that write new messages. The one at hand stays as it is.

@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <thread>
 
-#include "message/test_emails.h"
-#include "net/service/testing/test_systems.h"
+#include "testing/message/test_emails.h"
+#include "testing/service/test_systems.h"
 
 using namespace ovx;
 using ::testing::AllOf;

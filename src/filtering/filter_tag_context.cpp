@@ -1,7 +1,7 @@
 #include "filtering/filter_tag_context.h"
 
-#include "core/strings.h"
-#include "message/failure_tag_processor.h"
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {

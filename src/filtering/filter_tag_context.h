@@ -3,9 +3,9 @@
 #include <string_view>
 #include <utility>
 
-#include "core/program_runner.h"
-#include "message/address/email_address.h"
-#include "message/address/string_compare.h"
+#include "address/email_address.h"
+#include "address/string_compare.h"
+#include "core/jobs/program_runner.h"
 #include "message/email.h"
 namespace ovx {
 

@@ -5,9 +5,9 @@
 #include <span>
 #include <string_view>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "filtering/many_texts_finder.h"
-#include "message/message_lines.h"
+#include "message/mime/message_lines.h"
 namespace ovx {
 namespace {
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "filtering/filter_tag_context.h"
-#include "filtering/records/content_filter_condition_settings.h"
 #include "message/email.h"
+#include "records/filtering/content_filter_condition_settings.h"
 namespace ovx {
 
 // Whether a condition looks at the lines of a message as they stand in its file.

@@ -1,7 +1,7 @@
 #include "loader/nt_loader_app.h"
 
-#include "core/message_store.h"
-#include "core/strings.h"
+#include "core/catalogue/message_store.h"
+#include "core/text/strings.h"
 #include "loader/ovx_loader.h"
 #include "platform/files.h"
 #include "platform/system.h"

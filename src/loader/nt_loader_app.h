@@ -2,8 +2,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/lock_file.h"
-#include "core/program_start.h"
+#include "core/files/lock_file.h"
+#include "core/jobs/program_start.h"
 namespace ovx {
 
 // The loader from its start to its end: makes the program folder ready and keeps the main program running until

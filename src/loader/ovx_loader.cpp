@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/lock_file.h"
-#include "core/random_text.h"
-#include "core/timed_event.h"
+#include "core/crypto/random_text.h"
+#include "core/files/lock_file.h"
+#include "core/time/timed_event.h"
 #include "net/tcp_command.h"
 #include "platform/files.h"
 namespace ovx {

@@ -3,8 +3,8 @@
 #include <optional>
 #include <string>
 
-#include "core/loader_link.h"
-#include "core/program_start.h"
+#include "core/jobs/loader_link.h"
+#include "core/jobs/program_start.h"
 #include "platform/child_process.h"
 #include "platform/wake_up.h"
 namespace ovx {

@@ -6,11 +6,11 @@
 #include <functional>
 #include <thread>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "net/tcp_socket.h"
 #include "platform/files.h"
-#include "platform/test_folder.h"
-#include "platform/test_waiting.h"
+#include "testing/test_folder.h"
+#include "testing/test_waiting.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds, std::chrono::seconds;

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 
-#include "core/mail_dates.h"
-#include "core/random_text.h"
-#include "core/strings.h"
-#include "message/message_lines.h"
+#include "core/crypto/random_text.h"
+#include "core/text/strings.h"
+#include "core/time/mail_dates.h"
+#include "message/mime/message_lines.h"
 namespace ovx {
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 namespace ovx {
 
 // A list is a section with a value for each name: a name may hold any character.

@@ -3,9 +3,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/settings_fields.h"
-#include "message/address/email_address.h"
-#include "message/dkim_result.h"
+#include "address/email_address.h"
+#include "core/settings/settings_fields.h"
+#include "message/dkim/dkim_result.h"
 namespace ovx {
 
 // Names in the order added, none empty, each once whatever its letter case.

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "core/mail_dates.h"
-#include "message/base64_body.h"
-#include "message/test_emails.h"
+#include "core/time/mail_dates.h"
+#include "message/compose/base64_body.h"
+#include "testing/message/test_emails.h"
 namespace ovx {
 namespace {
 

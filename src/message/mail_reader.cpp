@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "core/charsets.h"
-#include "core/mail_dates.h"
-#include "core/strings.h"
-#include "message/encoded_words.h"
-#include "message/mime_parser.h"
+#include "core/text/charsets.h"
+#include "core/text/strings.h"
+#include "core/time/mail_dates.h"
+#include "message/mime/encoded_words.h"
+#include "message/mime/mime_parser.h"
 namespace ovx {
 namespace {
 

@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "message/mail_header_envelope.h"
-#include "message/mail_part.h"
-#include "message/message_lines.h"
+#include "message/mime/mail_header_envelope.h"
+#include "message/mime/mail_part.h"
+#include "message/mime/message_lines.h"
 namespace ovx {
 class MimeParser;
 

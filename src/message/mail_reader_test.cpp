@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/strings.h"
-#include "message/test_emails.h"
+#include "core/text/strings.h"
+#include "testing/message/test_emails.h"
 namespace ovx {
 namespace {
 

@@ -1,6 +1,6 @@
-#include "core/base64.h"
-#include "core/hex.h"
-#include "core/strings.h"
+#include "core/text/base64.h"
+#include "core/text/hex.h"
+#include "core/text/strings.h"
 #include "message/mail_reader.h"
 
 // What the parts of a message hold, decoded.

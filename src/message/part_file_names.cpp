@@ -1,7 +1,7 @@
-#include "core/charsets.h"
-#include "core/strings.h"
-#include "message/encoded_words.h"
+#include "core/text/charsets.h"
+#include "core/text/strings.h"
 #include "message/mail_reader.h"
+#include "message/mime/encoded_words.h"
 #include "platform/random.h"
 
 // What the parts of a message are called when they become files.

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "core/strings.h"
-#include "net/dns_resolver.h"
+#include "core/text/strings.h"
+#include "net/dns/dns_resolver.h"
 #include "net/ip_gate.h"
 namespace ovx {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "net/dns_resolver.h"
-#include "net/testing/dns_test_server.h"
+#include "net/dns/dns_resolver.h"
+#include "testing/net/dns_test_server.h"
 namespace ovx {
 namespace {
 using Type = IPGateEntry::Type;

@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "core/message_store.h"
-#include "core/strings.h"
+#include "core/catalogue/message_store.h"
+#include "core/text/strings.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "core/ip_address.h"
-#include "net/name_resolution.h"
+#include "net/dns/name_resolution.h"
 #include "platform/wake_up.h"
 namespace ovx {
 

@@ -7,8 +7,8 @@
 #include <array>
 #include <thread>
 
-#include "net/testing/connected_pair.h"
 #include "platform/clock.h"
+#include "testing/net/connected_pair.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds;

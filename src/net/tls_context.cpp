@@ -8,7 +8,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "platform/files.h"
 #include "platform/system.h"
 namespace ovx {

@@ -3,10 +3,10 @@
 #include <cstdlib>
 #include <thread>
 
-#include "core/certificates.h"
+#include "core/crypto/certificates.h"
 #include "net/tcp_command.h"
-#include "net/testing/connected_pair.h"
 #include "platform/files.h"
+#include "testing/net/connected_pair.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds;

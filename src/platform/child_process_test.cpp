@@ -4,7 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include "platform/test_folder.h"
+#include "testing/test_folder.h"
 namespace ovx::platform {
 namespace {
 using std::chrono::seconds;

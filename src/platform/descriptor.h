@@ -4,9 +4,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 #include <utility>
 
-#include "platform/files.h"
+#include "platform/file_time.h"
+#include "platform/native_paths.h"
 namespace ovx::platform {
 
 // For this folder alone: an open descriptor and who closes it.
@@ -49,8 +51,5 @@ inline std::optional<struct stat> look(std::string_view path) {
     if (::stat(nativePath(path).c_str(), &s) != 0) return {};
     return s;
 }
-
-// Where every program of the same user finds what processes share by a name.
-std::string namedObjectPath(std::string_view name, std::string_view kind);
 
 }  // namespace ovx::platform

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "platform/descriptor.h"
+#include "platform/files.h"
 namespace ovx::platform {
 namespace {
 

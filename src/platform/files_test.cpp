@@ -9,7 +9,7 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/test_folder.h"
+#include "testing/test_folder.h"
 namespace ovx::platform {
 namespace {
 using Open = File::Open;

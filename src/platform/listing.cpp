@@ -8,6 +8,7 @@
 
 #include "platform/ascii.h"
 #include "platform/descriptor.h"
+#include "platform/files.h"
 namespace ovx::platform {
 namespace {
 
@@ -86,6 +87,28 @@ std::optional<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
         look((threads - 1) * share, found.size());
     }
     std::erase_if(found, [](const FolderEntry& e) { return e.name.empty(); });
+    return found;
+}
+
+// Spellings differ in letter case alone, so each name found is written over the one given.
+std::string findAnyCase(std::string_view path) {
+    std::string found(path);
+    if (look(path)) return found;
+    const auto isSeparator = [](char c) { return c == '\\' || c == '/'; };
+    for (auto name = found.begin(); name != found.end();) {
+        name = std::find_if_not(name, found.end(), isSeparator);
+        const auto end = std::find_if(name, found.end(), isSeparator);
+        if (name != end && !look({found.begin(), end})) {
+            const auto names = listNames({found.begin(), name});
+            if (!names) return found;
+            const auto match = std::find_if(names->begin(), names->end(), [&](const std::string& n) {
+                return equalsNoCase(n, {name, end});
+            });
+            if (match == names->end()) return found;
+            std::copy(match->begin(), match->end(), name);
+        }
+        name = end;
+    }
     return found;
 }
 

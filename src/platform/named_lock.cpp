@@ -5,27 +5,8 @@
 #include <algorithm>
 #include <thread>
 
-#include "platform/ascii.h"
 #include "platform/descriptor.h"
 namespace ovx::platform {
-
-std::string namedObjectPath(std::string_view name, std::string_view kind) {
-    constexpr char digits[] = "0123456789ABCDEF";
-    std::string path = "/tmp";
-    for (const char* folder : {"/run/lock", "/run"})
-        if (::access(folder, W_OK) == 0) path = folder;
-    path += "/ovx-";
-    for (const char c : name) {
-        const auto byte = static_cast<unsigned char>(c);
-        const bool plain =
-            (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z') || c == '_' || c == '-';
-        if (plain)
-            path += c;
-        else
-            path.append({'%', digits[byte >> 4], digits[byte & 15]});
-    }
-    return path.append(".").append(kind);
-}
 
 // A thread that sleeps in the system's own queue for the lock. It outlives the one who asked when that one goes first.
 struct NamedLock::Watch {

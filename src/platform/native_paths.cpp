@@ -1,8 +1,11 @@
+#include "platform/native_paths.h"
+
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 
 #include "platform/ascii.h"
-#include "platform/descriptor.h"
 namespace ovx::platform {
 
 std::string nativePath(std::string_view path) {
@@ -30,26 +33,22 @@ std::string realPath(std::string_view path) {
     return text;
 }
 
-// Spellings differ in letter case alone, so each name found is written over the one given.
-std::string findAnyCase(std::string_view path) {
-    std::string found(path);
-    if (look(path)) return found;
-    const auto isSeparator = [](char c) { return c == '\\' || c == '/'; };
-    for (auto name = found.begin(); name != found.end();) {
-        name = std::find_if_not(name, found.end(), isSeparator);
-        const auto end = std::find_if(name, found.end(), isSeparator);
-        if (name != end && !look({found.begin(), end})) {
-            const auto names = listNames({found.begin(), name});
-            if (!names) return found;
-            const auto match = std::find_if(names->begin(), names->end(), [&](const std::string& n) {
-                return equalsNoCase(n, {name, end});
-            });
-            if (match == names->end()) return found;
-            std::copy(match->begin(), match->end(), name);
-        }
-        name = end;
+std::string namedObjectPath(std::string_view name, std::string_view kind) {
+    constexpr char digits[] = "0123456789ABCDEF";
+    std::string path = "/tmp";
+    for (const char* folder : {"/run/lock", "/run"})
+        if (::access(folder, W_OK) == 0) path = folder;
+    path += "/ovx-";
+    for (const char c : name) {
+        const auto byte = static_cast<unsigned char>(c);
+        const bool plain =
+            (c >= '0' && c <= '9') || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z') || c == '_' || c == '-';
+        if (plain)
+            path += c;
+        else
+            path.append({'%', digits[byte >> 4], digits[byte & 15]});
     }
-    return found;
+    return path.append(".").append(kind);
 }
 
 }  // namespace ovx::platform

@@ -1,4 +1,4 @@
-#include "core/program_start.h"
+#include "core/jobs/program_start.h"
 #include "loader/nt_loader_app.h"
 #include "platform/system.h"
 

@@ -1,4 +1,4 @@
-#include "core/program_start.h"
+#include "core/jobs/program_start.h"
 #include "platform/system.h"
 #include "server/desktop.h"
 #include "server/nt_main_app.h"

@@ -1,6 +1,6 @@
 #include "server/cf_service.h"
 
-#include "core/random_text.h"
+#include "core/crypto/random_text.h"
 namespace ovx {
 
 CFService::CFService(std::string_view linkName) : link_(linkName.empty() ? randomAlnum(20) : std::string(linkName)) {

@@ -1,8 +1,8 @@
 #pragma once
 #include <string_view>
 
-#include "core/loader_link.h"
-#include "core/timed_event.h"
+#include "core/jobs/loader_link.h"
+#include "core/time/timed_event.h"
 namespace ovx {
 
 // The main program's end of its link with the loader. Without a name nobody is at the other end.

@@ -1,6 +1,6 @@
 #include "server/desktop.h"
 
-#include "core/program_start.h"
+#include "core/jobs/program_start.h"
 namespace ovx {
 
 void HeadlessDesktop::showWarning(std::string_view title, std::string_view text) { warnPerson(title, text); }

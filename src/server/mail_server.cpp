@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <ranges>
 
-#include "core/digests.h"
-#include "core/folders.h"
-#include "core/paths.h"
-#include "core/strings.h"
-#include "net/service/service_listening.h"
+#include "core/crypto/digests.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "service/service_listening.h"
 namespace ovx {
 namespace {
 

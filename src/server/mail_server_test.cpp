@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "core/settings_file.h"
-#include "platform/test_folder.h"
+#include "core/settings/settings_file.h"
+#include "testing/test_folder.h"
 namespace ovx {
 namespace {
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;

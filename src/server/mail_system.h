@@ -5,11 +5,11 @@
 #include <mutex>
 #include <string_view>
 
-#include "core/thread_pool.h"
-#include "core/timed_event.h"
+#include "core/jobs/thread_pool.h"
+#include "core/time/timed_event.h"
 #include "server/mail_server.h"
-#include "server/records/mail_system_control.h"
-#include "server/records/monitoring_strings.h"
+#include "server/mail_system_control.h"
+#include "server/monitoring_strings.h"
 namespace ovx {
 class MailSystem;
 

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "accounts/user_edit.h"
-#include "core/strings.h"
-#include "platform/test_folder.h"
-#include "platform/test_waiting.h"
+#include "core/text/strings.h"
+#include "testing/test_folder.h"
+#include "testing/test_waiting.h"
 namespace ovx {
 namespace {
 using std::chrono::minutes, std::chrono::seconds;

@@ -2,11 +2,11 @@
 
 #include <cstdlib>
 
-#include "core/strings.h"
-#include "net/service/service_listening.h"
+#include "core/text/strings.h"
 #include "platform/files.h"
 #include "platform/system.h"
 #include "server/service_control.h"
+#include "service/service_listening.h"
 namespace ovx {
 namespace {
 using std::chrono::seconds;

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/lock_file.h"
-#include "core/program_start.h"
+#include "core/files/lock_file.h"
+#include "core/jobs/program_start.h"
 #include "server/cf_service.h"
 #include "server/desktop.h"
 #include "server/mail_system.h"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "core/program_runner.h"
+#include "core/jobs/program_runner.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {

@@ -5,8 +5,8 @@
 #include <filesystem>
 
 #include "platform/files.h"
-#include "platform/test_folder.h"
-#include "platform/test_waiting.h"
+#include "testing/test_folder.h"
+#include "testing/test_waiting.h"
 namespace ovx {
 namespace {
 

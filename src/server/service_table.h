@@ -7,12 +7,12 @@
 #include "access/pop3.h"
 #include "delivery/out_mail.h"
 #include "delivery/out_mail_returns.h"
-#include "delivery/out_mail_send.h"
+#include "delivery/outgoing/out_mail_send.h"
 #include "delivery/sorter.h"
 #include "filtering/antivirus_filtering.h"
 #include "filtering/content_filtering.h"
-#include "message/message_intake.h"
-#include "net/service/service.h"
+#include "message/service_neighbours.h"
+#include "service/service.h"
 #include "smtp/smtp.h"
 namespace ovx {
 

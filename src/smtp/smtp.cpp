@@ -1,10 +1,10 @@
 #include "smtp/smtp.h"
 
-#include "core/strings.h"
-#include "message/failure_tag_processor.h"
-#include "net/service/mail_send_usage.h"
-#include "smtp/bayes_learning.h"
-#include "smtp/smtp_maintenance.h"
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "service/mail_send_usage.h"
+#include "smtp/antispam/bayes_learning.h"
+#include "smtp/antispam/smtp_maintenance.h"
 namespace ovx {
 namespace {
 

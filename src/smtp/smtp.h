@@ -4,14 +4,14 @@
 #include <optional>
 #include <string>
 
-#include "core/thread_pool.h"
-#include "message/message_intake.h"
-#include "net/service/anti_hammering.h"
-#include "net/service/service_listening.h"
-#include "smtp/anti_spam_stores.h"
-#include "smtp/pop_before_smtp.h"
-#include "smtp/records/bayes_learn_source.h"
-#include "smtp/records/smtp_settings.h"
+#include "core/jobs/thread_pool.h"
+#include "message/service_neighbours.h"
+#include "records/smtp/bayes_learn_source.h"
+#include "records/smtp/smtp_settings.h"
+#include "service/anti_hammering.h"
+#include "service/service_listening.h"
+#include "smtp/antispam/anti_spam_stores.h"
+#include "smtp/antispam/pop_before_smtp.h"
 namespace ovx {
 class SMTPMaintenance;
 

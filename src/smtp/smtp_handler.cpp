@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/message_store.h"
-#include "message/failure_tag_processor.h"
-#include "net/dns_resolver.h"
-#include "net/service/mail_send_usage.h"
+#include "core/catalogue/message_store.h"
+#include "message/compose/failure_tag_processor.h"
+#include "net/dns/dns_resolver.h"
+#include "service/mail_send_usage.h"
 namespace ovx {
 namespace {
 constexpr std::size_t longestLine = 51200;

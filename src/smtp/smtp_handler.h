@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "accounts/accounts.h"
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "message/email.h"
-#include "net/service/service_listening_handler.h"
-#include "smtp/black_list_queries.h"
-#include "smtp/records/smtp_settings.h"
+#include "records/smtp/smtp_settings.h"
+#include "service/service_listening_handler.h"
+#include "smtp/antispam/black_list_queries.h"
 #include "smtp/smtp.h"
 namespace ovx {
 

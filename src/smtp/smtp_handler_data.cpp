@@ -1,12 +1,12 @@
 #include <algorithm>
 
-#include "core/message_store.h"
-#include "core/strings.h"
-#include "message/dkim_processor.h"
-#include "message/failure_tag_processor.h"
-#include "message/mail_creator.h"
-#include "net/service/mail_send_usage.h"
-#include "smtp/bayes_learning.h"
+#include "core/catalogue/message_store.h"
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_creator.h"
+#include "message/dkim/dkim_processor.h"
+#include "service/mail_send_usage.h"
+#include "smtp/antispam/bayes_learning.h"
 #include "smtp/smtp_handler.h"
 #include "store/account_control.h"
 namespace ovx {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "core/base64.h"
-#include "smtp/test_smtp.h"
+#include "core/text/base64.h"
+#include "testing/smtp/test_smtp.h"
 
 using namespace ovx;
 using ::testing::AllOf;

@@ -1,6 +1,6 @@
-#include "core/strings.h"
+#include "core/text/strings.h"
+#include "smtp/antispam/spf.h"
 #include "smtp/smtp_handler.h"
-#include "smtp/spf.h"
 namespace ovx {
 
 // Each recipient asks anew: a client that is listed once counts as often as it names one.

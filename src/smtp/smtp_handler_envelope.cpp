@@ -1,5 +1,5 @@
-#include "core/strings.h"
-#include "net/service/mail_send_usage.h"
+#include "core/text/strings.h"
+#include "service/mail_send_usage.h"
 #include "smtp/smtp_handler.h"
 namespace ovx {
 namespace {

@@ -1,5 +1,5 @@
-#include "core/base64.h"
-#include "core/digests.h"
+#include "core/crypto/digests.h"
+#include "core/text/base64.h"
 #include "smtp/smtp_handler.h"
 namespace ovx {
 

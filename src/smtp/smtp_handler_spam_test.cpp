@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
-#include "core/signatures.h"
-#include "message/dkim_processor.h"
-#include "net/testing/dns_test_server.h"
+#include "core/crypto/signatures.h"
+#include "message/dkim/dkim_processor.h"
 #include "platform/clock.h"
-#include "smtp/black_list_queries.h"
-#include "smtp/test_smtp.h"
+#include "smtp/antispam/black_list_queries.h"
+#include "testing/net/dns_test_server.h"
+#include "testing/smtp/test_smtp.h"
 
 using namespace ovx;
 using namespace std::chrono_literals;

@@ -4,8 +4,8 @@
 
 #include <future>
 
-#include "core/base64.h"
-#include "smtp/test_smtp.h"
+#include "core/text/base64.h"
+#include "testing/smtp/test_smtp.h"
 
 using namespace ovx;
 using ::testing::HasSubstr;

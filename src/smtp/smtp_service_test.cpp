@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "accounts/test_accounts.h"
 #include "platform/clock.h"
-#include "platform/test_waiting.h"
 #include "smtp/smtp.h"
+#include "testing/accounts/test_accounts.h"
+#include "testing/test_waiting.h"
 
 using namespace ovx;
 using namespace std::chrono_literals;

@@ -1,6 +1,6 @@
 #include "store/account_access.h"
 
-#include "core/folders.h"
+#include "core/files/folders.h"
 #include "platform/clock.h"
 namespace ovx {
 namespace {

@@ -11,8 +11,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/lock_file.h"
-#include "core/logging.h"
+#include "core/files/lock_file.h"
+#include "core/logs/logging.h"
 #include "store/account_control.h"
 #include "store/kept_settings.h"
 #include "store/mail_folders.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/message_store.h"
+#include "core/catalogue/message_store.h"
 #include "message/mail_reader.h"
 #include "platform/clock.h"
 #include "platform/random.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/clock.h"
-#include "store/test_account.h"
+#include "testing/store/test_account.h"
 namespace ovx {
 namespace {
 using testing::HasSubstr;

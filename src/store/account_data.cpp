@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/paths.h"
-#include "core/settings_store.h"
+#include "core/files/paths.h"
+#include "core/settings/settings_store.h"
 namespace ovx {
 namespace {
 constexpr std::size_t mostDirs = 5000;               // that may be there when another one is added

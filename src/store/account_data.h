@@ -5,10 +5,10 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/records/group.h"
-#include "core/settings_fields.h"
+#include "core/settings/settings_fields.h"
+#include "records/accounts/group.h"
+#include "records/store/account_options.h"
 #include "store/dir_list.h"
-#include "store/records/account_options.h"
 #include "store/subscribed_dirs_list.h"
 namespace ovx {
 

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "message/test_emails.h"
-#include "store/records/account_settings.h"
-#include "store/test_account.h"
+#include "records/store/account_settings.h"
+#include "testing/message/test_emails.h"
+#include "testing/store/test_account.h"
 namespace ovx {
 namespace {
 using testing::ElementsAre;

@@ -1,5 +1,5 @@
 // The files that a user keeps in the account, apart from mail.
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {

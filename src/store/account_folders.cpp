@@ -1,7 +1,7 @@
 // The folders of an account: a place on disk for each, and a number that changes whenever the folder is another one.
 #include <algorithm>
 
-#include "core/folders.h"
+#include "core/files/folders.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {

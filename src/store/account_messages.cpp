@@ -1,7 +1,7 @@
 // What people and services do to the messages of an account.
 #include <algorithm>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {

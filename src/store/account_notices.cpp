@@ -1,8 +1,8 @@
 #include "store/account_notices.h"
 
-#include "core/strings.h"
-#include "message/failure_tag_processor.h"
-#include "message/mail_creator.h"
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_creator.h"
 namespace ovx {
 namespace {
 EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, const Email& about) {

@@ -1,9 +1,9 @@
 #pragma once
 #include <string>
 
-#include "core/message_store.h"
+#include "core/catalogue/message_store.h"
 #include "message/email.h"
-#include "store/records/auto_responses.h"
+#include "records/store/auto_responses.h"
 namespace ovx {
 
 // The mails that an account writes about one that came in.

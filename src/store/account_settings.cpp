@@ -1,11 +1,11 @@
 // What an account keeps besides its mail, as its owner and administrators edit it.
-#include "store/records/account_settings.h"
+#include "records/store/account_settings.h"
 
 #include <functional>
 #include <type_traits>
 
-#include "core/paths.h"
-#include "retrieval/records/pop3_retr_server_state.h"
+#include "core/files/paths.h"
+#include "records/retrieval/pop3_retr_server_state.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {

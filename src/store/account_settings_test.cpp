@@ -1,9 +1,9 @@
-#include "store/records/account_settings.h"
+#include "records/store/account_settings.h"
 
 #include <gmock/gmock.h>
 
-#include "retrieval/records/pop3_retr_server_state.h"
-#include "store/test_account.h"
+#include "records/retrieval/pop3_retr_server_state.h"
+#include "testing/store/test_account.h"
 using namespace ovx;
 using ::testing::HasSubstr;
 using ::testing::Not;

@@ -1,7 +1,7 @@
 // How an operation finds, makes and changes the folders and message files of an account.
 #include <algorithm>
 
-#include "core/folders.h"
+#include "core/files/folders.h"
 #include "store/account_access.h"
 namespace ovx {
 

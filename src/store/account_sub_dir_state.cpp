@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 #include "message/mail_reader.h"
 namespace ovx {
 

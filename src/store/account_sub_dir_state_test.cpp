@@ -5,7 +5,7 @@
 #include <map>
 #include <random>
 
-#include "platform/test_folder.h"
+#include "testing/test_folder.h"
 namespace ovx {
 namespace {
 

@@ -4,8 +4,8 @@
 #include <set>
 #include <thread>
 
-#include "message/test_emails.h"
-#include "store/test_account.h"
+#include "testing/message/test_emails.h"
+#include "testing/store/test_account.h"
 namespace ovx {
 namespace {
 

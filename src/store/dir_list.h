@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/strings.h"
+#include "core/text/strings.h"
 namespace ovx {
 
 // The order of folders: without regard to letter case, each folder directly followed by its sub-folders. Names are the

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/paths.h"
-#include "core/strings.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
 namespace ovx {
 
 FileStoreDirState FileStoreDirState::read(std::string_view folder) {

@@ -2,11 +2,11 @@
 #include <memory>
 #include <string>
 
-#include "core/settings_store.h"
-#include "retrieval/records/pop3_retr_user.h"
-#include "store/records/delivery_control.h"
-#include "store/records/personal_data.h"
-#include "store/records/signatures.h"
+#include "core/settings/settings_store.h"
+#include "records/retrieval/pop3_retr_user.h"
+#include "records/store/delivery_control.h"
+#include "records/store/personal_data.h"
+#include "records/store/signatures.h"
 namespace ovx {
 
 // One settings file of an account, as it was last read.

@@ -1,10 +1,10 @@
 #include "store/mail_state.h"
 
-#include "core/date_time.h"
-#include "core/mail_dates.h"
-#include "core/paths.h"
-#include "core/random_text.h"
-#include "core/strings.h"
+#include "core/crypto/random_text.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "core/time/date_time.h"
+#include "core/time/mail_dates.h"
 namespace ovx {
 
 std::optional<MessageFileName> MessageFileName::parse(std::string_view nameOrPath) {

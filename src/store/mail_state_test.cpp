@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/test_folder.h"
+#include "testing/test_folder.h"
 namespace ovx {
 namespace {
 

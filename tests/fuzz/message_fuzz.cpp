@@ -8,9 +8,9 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "message/address_list.h"
-#include "message/encoded_words.h"
 #include "message/mail_reader.h"
+#include "message/mime/address_list.h"
+#include "message/mime/encoded_words.h"
 
 namespace ovx {
 namespace {

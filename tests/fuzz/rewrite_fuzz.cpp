@@ -2,12 +2,12 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "core/strings.h"
-#include "message/dkim_message.h"
-#include "message/dkim_signature.h"
-#include "message/html_text.h"
-#include "message/mail_converter.h"
-#include "message/test_emails.h"
+#include "core/text/strings.h"
+#include "message/compose/html_text.h"
+#include "message/compose/mail_converter.h"
+#include "message/dkim/dkim_message.h"
+#include "message/dkim/dkim_signature.h"
+#include "testing/message/test_emails.h"
 
 namespace ovx {
 namespace {

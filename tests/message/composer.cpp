@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <iostream>
 
-#include "message/mail_converter.h"
-#include "message/mail_creator.h"
+#include "message/compose/mail_converter.h"
+#include "message/compose/mail_creator.h"
 #include "platform/files.h"
 
 using namespace ovx;

@@ -5,9 +5,9 @@
 #include <iostream>
 #include <span>
 
-#include "message/dkim_processor.h"
-#include "net/testing/dns_test_server.h"
+#include "message/dkim/dkim_processor.h"
 #include "platform/files.h"
+#include "testing/net/dns_test_server.h"
 
 using namespace ovx;
 

@@ -2,9 +2,9 @@
 // parts of its own the digest of its decoded content.
 #include <iostream>
 
-#include "core/digests.h"
-#include "core/hex.h"
-#include "core/strings.h"
+#include "core/crypto/digests.h"
+#include "core/text/hex.h"
+#include "core/text/strings.h"
 #include "message/mail_reader.h"
 
 int main(int argc, char** argv) {

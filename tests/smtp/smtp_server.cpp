@@ -3,7 +3,7 @@
 // with its input.
 #include <iostream>
 
-#include "smtp/test_smtp.h"
+#include "testing/smtp/test_smtp.h"
 
 using namespace ovx;
 

@@ -1,0 +1,236 @@
+#include "access/imap4/imap4_handler.h"
+
+#include <algorithm>
+
+#include "core/catalogue/message_store.h"
+#include "core/text/strings.h"
+namespace ovx {
+
+IMAP4::IMAP4(GenSystems& systems, RetrievalTrigger& retrievals)
+    : WithSettings({"imap4", "IMAP4", MessageId::imap4SettingsNotLoaded, MessageId::imap4SettingsNotSaved}, systems,
+                   MessageId::imap4PortNotOpened),
+      shared_{settings(), retrievals} {}
+
+std::shared_ptr<ServiceListeningHandler> IMAP4::createHandler(ServiceListeningHandler::Connection connection) {
+    return std::make_shared<IMAP4Handler>(std::move(connection), shared_);
+}
+
+IMAP4Handler::IMAP4Handler(Connection connection, IMAP4::Shared& shared)
+    : ServiceListeningHandler(std::move(connection), IMAP4CommandReader::mostBytes), shared_(shared) {}
+IMAP4Handler::~IMAP4Handler() {
+    if (account_) account_->unwatch(wakeUp());
+}
+
+// clang-format off
+const IMAP4Handler::Command IMAP4Handler::commands[] = {
+    {"CAPABILITY",   &IMAP4Handler::handleCapability},
+    {"NOOP",         &IMAP4Handler::handleNoop},
+    {"LOGOUT",       &IMAP4Handler::handleLogout},
+    {"LOGIN",        &IMAP4Handler::handleLogin},
+    {"AUTHENTICATE", &IMAP4Handler::handleAuthenticate},
+    {"STARTTLS",     &IMAP4Handler::handleStartTls},
+    {"SELECT",       &IMAP4Handler::handleSelect,  Updates::none},
+    {"EXAMINE",      &IMAP4Handler::handleExamine, Updates::none},
+    {"CREATE",       &IMAP4Handler::handleCreate},
+    {"DELETE",       &IMAP4Handler::handleDelete},
+    {"RENAME",       &IMAP4Handler::handleRename},
+    {"SUBSCRIBE",    &IMAP4Handler::handleSubscribe},
+    {"UNSUBSCRIBE",  &IMAP4Handler::handleUnsubscribe},
+    {"LIST",         &IMAP4Handler::handleList},
+    {"LSUB",         &IMAP4Handler::handleLsub},
+    {"STATUS",       &IMAP4Handler::handleStatus},
+    {"APPEND",       &IMAP4Handler::handleAppend},
+    {"IDLE",         &IMAP4Handler::handleIdle},
+    {"CHECK",        &IMAP4Handler::handleCheck},
+    {"CLOSE",        &IMAP4Handler::handleClose},
+    {"EXPUNGE",      &IMAP4Handler::handleExpunge},
+    {"SEARCH",       &IMAP4Handler::handleSearch,  Updates::withoutExpunges},
+    {"FETCH",        &IMAP4Handler::handleFetch,   Updates::withoutExpunges},
+    {"STORE",        &IMAP4Handler::handleStore,   Updates::withoutExpunges},
+    {"COPY",         &IMAP4Handler::handleCopy,    Updates::none},  // it tells all when its work is done
+    {"UID",          &IMAP4Handler::handleUid},
+};
+const IMAP4Handler::UidCommand IMAP4Handler::uidCommands[] = {
+    {"COPY",    &IMAP4Handler::copy},
+    {"STORE",   &IMAP4Handler::store},
+    {"FETCH",   &IMAP4Handler::fetch},
+    {"SEARCH",  &IMAP4Handler::search},
+    {"EXPUNGE", &IMAP4Handler::expunge},
+};
+// clang-format on
+
+// --- The connection
+
+void IMAP4Handler::replyIpBlocked() { sendCommand("* BYE Connection Closing: IP Address blocked by IMAP4 server."); }
+void IMAP4Handler::replyAntiHammering() {
+    sendCommand("* BYE Connection Closing: IP Address blocked due to too many login failures.");
+}
+void IMAP4Handler::replyTooManyConnections() {
+    sendCommand("* BYE Connection Closing: Too many connections from your IP Address.");
+}
+void IMAP4Handler::sendClosing() {
+    if (isConnected()) sendLine("* BYE Connection Closing: Timeout or forced closure.");
+}
+
+void IMAP4Handler::sendGreeting() {
+    const std::string domain = systems().general.get()->primaryDomain;
+    sendCommand("* OK Welcome to " + (domain.empty() ? localIp().toString() : domain) + ", with " +
+                systems().messages.getFullServerName() + ".");
+}
+
+// The account changed, or what it may do.
+void IMAP4Handler::onTick() {
+    if (!account_) return;
+    if (const Status usable = account_->checkUsable(); !usable) {
+        sendCommand("* BYE Connection Closing: " + systems().messages.getText(usable.error()));
+        return closeConnection();
+    }
+    if (isIdling_) sendUpdates(Updates::all);
+}
+
+// The words that may hold a password are hidden, also where it comes in a line of its own.
+std::string IMAP4Handler::textForLog(const std::string& line) const {
+    const bool continuesLogin = command().is("LOGIN") || command().is("AUTHENTICATE");
+    if (isSkipping_ || continuesLine() || continuesLogin) return "***";
+    const auto words = splitString(line.substr(0, 1000), ' ');
+    for (std::size_t i = 0; i < std::min<std::size_t>(words.size(), 2); ++i) {
+        if (equalsNoCase(words[i], "LOGIN")) return keepWords(line, int(i) + 1);
+        if (equalsNoCase(words[i], "AUTHENTICATE")) return keepWords(line, int(i) + 2);
+    }
+    return line;
+}
+
+// --- Commands
+
+void IMAP4Handler::handleLine(const std::string& line) {
+    if (continuesLine() || connection().isLineContinued()) return dropLongLine(line);
+    if (isSkipping_) return skipAnnounced(line);
+    if (upload_) return finishAppend(line);
+    if (isIdling_) return continueIdle(line);
+    if (isAuthInProgress()) return continueAuthentication(line);
+    takeLine(line);
+}
+
+void IMAP4Handler::handleBytes(std::string_view bytes) {
+    if (isSkipping_) return;
+    if (upload_)
+        upload_->add(bytes);
+    else
+        reader_.addOctets(bytes);
+}
+
+void IMAP4Handler::takeLine(const std::string& line) {
+    using Outcome = IMAP4CommandReader::Outcome;
+    const Outcome next = reader_.addLine(line);
+    switch (next.kind) {
+        case Outcome::complete: return runCommand();
+        case Outcome::literal: return receiveLiteral(next.announced);
+        case Outcome::message:
+            if (startAppend(next.announced)) return receiveLiteral(next.announced);
+            break;
+        case Outcome::refused: queueLine(next.refusal); break;
+    }
+    endCommand();
+    skipAnnounced(line);
+}
+
+void IMAP4Handler::receiveLiteral(const IMAP4CommandReader::Literal& literal) {
+    if (!literal.isOnItsWay) queueLine("+ Send next part of command.");
+    expectBytes(literal.size);
+}
+
+void IMAP4Handler::skipAnnounced(std::string_view line) {
+    const auto literal = IMAP4CommandReader::findLiteral(line);
+    isSkipping_ = literal && literal->isOnItsWay;
+    if (isSkipping_) expectBytes(literal->size);
+}
+
+void IMAP4Handler::dropLongLine(const std::string& line) {
+    constexpr std::size_t longestAnnouncement = 64;
+    if (!continuesLine()) {
+        longLineEnd_.clear();
+        if (!isSkipping_) queueLine(IMAP4CommandReader::tooLong);
+        if (!isIdling_) endCommand();
+    }
+    longLineEnd_ += line;
+    longLineEnd_.erase(0, longLineEnd_.size() - std::min(longLineEnd_.size(), longestAnnouncement));
+    if (!connection().isLineContinued()) skipAnnounced(longLineEnd_);
+}
+
+void IMAP4Handler::runCommand() {
+    const auto found = std::find_if(std::begin(commands), std::end(commands),
+                                    [&](const Command& known) { return command().is(known.word); });
+    if (found == std::end(commands)) {
+        bad("Unknown command.");
+    } else {
+        const bool isUidSearch = found->word == "UID" && !args().empty() && args()[0].is("SEARCH");
+        sendUpdates(isUidSearch ? Updates::withoutExpunges : found->updates);  // it can name numbers too
+        (this->*found->answer)();
+    }
+    if (!isIdling_ && !isAuthInProgress()) endCommand();
+}
+
+void IMAP4Handler::endCommand() {
+    reader_.reset();
+    mechanism_ = Mechanism::none;
+    challenge_.clear();
+    upload_.reset();
+}
+
+void IMAP4Handler::answer(std::string_view result, std::string_view text) {
+    queueLine(command().tag + std::string(result) + std::string(text));
+}
+void IMAP4Handler::no(std::string_view name, MessageId reason) {
+    no(std::string(name) + " Failure: " + systems().messages.getText(reason));
+}
+
+bool IMAP4Handler::needsLogin(std::string_view name) {
+    if (!account_) bad(std::string(name) + " received in wrong state.");
+    return account_ != nullptr;
+}
+bool IMAP4Handler::needsSelected(std::string_view name) {
+    if (!selected_.isOpen()) bad(std::string(name) + " received in wrong state.");
+    return selected_.isOpen();
+}
+bool IMAP4Handler::needsArguments(std::size_t least, std::size_t most) {
+    const std::size_t count = args().size();
+    if (count < least) bad("Too few arguments.");
+    if (count > most) bad("Too many arguments.");
+    return count >= least && count <= most;
+}
+bool IMAP4Handler::needsNoArguments() {
+    if (!args().empty()) bad("No arguments expected.");
+    return args().empty();
+}
+
+void IMAP4Handler::handleUid() {
+    if (!needsSelected("Uid") || !needsArguments(2, IMAP4CommandReader::mostArguments)) return;
+    for (const UidCommand& known : uidCommands) {
+        if (!args()[0].is(known.word)) continue;
+        args().erase(args().begin());
+        return (this->*known.answer)(true);
+    }
+    no("UID Failure: Invalid UID command specified.");
+}
+
+// --- The selected folder
+
+bool IMAP4Handler::sendUpdates(Updates updates) {
+    if (!selected_.isOpen() || updates == Updates::none) return true;
+    const bool withExpunges = updates == Updates::all;
+    const bool isChanged = account_->checkForChanges(changesSeen_);  // before the look at what changed
+    if (!isChanged && !(withExpunges && selected_.isBehind())) return true;
+
+    const auto now = account_->viewDirectory(client, selected_.getName());
+    const bool isGone =
+        now ? now->getDirUid() != selected_.getDirUid() : now.error() == MessageId::accountDirectoryDoesNotExist;
+    if (isGone) selected_.close();
+    if (!now || isGone) {
+        changesSeen_ = ~0u;  // look again next time
+        return false;
+    }
+    selected_.announce(*now, withExpunges, [&](std::string_view line) { queueLine(line); });
+    return true;
+}
+
+}  // namespace ovx

@@ -1,0 +1,97 @@
+// FETCH: what messages hold, as much of it as the client asks for.
+#include "access/imap4/imap4_handler.h"
+#include "core/text/strings.h"
+namespace ovx {
+namespace {
+
+Result<std::string> render(IMAP4MailSearch& search, const MailState& mail, IMAP4FetchItem::Kind kind) {
+    switch (kind) {
+        case IMAP4FetchItem::flags: return search.renderFlags(mail.flags);
+        case IMAP4FetchItem::internalDate: return search.renderInternalDate(mail);
+        case IMAP4FetchItem::size: return search.renderRfc822Size(mail);
+        case IMAP4FetchItem::uid: return search.renderUid(mail);
+        case IMAP4FetchItem::envelope: return search.renderEnvelope(mail);
+        case IMAP4FetchItem::body: return search.renderBody(mail);
+        case IMAP4FetchItem::bodyStructure: return search.renderBodyStructure(mail);
+        case IMAP4FetchItem::bodySection: break;
+    }
+    return std::string();
+}
+
+}  // namespace
+
+void IMAP4Handler::fetch(bool uidMode) {
+    if (!needsSelected("Fetch") || !needsArguments(2, IMAP4CommandReader::mostArguments)) return;
+    const std::string set = args()[0].text;
+    auto numbers = resolveMessageSet(selected_.mails(), set, {.uidMode = uidMode});
+    if (!numbers) return answer(" No ", "Fetch Failure: Invalid message set.");
+    if (uidMode) numbers = uidsToSequence(selected_.mails(), *numbers);
+    if (numbers->isEmpty()) return ok("FETCH completed.");
+
+    IMAP4FetchItems asked = IMAP4FetchItems::parse(args());
+    if (!asked.refusal.empty()) return no("Fetch Failure: " + std::string(asked.refusal));
+    if (uidMode && !asked.has(IMAP4FetchItem::uid)) asked.items.push_back({IMAP4FetchItem::uid});
+
+    std::vector<std::uint32_t> read;  // for the first time
+    Status status;
+    for (const std::uint32_t number : inVisitingOrder(*numbers)) {
+        if (!isConnected()) break;
+        if (const Status sent = fetchMessage(number, asked.items, read); !sent) status = sent;
+    }
+    search_.endReading();
+    if (!read.empty()) {
+        (void)account_->changeFlags(client, selected_.getName(), read, {MailFlags::seen, 0});
+        sendUpdates(Updates::withoutExpunges);
+    }
+
+    const std::string details = (uidMode ? "UIDs=" : "IDs=") + set;
+    if (!status) {
+        log().logError("Fetch Mail Data", details, status.error());
+        return no("Fetch", status.error());
+    }
+    log().logResult("Fetch Mail Data", details, true);
+    ok("FETCH completed.");
+}
+
+// A message that cannot be read is left out. Once a part of its line has gone out there is no way back but the end of
+// the connection: the client must not take what it has for the whole.
+Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
+                                  std::vector<std::uint32_t>& read) {
+    MailState mail = selected_.getMail(number - 1);
+    std::string line = "* " + uintToString(number) + " FETCH (";
+    bool isSent = false;
+    const auto giveUp = [&](MessageId reason) {
+        if (isSent) closeConnection();
+        return reason;
+    };
+    for (const IMAP4FetchItem& item : items) {
+        if (&item != &items.front()) line += ' ';
+        if (item.kind != IMAP4FetchItem::bodySection) {
+            const auto value = render(search_, mail, item.kind);
+            if (!value) return giveUp(value.error());
+            line += *value;
+            continue;
+        }
+        const auto literal = search_.renderBodySection(mail, item);
+        if (!literal) return giveUp(literal.error());
+        line += item.name;
+        if (const auto& text = *literal) {
+            queueLine(line + " {" + uintToString(text->size) + '}');
+            line.clear();
+            isSent = true;
+            if (!search_.writeLiteral(*text, [&](std::string_view bytes) { return queueBytes(bytes); }))
+                return giveUp(MessageId::accountAccessFailed);
+        } else {
+            line += " NIL";
+        }
+        if (!item.marksSeen) continue;
+        (void)account_->readMail(client, mail);
+        if (mail.flags.has(MailFlags::seen) || selected_.isReadOnly()) continue;
+        mail.flags.set(MailFlags::seen);
+        read.push_back(mail.uid);
+    }
+    queueLine(line + ')');
+    return {};
+}
+
+}  // namespace ovx

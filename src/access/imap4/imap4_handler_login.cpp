@@ -1,0 +1,149 @@
+// The commands of a session: logging in, TLS, waiting for news.
+#include "access/imap4/imap4_handler.h"
+#include "core/text/base64.h"
+#include "core/text/strings.h"
+#include "store/login_retrievals.h"
+namespace ovx {
+
+void IMAP4Handler::handleCapability() {
+    if (!needsArguments(0, 0)) return;
+    const bool offersTLS = !isTLSActive() && isStartTLSAllowed();
+    queueLine("* CAPABILITY IMAP4rev1 IDLE LITERAL+ UIDPLUS CHILDREN " + std::string(offersTLS ? "STARTTLS " : "") +
+              "AUTH=PLAIN AUTH=CRAM-MD5 AUTH=CRAM-SHA1");
+    ok("CAPABILITY completed.");
+}
+
+void IMAP4Handler::handleNoop() {
+    if (needsArguments(0, 0)) ok("NOOP completed.");
+}
+
+void IMAP4Handler::handleLogout() {
+    if (!needsArguments(0, 0)) return;
+    queueLine("* BYE IMAP4rev1 Server logging out.");
+    ok("LOGOUT completed.");
+    closeConnection();
+}
+
+void IMAP4Handler::handleCheck() {
+    if (needsSelected("Check") && needsNoArguments()) ok("CHECK completed.");
+}
+
+// --- Logging in
+
+void IMAP4Handler::handleLogin() {
+    if (account_) return bad("Login received in wrong state.");
+    if (!needsArguments(2, 2)) return;
+    logIn({args()[0].text, args()[1].text}, isTLSActive(),
+          {"Login", "Invalid username or password.", "LOGIN completed."});
+}
+
+void IMAP4Handler::handleAuthenticate() {
+    struct Choice {
+        std::string_view name;
+        Mechanism mechanism;
+    };
+    static constexpr Choice choices[] = {
+        {"PLAIN", Mechanism::plain},
+        {"CRAM-MD5", Mechanism::cramMD5},
+        {"CRAM-SHA1", Mechanism::cramSHA1},
+    };
+    if (account_) return bad("Authenticate received in wrong state.");
+    if (!needsArguments(1, 2)) return;
+    // Nobody's password is known yet.
+    if (!systems().accounts->areUsersLoaded()) return no("Authenticate", MessageId::accountAccessFailed);
+    for (const Choice& choice : choices) {
+        if (!args()[0].is(choice.name)) continue;
+        log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
+        mechanism_ = choice.mechanism;
+        if (mechanism_ == Mechanism::plain) {
+            queueLine("+");
+        } else {
+            challenge_ = makeChallenge();
+            queueLine("+ " + base64Encode(challenge_));
+        }
+        return;
+    }
+    no("Authenticate Failure: Authentication method not supported.");
+}
+
+void IMAP4Handler::continueAuthentication(const std::string& line) {
+    const bool isPlain = mechanism_ == Mechanism::plain;
+    const Authentication login = isPlain                            ? authenticatePlain(line)
+                                 : mechanism_ == Mechanism::cramMD5 ? authenticateCramMD5(line, challenge_)
+                                                                    : authenticateCramSHA1(line, challenge_);
+    if (login) {
+        // A challenge is answered without showing the password.
+        logIn(login, !isPlain || isTLSActive(), {"Authenticate", "Invalid response given.", "AUTHENTICATE completed."});
+    } else if (login.aborted) {
+        answer(" BAD ", "Authenticate Failure: Aborted by user.");
+    } else {
+        no("Authenticate Failure: Invalid response received.");
+    }
+    endCommand();
+}
+
+void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers& answers) {
+    const std::string failure = std::string(answers.name) + " Failure: ";
+    auto opened = systems().accounts->logIn(client, login.user, login.password, secure);
+    if (!opened) {
+        log().logError("Login", login.user, opened.error());
+        // The password may well be right: nobody should be blocked.
+        if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
+        recordFailedLogin();
+        pause(std::chrono::seconds(5));
+        return no(failure + std::string(answers.refused));
+    }
+    const std::string address = (*opened)->getEmailAddress().getAddress();
+    if (!(*opened)->canUseImap4()) {
+        log().logResult("Login", address + ": IMAP4 access disallowed.", false);
+        return no(failure + "IMAP4 access is disabled for this account.");
+    }
+    account_ = std::move(*opened);
+    account_->watch(wakeUp());
+    if (account_->canTriggerPop3RetrievalOnImap4Login())
+        triggerRetrievalsOfLogin(shared_.retrievals, remoteIp(), *account_, log());
+    if (const auto folders = account_->viewDirectoryListing(client); !folders) {
+        log().logError("Login", address, folders.error());
+        no(answers.name, folders.error());
+        return closeConnection();
+    }
+    log().logResult("Login", address, true);
+    ok(answers.completed);
+}
+
+// --- TLS
+
+void IMAP4Handler::handleStartTls() {
+    if (account_) return bad("StartTLS received in wrong state.");
+    if (!needsNoArguments()) return;
+    if (isTLSActive()) return no("Start TLS Failure: SSL/TLS already on.");
+    if (!isStartTLSAllowed()) return no("Start TLS Failure: SSL/TLS is not currently available.");
+    ok("Begin TLS negotiation now.");
+    flushQueued();
+    const bool started = startTLS();
+    log().logResult("Start TLS", {}, started);
+    if (!started) closeConnection();
+}
+
+// --- Waiting for news
+
+void IMAP4Handler::handleIdle() {
+    if (!needsLogin("Idle") || !needsNoArguments()) return;
+    isIdling_ = true;
+    queueLine("+ IDLE accepted, awaiting DONE");
+    log().logResult("Start IDLE State", {}, true);
+}
+
+void IMAP4Handler::continueIdle(const std::string& line) {
+    if (isBlank(line)) return (void)queueLine("* BAD Protocol Error: Empty command.");
+    const auto words = splitString(line, ' ');
+    if (equalsNoCase(words.front(), "DONE")) {
+        isIdling_ = false;
+        ok("IDLE completed.");
+        return endCommand();
+    }
+    queueLine(words.front() + " BAD Protocol Error: DONE expected.");
+    skipAnnounced(line);
+}
+
+}  // namespace ovx

@@ -1,0 +1,174 @@
+// The commands that bring, copy and remove whole messages.
+#include <algorithm>
+
+#include "access/imap4/imap4_handler.h"
+#include "core/text/strings.h"
+#include "core/time/mail_dates.h"
+namespace ovx {
+namespace {
+
+// Numbers in their own order, as COPYUID needs them: "20,10:12".
+std::string inOrderText(const std::vector<std::uint32_t>& numbers) {
+    std::string out;
+    for (std::size_t i = 0; i < numbers.size();) {
+        std::size_t end = i + 1;
+        while (end < numbers.size() && numbers[end] == numbers[end - 1] + 1) ++end;
+        out.append(out.empty() ? "" : ",").append(uintToString(numbers[i]));
+        if (end > i + 1) out.append(":").append(uintToString(numbers[end - 1]));
+        i = end;
+    }
+    return out;
+}
+
+}  // namespace
+
+// --- APPEND
+
+void IMAP4Handler::handleAppend() {
+    if (needsLogin("Append")) bad("Too few arguments.");
+}
+
+// The command is complete but for its message. Answers false when it was refused.
+bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
+    const auto refuse = [&](std::string_view details) {
+        log().logResult("Start Insert Mail", details, false);
+        return false;
+    };
+    if (!needsLogin("Append")) return false;
+    if (message.size > account_->getMaxMailSizeBytes()) {
+        no("Append Failure: Email exceeds maximum mail size.");
+        log().logResult("Start Insert Email", "Email would exceed maximum mail size.", false);
+        return false;
+    }
+    const std::string folder = args()[0].text;
+    const auto known = account_->directoryExists(folder);
+    if (!known) {
+        no("Append", known.error());
+        log().logError("Start Insert Mail", {}, known.error());
+        return false;
+    }
+    if (*known == 0) {
+        no("[TRYCREATE] Append Failure: Destination mailbox does not exist.");
+        return refuse(folder + ": Destination mailbox does not exist.");
+    }
+
+    MessageUpload::Target target{folder, MailFlags{MailFlags::recent}};
+    args().erase(args().begin());
+    const bool hasFlags = !args().empty() && args()[0].text.starts_with('(');
+    if (hasFlags) {
+        const auto flags = parseFlagList(args(), 0, false);
+        if (!flags) return bad("Invalid flags specified."), false;
+        target.flags.bits |= *flags;
+        args().erase(args().begin());
+    }
+    if (!args().empty()) {
+        target.date = args()[0].text;
+        if (!parseDateTime(target.date))
+            return bad(hasFlags ? "Invalid date specified." : "Invalid flags/date specified."), false;
+    }
+    upload_ = MessageUpload::start(std::move(target));
+    if (!upload_) {
+        no("Append Failure: Error while creating email.");
+        return refuse("Unable to allocate resources for new mail.");
+    }
+    log().logResult("Start Insert Mail", {}, true);
+    return true;
+}
+
+// The message is here; `line` is what closes the command behind it.
+void IMAP4Handler::finishAppend(const std::string& line) {
+    const auto store = [&] {
+        if (!isBlank(line)) return bad("Unexpected additional characters received.");
+        if (!upload_->finish()) return no("Append Failure: Error while creating email.");
+        const MessageUpload::Target& target = upload_->target();
+        const auto uid = account_->insertFinishedFile(client, upload_->getPath(), target.folder, target.flags);
+        logStatus("Insert Email", uintToString(upload_->getSizeKB()) + " KB", uid ? Status() : uid.error());
+        if (!uid) return no("Append", uid.error());
+
+        sendUpdates(Updates::all);
+        const auto folder = account_->directoryExists(target.folder);
+        if (!folder) return no("Append", folder.error());
+        if (*folder == 0) return no("[TRYCREATE] Append Failure: Destination folder has been removed.");
+        ok("[APPENDUID " + uintToString(*folder) + " " + uintToString(*uid) + "] APPEND completed.");
+    };
+    store();
+    endCommand();
+    skipAnnounced(line);
+}
+
+// --- Removing
+
+void IMAP4Handler::handleClose() {
+    if (!needsSelected("Close") || !needsNoArguments()) return;
+    const std::string folder = selected_.getName();
+    if (!selected_.isReadOnly()) {
+        const Status removed = account_->deleteEmails(client, folder, true).status;
+        if (!removed) {
+            log().logError("Close Selected Directory", folder + ": During deletion of flagged emails.",
+                           removed.error());
+            return no("Close", removed.error());
+        }
+    }
+    log().logResult("Close Selected Directory", folder, true);
+    selected_.close();
+    ok("CLOSE completed.");
+}
+
+void IMAP4Handler::expunge(bool uidMode) {
+    if (!needsSelected("Expunge") || !needsArguments(uidMode ? 1 : 0, uidMode ? 1 : 0)) return;
+    if (selected_.isReadOnly()) return no("[READONLY] Read-Only access granted.");
+    const std::string folder = selected_.getName();
+    MailChange removed;
+    if (uidMode) {
+        const auto named = resolveMessageSet(selected_.mails(), args()[0].text, {.uidMode = true});
+        if (!named) return no("Expunge Failure: Invalid message set.");
+        // What another client has marked since then stays, and what it has unmarked too.
+        std::vector<std::uint32_t> uids = inVisitingOrder(*named);
+        std::erase_if(uids, [&](std::uint32_t uid) {
+            const MailState* mail = selected_.mails().find(uid);
+            return !mail || !mail->flags.has(MailFlags::deleted);
+        });
+        removed = account_->deleteEmailsByUid(client, uids, folder, true);
+    } else {
+        removed = account_->deleteEmails(client, folder, true);
+    }
+    logStatus("Expunge Directory", folder, removed.status);
+    sendUpdates(Updates::all);
+    if (!removed) return no("Expunge", removed.error());
+    ok("EXPUNGE completed.");
+}
+
+// --- COPY
+
+void IMAP4Handler::copy(bool uidMode) {
+    if (!needsSelected("Copy") || !needsArguments(2, 2)) return;
+    const std::string from = selected_.getName(), to = args()[1].text;
+    const std::string details = (uidMode ? "UIDs=" : "IDs=") + args()[0].text + ", From=" + from + ", To=" + to;
+    const auto target = account_->directoryExists(to);
+    if (!target) {
+        log().logError("Copy Emails", details, target.error());
+        return no("Copy", target.error());
+    }
+    if (*target == 0) {
+        log().logResult("Copy Emails", details + ": Directory does not exist.", false);
+        return no("[TRYCREATE] Copy Failure: Destination folder does not exist.");
+    }
+    const auto named = resolveMessageSet(selected_.mails(), args()[0].text, {.uidMode = uidMode});
+    if (!named) return no("Copy Failure: Invalid message set.");
+    std::vector<std::uint32_t> uids = inVisitingOrder(*named);
+    if (!uidMode)
+        for (std::uint32_t& number : uids) number = selected_.getMail(number - 1).uid;
+    if (uids.empty()) return ok("COPY completed, 0 messages copied.");
+
+    const MailChange copies = account_->copyEmails(client, uids, from, to);  // all of them or none
+    for (const std::uint32_t uid : uids)
+        logStatus(uidMode && copies ? "Copy Emails" : "Copy Mail",
+                  "UID=" + uintToString(uid) + ", From=" + from + ", To=" + to, copies.status);
+    sendUpdates(Updates::all);
+    if (!copies) return no("Copy Failure: Mailbox may be full.");
+    if (uidMode) return ok("COPY completed.");
+    ok("[COPYUID " + uintToString(*target) + " " + inOrderText(copies.oldUids) + " " + inOrderText(copies.uids) +
+       "] COPY completed.");
+}
+
+}  // namespace ovx

@@ -1,0 +1,39 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "access/imap4/imap4_command.h"
+#include "core/text/number_list.h"
+#include "store/mail_list.h"
+namespace ovx {
+
+// The messages that a command names: "1,3:5,9:*". All work on the view of the selected folder.
+
+struct MessageSetRules {
+    bool uidMode = false;  // the numbers are UIDs, and so are those of the result; unknown ones are left out
+    bool compact = true;   // the result is normalized
+    bool strict = true;    // of sequence numbers: one that does not exist makes the set invalid, else it is left out
+};
+// Nothing when the set is invalid. Only messages of the view are in the result, and it has no open end.
+std::optional<NumberList> resolveMessageSet(const MailList& view, std::string_view text, MessageSetRules rules = {});
+
+// The sequence numbers of the messages with these UIDs; unknown ones are skipped.
+NumberList uidsToSequence(const MailList& view, const NumberList& uids, bool compact = true);
+
+// All numbers in the order in which commands visit them: the single ones, then the ranges.
+std::vector<std::uint32_t> inVisitingOrder(const NumberList& numbers);
+
+// Reads the flag list that begins at an argument, and folds the arguments that it spans into one. Without parentheses,
+// where that is allowed, it is all that is left, and taken out. Answers the bits of `MailFlags`; nothing when it names
+// anything else than the flags that clients may set.
+std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std::size_t position,
+                                           bool isBareFlagAllowed);
+
+// What a client may set and clear; all others are the server's own marks.
+constexpr std::uint32_t imap4ClientFlags = MailFlags::seen | MailFlags::answered | MailFlags::flagged |
+                                           MailFlags::deleted | MailFlags::draft | MailFlags::mdnSent;
+
+}  // namespace ovx

@@ -1,0 +1,64 @@
+#include "accounts/lists/mailing_list.h"
+
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "core/jobs/retry.h"
+#include "core/settings/settings_store.h"
+
+namespace ovx {
+namespace {
+constexpr std::chrono::seconds patience{10};  // for a file that somebody else holds
+}
+
+bool MailingList::loadState() {
+    SettingsFileIni tree;
+    if (!retryFor(patience, [&] {
+            return FileStamp().loadIfChanged(settings.file.str(), tree) != FileStamp::Change::unreadable;
+        }))
+        return false;
+    state_ = SettingsStoreIni<MailingListState>::read(tree);
+    state_.today.rollDay();
+    loaded_ = state_.members;
+    loadedFrom_ = settings.file;
+    return true;
+}
+
+bool MailingList::saveState() {
+    const std::string& path = settings.file;
+    if (const std::string_view folder = getFolderPart(path); !folder.empty() && !createFolderPath(folder)) return false;
+    SettingsFileIni tree;
+    writeFields(tree, state_, {});
+    return retryFor(patience, [&] { return FileStamp().save(path, tree); });
+}
+
+bool MailingList::saveEditedState() {
+    if (loaded_ && equalsNoCase(loadedFrom_, settings.file.str())) {
+        MailingList now(settings);
+        if (!now.loadState()) return false;
+        state_.members = state_.members.withChanges(*loaded_, now.state_.members);
+        state_.today = now.state_.today;
+    }
+    if (!saveState()) return false;
+    loaded_ = state_.members;
+    loadedFrom_ = settings.file;
+    return true;
+}
+
+Status MailingList::addAddress(const EmailAddress& address) {
+    if (!address.isValid()) return MessageId::invalidEmailAddressFormat;
+    state_.members.addresses.put(address);
+    return {};
+}
+
+std::vector<std::size_t> MailingList::removeAddresses(const std::vector<EmailAddress>& addresses) {
+    std::vector<std::size_t> notFound;
+    for (std::size_t i = 0; i < addresses.size(); ++i)
+        if (!removeAddress(addresses[i])) notFound.push_back(i);
+    return notFound;
+}
+
+void MailingList::add(SortedNames& names, std::string_view name) {
+    if (!name.empty()) names.put(std::string(truncateString(name, 100)));
+}
+
+}  // namespace ovx

@@ -1,0 +1,76 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/lists/mailing_list_state.h"
+#include "message/email.h"
+#include "records/accounts/mailing_list_settings.h"
+namespace ovx {
+
+// A mailing list with its members. The registry knows the settings; whoever works with a list makes one of these from
+// them, loads its state, changes it and saves it, all under the list's own lock.
+class MailingList {
+public:
+    MailingList() = default;
+    explicit MailingList(MailingListSettings listSettings) : settings(std::move(listSettings)) {}
+    bool operator==(const MailingList& other) const { return settings == other.settings && state_ == other.state_; }
+
+    MailingListSettings settings;
+
+    // The state in the list's own file. A missing file is an empty list. False when the file cannot be read or written;
+    // both try for some seconds.
+    [[nodiscard]] bool loadState();
+    [[nodiscard]] bool saveState();
+    bool isStateChanged() const { return stateChanged_; }  // by a message: save it
+    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
+    [[nodiscard]] bool saveEditedState();
+
+    // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
+    const MailingListMembers& getMembers() const { return state_.members; }
+    void applyMemberChanges(const MailingListMembers& was, const MailingListMembers& became) {
+        state_.members = state_.members.withChanges(was, became);
+    }
+    Status addAddress(const EmailAddress& address);
+    bool removeAddress(const EmailAddress& address) { return state_.members.addresses.remove(address.getAddress()); }
+    // Answers the places, in the given list, of those that were no members.
+    std::vector<std::size_t> removeAddresses(const std::vector<EmailAddress>& addresses);
+    bool hasAddress(const EmailAddress& address) const {
+        return state_.members.addresses.contains(address.getAddress());
+    }
+    const AddressesInOrder& getAddresses() const { return state_.members.addresses; }
+    void addGroup(std::string_view name) { add(state_.members.groups, name); }
+    bool removeGroup(std::string_view name) { return state_.members.groups.remove(name); }
+    bool hasGroup(std::string_view name) const { return state_.members.groups.contains(name); }
+    const SortedNames& getGroups() const { return state_.members.groups; }
+    void addDomain(std::string_view name) { add(state_.members.domains, name); }
+    bool removeDomain(std::string_view name) { return state_.members.domains.remove(name); }
+    bool hasDomain(std::string_view name) const { return state_.members.domains.contains(name); }
+    const SortedNames& getDomains() const { return state_.members.domains; }
+
+    const MailingListDay& getToday() const { return state_.today; }
+
+    // What the registry says of a message's envelope sender.
+    struct Sender {
+        bool isLocal = false;    // a user or a list of this server
+        std::string group;       // a local user's
+        bool isGenuine = false;  // nothing speaks against the sender's having sent it
+    };
+    // Hands the message on to the members, or carries out the command that it holds. What is to be sent, the copies for
+    // the members included, is added to `newMails`. False when those copies cannot be made now: drop the list and what
+    // it made, and try again later.
+    [[nodiscard]] bool handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
+                                     const EmailAddress& adminAddress, std::vector<EmailPtr>& newMails);
+
+private:
+    class Handling;  // one message at work
+    static void add(SortedNames& names, std::string_view name);
+
+    MailingListState state_;
+    std::optional<MailingListMembers> loaded_;  // as the file had them
+    std::string loadedFrom_;
+    bool stateChanged_ = false;
+};
+
+}  // namespace ovx

@@ -1,0 +1,218 @@
+#include <algorithm>
+
+#include "accounts/lists/mailing_list.h"
+#include "core/text/base64.h"
+#include "core/text/charsets.h"
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_converter.h"
+#include "message/compose/mail_creator.h"
+
+// What a list does with a message that is sent to it.
+namespace ovx {
+namespace {
+
+std::string readBody(bool isFile, const std::string& body, const std::string& file) {
+    if (!isFile) return body;
+    std::string text = readBodyFile(file);
+    replaceChar(text, '\0', '#');
+    return text;
+}
+}  // namespace
+
+class MailingList::Handling {
+public:
+    Handling(MailingList& list, const Email& mail, const EmailAddress& listAddress, const Sender& sender,
+             const EmailAddress& admin, std::vector<EmailPtr>& newMails)
+        : list_(list),
+          settings_(list.settings),
+          today_(list.state_.today),
+          mail_(mail),
+          from_(mail.getEnvelopeSender()),
+          listAddress_(listAddress),
+          sender_(sender),
+          admin_(admin),
+          newMails_(newMails) {}
+
+    // One message does one thing at the most.
+    bool run() {
+        if (!settings_.enabled || !mail_.isReadable() || !from_.isValid()) return true;
+        subject_ = mail_.getReader().getDecodedSubject();
+        hasSubject_ = !subject_.empty();
+        ensureUtf8(subject_);
+        if (settings_.allowAutoAdd && settings_.triggerText.empty()) return true;
+        const bool triggers =
+            settings_.triggerText.empty() || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0;
+        if (triggers && mayTrigger()) return distribute();
+        if (!sender_.isGenuine) return true;
+        if (settings_.allowAutoRemove && containsTextNoCase(subject_, settings_.autoRemoveSubject.str()))
+            removeSender();
+        else if (settings_.allowAutoAdd && asksToBeAdded())
+            addSender();
+        return true;
+    }
+
+private:
+    bool mayTrigger() const {
+        if (!settings_.useOnlyMembersCanTrigger) return true;
+        if (!sender_.isGenuine) return false;
+        return list_.hasAddress(from_) ||
+               (sender_.isLocal && (list_.hasGroup(sender_.group) || list_.hasDomain(from_.getDomain())));
+    }
+
+    bool distribute() {
+        today_.rollDay();
+        if (today_.triggerCount >= settings_.maxTriggersPerDay) {
+            notify(settings_.notifyOnTriggerFail, "Failed To Trigger", "Reached daily trigger limit.");
+            return true;
+        }
+        list_.stateChanged_ = true;
+        ++today_.triggerCount;
+        if (!sendToMembers()) return false;
+        notify(settings_.notifyOnTrigger, "Mailing List Triggered");
+        return true;
+    }
+
+    bool sendToMembers() {
+        MailConverter converter;
+        converter.addStandardHeaderEdit(StandardHeader::subject, containsNonAscii(subject_)
+                                                                     ? "=?UTF-8?B?" + base64Encode(subject_) + "?="
+                                                                     : subject_);
+        if (settings_.useTriggeredReplyTo)
+            converter.addStandardHeaderEdit(StandardHeader::replyTo,
+                                            "<" + settings_.triggeredReplyTo.getAddress() + ">");
+        if (settings_.useTriggeredFrom)
+            converter.addStandardHeaderEdit(StandardHeader::from, "<" + settings_.triggeredFrom.getAddress() + ">");
+        EmailPtr copy = converter.convert(mail_, admin_);
+        if (!copy) return false;
+        copy->resetEnvelope(true, mail_.getRemoteIp());
+        if (settings_.useSMTPSender)
+            copy->setEnvelopeSender(settings_.useTriggeredFrom ? settings_.triggeredFrom : listAddress_);
+
+        // One message names so many and no more; the others get theirs with further copies.
+        EmailEnvelope envelope = copy->getEnvelope();
+        const AddressesInOrder& members = list_.getAddresses();
+        for (std::size_t next = EmailEnvelope::mostRecipients; next < members.size();
+             next += EmailEnvelope::mostRecipients) {
+            EmailPtr further = copyEmail(*copy);
+            if (!further) return false;
+            envelope.recipients.assign(
+                members.begin() + std::ptrdiff_t(next),
+                members.begin() + std::ptrdiff_t(std::min(members.size(), next + EmailEnvelope::mostRecipients)));
+            further->setEnvelope(envelope);
+            newMails_.push_back(std::move(further));
+        }
+        envelope.recipients.assign(
+            members.begin(), members.begin() + std::ptrdiff_t(std::min(members.size(), EmailEnvelope::mostRecipients)));
+        copy->setEnvelope(std::move(envelope));
+        for (const std::string& domain : list_.getDomains()) copy->addRecipientDomain(domain);
+        for (const std::string& group : list_.getGroups()) copy->addRecipientGroup(group);
+        newMails_.push_back(std::move(copy));
+        return true;
+    }
+
+    void removeSender() {
+        if (!list_.removeAddress(from_)) return;
+        today_.rollDay();
+        ++today_.removedCount;
+        list_.stateChanged_ = true;
+        if (settings_.sendRemovedMessage)
+            sendText({from_}, settings_.removedMessageSubject,
+                     readBody(settings_.removedMessageBodyIsFilePath, settings_.removedMessageBody,
+                              settings_.removedMessageBodyFilePath));
+        notify(settings_.notifyOnRemove, "Email Address Removed");
+    }
+
+    bool asksToBeAdded() const {
+        if (!settings_.useAutoAddSubject) return !hasSubject_;
+        return settings_.autoAddSubject.empty() || containsTextNoCase(subject_, settings_.autoAddSubject);
+    }
+    void addSender() {
+        if (list_.hasAddress(from_)) return;
+        today_.rollDay();
+        if (const std::string_view reason = findAddLimit(); !reason.empty()) {
+            notify(settings_.notifyOnAddFail, "Failed To Add Address", reason);
+            return;
+        }
+        if (!list_.addAddress(from_)) return;
+        today_.recordAdd(mail_.getRemoteIp());
+        list_.stateChanged_ = true;
+        if (settings_.sendAddedMessage)
+            sendText({from_}, settings_.addedMessageSubject,
+                     readBody(settings_.addedMessageBodyIsFilePath, settings_.addedMessageBody,
+                              settings_.addedMessageBodyFilePath));
+        notify(settings_.notifyOnAdd, "Email Address Added");
+    }
+    // The limit that keeps the sender out; empty when there is none.
+    std::string_view findAddLimit() const {
+        if (list_.getAddresses().size() >= settings_.maxAddresses) return "Exceeded the maximum address limit.";
+        if (today_.addedCount >= settings_.maxAddressesPerDay) return "Exceeded maximum addresses per day limit.";
+        for (const MailingListDay::EntryIp& entry : today_.entryIps)
+            if (entry.ip == mail_.getRemoteIp() && entry.count >= settings_.maxAddressesPerIPPerDay)
+                return "Exceeded maximum addresses per IP per day limit.";
+        return {};
+    }
+
+    void notify(bool wanted, std::string_view action, std::string_view details = "None") {
+        if (!settings_.useNotifyAddress || !wanted) return;
+        const std::vector<EmailAddress> recipients = settings_.notifyAddresses.resolve(admin_);
+        if (recipients.empty()) return;
+        sendText(recipients, settings_.notifySubject,
+                 readBody(settings_.notifyBodyIsFilePath, settings_.notifyBody, settings_.notifyBodyFilePath),
+                 [&](std::string& text) {
+                     replaceAll(text, "####ACTION####", action);
+                     replaceAll(text, "####DETAILS####", details);
+                 });
+    }
+
+    template <class Fill = void (*)(std::string&)>
+    void sendText(
+        const std::vector<EmailAddress>& recipients, std::string subject, std::string body,
+        Fill&& fill = [](std::string&) {}) {
+        FailureTagProcessor tags;
+        tags.setContextFromEmail(mail_.getRemoteIp(), admin_, &mail_);
+        for (std::string* text : {&subject, &body}) {
+            fillListTags(*text);
+            fill(*text);
+            tags.replaceTags(*text);  // last: its values are strangers' texts
+        }
+        MailCreator creator;
+        creator.setFrom(listAddress_, settings_.useSMTPSender);
+        for (const EmailAddress& recipient : recipients) creator.addTo(recipient);
+        creator.setSubject(subject);
+        creator.setBodyText(body);
+        creator.setReceivedFromHost({}, "Mailing List");
+        if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_.push_back(std::move(*made));
+    }
+    void fillListTags(std::string& text) const {
+        const std::pair<std::string_view, std::size_t> counts[] = {
+            {"####ADDRESSCOUNT####", list_.getAddresses().size()},
+            {"####DOMAINCOUNT####", list_.getDomains().size()},
+            {"####GROUPCOUNT####", list_.getGroups().size()},
+            {"####ADDRESSESADDEDTODAYCOUNT####", today_.addedCount},
+            {"####ADDRESSESREMOVEDTODAYCOUNT####", today_.removedCount},
+            {"####TRIGGEREDTODAYCOUNT####", today_.triggerCount},
+        };
+        replaceAll(text, "####MAILINGLISTADDRESS####", listAddress_.getAddress());
+        for (const auto& [tag, count] : counts) replaceAll(text, tag, std::to_string(count));
+    }
+
+    MailingList& list_;
+    const MailingListSettings& settings_;
+    MailingListDay& today_;
+    const Email& mail_;
+    const EmailAddress from_;
+    const EmailAddress& listAddress_;
+    const Sender& sender_;
+    const EmailAddress& admin_;
+    std::vector<EmailPtr>& newMails_;
+    std::string subject_;  // the trigger text is taken out of it
+    bool hasSubject_ = false;
+};
+
+bool MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
+                                const EmailAddress& adminAddress, std::vector<EmailPtr>& newMails) {
+    return Handling(*this, mail, listAddress, sender, adminAddress, newMails).run();
+}
+
+}  // namespace ovx

@@ -1,0 +1,214 @@
+#include "accounts/lists/mailing_list.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "core/text/strings.h"
+#include "platform/clock.h"
+#include "testing/accounts/test_accounts.h"
+
+namespace ovx {
+namespace {
+
+class MailingLists : public ::testing::Test, protected TestAccounts {
+protected:
+    MailingLists() {
+        domain("a.com");
+        user("ann", "a.com");
+        user("bob", "a.com");
+    }
+    void put(MailingListSettings settings) {
+        settings.enabled = true;
+        settings.name = "news";
+        settings.file = file("news.ini");
+        registry.putMailingList("a.com", settings);
+        EXPECT_EQ(load(), std::vector<MessageId>());
+    }
+    MailingList get() const {
+        auto list = accounts.getMailingList("news", "a.com");
+        EXPECT_TRUE(list);
+        return list ? std::move(*list) : MailingList();
+    }
+    void putMembers(const std::vector<std::string_view>& members) const {
+        MailingList list = get();
+        for (const std::string_view member : members) EXPECT_TRUE(list.addAddress(EmailAddress(member)));
+        EXPECT_TRUE(list.saveState());
+    }
+    std::string members() const {
+        std::string all;
+        const MailingList list = get();
+        for (const EmailAddress& address : list.getAddresses()) all += address.getAddress() + " ";
+        return all;
+    }
+
+    struct Sent {
+        std::string_view from, subject;
+        bool trusted = true;
+        SPFResult spf = SPFResult::none;
+    };
+    // Sends a message to the list. Answers what it made, each as "subject -> recipients".
+    std::vector<std::string> send(const Sent& sent) {
+        EmailPtr mail =
+            TestEmails::make("From: x@x.com\nSubject: " + std::string(sent.subject) + "\n\nHello.", sent.trusted);
+        mail->setEnvelopeSender(EmailAddress(sent.from));
+        mail->setSPFResult(sent.spf);
+        EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));
+        made.clear();
+        EXPECT_TRUE(accounts.deliverLocal("TEST", *mail, made).empty());
+        EXPECT_EQ(mail->getRecipientCount(), 0u);
+        std::vector<std::string> texts;
+        for (const EmailPtr& one : made) {
+            std::string& text = texts.emplace_back(one->getReader().getDecodedSubject() + " ->");
+            for (const EmailAddress& to : one->getRecipients()) text += " " + to.getAddress();
+            for (const std::string& group : one->getRecipientGroups()) text += " group " + group;
+            for (const std::string& whole : one->getRecipientDomains()) text += " domain " + whole;
+        }
+        return texts;
+    }
+    using Texts = std::vector<std::string>;
+    std::vector<EmailPtr> made;
+};
+
+TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
+    MailingListSettings settings;
+    settings.useTriggeredReplyTo = settings.useTriggeredFrom = settings.useSMTPSender = true;
+    settings.triggeredReplyTo = settings.triggeredFrom = EmailAddress("list@a.com");
+    settings.useNotifyAddress = true;
+    settings.maxTriggersPerDay = 2;
+    settings.notifyOnTriggerFail = true;
+    settings.notifyBody = "####ACTION####/####DETAILS####/####ADDRESSCOUNT####/####FROMADDRESS####";
+    put(settings);
+    putMembers({"x@x.com", "ann@a.com"});
+    MailingList list = get();
+    list.addGroup("staff");
+    list.addDomain("b.com");
+    ASSERT_TRUE(list.saveState());
+
+    EXPECT_EQ(send({"who@w.com", "Big trigger, news"}),
+              (Texts{"Big , news -> ann@a.com x@x.com group staff domain b.com",
+                     "Mailing List Notification - Mailing List Triggered -> admin@example.com"}));
+    EXPECT_EQ(made[0]->getEnvelopeSender().getAddress(), "list@a.com");
+    const std::string text = TestEmails::textOf(*made[0]);
+    EXPECT_NE(text.find("From: <list@a.com>\r\n"), text.npos);
+    EXPECT_NE(text.find("Reply-To: <list@a.com>\r\n"), text.npos);
+    EXPECT_NE(text.find("Hello."), text.npos);
+    EXPECT_NE(TestEmails::textOf(*made[1]).find("Mailing List Triggered/None/2/who@w.com"), text.npos);
+
+    EXPECT_EQ(send({"who@w.com", "no such word"}), Texts());
+    EXPECT_EQ(send({"who@w.com", "TRIGGER \xC3\xA4"})[0], " \xC3\xA4 -> ann@a.com x@x.com group staff domain b.com");
+    EXPECT_EQ(send({"who@w.com", "TRIGGER"}),
+              (Texts{"Mailing List Notification - Failed To Trigger -> admin@example.com"}));
+    EXPECT_EQ(get().getToday().triggerCount, 2u);
+    const platform::ClockShift tomorrow(std::chrono::hours(24));
+    EXPECT_EQ(send({"who@w.com", "TRIGGER"}).size(), 2u);
+    EXPECT_EQ(get().getToday().triggerCount, 1u);
+}
+
+TEST_F(MailingLists, ServeMoreMembersThanAMessageCanName) {
+    put({});
+    MailingList list = get();
+    for (int i = 0; i < 20481; ++i) (void)list.addAddress(EmailAddress(intToString(i, 5) + "@x.com"));
+    ASSERT_TRUE(list.saveState());
+    send({"who@w.com", "TRIGGER"});
+    std::size_t served = 0;
+    for (const EmailPtr& copy : made) served += copy->getRecipientCount();
+    EXPECT_EQ(made.size(), 3u);
+    EXPECT_EQ(served, 20481u);
+}
+
+TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
+    MailingListSettings settings;
+    settings.allowAutoAdd = settings.allowAutoRemove = true;
+    settings.sendAddedMessage = settings.sendRemovedMessage = true;
+    settings.addedMessageSubject = "Welcome";
+    settings.removedMessageSubject = "Bye";
+    settings.maxAddressesPerIPPerDay = 2;
+    settings.maxAddresses = 3;
+    settings.useNotifyAddress = true;
+    settings.notifySubject = "####DETAILS####";
+    put(settings);
+
+    EXPECT_EQ(send({"x@x.com", ""}), (Texts{"Welcome -> x@x.com", "None -> admin@example.com"}));
+    EXPECT_EQ(send({"X@x.com", ""}), Texts());
+    EXPECT_EQ(send({"y@x.com", "hello"}), Texts());
+    EXPECT_EQ(send({"y@x.com", ""}).size(), 2u);
+    EXPECT_EQ(send({"z@x.com", ""}), Texts{"Exceeded maximum addresses per IP per day limit. -> admin@example.com"});
+    EXPECT_EQ(members(), "x@x.com y@x.com ");
+    EXPECT_EQ(send({"x@X.com", "please remove me now"}), (Texts{"Bye -> x@X.com", "None -> admin@example.com"}));
+    EXPECT_EQ(send({"x@X.com", "please remove me now"}), Texts());
+    EXPECT_EQ(members(), "y@x.com ");
+    EXPECT_EQ(get().getToday().removedCount, 1u);
+    EXPECT_EQ(get().getToday().addedCount, 2u);
+}
+
+// A name on an envelope proves nothing: only a login does for the server's own users.
+TEST_F(MailingLists, BelieveNoForgedSender) {
+    MailingListSettings settings;
+    settings.allowAutoRemove = settings.useOnlyMembersCanTrigger = true;
+    put(settings);
+    putMembers({"ann@a.com", "x@x.com"});
+    EXPECT_EQ(send({"ann@a.com", "trigger", false}), Texts());
+    EXPECT_EQ(send({"ann@a.com", "remove me", false}), Texts());
+    EXPECT_EQ(send({"x@x.com", "trigger", false, SPFResult::fail}), Texts());
+    EXPECT_EQ(send({"x@x.com", "remove me", false, SPFResult::fail}), Texts());
+    EXPECT_EQ(send({"y@x.com", "trigger", true}), Texts());
+    EXPECT_EQ(members(), "ann@a.com x@x.com ");
+
+    EXPECT_EQ(send({"ann@a.com", "trigger", true}).size(), 1u);
+    EXPECT_EQ(send({"x@x.com", "trigger", false}).size(), 1u);
+    send({"x@x.com", "remove me", false});
+    EXPECT_EQ(members(), "ann@a.com ");
+    domain("backup.com", DomainMode::backup);  // whose users log in elsewhere
+    load();
+    putMembers({"y@backup.com"});
+    EXPECT_EQ(send({"y@backup.com", "trigger", false}).size(), 1u);
+    EXPECT_EQ(send({"bob@a.com", "trigger", true}), Texts());
+    MailingList list = get();
+    list.addDomain("A.com");
+    ASSERT_TRUE(list.saveState());
+    EXPECT_EQ(send({"bob@a.com", "trigger", true}).size(), 1u);
+}
+
+TEST_F(MailingLists, TakeTenSimultaneousCommands) {
+    MailingListSettings settings;
+    settings.allowAutoAdd = true;
+    put(settings);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 10; ++i)
+        threads.emplace_back([&, i] {
+            EmailPtr mail = TestEmails::make("Subject:\n\n");
+            mail->setEnvelopeSender(EmailAddress(intToString(i, 5) + "@x.com"));
+            EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));
+            std::vector<EmailPtr> answers;
+            EXPECT_TRUE(accounts.deliverLocal("TEST", *mail, answers).empty());
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(get().getAddresses().size(), 10u);
+    EXPECT_EQ(get().getToday().addedCount, 10u);
+}
+
+TEST_F(MailingLists, KeepTheirFileInOrder) {
+    put({});
+    write("news.ini",
+          "{ addresses\r\n -=bob@x.com\r\n -=\r\n -=Ann@x.com\r\n -=nobody\r\n}\r\n"
+          "{ todayrecord\r\n lastmodtime=20010101\r\n todaysaddedcount=7\r\n}\r\n");
+    EXPECT_EQ(members(), "Ann@x.com bob@x.com ");
+    EXPECT_EQ(get().getToday().addedCount, 0u);
+
+    // An editor keeps what mail did meanwhile.
+    MailingList edited = get();
+    putMembers({"new@x.com"});
+    edited.removeAddress(EmailAddress("ANN@x.com"));
+    ASSERT_TRUE(edited.addAddress(EmailAddress("BOB@x.com")));
+    EXPECT_FALSE(edited.addAddress(EmailAddress("nobody")));
+    ASSERT_TRUE(edited.saveEditedState());
+    EXPECT_EQ(members(), "BOB@x.com new@x.com ");
+    const std::string text = read("news.ini");
+    ASSERT_TRUE(edited.loadState());
+    ASSERT_TRUE(edited.saveState());
+    EXPECT_EQ(read("news.ini"), text);
+}
+
+}  // namespace
+}  // namespace ovx

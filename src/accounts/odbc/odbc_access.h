@@ -1,0 +1,50 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "records/accounts/odbc_user_row.h"
+#include "records/server/mail_server_settings.h"
+namespace ovx {
+
+// The table of users in a database, as the general settings name it. Either all users are read, or single ones are
+// changed. Each operation answers an error text, empty when it worked. Belongs to one thread.
+class ODBCAccess {
+public:
+    explicit ODBCAccess(const MailServerSettings& settings);  // of that moment
+    ~ODBCAccess();                                            // closes
+    ODBCAccess(const ODBCAccess&) = delete;
+    ODBCAccess& operator=(const ODBCAccess&) = delete;
+
+    [[nodiscard]] std::string open();
+    [[nodiscard]] std::string openTable(bool forReading);
+    void close();
+
+    // For reading.
+    bool isEndOfUsers() const;
+    [[nodiscard]] std::string readNextUser(ODBCUserRow& row);
+
+    // For changes. Names are compared without regard to letter case. Each takes effect at once, or all together with
+    // `commit` after `beginTransaction`; closing drops what was not committed.
+    bool isModifying() const;
+    [[nodiscard]] std::string beginTransaction();
+    [[nodiscard]] std::string commit();
+    [[nodiscard]] std::string writeUser(const ODBCUserRow& row);  // updates or inserts it
+    [[nodiscard]] std::string updatePassword(std::string_view user, std::string_view domain, std::string_view stored);
+    [[nodiscard]] std::string deleteUser(std::string_view user, std::string_view domain);
+    [[nodiscard]] std::string deleteDomainUsers(std::string_view domain);
+    [[nodiscard]] std::string renameDomain(std::string_view oldDomain, std::string_view newDomain);
+    [[nodiscard]] std::string moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
+
+    [[nodiscard]] std::string createTable();  // connects for it
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+// For the settings pages; both check the settings first.
+[[nodiscard]] std::string createODBCUserTable(const MailServerSettings& settings);
+[[nodiscard]] std::string testODBCDatabase(const MailServerSettings& settings);
+
+}  // namespace ovx

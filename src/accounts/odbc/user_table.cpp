@@ -1,0 +1,69 @@
+#include "accounts/odbc/user_table.h"
+namespace ovx {
+
+UserTable::UserTable(const MailServerSettings& settings, const Logging& log, std::string_view action)
+    : log_(log), action_(action), scramble_(settings.encryptPasswords), database_(settings) {
+    if (std::string error = database_.open(); !error.empty()) {
+        fail(MessageId::odbcConnectFailed, "Open ODBC connection", std::move(error));
+        return;
+    }
+    isConnected_ = true;
+    log_.logResult(action_, "Open ODBC connection.", true);
+    if (std::string error = database_.openTable(false); !error.empty())
+        fail(MessageId::odbcTableNotOpened, "Open user table", std::move(error));
+    else
+        log_.logResult(action_, "Open user table.", true);
+}
+UserTable::~UserTable() {
+    if (!isConnected_) return;
+    database_.close();
+    log_.logResult(action_, "ODBC connection closed.", true);
+}
+
+void UserTable::fail(MessageId error, std::string_view what, std::string said) {
+    log_.logResult(action_, std::string(what) + " (" + said + ").", false);
+    error_ = error;
+    detail_ = std::move(said);
+}
+
+bool UserTable::run(std::string_view what, const Work& work, std::string_view whenDone) {
+    if (error_) return false;
+    if (std::string error = work(database_); !error.empty()) {
+        fail(MessageId::odbcRecordNotUpdated, what, std::move(error));
+        return false;
+    }
+    log_.logResult(action_, whenDone.empty() ? std::string(what) + "." : std::string(whenDone), true);
+    return true;
+}
+
+std::string UserTable::write(ODBCAccess& table, const User& user, std::string_view domain) const {
+    ODBCUserRow row;
+    user.toOdbcRow(row, scramble_);
+    row.domain = domain;
+    return table.writeUser(row);
+}
+
+void UserTable::follow(const Registry& before, const Registry& after) {
+    run("Update records", [&](ODBCAccess& table) {
+        static const RegistryDomain none;
+        std::string error = table.beginTransaction();
+        NamedList<RegistryDomain>::eachDifference(
+            before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) {
+                const std::string domain = (a ? a : b)->settings->name;
+                NamedList<User>::eachDifference(
+                    (b ? b : &none)->users, (a ? a : &none)->users, [&](const User* was, const User* is) {
+                        if (!error.empty()) return;
+                        error = is ? write(table, *is, domain) : table.deleteUser(was->name.str(), domain);
+                    });
+            });
+        return error.empty() ? table.commit() : error;
+    });
+}
+
+void UserTable::warn(AccountChange& change) const {
+    if (!error_ || change.warning) return;
+    change.warning = error_;
+    change.detail = detail_;
+}
+
+}  // namespace ovx

@@ -1,0 +1,64 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/edit_session.h"
+#include "accounts/registry/named_list.h"
+#include "address/email_address.h"
+namespace ovx {
+
+// An additional address of an account. Its domain need not be one of the registry.
+struct Alias {
+    std::string localPart, domain;
+    std::string user, userDomain;  // the account that it leads to
+
+    RecordKey key() const { return {domain, localPart}; }
+    bool leadsTo(std::string_view toUser, std::string_view toDomain) const {
+        return equalsNoCase(user, toUser) && equalsNoCase(userDomain, toDomain);
+    }
+};
+
+// All aliases of the server, in the order of their domains and then of their local parts. Whether their accounts exist
+// is the registry's matter. A copy shares what neither changes.
+class Aliases {
+public:
+    // Null when there is none.
+    const Alias* lookup(std::string_view localPart, std::string_view domain) const {
+        return byAddress_.find({domain, localPart});
+    }
+    std::vector<EmailAddress> getAliasesOf(std::string_view user, std::string_view domain) const;
+    const NamedList<Alias>& all() const { return byAddress_; }
+
+    // Whoever had the address loses it. False for an alias that leads to itself.
+    bool add(Alias alias);
+    void remove(std::string_view localPart, std::string_view domain);
+    void removeForUser(std::string_view user, std::string_view domain);
+    void removeForDomain(std::string_view domain);
+    void retargetDomain(std::string_view oldDomain, std::string_view newDomain);
+    // Replaces the account's aliases. Refused, and nothing changes, when one belongs to somebody else.
+    AccountChange setUserAliases(std::string_view user, std::string_view domain,
+                                 const std::vector<EmailAddress>& aliases) {
+        return moveUserAliases(user, domain, user, domain, aliases);
+    }
+    // The same for an account that gets another name; what leads to the old one may be taken over.
+    AccountChange moveUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view user,
+                                  std::string_view domain, const std::vector<EmailAddress>& aliases);
+    void clear() { *this = {}; }
+
+private:
+    struct Owner {
+        std::string user, domain;
+        NamedList<Alias> aliases;
+        RecordKey key() const { return {domain, user}; }
+    };
+    void enter(std::shared_ptr<const Alias> alias);
+    void remove(const std::shared_ptr<const Alias>& alias);
+    std::vector<std::shared_ptr<const Alias>> leadingInto(std::string_view domain) const;
+
+    NamedList<Alias> byAddress_;
+    NamedList<Owner> byAccount_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,118 @@
+#include "accounts/registry/registry.h"
+
+#include "core/files/folders.h"
+#include "core/jobs/retry.h"
+
+namespace ovx {
+
+Registry::Registry() { provideDefaultGroup(); }
+
+void Registry::provideDefaultGroup() {
+    if (findGroup(defaultGroupName)) return;
+    Group standard;
+    standard.name = defaultGroupName;
+    groups.put(std::move(standard));
+}
+
+const User* Registry::findUser(std::string_view user, std::string_view domain) const {
+    const RegistryDomain* found = findDomain(domain);
+    return found ? found->users.find(user) : nullptr;
+}
+const MailingListSettings* Registry::findMailingList(std::string_view name, std::string_view domain) const {
+    const RegistryDomain* found = findDomain(domain);
+    return found ? found->mailingLists.find(name) : nullptr;
+}
+const Group& Registry::groupOf(const User& user) const {
+    const Group* group = findGroup(user.group.str());
+    return group ? *group : *findGroup(defaultGroupName);
+}
+std::size_t Registry::countUsers() const {
+    std::size_t count = 0;
+    for (const RegistryDomain& domain : domains) count += domain.users.size();
+    return count;
+}
+std::size_t Registry::countMailingLists() const {
+    std::size_t count = 0;
+    for (const RegistryDomain& domain : domains) count += domain.mailingLists.size();
+    return count;
+}
+
+void Registry::putDomain(const Domain& domain) {
+    RegistryDomain next;
+    if (const RegistryDomain* former = findDomain(domain.name.str())) next = *former;
+    next.settings = std::make_shared<const Domain>(domain);
+    domains.put(std::move(next));
+}
+void Registry::putUser(std::string_view domain, const User& user) {
+    RegistryDomain next = *findDomain(domain);
+    next.users.put(user);
+    domains.put(std::move(next));
+}
+void Registry::putMailingList(std::string_view domain, const MailingListSettings& list) {
+    RegistryDomain next = *findDomain(domain);
+    next.mailingLists.put(list);
+    domains.put(std::move(next));
+}
+
+void Registry::forgetUsers() {
+    const NamedList<RegistryDomain> former = domains;
+    for (const RegistryDomain& domain : former) {
+        if (domain.users.empty()) continue;
+        RegistryDomain next = domain;
+        next.users.clear();
+        domains.put(std::move(next));
+    }
+    forgetAllKept(RecordKind::users);
+    setKnown(RecordKind::users, false);
+}
+
+bool Registry::loadAllowedUsers(std::string_view domain) {
+    const RegistryDomain* found = findDomain(domain);
+    if (!found || !found->settings->usesBackupAllowList()) return true;
+    const std::string file = platform::findAnyCase(found->settings->backupAllowUsersFile);
+    (void)createFilePath(file);  // a new domain's owner finds an empty file to fill
+    std::shared_ptr<const AllowedUsers> list;
+    if (!retryFor(std::chrono::seconds(10),
+                  [&] { return (list = AllowedUsers::load(file, found->allowedUsers)) != nullptr; }))
+        return false;
+    if (list != found->allowedUsers) {
+        RegistryDomain next = *found;
+        next.allowedUsers = std::move(list);
+        domains.put(std::move(next));
+    }
+    return true;
+}
+
+void Registry::removeDomainRecord(std::string_view name) {
+    const std::string domain(name);  // (it may be the record's own)
+    domains.remove(domain);
+    aliases.removeForDomain(domain);
+    forgetKeptOfDomain(domain);
+}
+void Registry::removeGroupRecord(std::string_view name) {
+    if (equalsNoCase(name, defaultGroupName)) return;
+    forgetKept(RecordKind::groups, name);
+    groups.remove(name);
+}
+void Registry::removeSharedAddressBookRecord(std::string_view name) {
+    forgetKept(RecordKind::sharedAddressBooks, name);
+    sharedAddressBooks.remove(name);
+}
+void Registry::removeMailingListRecord(std::string_view name, std::string_view domain) {
+    forgetKept(RecordKind::mailingLists, {domain, name});
+    if (!findMailingList(name, domain)) return;
+    RegistryDomain next = *findDomain(domain);
+    next.mailingLists.remove(name);
+    domains.put(std::move(next));
+}
+void Registry::removeUserRecord(std::string_view user, std::string_view domain) {
+    aliases.removeForUser(user, domain);
+    forgetKept(RecordKind::users, {domain, user});
+    forgetKeptAliasesOf(user, domain);
+    if (!findUser(user, domain)) return;
+    RegistryDomain next = *findDomain(domain);
+    next.users.remove(user);
+    domains.put(std::move(next));
+}
+
+}  // namespace ovx

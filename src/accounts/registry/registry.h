@@ -1,0 +1,168 @@
+#pragma once
+#include <array>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/edit_session.h"
+#include "accounts/registry/aliases.h"
+#include "accounts/registry/allowed_users.h"
+#include "accounts/registry/named_list.h"
+#include "records/accounts/account_records.h"
+#include "records/accounts/mailing_list_settings.h"
+#include "records/store/address_book.h"
+namespace ovx {
+
+// A domain with all that hangs off it.
+struct RegistryDomain {
+    std::shared_ptr<const Domain> settings = std::make_shared<const Domain>();
+    NamedList<User> users;
+    NamedList<MailingListSettings> mailingLists;
+    std::shared_ptr<const AllowedUsers> allowedUsers;  // null for most domains
+
+    const Domain* operator->() const { return settings.get(); }
+    RecordKey key() const { return settings->name.str(); }
+};
+
+// The files of the registry.
+enum class RecordKind { domains, groups, sharedAddressBooks, users, mailingLists, aliases };
+constexpr std::size_t recordKinds = 6;
+
+// Sections of a registry file that could not be taken over as they stand. Every save writes them back unchanged, until
+// their domain or name is deleted or saved anew.
+struct KeptSections {
+    std::string domain, name;
+    std::vector<std::string> texts;
+    bool standForRecord = false;  // the registry has the record, but disabled
+    RecordKey key() const { return {domain, name}; }
+};
+
+// One state of the whole registry. The state in force never changes: whoever changes something makes a working copy,
+// which costs next to nothing, and puts it in its place. Pointers that it hands out live as long as it does.
+class Registry {
+public:
+    Registry();  // with the default group alone
+
+    // As in force when the registry was loaded.
+    std::string accountRoot;
+    bool useOnlyEmailLogin = false;  // a login is an address, never a bare user name
+    bool useODBC = false;            // users live in the database
+
+    NamedList<RegistryDomain> domains;
+    NamedList<Group> groups;  // the default group is always there
+    NamedList<SharedAddressBook> sharedAddressBooks;
+    Aliases aliases;
+
+    // What could never be read is unknown, not empty, and its file is not written.
+    bool isKnown(RecordKind kind) const { return known_[std::size_t(kind)]; }
+    void setKnown(RecordKind kind, bool known) { known_[std::size_t(kind)] = known; }
+    const NamedList<KeptSections>& keptOf(RecordKind kind) const { return kept_[std::size_t(kind)]; }
+    void keepSection(RecordKind kind, const RecordKey& key, const SettingsFileIni& section, bool standsForRecord);
+    void forgetKept(RecordKind kind, const RecordKey& key) { kept_[std::size_t(kind)].remove(key); }
+    void forgetAllKept(RecordKind kind) { kept_[std::size_t(kind)].clear(); }
+
+    // --- Look-ups; null when there is none ---
+    const RegistryDomain* findDomain(std::string_view name) const { return domains.find(name); }
+    const User* findUser(std::string_view user, std::string_view domain) const;
+    const MailingListSettings* findMailingList(std::string_view name, std::string_view domain) const;
+    const Group* findGroup(std::string_view name) const { return groups.find(name); }
+    const Group& groupOf(const User& user) const;  // the default group when its own does not exist
+    std::size_t countUsers() const;
+    std::size_t countMailingLists() const;
+    // For walks by number, in sorted order.
+    std::size_t indexedDomainCount() const { return domains.size(); }
+    const RegistryDomain& indexedDomain(std::size_t i) const { return domains[i]; }
+    const User& indexedUser(std::size_t domain, std::size_t i) const { return domains[domain].users[i]; }
+    const MailingListSettings& indexedMailingList(std::size_t domain, std::size_t i) const {
+        return domains[domain].mailingLists[i];
+    }
+
+    // --- Where an address leads ---
+    bool isUsable(const User& user, const RegistryDomain& domain) const;
+    static bool isUsable(const MailingListSettings& list, const RegistryDomain& domain);
+
+    struct Destination {
+        std::string user, domainName;  // the address, as domains converted it on the way
+        bool converted = false;
+        const RegistryDomain* domain = nullptr;  // null: nobody here. Without user and list: backed up
+        const User* localUser = nullptr;
+        const MailingListSettings* mailingList = nullptr;
+        explicit operator bool() const { return domain != nullptr; }
+    };
+    Destination resolveAddress(std::string_view user, std::string_view domain) const;
+    // The same for mail: a user whose group receives none is nobody.
+    Destination resolveRecipient(std::string_view user, std::string_view domain) const;
+    bool isStandardLocalDomain(std::string_view name) const;
+    std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
+
+    // --- Who logs in with a bare user name ---
+    struct Match {
+        const RegistryDomain* domain = nullptr;
+        const User* user = nullptr;
+        bool nameFound = false;  // perhaps with another password
+        explicit operator bool() const { return user != nullptr; }
+    };
+    Match findUserInAnyDomain(std::string_view user, std::string_view password) const;
+
+    // --- Changes, for a working copy ---
+    // Each checks the record and its name against all others and enters it, in the place of the old one when there are
+    // old names. A refusal changes nothing.
+    AccountChange validateDomain(std::string_view oldName, const Domain& domain);
+    AccountChange validateGroup(std::string_view oldName, const Group& group);
+    AccountChange validateSharedAddressBook(std::string_view oldName, const SharedAddressBook& book);
+    AccountChange validateMailingList(std::string_view oldName, std::string_view oldDomain, std::string_view domain,
+                                      const MailingListSettings& list);
+    AccountChange validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
+                               const User& user, const std::vector<EmailAddress>& aliases);
+
+    // A record under another name, with all that refers to it. Lists and users have a domain, too.
+    struct Renaming {
+        RecordKind kind;
+        std::string oldDomain, oldName, newDomain, newName;
+        Renaming reversed() const { return {kind, newDomain, newName, oldDomain, oldName}; }
+    };
+    void rename(const Renaming& renaming);  // there is one of the old name and none of the new one
+    void moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
+    // Takes a change back that led from one state to another, and perhaps renamed a record. What others did to the same
+    // records since then stays. Answers whether a record has its old name again.
+    bool takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming);
+
+    // With all that hangs off them. Nothing happens when there is none of that name, nor to the default group.
+    void removeDomainRecord(std::string_view name);
+    void removeGroupRecord(std::string_view name);
+    void removeSharedAddressBookRecord(std::string_view name);
+    void removeMailingListRecord(std::string_view name, std::string_view domain);
+    void removeUserRecord(std::string_view user, std::string_view domain);
+
+    // Enter a record without a question. The domain of a user or list exists.
+    void putDomain(const Domain& domain);  // one that is there keeps its users and lists
+    void putUser(std::string_view domain, const User& user);
+    void putMailingList(std::string_view domain, const MailingListSettings& list);
+    void forgetUsers();  // they are unknown from now on
+    void provideDefaultGroup();
+    // Reads the users that a backup domain accepts, when their file changed. False when it cannot be read; the list
+    // then stays as it was.
+    [[nodiscard]] bool loadAllowedUsers(std::string_view domain);
+
+private:
+    bool followAlias(Destination& address) const;
+    bool lookUpStandard(Destination& address) const;
+    AccountChange checkUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
+                                   const User& user, const std::vector<EmailAddress>& aliases) const;
+    bool canRename(const Renaming& renaming) const;
+    bool isNameFree(std::string_view name, std::string_view domain) const;
+    void takeBackDomain(const RegistryDomain* before, const RegistryDomain* after);
+    void takeBackAliases(const Aliases& before, const Aliases& after);
+    void takeBackKept(RecordKind kind, const Registry& before, const Registry& after);
+    bool hasSameRecord(RecordKind kind, const RecordKey& key, const Registry& other) const;
+    void forgetKeptOfDomain(std::string_view domain);
+    void forgetKeptAliasesOf(std::string_view user, std::string_view domain);
+    void moveKeptToDomain(std::string_view oldDomain, std::string_view newDomain);
+
+    std::array<NamedList<KeptSections>, recordKinds> kept_;
+    std::array<bool, recordKinds> known_{};
+};
+
+}  // namespace ovx

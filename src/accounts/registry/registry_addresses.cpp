@@ -1,0 +1,132 @@
+#include <set>
+
+#include "accounts/registry/registry.h"
+
+// Where an address leads: aliases first, then the domain's users, its lists, and whoever catches the rest.
+namespace ovx {
+namespace {
+// Domains may convert into each other; no address is followed further than this.
+constexpr int mostPasses = 200;
+
+void collect(const Registry& registry, std::string_view user, std::string_view domain, int depth,
+             std::set<std::string, LessNoCase>& seen, std::vector<EmailAddress>& out) {
+    if (++depth == mostPasses) return;
+    std::vector<EmailAddress> found = registry.aliases.getAliasesOf(user, domain);
+    for (const RegistryDomain& other : registry.domains)
+        if (other->enabled && other->mode == DomainMode::alias && other->useConvertDomain &&
+            equalsNoCase(other->convertDomain.str(), domain))
+            found.emplace_back(joinAddress(user, other->name.str()));
+    for (const EmailAddress& address : found) {
+        if (!seen.insert(address.getAddress()).second) continue;
+        out.push_back(address);
+        collect(registry, address.getLocalPart(), address.getDomain(), depth, seen, out);
+    }
+}
+}  // namespace
+
+bool Registry::isUsable(const User& user, const RegistryDomain& domain) const {
+    return user.enabled && domain->enabled && domain->isStandard() && groupOf(user).enableUsers;
+}
+bool Registry::isUsable(const MailingListSettings& list, const RegistryDomain& domain) {
+    return list.enabled && domain->enabled && domain->isStandard();
+}
+
+bool Registry::followAlias(Destination& address) const {
+    const Alias* alias = aliases.lookup(address.user, address.domainName);
+    const RegistryDomain* domain = alias ? findDomain(alias->userDomain) : nullptr;
+    const User* user = domain ? domain->users.find(alias->user) : nullptr;
+    if (!user || !isUsable(*user, *domain)) return false;
+    address.domain = domain;
+    address.localUser = user;
+    return true;
+}
+
+bool Registry::lookUpStandard(Destination& address) const {
+    const RegistryDomain& domain = *findDomain(address.domainName);
+    const auto lookUp = [&](std::string_view name) {
+        if (const User* user = domain.users.find(name); user && isUsable(*user, domain)) {
+            address.localUser = user;
+        } else if (const auto* list = domain.mailingLists.find(name); list && isUsable(*list, domain)) {
+            address.mailingList = list;
+        } else {
+            return false;
+        }
+        address.domain = &domain;
+        return true;
+    };
+    return lookUp(address.user) || (domain->useCatchAllUser && lookUp(domain->catchAllUser.str()));
+}
+
+Registry::Destination Registry::resolveAddress(std::string_view user, std::string_view domainName) const {
+    Destination address{.user = std::string(user), .domainName = std::string(domainName)};
+    if (followAlias(address)) return address;
+    for (int pass = 0; pass < mostPasses; ++pass) {
+        const RegistryDomain* domain = findDomain(address.domainName);
+        if (!domain || !(*domain)->enabled) return address;
+        const Domain& settings = *domain->settings;
+        switch (settings.mode) {
+            case DomainMode::standard: lookUpStandard(address); return address;
+            case DomainMode::backup:
+                if (!settings.useBackupAllowUsers ||
+                    (domain->allowedUsers && domain->allowedUsers->contains(address.user)))
+                    address.domain = domain;
+                return address;
+            case DomainMode::alias:
+                if (settings.useConvertDomain) {
+                    if (settings.convertDomain.empty()) return address;
+                    address.domainName = settings.convertDomain;
+                } else {
+                    address.user = settings.convertAddress.getLocalPart();
+                    address.domainName = settings.convertAddress.getDomain();
+                }
+                address.converted = true;
+                if (followAlias(address)) return address;
+        }
+    }
+    return address;
+}
+
+Registry::Destination Registry::resolveRecipient(std::string_view user, std::string_view domain) const {
+    Destination address = resolveAddress(user, domain);
+    if (address.localUser && !groupOf(*address.localUser).allowMailRecv) {
+        address.domain = nullptr;
+        address.localUser = nullptr;
+    }
+    return address;
+}
+
+bool Registry::isStandardLocalDomain(std::string_view name) const {
+    std::string current(name);
+    for (int pass = 0; pass < mostPasses; ++pass) {
+        const RegistryDomain* domain = findDomain(current);
+        if (!domain || !(*domain)->enabled) return false;
+        const Domain& settings = *domain->settings;
+        if (settings.mode != DomainMode::alias) return settings.isStandard();
+        current =
+            settings.useConvertDomain ? settings.convertDomain.str() : std::string(settings.convertAddress.getDomain());
+    }
+    return false;
+}
+
+std::vector<EmailAddress> Registry::collectAddressesOf(std::string_view user, std::string_view domain) const {
+    std::vector<EmailAddress> found;
+    std::set<std::string, LessNoCase> seen;
+    collect(*this, user, domain, 0, seen, found);
+    return found;
+}
+
+Registry::Match Registry::findUserInAnyDomain(std::string_view name, std::string_view password) const {
+    Match match;
+    for (const RegistryDomain& domain : domains) {
+        const User* user = domain.users.find(name);
+        if (!user) continue;
+        match.nameFound = true;
+        if (!user->checkPassword(password)) continue;
+        match.domain = &domain;
+        match.user = user;
+        break;
+    }
+    return match;
+}
+
+}  // namespace ovx

@@ -1,0 +1,172 @@
+#include "accounts/registry/registry_files.h"
+
+#include <map>
+
+#include "core/files/lock_file.h"
+#include "core/text/strings.h"
+
+namespace ovx {
+namespace {
+// Writes records and kept sections in the order of their keys.
+class SectionWriter {
+public:
+    SectionWriter(SettingsFileIni& tree, const NamedList<KeptSections>& kept)
+        : tree_(tree), next_(kept.begin()), end_(kept.end()) {}
+    ~SectionWriter() {
+        while (next_ != end_) writeNext();
+    }
+    // The section of the next record; null when what was kept stands for it.
+    SettingsFileIni* add(const RecordKey& key) {
+        while (next_ != end_ && next_->key() < key) writeNext();
+        if (next_ != end_ && next_->key() == key && writeNext()) return nullptr;
+        return tree_.addSection("-");
+    }
+
+private:
+    bool writeNext() {
+        for (const std::string& text : next_->texts) tree_.addSection("-")->parse(text);
+        return (next_++)->standForRecord;
+    }
+    SettingsFileIni& tree_;
+    NamedList<KeptSections>::Iterator next_, end_;
+};
+
+void writeAlias(SettingsFileIni& section, const Alias& alias) {
+    section.setValue("address", joinAddress(alias.localPart, alias.domain));
+    section.setValue("foruser", alias.user);
+    section.setValue("fordomain", alias.userDomain);
+}
+
+// All records of a kind as their file has them.
+void writeRecords(SettingsFileIni& tree, const Registry& registry, RecordKind kind, const WriteOptions& options) {
+    SectionWriter sections(tree, registry.keptOf(kind));
+    const auto write = [&](const auto& record) {
+        if (SettingsFileIni* section = sections.add(keyOf(record))) writeFields(*section, record, options);
+    };
+    const auto writeInDomain = [&](const RegistryDomain& domain, const auto& record) {
+        SettingsFileIni* section = sections.add({domain->name.str(), record.name.str()});
+        if (!section) return;
+        section->setValue("domain", domain->name.str());
+        writeFields(*section, record, options);
+    };
+    switch (kind) {
+        case RecordKind::domains:
+            for (const RegistryDomain& domain : registry.domains) write(*domain.settings);
+            break;
+        case RecordKind::groups:
+            for (const Group& group : registry.groups) write(group);
+            break;
+        case RecordKind::sharedAddressBooks:
+            for (const SharedAddressBook& book : registry.sharedAddressBooks) write(book);
+            break;
+        case RecordKind::users:
+            for (const RegistryDomain& domain : registry.domains)
+                for (const User& user : domain.users) writeInDomain(domain, user);
+            break;
+        case RecordKind::mailingLists:
+            for (const RegistryDomain& domain : registry.domains)
+                for (const MailingListSettings& list : domain.mailingLists) writeInDomain(domain, list);
+            break;
+        case RecordKind::aliases:
+            for (const Alias& alias : registry.aliases.all())
+                if (SettingsFileIni* section = sections.add(alias.key())) writeAlias(*section, alias);
+            break;
+    }
+}
+
+// Whether somebody entered records of a kind whose file could never be read.
+bool hasRecords(const Registry& registry, RecordKind kind) {
+    switch (kind) {
+        case RecordKind::domains: return !registry.domains.empty();
+        case RecordKind::groups: return registry.groups.size() > 1;
+        case RecordKind::sharedAddressBooks: return !registry.sharedAddressBooks.empty();
+        case RecordKind::users: return registry.countUsers() > 0;
+        case RecordKind::mailingLists: return registry.countMailingLists() > 0;
+        case RecordKind::aliases: return !registry.aliases.all().empty();
+    }
+    return false;
+}
+
+}  // namespace
+
+const RecordKindTexts& textsOf(RecordKind kind) {
+    // clang-format off
+    static constexpr std::array<RecordKindTexts, recordKinds> all{{
+        {"domains.ini",      "domains",              MessageId::domainsNotLoaded,            MessageId::domainsNotSaved},
+        {"groups.ini",       "groups",               MessageId::groupsNotLoaded,             MessageId::groupsNotSaved},
+        {"addressbooks.ini", "shared address books", MessageId::sharedAddressBooksNotLoaded, MessageId::sharedAddressBooksNotSaved},
+        {"users.ini",        "users",                MessageId::usersNotLoaded,              MessageId::usersNotSaved},
+        {"mailinglists.ini", "mailing lists",        MessageId::mailingListsNotLoaded,       MessageId::mailingListsNotSaved},
+        {"aliases.ini",      "aliases",              MessageId::aliasesNotLoaded,            MessageId::aliasesNotSaved},
+    }};
+    // clang-format on
+    return all[std::size_t(kind)];
+}
+
+void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt) {
+    if (changes.empty()) return;
+    std::map<std::pair<std::string, std::string>, const PendingPasswordChange*> last;
+    for (const auto& change : changes) last[{toLowerCase(change.domain), toLowerCase(change.user)}] = &change;
+    for (std::size_t i = 0; i < users.getSectionCount() && !last.empty(); ++i) {
+        SettingsFileIni& section = users.getSectionAt(i);
+        const auto found = last.find(
+            {toLowerCase(section.getValue("domain").value_or("")), toLowerCase(section.getValue("user").value_or(""))});
+        if (found == last.end()) continue;
+        SettingsFileIni stored;
+        writeValue(stored, "pass", found->second->password, {encrypt});
+        const std::string_view text = *stored.getValue("pass");
+        if (!section.replaceValue("pass", text)) section.setValue("pass", text);
+        last.erase(found);
+    }
+}
+
+bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors& errors) {
+    const std::size_t errorsBefore = errors.size();
+    LockFileGateway lock(registry.accountRoot + "sync");
+    if (!lock.acquire(syncLimit)) {
+        errors.push_back(MessageId::accountsDirectoryAccessFailed);
+        return false;
+    }
+    for (std::size_t i = 0; i < recordKinds; ++i) {
+        const auto kind = RecordKind(i);
+        if (kind == RecordKind::users && registry.useODBC) continue;
+        if (!registry.isKnown(kind) && !hasRecords(registry, kind)) continue;
+        SettingsFileIni tree;
+        bool saved = registry.isKnown(kind);
+        if (saved) {
+            writeRecords(tree, registry, kind, {encryptPasswords});
+            saved = stamps_[i].save(registry.accountRoot + std::string(textsOf(kind).file), tree);
+        }
+        const std::string name(textsOf(kind).name);
+        log_.logResult("Save", saved ? "Saved " + name + "." : "Unable to save " + name + ".", saved);
+        if (!saved) errors.push_back(textsOf(kind).notSaved);
+    }
+    return errors.size() == errorsBefore;
+}
+
+bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
+                                  Errors& errors) {
+    LockFileGateway lock(registry.accountRoot + "sync");
+    if (!lock.acquire(syncLimit)) {
+        errors.push_back(MessageId::accountsDirectoryAccessFailed);
+        return false;
+    }
+    const std::string path = registry.accountRoot + std::string(textsOf(RecordKind::users).file);
+    FileStamp& stamp = stamps_[std::size_t(RecordKind::users)];
+    SettingsFileIni tree;
+    const FileStamp::Change change = stamp.loadIfChanged(path, tree);
+    if (change == FileStamp::Change::unreadable || (change == FileStamp::Change::none && !tree.load(path))) {
+        errors.push_back(MessageId::usersNotLoaded);
+        return false;
+    }
+    log_.logResult("Save Changed Passwords", "Loaded users.", true);
+    applyPendingPasswords(tree, passwords, encryptPasswords);
+    const bool saved = stamp.save(path, tree);
+    // What somebody else wrote there is not in the registry yet.
+    if (change == FileStamp::Change::changed) stamp.forget();
+    log_.logResult("Save Changed Passwords", saved ? "Saved users." : "Unable to save users.", saved);
+    if (!saved) errors.push_back(MessageId::usersNotSaved);
+    return saved;
+}
+
+}  // namespace ovx

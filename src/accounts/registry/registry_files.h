@@ -1,0 +1,56 @@
+#pragma once
+#include <array>
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/registry/registry.h"
+#include "core/logs/logging.h"
+#include "core/settings/settings_store.h"
+#include "records/server/mail_server_settings.h"
+namespace ovx {
+
+// A password that a user changed and that "users.ini" does not have yet.
+struct PendingPasswordChange {
+    std::string user, domain;
+    UserPassword password;
+};
+using PendingPasswords = std::vector<PendingPasswordChange>;
+// Puts the changed passwords in their places.
+void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt);
+
+// Keeps the registry in step with the files of the account root, and with the database when users live there. Other
+// processes are kept out by the root's lock file "sync". One call at a time.
+class RegistryFiles {
+public:
+    using Errors = std::vector<MessageId>;
+    explicit RegistryFiles(Logging log) : log_(log) {}
+
+    // Reads what changed since the last time. False when errors were added: what could not be read stays as it was.
+    // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
+    bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors);
+    // Writes everything but what was never read. False when errors were added.
+    bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
+    // Changes nothing but the passwords in "users.ini".
+    bool savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
+                       Errors& errors);
+
+private:
+    friend class RegistryLoader;
+    bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
+
+    Logging log_;
+    std::array<FileStamp, recordKinds> stamps_;
+    std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
+};
+
+struct RecordKindTexts {
+    std::string_view file, name;  // as in "Loaded mailing lists."
+    MessageId notLoaded, notSaved;
+};
+const RecordKindTexts& textsOf(RecordKind kind);
+// How long anybody waits for "sync".
+constexpr std::chrono::seconds syncLimit{60};
+
+}  // namespace ovx

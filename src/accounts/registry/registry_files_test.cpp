@@ -1,0 +1,279 @@
+#include "accounts/registry/registry_files.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "accounts/odbc/odbc_access.h"
+#include "core/catalogue/message_store.h"
+#include "core/text/strings.h"
+#include "testing/accounts/test_database.h"
+#include "testing/test_folder.h"
+
+namespace ovx {
+namespace {
+
+constexpr std::string_view mark = "\xEF\xBB\xBF";
+
+class RegistryFilesTest : public ::testing::Test {
+protected:
+    RegistryFilesTest() {
+        settings.accountPath = FolderPath(folder.path());
+        settings.encryptPasswords = false;
+        logFile.setPath(folder / "log.txt");
+    }
+    // Each line of `text` on its own line as the system writes them.
+    void write(std::string_view name, std::string text) {
+        replaceAll(text, "\n", "\r\n");
+        ASSERT_TRUE(platform::replaceFile(folder / name, std::string(mark) + text));
+    }
+    std::string read(std::string_view name) const {
+        std::string text = platform::readFile(folder / name).value_or("(no file)");
+        replaceAll(text, "\r\n", "\n");
+        return text.substr(std::min(text.size(), mark.size()));
+    }
+    std::vector<MessageId> load() {
+        std::vector<MessageId> errors;
+        const bool loaded = files.load(registry, settings, passwords, errors);
+        EXPECT_EQ(loaded, errors.empty());
+        return errors;
+    }
+    std::vector<MessageId> save() {
+        std::vector<MessageId> errors;
+        const bool saved = files.save(registry, settings.encryptPasswords, errors);
+        EXPECT_EQ(saved, errors.empty());
+        return errors;
+    }
+    std::string users() const {
+        std::string all;
+        for (const RegistryDomain& domain : registry.domains)
+            for (const User& user : domain.users)
+                all += user.name.str() + "@" + domain->name.str() + (user.enabled ? " " : " (disabled) ");
+        return all;
+    }
+    bool logHas(std::string_view text) const { return containsText(read("log.txt"), text); }
+
+    TestFolder folder;
+    MailServerSettings settings;
+    MessageStore texts;
+    LogFile logFile;
+    RegistryFiles files{Logging(logFile, texts)};
+    PendingPasswords passwords;
+    Registry registry;
+};
+
+std::string domainSection(std::string_view name, std::string_view mode = "0", std::string_view folder = "C:\\mail\\") {
+    return "{ -\n enabled=1\n domain=" + std::string(name) + "\n mode=" + std::string(mode) +
+           "\n dir=" + std::string(folder) +
+           "\n usemaxusers=0\n maxusers=0\n usemaxmailinglists=0\n maxmailinglists=0\n usecatchcalluser=0\n "
+           "catchalluser=\n"
+           " relaymails=0\n useconvertdomain=1\n convertdomain=\n convertaddress=\n usedomainadmins=1\n"
+           " domainadmins=ann;bob\n usemaxaliasesperuser=0\n maxaliasesperuser=0\n usedomainadminputingroup=0\n"
+           " domainadminputingroup=<Default>\n usemultidomainadmin=0\n multidomainadmin=\n usebackupallowusers=0\n"
+           " backupallowusersfile=\n}\n";
+}
+std::string userSection(std::string_view domain, std::string_view name, std::string_view password = "secret",
+                        std::string_view group = "<Default>") {
+    const std::string user(name);
+    return "{ -\n domain=" + std::string(domain) + "\n enabled=1\n user=" + user + "\n pass=" + std::string(password) +
+           "\n ingroup=" + std::string(group) + "\n dir=C:\\mail\\" + user + "\\\n}\n";
+}
+std::string aliasSection(std::string_view address, std::string_view user, std::string_view domain) {
+    return "{ -\n address=" + std::string(address) + "\n foruser=" + std::string(user) +
+           "\n fordomain=" + std::string(domain) + "\n}\n";
+}
+
+TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
+    const std::string domains = domainSection("a.com") + domainSection("B.com", "2", "");
+    // What cannot be taken over stays as it is, in its place: a password that nobody may have, a name that is none, an
+    // alias of nobody.
+    const std::string people = userSection("a.com", "a nn") + userSection("a.com", "ann") +
+                               userSection("a.com", "bob", "") + userSection("B.com", "Carl");
+    const std::string aliases = aliasSection("info@a.com", "ann", "a.com") +
+                                aliasSection("lost@a.com", "nobody", "a.com") +
+                                aliasSection("Sales@z.com", "ann", "A.com");
+    write("domains.ini", domains);
+    write("users.ini", people);
+    write("aliases.ini", aliases);
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@a.com bob@a.com (disabled) Carl@B.com ");
+    EXPECT_TRUE(logHas(
+        "Action=[Update User], Details=[bob@a.com: Disabled due to settings error.], Error=[Invalid password.]"));
+    EXPECT_TRUE(logHas("Failed: Action=[Update Alias], Details=[lost@a.com]"));
+
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(save(), std::vector<MessageId>());
+        EXPECT_EQ(read("domains.ini"), domains);
+        EXPECT_EQ(read("users.ini"), people);
+        EXPECT_EQ(read("aliases.ini"), aliases);
+        EXPECT_EQ(load(), std::vector<MessageId>());
+    }
+    EXPECT_TRUE(read("groups.ini").starts_with("{ -\n enableusers=1\n group=<Default>\n usemaxmailsizekb=0\n"));
+
+    // Whoever is deleted takes all that belongs to the name along.
+    registry.removeUserRecord("a nn", "a.com");
+    registry.removeUserRecord("nobody", "a.com");
+    registry.removeDomainRecord("b.com");
+    EXPECT_EQ(save(), std::vector<MessageId>());
+    EXPECT_EQ(read("users.ini"), userSection("a.com", "ann") + userSection("a.com", "bob", ""));
+    EXPECT_EQ(read("aliases.ini"),
+              aliasSection("info@a.com", "ann", "a.com") + aliasSection("Sales@z.com", "ann", "A.com"));
+}
+
+TEST_F(RegistryFilesTest, AMendedRecordLeavesNothingUnderItsOldName) {
+    write("domains.ini", domainSection("a.com", "0", ""));
+    load();
+    Domain domain = *registry.findDomain("a.com")->settings;
+    EXPECT_FALSE(domain.enabled);
+    domain.name = "b.com";
+    domain.setDirs(ExtensionList("C:\\mail"));
+    ASSERT_TRUE(registry.validateDomain("a.com", domain));
+    save();
+    EXPECT_FALSE(containsText(read("domains.ini"), "domain=a.com"));
+}
+
+TEST_F(RegistryFilesTest, UsersBringTheirDomainAndFallBackToTheDefaultGroup) {
+    write("users.ini", userSection("new.com", "ann", "secret", "gone") + userSection("", "bob"));
+    write("mailinglists.ini",
+          "{ -\n domain=new.com\n enabled=1\n user=ann\n file=C:\\l.ini\n}\n"
+          "{ -\n domain=new.com\n enabled=1\n user=news\n file=C:\\l.ini\n}\n");
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@new.com ");
+    EXPECT_EQ(registry.findDomain("new.com")->settings->dirs.join(), folder / "new.com\\");
+    EXPECT_EQ(registry.findUser("ann", "new.com")->group.str(), "<Default>");
+    EXPECT_TRUE(logHas("Details=[ann@new.com: Group does not exist, moved to default.]"));
+    EXPECT_TRUE(logHas("Failed: Action=[Update User], Details=[bob@]"));
+    EXPECT_EQ(registry.countMailingLists(), 1u);  // a user's name is no list's
+
+    ASSERT_TRUE(platform::removeFile(folder / "users.ini"));
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "");
+}
+
+TEST_F(RegistryFilesTest, WhatCannotBeReadKeepsItsLastStateAndIsNeverWritten) {
+    write("domains.ini", domainSection("a.com"));
+    write("users.ini", userSection("a.com", "ann"));
+    {
+        const platform::File held(folder / "users.ini", platform::File::Open::write);
+        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded});
+        EXPECT_FALSE(registry.isKnown(RecordKind::users));
+        EXPECT_EQ(save(), std::vector<MessageId>());
+    }
+    EXPECT_EQ(read("users.ini"), userSection("a.com", "ann"));
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@a.com ");
+
+    // The domains change while the users cannot be read.
+    write("domains.ini", domainSection("a.com") + domainSection("b.com"));
+    {
+        const platform::File held(folder / "users.ini", platform::File::Open::write);
+        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded});
+    }
+    EXPECT_EQ(users(), "ann@a.com ");
+    EXPECT_EQ(registry.domains.size(), 2u);
+
+    // A start without the domains knows nobody, and takes nothing away.
+    Registry first;
+    std::swap(registry, first);
+    {
+        const platform::File held(folder / "domains.ini", platform::File::Open::write);
+        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::domainsNotLoaded});
+        EXPECT_FALSE(registry.isKnown(RecordKind::users));
+        EXPECT_EQ(save(), std::vector<MessageId>());
+    }
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@a.com ");
+}
+
+TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
+    const TestDatabase database;
+    database.describeIn(settings);
+    settings.useODBC = true;
+    const std::string aliases = aliasSection("info@a.com", "ann", "a.com");
+    write("domains.ini", domainSection("a.com"));
+    write("aliases.ini", aliases);
+    EXPECT_EQ(load(), std::vector<MessageId>{MessageId::odbcTableNotOpened});  // there is none yet
+    EXPECT_FALSE(registry.isKnown(RecordKind::users));
+    EXPECT_EQ(save(), std::vector<MessageId>());
+    EXPECT_EQ(read("aliases.ini"), aliases);
+
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ODBCAccess table(settings);
+    ASSERT_EQ(table.open(), "");
+    ASSERT_EQ(table.openTable(false), "");
+    ASSERT_EQ(table.writeUser({true, "a.com", "ann", "secret", "staff", "C:/mail/ann"}), "");
+    ASSERT_EQ(table.writeUser({true, "", "nobody", "secret", "", "C:/mail"}), "");
+    table.close();
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "ann@a.com ");
+    EXPECT_TRUE(registry.aliases.lookup("info", "a.com"));
+    EXPECT_TRUE(logHas("Details=[Load users. Successfully read 1 records, 1 bad records found.]"));
+
+    settings.odbcUserField = "nosuchfield";
+    write("domains.ini", domainSection("a.com") + domainSection("b.com"));
+    EXPECT_EQ(load(), std::vector<MessageId>{MessageId::odbcTableNotOpened});
+    EXPECT_EQ(users(), "ann@a.com ");
+    EXPECT_TRUE(registry.aliases.lookup("info", "a.com"));
+    EXPECT_FALSE(platform::fileExists(folder / "users.ini"));
+}
+
+TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
+    write("domains.ini", domainSection("a.com"));
+    write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob"));
+    load();
+    passwords.push_back({"ANN", "a.com", "first"});
+    passwords.push_back({"ann", "a.com", "second"});
+    write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob") + userSection("a.com", "carl"));
+    load();
+    EXPECT_TRUE(registry.findUser("ann", "a.com")->checkPassword("second"));
+    settings.odbcTable = "OTHERS";  // of a database that is not in use
+    load();
+    EXPECT_EQ(passwords.size(), 2u);
+
+    // Somebody edits the file by hand before they are saved: both changes stay.
+    write("users.ini", userSection("a.com", "ann") + userSection("a.com", "dora"));
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(files.savePasswords(registry, passwords, false, errors));
+    EXPECT_EQ(read("users.ini"), userSection("a.com", "ann", "second") + userSection("a.com", "dora"));
+    passwords.clear();
+    load();
+    EXPECT_EQ(users(), "ann@a.com dora@a.com ");
+}
+
+TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobody) {
+    write("domains.ini", domainSection("a.com"));
+    load();
+    constexpr int count = 300;
+    for (int i = 0; i < count; ++i) {
+        User user;
+        user.enabled = true;
+        user.name = "user" + std::to_string(i);
+        user.password = "secret";
+        user.setDir("C:\\mail\\" + user.name.str());
+        registry.putUser("a.com", user);
+    }
+    EXPECT_EQ(save(), std::vector<MessageId>());
+    for (int round = 0; round < 12; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            std::vector<MessageId> errors;
+            while (files.save(registry, false, errors)) {
+            }
+            _exit(1);
+        }
+        usleep(useconds_t(3000 + 1700 * round));
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+        Registry found;
+        std::vector<MessageId> errors;
+        PendingPasswords none;
+        ASSERT_TRUE(RegistryFiles(Logging(logFile, texts)).load(found, settings, none, errors));
+        ASSERT_EQ(found.countUsers(), std::size_t(count));
+    }
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,348 @@
+#include <map>
+#include <utility>
+
+#include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/registry_files.h"
+#include "core/files/lock_file.h"
+#include "core/text/strings.h"
+
+// How the registry takes over what its files and the database hold.
+namespace ovx {
+
+// One load. Each kind of record is replaced once its source was read whole, and otherwise stays as it was.
+class RegistryLoader {
+public:
+    RegistryLoader(RegistryFiles& files, Registry& registry, const MailServerSettings& settings,
+                   const PendingPasswords& passwords, RegistryFiles::Errors& errors)
+        : files_(files),
+          log_(files.log_),
+          registry_(registry),
+          settings_(settings),
+          passwords_(passwords),
+          errors_(errors) {}
+
+    void run() {
+        const bool loginChanged = registry_.useOnlyEmailLogin != settings_.useOnlyEmailLogin;
+        registry_.useOnlyEmailLogin = settings_.useOnlyEmailLogin;
+        const bool domainsRead = loadDomains();
+        const bool groupsRead = loadGroups();
+        loadSharedAddressBooks();
+        if (!registry_.isKnown(RecordKind::domains)) return;  // users and lists hang off them
+        const bool usersRead =
+            registry_.useODBC ? loadUsersFromDatabase() : loadUsers(domainsRead || groupsRead || loginChanged);
+        if (registry_.isKnown(RecordKind::users)) {
+            const bool listsRead = loadMailingLists(domainsRead || usersRead);
+            loadAliases(usersRead || listsRead);
+        }
+        dropEmptyDomains();
+    }
+
+private:
+    using UsersByDomain = std::map<std::string, NamedList<User>, LessNoCase>;
+    enum class Taken { asIs, disabled, refused };
+
+    // True when there is new content; the file may be gone, which leaves it empty.
+    bool readFile(RecordKind kind, bool force, SettingsFileIni& tree) {
+        const RecordKindTexts& texts = textsOf(kind);
+        FileStamp& stamp = files_.stamps_[std::size_t(kind)];
+        if (force) stamp.forget();
+        switch (stamp.loadIfChanged(registry_.accountRoot + std::string(texts.file), tree)) {
+            case FileStamp::Change::none: return false;
+            case FileStamp::Change::unreadable: errors_.push_back(texts.notLoaded); return false;
+            case FileStamp::Change::changed: break;
+        }
+        log_.logResult("Load", "Loaded " + std::string(texts.name) + ".", true);
+        registry_.setKnown(kind, true);
+        registry_.forgetAllKept(kind);
+        return true;
+    }
+
+    // A record that its own check refuses stays, disabled, for somebody to mend; its section stays in the file as it
+    // is. Without a proper name it is left out. `section` is null for a row of the database.
+    template <class Record>
+    Taken check(RecordKind kind, const RecordKey& key, Record& record, bool Record::*enabled, std::string_view action,
+                const std::string& title, const SettingsFileIni* section) {
+        const Status valid = record.validate();
+        if (valid) {
+            registry_.forgetKept(kind, key);
+            return Taken::asIs;
+        }
+        const bool wasEnabled = std::exchange(record.*enabled, false);
+        log_.logError(action, wasEnabled ? title + ": Disabled due to settings error." : title, valid.error());
+        const bool nameless =
+            valid.error() == MessageId::invalidDomainName || valid.error() == MessageId::invalidGroupName ||
+            valid.error() == MessageId::invalidUserName || valid.error() == MessageId::invalidMailingListUserName;
+        if (section) registry_.keepSection(kind, key, *section, !nameless);
+        return nameless ? Taken::refused : Taken::disabled;
+    }
+
+    bool loadDomains() {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::domains, false, tree)) {
+            std::vector<std::string> names;
+            for (const RegistryDomain& domain : registry_.domains)
+                if (domain->usesBackupAllowList()) names.push_back(domain->name);
+            for (const std::string& name : names) loadAllowedUsers(name);
+            return false;
+        }
+        const NamedList<RegistryDomain> former = std::exchange(registry_.domains, {});
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
+            const SettingsFileIni& section = tree.getSectionAt(i);
+            Domain domain = SettingsStoreIni<Domain>::read(section);
+            const std::string name = domain.name;
+            if (check(RecordKind::domains, name, domain, &Domain::enabled, "Update Domain", name, &section) !=
+                Taken::refused)
+                registry_.putDomain(domain);
+        }
+        // Users and lists stay until their own files were read.
+        for (const RegistryDomain& old : former) {
+            const std::string& name = old->name;
+            const bool hasRecords = !old.users.empty() || !old.mailingLists.empty();
+            if (!registry_.findDomain(name) && !(hasRecords && provideDomain(name))) continue;
+            RegistryDomain next = *registry_.findDomain(name);
+            next.users = old.users;
+            next.mailingLists = old.mailingLists;
+            next.allowedUsers = old.allowedUsers;
+            registry_.domains.put(std::move(next));
+        }
+        std::vector<std::string> names;
+        for (const RegistryDomain& domain : registry_.domains) names.push_back(domain->name);
+        for (const std::string& name : names) loadAllowedUsers(name);
+        return true;
+    }
+    void loadAllowedUsers(const std::string& domain) {
+        if (!registry_.loadAllowedUsers(domain))
+            log_.logResult("Update Domain", domain + ": Unable to load backup allowed user list.", false);
+    }
+
+    // A user or list may name a domain that "domains.ini" does not have: it gets a folder below the root.
+    bool provideDomain(std::string_view name) {
+        if (registry_.findDomain(name)) return true;
+        Domain domain;
+        domain.enabled = true;
+        domain.name = name;
+        domain.setDirs(ExtensionList(registry_.accountRoot + std::string(trim(name))));
+        if (domain.name.str() != name || !domain.validate()) return false;
+        registry_.putDomain(domain);
+        provided_.emplace_back(name);
+        return true;
+    }
+    void dropEmptyDomains() {
+        for (const std::string& name : provided_)
+            if (const RegistryDomain* domain = registry_.findDomain(name);
+                domain && domain->users.empty() && domain->mailingLists.empty())
+                registry_.domains.remove(name);
+    }
+
+    bool loadGroups() {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::groups, false, tree)) return false;
+        registry_.groups.clear();
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
+            const SettingsFileIni& section = tree.getSectionAt(i);
+            Group group = SettingsStoreIni<Group>::read(section);
+            const std::string name = group.name;
+            if (check(RecordKind::groups, name, group, &Group::enableUsers, "Update Group", name, &section) !=
+                Taken::refused)
+                registry_.groups.put(std::move(group));
+        }
+        registry_.provideDefaultGroup();
+        return true;
+    }
+
+    void loadSharedAddressBooks() {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::sharedAddressBooks, false, tree)) return;
+        registry_.sharedAddressBooks.clear();
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
+            const SettingsFileIni& section = tree.getSectionAt(i);
+            SharedAddressBook book = SettingsStoreIni<SharedAddressBook>::read(section);
+            const std::string name = book.name;
+            if (const Status valid = book.validate(); valid) {
+                registry_.sharedAddressBooks.put(std::move(book));
+            } else {
+                log_.logError("Update Shared Address", name, valid.error());
+                registry_.keepSection(RecordKind::sharedAddressBooks, name, section, false);
+            }
+        }
+    }
+
+    bool loadUsers(bool force) {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::users, force, tree)) return false;
+        applyPendingPasswords(tree, passwords_, settings_.encryptPasswords);
+        UsersByDomain users;
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
+            const SettingsFileIni& section = tree.getSectionAt(i);
+            takeUser(users, section.getValue("domain").value_or(""), SettingsStoreIni<User>::read(section), &section);
+        }
+        replaceUsers(users);
+        return true;
+    }
+
+    Taken takeUser(UsersByDomain& users, std::string_view domainName, User user, const SettingsFileIni* section) {
+        const std::string domain(domainName), name = user.name, address = joinAddress(name, domain);
+        const RecordKey key{domain, name};
+        if (domain.empty() || !provideDomain(domain)) {
+            if (domain.empty())
+                log_.logResult("Update User", address, false);
+            else
+                log_.logError("Update User", address, MessageId::domainDoesNotExist);
+            if (section) registry_.keepSection(RecordKind::users, key, *section, false);
+            return Taken::refused;
+        }
+        if (registry_.isKnown(RecordKind::groups) && !registry_.findGroup(user.group.str())) {
+            user.group = defaultGroupName;
+            log_.logResult("Update User", address + ": Group does not exist, moved to default.", false);
+        }
+        const Taken taken = check(RecordKind::users, key, user, &User::enabled, "Update User", address, section);
+        if (taken != Taken::refused) users[domain].put(std::move(user));
+        return taken;
+    }
+    void replaceUsers(const UsersByDomain& users) {
+        const NamedList<RegistryDomain> former = registry_.domains;
+        for (const RegistryDomain& domain : former) {
+            const auto found = users.find(domain->name.str());
+            if (found == users.end() && domain.users.empty()) continue;
+            RegistryDomain next = domain;
+            next.users = found == users.end() ? NamedList<User>() : found->second;
+            registry_.domains.put(std::move(next));
+        }
+    }
+
+    bool loadUsersFromDatabase() {
+        ODBCAccess database(settings_);
+        if (const std::string error = database.open(); !error.empty()) {
+            log_.logResult("Load", "Load users. Open ODBC connection (" + error + ").", false);
+            errors_.push_back(MessageId::odbcConnectFailed);
+            return false;
+        }
+        log_.logResult("Load", "Load users. Open ODBC connection.", true);
+        const bool read = readUserTable(database);
+        log_.logResult("Load", "Load users. ODBC connection closed.", true);
+        return read;
+    }
+    bool readUserTable(ODBCAccess& database) {
+        if (const std::string error = database.openTable(true); !error.empty()) {
+            log_.logResult("Load", "Load users. Open user table (" + error + ").", false);
+            errors_.push_back(MessageId::odbcTableNotOpened);
+            return false;
+        }
+        log_.logResult("Load", "Load users. Open user table.", true);
+        UsersByDomain users;
+        unsigned good = 0, bad = 0;
+        while (!database.isEndOfUsers()) {
+            ODBCUserRow row;
+            if (const std::string error = database.readNextUser(row); !error.empty()) {
+                // Half a table would take the other half's users away.
+                log_.logResult("Load", "Load users. Read record (" + error + ")", false);
+                errors_.push_back(MessageId::odbcRecordNotRead);
+                return false;
+            }
+            const Taken taken = takeUser(users, row.domain, User::fromOdbcRow(row), nullptr);
+            good += taken == Taken::asIs;
+            bad += taken == Taken::refused;
+        }
+        log_.logResult("Load",
+                       "Load users. Successfully read " + std::to_string(good) + " records, " + std::to_string(bad) +
+                           " bad records found.",
+                       true);
+        registry_.setKnown(RecordKind::users, true);
+        replaceUsers(users);
+        return true;
+    }
+
+    bool loadMailingLists(bool force) {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::mailingLists, force, tree)) return false;
+        const NamedList<RegistryDomain> former = registry_.domains;
+        for (const RegistryDomain& domain : former) {
+            if (domain.mailingLists.empty()) continue;
+            RegistryDomain next = domain;
+            next.mailingLists.clear();
+            registry_.domains.put(std::move(next));
+        }
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) takeMailingList(tree.getSectionAt(i));
+        return true;
+    }
+    void takeMailingList(const SettingsFileIni& section) {
+        MailingListSettings list = SettingsStoreIni<MailingListSettings>::read(section);
+        const std::string domain(section.getValue("domain").value_or("")), name = list.name,
+                                                                           address = joinAddress(name, domain);
+        const RecordKey key{domain, name};
+        const auto refuse = [&](MessageId error) {
+            log_.logError("Update Mailing List", address, error);
+            registry_.keepSection(RecordKind::mailingLists, key, section, false);
+        };
+        if (domain.empty()) {
+            log_.logResult("Update Mailing List", address, false);
+            registry_.keepSection(RecordKind::mailingLists, key, section, false);
+        } else if (!provideDomain(domain)) {
+            refuse(MessageId::domainDoesNotExist);
+        } else if (registry_.findUser(name, domain)) {
+            refuse(MessageId::mailingListExistsAsUser);
+        } else if (check(RecordKind::mailingLists, key, list, &MailingListSettings::enabled, "Update Mailing List",
+                         address, &section) != Taken::refused) {
+            registry_.putMailingList(domain, list);
+        }
+    }
+
+    void loadAliases(bool force) {
+        SettingsFileIni tree;
+        if (!readFile(RecordKind::aliases, force, tree)) return;
+        registry_.aliases.clear();
+        for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
+            const SettingsFileIni& section = tree.getSectionAt(i);
+            const EmailAddress address(section.getValue("address").value_or(""));
+            const std::string_view local = address.getLocalPart(), domain = address.getDomain();
+            const std::string user(section.getValue("foruser").value_or("")),
+                userDomain(section.getValue("fordomain").value_or(""));
+            const bool free = !registry_.findUser(local, domain) && !registry_.findMailingList(local, domain);
+            if (address.isValid() && registry_.findUser(user, userDomain) && free &&
+                registry_.aliases.add({std::string(local), std::string(domain), user, userDomain}))
+                continue;
+            log_.logResult("Update Alias", address.getAddress(), false);
+            registry_.keepSection(RecordKind::aliases, {domain, local}, section, false);
+        }
+    }
+
+    RegistryFiles& files_;
+    const Logging& log_;
+    Registry& registry_;
+    const MailServerSettings& settings_;
+    const PendingPasswords& passwords_;
+    RegistryFiles::Errors& errors_;
+    std::vector<std::string> provided_;  // domains that no file names
+};
+
+bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
+    const std::string source =
+        settings.useODBC ? settings.odbcConnectString.str() + "\n" + settings.odbcTable.str() : std::string();
+    if (!equalsNoCase(registry.accountRoot, settings.accountPath.str())) {
+        registry = Registry();
+        registry.accountRoot = settings.accountPath.str();
+    } else if (equalsNoCase(odbcSource_, source)) {
+        return false;
+    } else {
+        registry.forgetUsers();  // they were another source's
+    }
+    registry.useODBC = settings.useODBC;
+    odbcSource_ = source;
+    for (FileStamp& stamp : stamps_) stamp.forget();
+    return true;
+}
+
+bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords,
+                         Errors& errors) {
+    const std::size_t errorsBefore = errors.size();
+    if (adoptSettings(registry, settings)) passwords.clear();
+    LockFileGateway lock(registry.accountRoot + "sync");
+    if (!lock.acquire(syncLimit)) {
+        errors.push_back(MessageId::accountsDirectoryAccessFailed);
+        return false;
+    }
+    RegistryLoader(*this, registry, settings, passwords, errors).run();
+    return errors.size() == errorsBefore;
+}
+
+}  // namespace ovx

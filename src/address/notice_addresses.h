@@ -1,0 +1,26 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "address/email_address.h"
+namespace ovx {
+
+// Whom a notice goes to: addresses, or "####ADMINEMAIL####" for the administrator of the day. Kept in one setting,
+// joined with ";".
+struct NoticeAddresses {
+    static constexpr std::string_view admin = "####ADMINEMAIL####";
+    static constexpr std::size_t most = 5000;
+
+    std::vector<EmailAddress> items{EmailAddress(admin)};
+    bool operator==(const NoticeAddresses&) const = default;
+
+    bool add(std::string_view address);  // false when it is neither, or the list is full
+    bool isValid() const;                // every entry is one of the two
+    // The addresses to send to, in their order. Invalid ones are left out, so it may be empty.
+    std::vector<EmailAddress> resolve(const EmailAddress& administrator) const;
+};
+// Reading leaves out what is invalid.
+void readValue(const SettingsFileIni& file, std::string_view key, NoticeAddresses& value);
+void writeValue(SettingsFileIni& file, std::string_view key, const NoticeAddresses& value, const WriteOptions&);
+
+}  // namespace ovx

@@ -1,0 +1,134 @@
+#include "core/catalogue/message_store.h"
+
+#include "core/catalogue/catalogue_texts.h"
+#include "core/text/strings.h"
+
+namespace ovx {
+namespace {
+constexpr std::size_t mostTemplateBytes = 102400;
+
+std::size_t numberOf(MessageId id) { return static_cast<std::size_t>(id); }
+bool isTemplate(std::size_t number) { return number < catalogueTemplates.size(); }
+
+// Editors of other systems end lines with LF alone; mails need CR LF.
+std::string withCRLF(std::string text) {
+    if (text.find('\r') == std::string::npos) replaceAll(text, "\n", "\r\n");
+    return text;
+}
+}  // namespace
+
+void MessageStore::setFolder(std::string_view configurationFolder) {
+    std::string folder(configurationFolder);
+    if (!folder.empty() && folder.back() != '\\' && folder.back() != '/') folder += '\\';
+    std::scoped_lock hold(lock_);
+    folder_ = std::move(folder);
+}
+void MessageStore::copyFolderFrom(const MessageStore& other) {
+    if (&other == this) return;
+    std::scoped_lock hold(lock_, other.lock_);
+    folder_ = other.folder_;
+}
+
+std::string MessageStore::getText(MessageId id) const {
+    const std::size_t number = numberOf(id);
+    if (!isTemplate(number)) return std::string(getDefaultText(id));
+    std::scoped_lock hold(lock_);
+    const std::string& text = refresh(number);
+    return text.substr(0, text.find('\0'));
+}
+
+bool MessageStore::setText(MessageId id, std::string_view text) {
+    const std::size_t number = numberOf(id);
+    if (isTemplate(number)) {
+        std::scoped_lock hold(lock_);
+        return edit(number, text);
+    }
+    const bool exists = number < catalogueTemplates.size() + catalogueFixedTexts.size();
+    return !exists || keepEditsInMemory_ || text == getDefaultText(id);  // a fixed text never changes
+}
+bool MessageStore::resetText(MessageId id) { return setText(id, getDefaultText(id)); }
+
+bool MessageStore::copyFrom(const MessageStore& workingCopy) {
+    if (&workingCopy == this) return true;
+    std::scoped_lock hold(lock_, workingCopy.lock_);
+    bool allSaved = true;
+    for (std::size_t i = 0; i < slots_.size(); ++i)
+        if (workingCopy.slots_[i].state == Slot::State::edited) allSaved &= edit(i, workingCopy.slots_[i].text);
+    return allSaved;
+}
+bool MessageStore::hasNoEdits() const {
+    std::scoped_lock hold(lock_);
+    for (const Slot& slot : slots_)
+        if (slot.state == Slot::State::edited) return false;
+    return true;
+}
+void MessageStore::clearAll() {
+    std::scoped_lock hold(lock_);
+    slots_.fill({});
+}
+
+std::string_view MessageStore::getTemplateName(MessageId id) {
+    const std::size_t number = numberOf(id);
+    return isTemplate(number) ? catalogueTemplates[number].name : std::string_view();
+}
+std::string_view MessageStore::getDefaultText(MessageId id) {
+    const std::size_t number = numberOf(id);
+    if (isTemplate(number)) return catalogueTemplates[number].text;
+    const std::size_t fixed = number - catalogueTemplates.size();
+    return fixed < catalogueFixedTexts.size() ? catalogueFixedTexts[fixed] : std::string_view();
+}
+std::string MessageStore::getTemplatePath(MessageId id) const {
+    if (!isTemplate(numberOf(id))) return {};
+    std::scoped_lock hold(lock_);
+    return templatePath(numberOf(id));
+}
+
+std::string MessageStore::fillAppTags(std::string text) {
+    replaceAll(text, "####APPNAME####", productName);
+    replaceAll(text, "####APPNAMEVERSION####", std::string(productName) + " " + std::string(productVersion));
+    replaceAll(text, "####APPCOMPANY####", productMaker);
+    replaceAll(text, "####APPSITE####", productSite);
+    replaceAll(text, "####APPVERSION####", productVersion);
+    replaceAll(text, "\r\n", "");
+    return text;
+}
+
+std::string MessageStore::templatePath(std::size_t number) const {
+    return folder_ + "messages\\" + std::string(catalogueTemplates[number].name) + ".txt";
+}
+
+// Brings a template up to date with its file. An edit that never reached its file is given up, except in a working
+// copy.
+const std::string& MessageStore::refresh(std::size_t number) const {
+    using enum Slot::State;
+    Slot& slot = slots_[number];
+    if (slot.state == edited && keepEditsInMemory_) return slot.text;
+
+    const std::string path = templatePath(number);
+    const auto written = platform::lastWriteTime(path);
+    if (written && slot.state == fromFile && slot.fileTime == *written) return slot.text;
+    if (auto content = written ? platform::readFile(path, mostTemplateBytes) : std::nullopt)
+        slot = {fromFile, withCRLF(*std::move(content)), *written};
+    else if (slot.state != builtIn)
+        slot = {builtIn, std::string(catalogueTemplates[number].text), 0};
+    return slot.text;
+}
+
+bool MessageStore::edit(std::size_t number, std::string_view text) {
+    if (refresh(number) == text) return true;
+    Slot& slot = slots_[number];
+    slot = {Slot::State::edited, std::string(text), 0};
+    if (keepEditsInMemory_) return true;
+
+    const std::string folder = folder_ + "messages";
+    if (!platform::folderExists(folder) && !platform::makeFolder(folder)) return false;
+    const auto written = platform::replaceFile(templatePath(number), text);
+    if (written) slot = {Slot::State::fromFile, std::move(slot.text), *written};
+    return written.has_value();
+}
+
+std::string MessageStore::getFullServerName() const {
+    return getAppText(MessageId::serverCompany) + " " + getAppText(MessageId::serverNameAndVersion);
+}
+
+}  // namespace ovx

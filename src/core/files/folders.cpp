@@ -1,0 +1,88 @@
+#include "core/files/folders.h"
+
+#include <string>
+
+#include "core/files/paths.h"
+#include "platform/files.h"
+#include "platform/system.h"
+namespace ovx {
+namespace {
+
+// Also refuses every folder that the program's own lies in.
+bool isProtected(std::string_view path) {
+    const std::string real = ensureTrailingBackslash(platform::realPath(path));
+    return real == "\\" || platform::programFolder().starts_with(real);
+}
+bool deleteTree(const std::string& path, FolderContents& deleted) {
+    const auto entries = platform::listFolder(path);
+    if (!entries) return false;
+    for (const auto& entry : *entries) {
+        const std::string inside = path + "\\" + entry.name;
+        if (entry.isFolder && !platform::isLink(inside)) {
+            if (!deleteTree(inside, deleted)) return false;
+        } else {
+            if (!platform::removeFile(inside)) return false;
+            ++deleted.files;
+            deleted.bytes += entry.size;
+        }
+    }
+    if (!platform::removeFolder(path)) return false;
+    ++deleted.folders;
+    return true;
+}
+}  // namespace
+
+bool createFolderPath(std::string_view path) {
+    if (platform::folderExists(path)) return true;
+    // A level that cannot be made does not stop the walk: it may exist without being readable, or be made by somebody
+    // else this very moment.
+    for (std::size_t i = 1; i <= path.size(); ++i)
+        if (i == path.size() || path[i] == '\\' || path[i] == '/') (void)platform::makeFolder(path.substr(0, i));
+    return platform::folderExists(path);
+}
+bool createFilePath(std::string_view file) {
+    if (platform::fileExists(file)) return true;
+    const std::string_view folder = getFolderPart(file);
+    if (!folder.empty() && !createFolderPath(folder)) return false;
+    return platform::File(file, platform::File::Open::create).isOpen();
+}
+
+FolderContents countFolderContents(std::string_view path, bool recursive) {
+    FolderContents sum;
+    const auto entries = platform::listFolder(path);
+    if (!entries) return sum;
+    for (const auto& entry : *entries) {
+        if (!entry.isFolder) {
+            ++sum.files;
+            sum.bytes += entry.size;
+            continue;
+        }
+        ++sum.folders;
+        const std::string inside = ensureTrailingBackslash(path) + entry.name;
+        if (!recursive || platform::isLink(inside)) continue;  // a link can lead back to where it stands
+        const FolderContents below = countFolderContents(inside, true);
+        sum.files += below.files;
+        sum.folders += below.folders;
+        sum.bytes += below.bytes;
+    }
+    return sum;
+}
+std::uint64_t getFolderSize(std::string_view path, bool recursive) {
+    return countFolderContents(path, recursive).bytes;
+}
+
+bool deleteFolder(std::string_view path, FolderContents* deleted) {
+    FolderContents gone;
+    const std::string folder(path.substr(0, path.find_last_not_of("\\/") + 1));
+    bool done = false;
+    if (platform::isLink(folder)) {
+        done = platform::removeFile(folder);
+    } else if (!folder.empty() && !isProtected(folder)) {
+        done = deleteTree(folder, gone);
+        if (done) --gone.folders;  // what was in it, not itself
+    }
+    if (deleted) *deleted = gone;
+    return done;
+}
+
+}  // namespace ovx

@@ -1,0 +1,155 @@
+#include "core/logs/log_file.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "core/catalogue/message_store.h"
+#include "core/logs/logging.h"
+#include "platform/clock.h"
+#include "testing/test_folder.h"
+namespace ovx {
+namespace {
+using testing::ElementsAre;
+
+// The lines of a log without their times, which all look the same.
+std::vector<std::string> linesOf(const std::string& path) {
+    std::vector<std::string> lines;
+    const std::string text = platform::readFile(path).value_or("");
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = text.find("\r\n", at);
+        if (end == text.npos) return {"no CR LF at the end"};
+        const std::string line = text.substr(at, end - at);
+        EXPECT_THAT(line, testing::MatchesRegex("[A-Z][a-z]+, [0-9]+ [A-Z][a-z]+ [0-9]+ [0-9]+:[0-9]+:[0-9]+ -> .*"));
+        lines.push_back(line.substr(line.find(" -> ") + 4));
+        at = end + 2;
+    }
+    return lines;
+}
+
+TEST(LogFile, BeginsTheNextNumberOnceAFileIsFull) {
+    TestFolder folder;
+    ASSERT_TRUE(platform::replaceFile(folder / "server_7.txt", std::string(51712, 'x')));  // 51 KB, rounded
+    ASSERT_TRUE(platform::replaceFile(folder / "server_8.txt", std::string(51711, '\n')));
+    LogFile log;
+    log.setBaseName(folder / "server_");
+    log.setFileNumber(7);
+    EXPECT_TRUE(log.writeLine("first"));
+    EXPECT_EQ(log.getFileNumber(), 8u);
+    EXPECT_TRUE(log.writeLine("second"));
+    EXPECT_EQ(log.getFileNumber(), 9u);
+    EXPECT_THAT(linesOf(folder / "server_9.txt"), ElementsAre("second"));
+    EXPECT_EQ(platform::getFileSize(folder / "server_7.txt"), 51712u);
+}
+
+TEST(LogFile, WritesWhatItsLevelAsksFor) {
+    TestFolder folder;
+    LogFile log;
+    log.setPath(folder / "servicelog.txt");
+    log.setLevel(LogFile::Level::normal);
+    EXPECT_TRUE(log.writeLine("a"));
+    EXPECT_TRUE(log.writeLine("b", true));
+    log.setLevel(LogFile::Level::nothing);
+    EXPECT_TRUE(log.writeLine("c"));
+    log.setLevel(LogFile::Level::debug);
+    EXPECT_TRUE(log.writeLine("d\r\nMon, 01 Jan 2024 00:00:00 -> forged", true));
+    EXPECT_THAT(linesOf(folder / "servicelog.txt"), ElementsAre("a", "d  Mon, 01 Jan 2024 00:00:00 -> forged"));
+    log.setPath(folder / "missing\\servicelog.txt");
+    EXPECT_FALSE(log.writeLine("e"));
+}
+
+TEST(LogFile, BeginsAnewWhenItsFileWasTakenAway) {
+    TestFolder folder;
+    LogFile log;
+    log.setPath(folder / "log.txt");
+    EXPECT_TRUE(log.writeLine("old"));
+    ASSERT_TRUE(platform::moveFile(folder / "log.txt", folder / "kept.txt"));
+    EXPECT_TRUE(log.writeLine("new"));
+    EXPECT_THAT(linesOf(folder / "kept.txt"), ElementsAre("old"));
+    EXPECT_THAT(linesOf(folder / "log.txt"), ElementsAre("new"));
+}
+
+TEST(LogFile, CollectsLinesAndHandsThemToTheFileTheyWereMeantFor) {
+    TestFolder folder;
+    LogFile log;
+    log.setBaseName(folder / "smtp_");
+    log.setCacheKB(100);
+    EXPECT_TRUE(log.writeLine("one"));
+    EXPECT_FALSE(platform::fileExists(folder / "smtp_0.txt"));
+    log.setFileNumber(1);
+    EXPECT_THAT(linesOf(folder / "smtp_0.txt"), ElementsAre("one"));
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(log.writeLine(std::string(10000, 'x')));
+    EXPECT_GT(platform::getFileSize(folder / "smtp_1.txt"), 25600u);  // whatever the cache could hold
+}
+
+TEST(LogFile, LinesOfManyThreadsNeverMix) {
+    TestFolder folder;
+    LogFile log;
+    log.setBaseName(folder / "many_");
+    std::vector<std::thread> writers;
+    for (char letter : {'a', 'b', 'c', 'd'})
+        writers.emplace_back([&log, letter] {
+            for (int i = 0; i < 500; ++i) EXPECT_TRUE(log.writeLine(std::string(100, letter)));
+        });
+    for (auto& writer : writers) writer.join();
+    std::size_t count = 0;
+    for (unsigned number = 0; number <= log.getFileNumber(); ++number)
+        for (const std::string& line : linesOf(folder / ("many_" + std::to_string(number) + ".txt"))) {
+            EXPECT_EQ(line, std::string(100, line.front()));
+            ++count;
+        }
+    EXPECT_EQ(count, 2000u);
+}
+
+TEST(Logging, HasOneWordingForEveryLine) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "log.txt");
+    file.setLevel(LogFile::Level::debug);
+    const MessageStore texts;
+    const std::string error = texts.getText(MessageId::pop3PortNotOpened);
+    const Logging log(file, texts), client = log.withPrefix(IPAddress("127.0.0.1"));
+    log.logResult("Start", "", true);
+    client.logResult("Login", "User=[joe]", false);
+    client.logError("Start", "Port", MessageId::pop3PortNotOpened);
+    client.logDebugResult("Recv Command", "NOOP", true);
+    log.logDebugError("Start", "", MessageId::pop3PortNotOpened);
+    log.logServiceResult("POP3", "Delete", "", true);
+    log.logServiceError("POP3", "Delete", "x", MessageId::pop3PortNotOpened);
+    file.setLevel(LogFile::Level::normal);
+    log.logDebugResult("Recv Command", "NOOP", true);
+    file.setLevel(LogFile::Level::nothing);
+    log.logResult("Stop", "", true);
+    EXPECT_THAT(linesOf(folder / "log.txt"),
+                ElementsAre("Success: Action=[Start]", "127.0.0.1 -> Failed: Action=[Login], Details=[User=[joe]]",
+                            "127.0.0.1 -> Failed: Action=[Start], Details=[Port], Error=[" + error + "]",
+                            "127.0.0.1 -> ***DEBUG*** -> Success: Action=[Recv Command], Details=[NOOP]",
+                            "***DEBUG*** -> Failed: Action=[Start], Error=[" + error + "]",
+                            "Success: Service=[POP3], Action=[Delete]",
+                            "Failed: Service=[POP3], Action=[Delete], Details=[x], Error=[" + error + "]"));
+}
+
+TEST(Logging, CleansUpOldNumberedLogsAlone) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "servicelog.txt");
+    const MessageStore texts;
+    const Logging log(file, texts);
+    for (const char* name : {"smtp_1.txt", "smtp_2.TXT", "notes.txt"})
+        ASSERT_TRUE(platform::replaceFile(folder / name, "x"));
+    platform::ClockShift later(std::chrono::hours(24 * 60));
+    ASSERT_TRUE(platform::replaceFile(folder / "smtp_3.txt", "x"));
+    ASSERT_TRUE(platform::setLastWriteTime(folder / "smtp_3.txt", platform::now()));
+    log.deleteOldLogFiles(false, 60, folder.path());
+    log.deleteOldLogFiles(true, 61, folder.path());
+    EXPECT_TRUE(platform::fileExists(folder / "smtp_1.txt"));
+    EXPECT_FALSE(platform::fileExists(folder / "servicelog.txt"));  // nothing deleted, nothing said
+    log.deleteOldLogFiles(true, 60, folder.path());
+    EXPECT_THAT(platform::listNames(folder.path()),
+                testing::Optional(ElementsAre("notes.txt", "servicelog.txt", "smtp_2.TXT", "smtp_3.txt")));
+    EXPECT_THAT(linesOf(folder / "servicelog.txt"),
+                ElementsAre("Success: Action=[Log Cleanup], Details=[Deleted 1 files.]"));
+}
+
+}  // namespace
+}  // namespace ovx

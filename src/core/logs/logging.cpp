@@ -1,0 +1,65 @@
+#include "core/logs/logging.h"
+
+#include "core/catalogue/message_store.h"
+#include "core/files/paths.h"
+#include "platform/clock.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view debugMark = "***DEBUG*** -> ";
+
+// "Success: Action=[...], Details=[...]"; a service's name stands in front of the action.
+std::string resultText(std::string_view service, std::string_view action, std::string_view details, bool success) {
+    std::string line = success ? "Success: " : "Failed: ";
+    if (!service.empty()) line.append("Service=[").append(service).append("], ");
+    line.append("Action=[").append(action);
+    if (!details.empty()) line.append("], Details=[").append(details);
+    return line += ']';
+}
+std::string errorText(std::string_view service, std::string_view action, std::string_view details,
+                      std::string_view error) {
+    return resultText(service, action, details, false).append(", Error=[").append(error).append("]");
+}
+}  // namespace
+
+void Logging::logResult(std::string_view action, std::string_view details, bool success) const {
+    if (isWritten()) write(resultText({}, action, details, success), false);
+}
+void Logging::logError(std::string_view action, std::string_view details, MessageId error) const {
+    if (isWritten()) write(errorText({}, action, details, texts_->getText(error)), false);
+}
+void Logging::logDebugResult(std::string_view action, std::string_view details, bool success) const {
+    if (isDebug()) write(resultText({}, action, details, success).insert(0, debugMark), true);
+}
+void Logging::logDebugError(std::string_view action, std::string_view details, MessageId error) const {
+    if (isDebug()) write(errorText({}, action, details, texts_->getText(error)).insert(0, debugMark), true);
+}
+void Logging::logServiceResult(std::string_view service, std::string_view action, std::string_view details,
+                               bool success) const {
+    if (isWritten()) write(resultText(service, action, details, success), false);
+}
+void Logging::logServiceError(std::string_view service, std::string_view action, std::string_view details,
+                              MessageId error) const {
+    if (isWritten()) write(errorText(service, action, details, texts_->getText(error)), false);
+}
+
+void Logging::deleteOldLogFiles(bool use, unsigned days, std::string_view folder) const {
+    constexpr platform::FileTime day = platform::FileTime(24) * 3600 * 1'000'000'000;
+    if (!use) return;
+    const auto files = platform::listFolder(folder, platform::Entries::files);
+    if (!files) return;
+    unsigned deleted = 0;
+    for (const auto& file : *files) {
+        const bool isNumberedLog = file.name.ends_with(".txt") && file.name.find('_') != file.name.npos;
+        const bool isOld = days == 0 || (platform::now() - file.lastWrite) / day >= platform::FileTime(days);
+        if (isNumberedLog && isOld && platform::removeFile(ensureTrailingBackslash(folder) + file.name)) ++deleted;
+    }
+    if (deleted > 0) logResult("Log Cleanup", "Deleted " + std::to_string(deleted) + " files.", true);
+}
+
+void Logging::write(std::string line, bool debug) const {
+    if (!prefix_.empty()) line.insert(0, prefix_ + " -> ");
+    (void)log_->writeLine(line, debug);
+}
+
+}  // namespace ovx

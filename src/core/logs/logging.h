@@ -1,0 +1,47 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/ip_address.h"
+#include "core/logs/log_file.h"
+#include "core/message_id.h"
+namespace ovx {
+class MessageStore;
+
+// The wording of every log line: "Success: Action=[...], Details=[...]", "Failed: ...". Copy it freely; the log file
+// and the texts outlive it.
+class Logging {
+public:
+    Logging(LogFile& log, const MessageStore& texts, std::string prefix = {})
+        : log_(&log), texts_(&texts), prefix_(std::move(prefix)) {}
+    // The same log with a prefix in front of each line: a client's address, a user's name.
+    Logging withPrefix(std::string prefix) const { return Logging(*log_, *texts_, std::move(prefix)); }
+    Logging withPrefix(const IPAddress& address) const { return withPrefix(address.toString()); }
+
+    void logResult(std::string_view action, std::string_view details, bool success) const;
+    void logError(std::string_view action, std::string_view details, MessageId error) const;
+    // Written at the debug level only.
+    void logDebugResult(std::string_view action, std::string_view details, bool success) const;
+    void logDebugError(std::string_view action, std::string_view details, MessageId error) const;
+    bool isDebug() const { return log_->getLevel() == LogFile::Level::debug; }
+    // "Success: Service=[...], Action=[...]", as the accounts write it.
+    void logServiceResult(std::string_view service, std::string_view action, std::string_view details,
+                          bool success) const;
+    void logServiceError(std::string_view service, std::string_view action, std::string_view details,
+                         MessageId error) const;
+
+    // Deletes numbered logs whose last line is at least `days` days old, and logs how many.
+    void deleteOldLogFiles(bool use, unsigned days, std::string_view folder) const;
+
+    LogFile& file() const { return *log_; }
+
+private:
+    bool isWritten() const { return log_->getLevel() != LogFile::Level::nothing; }
+    void write(std::string line, bool debug) const;
+    LogFile* log_;
+    const MessageStore* texts_;
+    std::string prefix_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,77 @@
+#include "core/settings/settings_fields.h"
+
+namespace ovx {
+
+void readValue(const SettingsFileIni& file, std::string_view key, bool& value) {
+    value = file.getBool(key).value_or(value);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, int& value) {
+    value = file.getInt(key).value_or(value);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, unsigned& value) {
+    value = file.getUInt(key).value_or(value);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, std::string& value) {
+    if (const auto text = file.getValue(key)) value = *text;
+}
+void readValue(const SettingsFileIni& file, std::string_view key, std::int64_t& value) {
+    if (const auto text = file.getValue(key)) value = textToInt64(*text);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, MultiLineText& value) {
+    if (auto text = file.getMultiLineValue(key)) value.text = *std::move(text);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, DateTime& value) {
+    if (const auto text = file.getValue(key)) value = DateTime::fromText(*text);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, ExtensionList& value) {
+    if (const auto text = file.getValue(key)) value = ExtensionList(*text);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, Password& value) {
+    if (const auto text = file.getValue(key)) value.text = decodePassword(*text);
+}
+void readValue(const SettingsFileIni& file, std::string_view key, std::vector<std::string>& list) {
+    const SettingsFileIni* section = file.getSection(key);
+    if (!section) return;
+    list.clear();
+    for (std::size_t i = 0; i < section->getValueCount(); ++i) list.push_back(section->getValueAt(i));
+}
+
+void writeValue(SettingsFileIni& file, std::string_view key, bool value, const WriteOptions&) {
+    file.setBool(key, value);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, int value, const WriteOptions&) {
+    file.setInt(key, value);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, unsigned value, const WriteOptions&) {
+    file.setUInt(key, value);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const std::string& value, const WriteOptions&) {
+    file.setValue(key, value);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, std::int64_t value, const WriteOptions&) {
+    file.setInt(key, value);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const MultiLineText& value, const WriteOptions&) {
+    file.setMultiLineValue(key, value.text);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const DateTime& value, const WriteOptions&) {
+    file.setValue(key, value.isZero() ? std::string() : value.toText());
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const ExtensionList& value, const WriteOptions&) {
+    file.setValue(key, value.join(';'));
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const Password& value, const WriteOptions& options) {
+    // A plain password that looks like a scrambled one has to be scrambled, or another one would be read back.
+    const bool readsBack = decodePassword(value.text) == value.text;
+    file.setValue(key, options.encryptPasswords || !readsBack ? encodePassword(value.text) : value.text);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const GuardedPassword& value, const WriteOptions&) {
+    file.setValue(key, encodePassword(value.text));
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const std::vector<std::string>& list,
+                const WriteOptions&) {
+    if (SettingsFileIni* section = file.addSection(key))
+        for (const std::string& item : list) section->setValue("-", item);
+}
+
+}  // namespace ovx

@@ -1,0 +1,56 @@
+#include "core/settings/settings_store.h"
+
+#include <algorithm>
+
+namespace ovx {
+namespace {
+void splitLines(std::string_view text, std::vector<std::string>& lines) {
+    while (!text.empty()) {
+        const auto end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        lines.emplace_back(line);
+    }
+}
+}  // namespace
+
+// The time is taken before the content: a file replaced in between is read once more the next time.
+template <class Take>
+FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
+    const auto written = platform::lastWriteTime(path).value_or(missing);
+    if (written == time_) return Change::none;
+    if (written != missing) {
+        const auto content = platform::readFile(path);
+        if (!content) {
+            time_ = never;
+            return Change::unreadable;
+        }
+        take(*content);
+    }
+    time_ = written;
+    return Change::changed;
+}
+
+FileStamp::Change FileStamp::loadIfChanged(std::string_view path, SettingsFileIni& tree) {
+    tree.clear();
+    return readIfChanged(path, [&](std::string_view content) { tree.parse(content); });
+}
+FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines) {
+    lines.clear();
+    return readIfChanged(path, [&](std::string_view content) { splitLines(content, lines); });
+}
+
+bool FileStamp::save(std::string_view path, const SettingsFileIni& tree) {
+    const auto written = platform::replaceFile(path, tree.text());
+    if (written) time_ = *written;
+    return written.has_value();
+}
+
+bool loadLines(std::string_view path, std::vector<std::string>& lines) {
+    const auto content = platform::readFile(path);
+    if (content) splitLines(*content, lines);
+    return content.has_value();
+}
+
+}  // namespace ovx

@@ -1,0 +1,93 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/settings/settings_fields.h"
+#include "platform/files.h"
+
+namespace ovx {
+
+// Tells whether a settings file, or a plain list of lines, was written since it was last read or saved.
+class FileStamp {
+public:
+    enum class Change { none, changed, unreadable };
+    // Reads the file into `tree` or `lines` when it changed, else leaves them empty. A file that has vanished reads as
+    // an empty one, once.
+    Change loadIfChanged(std::string_view path, SettingsFileIni& tree);
+    Change loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines);
+    [[nodiscard]] bool save(std::string_view path, const SettingsFileIni& tree);
+    void forget() { time_ = never; }  // the next call reads the file
+
+private:
+    template <class Take>
+    Change readIfChanged(std::string_view path, Take&& take);
+
+    static constexpr platform::FileTime never = INT64_MIN, missing = never + 1;
+    platform::FileTime time_ = never;
+};
+
+// Appends the lines of a text file, each ended by LF or CR LF; false when it cannot be read.
+[[nodiscard]] bool loadLines(std::string_view path, std::vector<std::string>& lines);
+
+// The current state of one settings record and the file it lives in. Readers take a snapshot that never changes under
+// them; whoever applies settings puts a new one in its place. The record itself is plain data.
+template <class Record>
+class SettingsStoreIni {
+    static_assert(
+        requires { static_cast<bool (Record::*)(const Record&) const>(&Record::operator==); },
+        "the record inherits its base's ==, which sees only the base's fields");
+
+public:
+    std::shared_ptr<const Record> get() const {
+        std::scoped_lock hold(lock_);
+        return record_;
+    }
+    void set(Record record) {
+        auto next = std::make_shared<const Record>(std::move(record));
+        std::scoped_lock hold(lock_);
+        record_.swap(next);
+    }
+    // False when the file is there and cannot be read; the record then stays as it is.
+    [[nodiscard]] bool loadIfChanged(std::string_view path) {
+        return loadIfChanged(path, [](Record&) { return true; });
+    }
+    // The same for an owner who completes or refuses what was read. What is refused is read again the next time.
+    template <class Accept>
+    [[nodiscard]] bool loadIfChanged(std::string_view path, Accept&& accept) {
+        std::scoped_lock hold(fileLock_);
+        SettingsFileIni tree(true);
+        const auto change = stamp_.loadIfChanged(path, tree);
+        if (change == FileStamp::Change::changed) {
+            Record next = read(tree);
+            if (accept(next))
+                set(std::move(next));
+            else
+                stamp_.forget();
+        }
+        return change != FileStamp::Change::unreadable;
+    }
+    [[nodiscard]] bool save(std::string_view path, bool encryptPasswords) {
+        std::scoped_lock hold(fileLock_);
+        SettingsFileIni tree(true);
+        writeFields(tree, *get(), {encryptPasswords});
+        return stamp_.save(path, tree);
+    }
+    // A record read from a file starts from its defaults.
+    static Record read(const SettingsFileIni& tree) {
+        Record record;
+        readRecord(tree, record);
+        return record;
+    }
+
+private:
+    std::mutex fileLock_;  // held while the file is read or written; taken before lock_
+    FileStamp stamp_;
+    mutable std::mutex lock_;
+    std::shared_ptr<const Record> record_ = std::make_shared<const Record>();
+};
+
+}  // namespace ovx

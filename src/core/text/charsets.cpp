@@ -1,0 +1,107 @@
+#include "core/text/charsets.h"
+
+#include <charconv>
+#include <cstdint>
+#include <cstring>
+
+#include "platform/ascii.h"
+#include "platform/code_pages.h"
+
+namespace ovx {
+namespace {
+constexpr unsigned utf8 = 65001, usAscii = 20127, windowsWestern = 1252;
+
+struct CharsetName {
+    std::string_view name;
+    unsigned codePage;
+};
+// clang-format off
+constexpr CharsetName charsetNames[] = {
+    {"utf-8", utf8}, {"utf8", utf8},
+    {"us-ascii", usAscii}, {"ascii", usAscii}, {"ansi_x3.4-1968", usAscii}, {"iso646-us", usAscii},
+    {"iso8859-1", 28591}, {"latin1", 28591}, {"l1", 28591}, {"cp819", 28591}, {"iso_8859-1", 28591},
+    {"latin2", 28592}, {"latin5", 28599}, {"latin9", 28605},
+    {"shift_jis", 932}, {"shift-jis", 932}, {"sjis", 932}, {"ms_kanji", 932},
+    {"euc-jp", 20932},
+    {"gb2312", 936}, {"gbk", 936}, {"gb_2312-80", 936}, {"csgb2312", 936}, {"gb18030", 54936},
+    {"big5", 950}, {"big-5", 950}, {"csbig5", 950},
+    {"euc-kr", 949}, {"ks_c_5601-1987", 949}, {"korean", 949},
+    {"koi8-r", 20866}, {"koi8-u", 21866}, {"tis-620", 874},
+};
+// clang-format on
+
+unsigned leadingNumber(std::string_view text) {
+    unsigned number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+}  // namespace
+
+unsigned charsetToCodePage(std::string_view charset) {
+    std::string name;
+    for (const char c : charset)
+        if (std::string_view("\t\n\r \"'").find(c) == std::string_view::npos) name += lowerAscii(c);
+
+    for (const auto& known : charsetNames)
+        if (name == known.name) return known.codePage;
+    const std::string_view rest = name;
+    if (rest.starts_with("windows-")) return leadingNumber(rest.substr(8));
+    if (rest.starts_with("cp")) return leadingNumber(rest.substr(2));
+    if (rest.starts_with("iso-8859-")) {
+        const unsigned part = leadingNumber(rest.substr(9));
+        return part >= 1 && part <= 16 ? 28590 + part : 0;
+    }
+    return 0;
+}
+
+bool convertCharsetToUtf8(std::string& text, std::string_view charset) {
+    const unsigned codePage = charsetToCodePage(charset);
+    if (text.empty() || codePage == 0 || codePage == usAscii || codePage == utf8) return false;
+    std::string converted;
+    if (!platform::decodeCodePage(codePage, text, converted)) return false;
+    text = std::move(converted);
+    return true;
+}
+
+bool isValidUtf8(std::string_view text) {
+    const auto* p = reinterpret_cast<const unsigned char*>(text.data());
+    const auto* const end = p + text.size();
+    while (p != end) {
+        std::uint64_t eight;
+        if (end - p >= 8 && (std::memcpy(&eight, p, 8), (eight & 0x8080808080808080u) == 0)) {
+            p += 8;
+            continue;
+        }
+        const unsigned lead = *p++;
+        if (lead < 0x80) continue;
+        const int more = lead >= 0xC2 && lead <= 0xDF   ? 1
+                         : (lead & 0xF0) == 0xE0        ? 2
+                         : lead >= 0xF0 && lead <= 0xF4 ? 3
+                                                        : 0;
+        if (more == 0 || end - p < more) return false;
+        // The second byte's range keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
+        const unsigned lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
+        const unsigned highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
+        if (p[0] < lowest || p[0] > highest) return false;
+        for (int i = 1; i < more; ++i)
+            if ((p[i] & 0xC0) != 0x80) return false;
+        p += more;
+    }
+    return true;
+}
+
+bool ensureUtf8(std::string& text) {
+    if (isValidUtf8(text)) return false;
+    std::string converted;
+    platform::decodeCodePage(windowsWestern, text, converted);
+    text = std::move(converted);
+    return true;
+}
+
+std::string toUtf8(std::string_view text) {
+    std::string copy(text);
+    ensureUtf8(copy);
+    return copy;
+}
+
+}  // namespace ovx

@@ -1,0 +1,83 @@
+#include "delivery/outgoing/out_mail_notices.h"
+
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_creator.h"
+namespace ovx {
+namespace {
+
+struct Templates {
+    MessageId subject, body;
+};
+Templates templatesOf(OutMailNotice kind) {
+    switch (kind) {
+        case OutMailNotice::delay:
+            return {MessageId::failureUndeliverableWarningSubject, MessageId::failureUndeliverableWarningBody};
+        case OutMailNotice::success: return {MessageId::transmissionSuccessSubject, MessageId::transmissionSuccessBody};
+        default: return {MessageId::failureUndeliverableSubject, MessageId::failureUndeliverableBody};
+    }
+}
+
+void addLine(std::string& list, const std::string& line) { list += (list.empty() ? "" : "\r\n") + line; }
+std::string orNone(std::string list) { return list.empty() ? "None" : list; }
+
+// Fills texts about one queued message.
+class Tags {
+public:
+    Tags(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
+         const EmailAddress& administrator)
+        : limits_(limits),
+          minutes_((platform::now() - status.queueEntryTime) / (60 * platform::FileTime(1'000'000'000))) {
+        (void)reader_.readFile(status.getBodyPath());
+        std::vector<EmailAddress> recipients;
+        for (const OutMailStatus::Waiting& waiting : status.notSentTo) {
+            addLine(failures_, waiting.address.getAddress() + " - " + waiting.reason.str());
+            if (kind != OutMailNotice::success) recipients.push_back(waiting.address);
+        }
+        for (const EmailAddress& address : status.sentTo) {
+            addLine(successes_, address.getAddress());
+            if (kind == OutMailNotice::success) recipients.push_back(address);
+        }
+        tags_.setContextFromReader(status.originalFromIp, administrator, &reader_, recipients, status.from);
+    }
+    // What strangers wrote comes last, so that no tag in it is filled.
+    std::string fill(std::string text) {
+        tags_.replaceTags(text);
+        replaceAll(text, "####INQUEUETIMEMINS####", std::to_string(minutes_));
+        replaceAll(text, "####TOTALMAXQUEUETIMEMINS####", std::to_string(limits_.queueLifeMins));
+        replaceAll(text, "####RETRYTIMEMINS####", std::to_string(limits_.resendDelayMins));
+        replaceAll(text, "####TOSUCCESSLIST####", orNone(successes_));
+        replaceAll(text, "####TOANDFAILURELIST####", orNone(failures_));
+        return text;
+    }
+
+private:
+    const OutMailQueue::Limits limits_;
+    const platform::FileTime minutes_;
+    std::string failures_, successes_;
+    MailReader reader_;
+    FailureTagProcessor tags_;
+};
+
+}  // namespace
+
+EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
+                              bool attachOriginal, const MailServerSettings& general, const MessageStore& texts) {
+    const Templates templates = templatesOf(kind);
+    Tags tags(kind, status, limits, general.adminEmail);
+    std::string subject = tags.fill(texts.getText(templates.subject));
+    replaceAll(subject, "\r\n", "");
+
+    MailCreator notice;
+    notice.addTo(status.from);
+    notice.setBodyText(tags.fill(texts.getText(templates.body)));
+    notice.setSubject(subject);
+    if (!general.adminEmail.empty()) notice.setFrom(general.adminEmail, false);
+    notice.setReceivedFromHost(general.primaryDomain, texts.getFullServerName());
+    if (attachOriginal)
+        notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", status.getBodyPath());
+    auto created = notice.createEmail(false, status.originalFromIp);
+    return created ? std::move(*created) : nullptr;
+}
+
+}  // namespace ovx

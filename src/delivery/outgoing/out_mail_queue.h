@@ -1,0 +1,79 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "delivery/outgoing/out_mail_status.h"
+#include "records/delivery/out_mail_settings.h"
+namespace ovx {
+
+// What the queue remembers of a waiting message; the rest is in its files.
+struct OutMailQueueEntry {
+    OutMailQueueEntry() = default;
+    explicit OutMailQueueEntry(const OutMailStatus& status);
+
+    std::string fileName;
+    platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
+    bool warningSent = false, hasDeliverable = true;
+    bool isDone = false;                    // all are served, or the sender knows who is not
+    std::vector<std::string> domains;       // of those who wait
+    platform::FileTime notBefore = 0;       // its files resisted, and nothing is tried until then
+    std::shared_ptr<OutMailStatus> status;  // when it could not be saved, or the files do not say all
+
+    bool wasAttempted() const { return lastSendAttemptTime != 0; }
+};
+
+// The waiting messages in the order in which something is due for them: asking for the next one costs the same whether
+// ten wait or a hundred thousand. Belongs to whoever holds the lock of its owner.
+class OutMailQueue {
+public:
+    enum class Action {
+        start,   // a delivery
+        warn,    // the sender, that it takes long
+        fail,    // give up and tell the sender
+        remove,  // give up without a word
+        finish,  // nothing is left to do but to confirm it
+    };
+    struct Limits {
+        unsigned queueLifeMins = 0, resendDelayMins = 0;
+    };
+    struct Choice {
+        Action action;
+        OutMailQueueEntry entry;
+        Limits limits;  // zero before the first attempt
+    };
+
+    // Another state of the settings orders all entries anew.
+    void applySettings(std::shared_ptr<const OutMailSettings> settings);
+    void add(OutMailQueueEntry entry);
+    std::vector<OutMailQueueEntry> takeAll();
+    std::size_t size() const { return entries_.size(); }
+
+    // Takes out what is due. Without `allowStart` no delivery is chosen.
+    std::optional<Choice> selectNext(platform::FileTime now, bool allowStart);
+    std::optional<platform::FileTime> nextDue(bool allowStart) const;
+
+    static Limits computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry);
+
+private:
+    using Number = std::uint64_t;
+    struct Scheduled {
+        OutMailQueueEntry entry;
+        platform::FileTime start = 0, decision = 0;  // when a delivery is due, and when something that needs none
+    };
+    using Times = std::set<std::pair<platform::FileTime, Number>>;
+    void schedule(Number number, Scheduled& item);
+    Action decide(const OutMailQueueEntry& entry, const Limits& limits, platform::FileTime now) const;
+
+    std::shared_ptr<const OutMailSettings> settings_ = std::make_shared<const OutMailSettings>();
+    std::unordered_map<Number, Scheduled> entries_;
+    Times starts_, decisions_;
+    Number next_ = 0;
+};
+
+}  // namespace ovx

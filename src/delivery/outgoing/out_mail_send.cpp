@@ -1,0 +1,177 @@
+#include "delivery/outgoing/out_mail_send.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "delivery/outgoing/smtp_client_session.h"
+#include "net/dns/dns_resolver.h"
+#include "net/dns/name_resolution.h"
+namespace ovx {
+namespace {
+constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
+constexpr std::size_t mostAddresses = 10;
+
+constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
+constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
+}  // namespace
+
+std::shared_ptr<OutMailTransfer> makeOutMailSend(OutMailOrder order) {
+    return std::make_shared<OutMailSend>(std::move(order));
+}
+
+OutMailSend::OutMailSend(OutMailOrder order, std::uint16_t mxPort)
+    : OutMailTransfer(std::move(order)), mxPort_(mxPort) {}
+
+void OutMailSend::deliver() {
+    settings_ = settings();
+    std::vector<EmailAddress> relayed;
+    for (const std::string& domain : status().collectDomains()) {
+        if (shouldStop()) return;
+        deliverDomain(domain, relayed);
+        touch();
+    }
+    if (relayed.empty() || shouldStop()) return;
+    Errand errand{.domain = "<any>",
+                  .isRelayBatch = true,
+                  .recipients = std::move(relayed),
+                  .route = settings_->route,
+                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : ""};
+    deliverToRelay(errand);
+}
+
+// Recipients of the general relay are only collected: they get the message together, when all others had their turn.
+void OutMailSend::deliverDomain(const std::string& domain, std::vector<EmailAddress>& relayed) {
+    Errand errand{.domain = domain,
+                  .isRelayBatch = false,
+                  .recipients = status().collectRecipients(domain),
+                  .route = settings_->route,
+                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : ""};
+    if (domain.empty()) {
+        log().logResult("Validate Domain", "Domain=", false);
+        return failAll(errand, 0, "The domain is invalid.");
+    }
+    if (const auto* own = settings_->findStaticRoute(domain)) {
+        errand.route = *own;
+    } else if (errand.route.isRelay()) {
+        relayed.insert(relayed.end(), errand.recipients.begin(), errand.recipients.end());
+        return;
+    }
+    if (const auto* binding = settings_->findLocalIp(status().from.getDomain())) errand.localIp = binding->ip;
+    errand.route.isRelay() ? deliverToRelay(errand) : deliverToDomainServers(errand);
+}
+
+void OutMailSend::deliverToRelay(Errand& errand) {
+    const OutgoingRoute& route = errand.route;
+    if (const Status valid = route.validate(); !valid) {
+        log().logError("Relay Settings Test", "Domain=" + errand.domain, valid.error());
+        return failAll(errand, 0, "The email servers relay settings are invalid.");
+    }
+    if (!tryHost(errand, route.relayHost, route.relayPort))
+        log().logResult("Relay Connect", route.relayHost + ":" + intToString(route.relayPort), false);
+}
+
+void OutMailSend::deliverToDomainServers(Errand& errand) {
+    const OutgoingRoute& route = errand.route;
+    const MXHosts mx = findMXHosts(errand);
+    bool connected = false;
+    for (const auto& record : mx.hosts) {
+        if (errand.recipients.empty() || shouldStop()) return;
+        if (connected && route.tryOnlyFirstMxHostThatConnects) return;
+        connected = tryHost(errand, record.text, mxPort_);
+    }
+    if (!mx.hosts.empty()) return;
+    // A name server that is out of reach says nothing about the domain, whose mail must not go astray meanwhile.
+    if (mx.isKnown && route.tryDomainIfNoMxFound)
+        (void)tryHost(errand, errand.domain, mxPort_, true);
+    else if (!mx.failure.empty())
+        failAll(errand, 0, mx.failure);
+}
+
+OutMailSend::MXHosts OutMailSend::findMXHosts(const Errand& errand) {
+    using Outcome = DNSAnswer::Outcome;
+    const OutgoingRoute& route = errand.route;
+    MXHosts out;
+    const auto ask = [&](std::string_view server) {
+        DNSAnswer answer = lookUpMX(route, errand.domain, server);
+        out.isKnown |= answer.outcome != Outcome::failed;
+        out.hosts = std::move(answer.records);
+        return answer.outcome == Outcome::found;
+    };
+    if (route.useDns) {
+        for (const std::string& server : route.dns.items())
+            if (!shouldStop() && ask(server)) return out;
+        out.failure = noMXRecords;
+        if (!route.tryAutoDetectIfGivenDnsFail) return out;
+    }
+    const std::size_t servers = systems().dns.getDetectedNameServers().size();
+    log().logResult("Detect DNS's", "Found " + uintToString(servers) + " entries.", servers > 0);
+    const bool found = servers > 0 && ask({});
+    if (found)
+        out.failure = {};
+    else if (out.failure.empty())
+        out.failure = servers > 0 ? noMXRecords : noNameServers;
+    return out;
+}
+
+// Asks the given name server, or those of the machine when that is empty. Where a domain has no MX hosts, those of its
+// parents may do.
+DNSAnswer OutMailSend::lookUpMX(const OutgoingRoute& route, std::string domain, std::string_view server) {
+    const DNSOptions options{.useCache = true, .stop = &stopSignal()};
+    const std::string_view name = server.empty() ? "Using automatically detected DNS's" : server;
+    DNSAnswer answer;
+    for (int lookups = 0; lookups < mostLookups; ++lookups) {
+        answer = server.empty() ? systems().dns.queryMXAnyServer(domain, options)
+                                : systems().dns.queryMX(domain, server, options);
+        std::string details = "DNS=" + std::string(name) + ", Domain=" + domain;
+        if (answer) details += ": Found " + uintToString(answer.records.size()) + " records";
+        log().logResult("MX Lookup", details, bool(answer));
+        const bool mayAskParent = !answer && answer.outcome != DNSAnswer::Outcome::failed;
+        if (!mayAskParent || !route.tryParentDomainIfNoMxFound || !toParentDomain(domain)) break;
+    }
+    return answer;
+}
+
+bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool everyAddress) {
+    std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // of an address in place of a domain
+    const auto addresses = resolveHostAddresses(getLookupMode(), host);
+    if (addresses.empty()) {
+        logTransfer(errand, host, port, {}, "Host IP lookup failed.", false);
+        failAll(errand, 0, "Unable to connect to the destination SMTP.");
+        return false;
+    }
+    bool connected = false;
+    for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
+        if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
+        if (Session(*this, errand, host, addresses[i], port).run()) connected = true;
+    }
+    return connected;
+}
+
+void OutMailSend::logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip,
+                              std::string_view text, bool success) const {
+    std::string details = "Domain=" + errand.domain;
+    if (!host.empty()) details.append(", Host=").append(host).append(":" + intToString(port));
+    if (!ip.empty()) details.append(", IP=").append(ip);
+    log().logResult("SMTP Transfer", details.append(": ").append(text), success);
+}
+void OutMailSend::logFailure(const Errand& errand, std::string_view text) const {
+    failureLog().logResult("SMTP Transfer", "Domain=" + errand.domain + ": " + std::string(text), false);
+}
+
+void OutMailSend::failAll(const Errand& errand, std::size_t start, std::string_view text, bool isTemporary) {
+    status().setTextForDomain(errand.domain, errand.isRelayBatch, errand.recipients, start, text);
+    report(errand, errand.recipients, start, text, isTemporary);
+}
+void OutMailSend::failThese(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+                            std::string_view text, bool isTemporary) {
+    status().setTextForList(recipients, start, text);
+    report(errand, recipients, start, text, isTemporary);
+}
+void OutMailSend::report(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+                         std::string_view text, bool isTemporary) const {
+    if (isTemporary) return;
+    for (std::size_t i = start; i < recipients.size(); ++i)
+        logFailure(errand, "Recipient Rejected: " + recipients[i].getAddress() + " (" + std::string(text) + ")");
+}
+
+}  // namespace ovx

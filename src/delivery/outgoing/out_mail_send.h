@@ -1,0 +1,63 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "delivery/outgoing/out_mail_transfer.h"
+#include "net/dns/dns_message.h"
+namespace ovx {
+
+// Delivers a queued message over SMTP: finds the servers of each recipient domain, or the relay, and talks to them
+// until everybody has the message or nobody is left to ask.
+class OutMailSend : public OutMailTransfer {
+public:
+    static constexpr std::uint16_t smtpPort = 25;
+    explicit OutMailSend(OutMailOrder order,
+                         std::uint16_t mxPort = smtpPort);  // on which the servers of domains listen
+
+protected:
+    void deliver() override;
+
+private:
+    // Recipients who share a way out. Whoever has been served leaves the list.
+    struct Errand {
+        std::string domain;         // "<any>" for those of all domains that go to the general relay
+        bool isRelayBatch = false;  // that is: of several domains
+        std::vector<EmailAddress> recipients;
+        OutgoingRoute route;
+        std::string localIp;  // to come from; empty: any
+    };
+    struct MXHosts {
+        std::vector<DNSAnswer::Record> hosts;
+        bool isKnown = false;      // a name server has answered, be it that there is nothing
+        std::string_view failure;  // what to tell of recipients when nobody else is asked
+    };
+    class Session;  // one conversation with one server
+
+    // --- Who is asked, and in which order.
+    void deliverDomain(const std::string& domain, std::vector<EmailAddress>& relayed);
+    void deliverToRelay(Errand& errand);
+    void deliverToDomainServers(Errand& errand);
+    MXHosts findMXHosts(const Errand& errand);
+    DNSAnswer lookUpMX(const OutgoingRoute& route, std::string domain, std::string_view server);
+    // Whether the host accepted a connection. The first address that does is the last one tried, unless all shall be.
+    bool tryHost(Errand& errand, std::string host, int port, bool everyAddress = false);
+
+    // --- What the log and the status say. A failure that is not temporary also goes to the failures log.
+    void logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip, std::string_view text,
+                     bool success) const;
+    void logFailure(const Errand& errand, std::string_view text) const;
+    void failAll(const Errand& errand, std::size_t start, std::string_view text, bool isTemporary = false);
+    void failThese(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+                   std::string_view text, bool isTemporary = false);
+    void report(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+                std::string_view text, bool isTemporary) const;
+
+    const std::uint16_t mxPort_;
+    std::shared_ptr<const OutMailSettings> settings_;  // those of the start, for the whole delivery
+};
+std::shared_ptr<OutMailTransfer> makeOutMailSend(OutMailOrder order);
+
+}  // namespace ovx

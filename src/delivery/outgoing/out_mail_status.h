@@ -1,0 +1,77 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "address/email_address.h"
+#include "core/ip_address.h"
+#include "core/result.h"
+#include "core/text/cut_text.h"
+#include "message/email.h"
+#include "platform/clock.h"
+namespace ovx {
+class SharedFlush;
+
+// One message that waits for other servers: who still needs it, who has it, how often it was tried. It lives in the
+// queue's folder as a pair of files, the status "NAME.ini" and the message "NAME.ini.txt". One thread at a time owns
+// it: the queue, or the transfer that delivers it.
+class OutMailStatus {
+public:
+    struct Waiting {
+        EmailAddress address;
+        CutText<256> reason;  // what the last attempt came to
+
+        bool isRefusedForGood() const;  // by a reply 5xx
+    };
+    IPAddress originalFromIp;  // of the client that handed the message in
+    EmailAddress from;         // the envelope sender
+    std::vector<Waiting> notSentTo;
+    std::vector<EmailAddress> sentTo;
+    platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
+    unsigned sendAttemptCount = 0;
+    bool warningSent = false;
+
+    const std::string& getFileName() const { return fileName_; }  // of the status
+    std::string getStatusPath() const { return folder_ + fileName_; }
+    std::string getBodyPath() const { return getStatusPath() + ".txt"; }
+    unsigned getBodySizeKB() const;
+
+    // --- The files.
+
+    // The pair for a message with the recipients that it has now, after `firstField` when there is one. True once both
+    // files would survive a power cut; the message itself stays with the caller.
+    [[nodiscard]] bool createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
+                                       unsigned sequence, SharedFlush& folderFlush);
+    enum class Loaded {
+        yes,
+        gone,     // somebody took it away
+        notNow,   // it cannot be read: come again
+        damaged,  // names nobody, neither waiting nor served, or has no message
+    };
+    [[nodiscard]] Loaded load(std::string_view folder, std::string_view fileName);
+    [[nodiscard]] bool save() const;         // does nothing once the files are removed
+    [[nodiscard]] bool removeFiles() const;  // false when the status is still there
+    void setAside() const;                   // out of the queue, for a person to look at
+
+    // --- Who has it, as the servers answer. Letter case and personal names do not count. A refusal for good is never
+    // replaced by what another host says.
+
+    void markSent(const EmailAddress& recipient);
+    void setRecipientText(const EmailAddress& recipient, std::string_view text);
+    // For each address of the list from `start`.
+    void setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text);
+    // For everybody of the domain who still needs the mail; with `batch` for the list alone.
+    void setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list, std::size_t start,
+                          std::string_view text);
+    std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
+    std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
+    bool hasDeliverable() const;                      // somebody was not refused for good
+    bool isServed() const { return notSentTo.empty(); }
+
+private:
+    std::string folder_, fileName_;
+    mutable bool isRemoved_ = false;
+};
+
+}  // namespace ovx

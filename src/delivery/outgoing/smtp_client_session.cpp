@@ -1,0 +1,262 @@
+#include "delivery/outgoing/smtp_client_session.h"
+
+#include <algorithm>
+
+#include "core/files/file_access.h"
+#include "core/text/base64.h"
+#include "core/text/strings.h"
+namespace ovx {
+namespace {
+constexpr std::string_view cannotConnect = "Unable to connect to the destination SMTP.";
+constexpr std::string_view cannotProtect = "Unable to start SSL or TLS with the destination SMTP.";
+constexpr std::string_view bodyFailed = "Email data transfer failed.";
+constexpr std::string_view badCredentials = "SMTP Auth login details were not accepted by the destination SMTP.";
+
+std::string addressLiteral(const IPAddress& address) {
+    return (address.isIPv4() ? "[" : "[IPv6:") + address.toString() + "]";
+}
+}  // namespace
+
+OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_view host, const IPAddress& address,
+                              int port)
+    : send_(send),
+      errand_(errand),
+      route_(errand.route),
+      host_(host),
+      address_(address.toString()),
+      plainPort_(port),
+      port_(port) {}
+
+bool OutMailSend::Session::run() {
+    if (connect()) converse();
+    send_.disconnect();
+    return connected_;
+}
+
+void OutMailSend::Session::converse() {
+    if (!awaitGreeting() || !sayHello()) return;
+    if (route_.useSsl && !send_.isTLSActive() && !protect()) return;
+    if (usesAuth() && !logIn()) return;
+    transferMail();
+}
+
+// --- The way in
+
+bool OutMailSend::Session::connect() {
+    if (route_.useSsl && route_.useImplicitSsl && connectWithTLS()) return true;
+    port_ = plainPort_;
+    if (send_.connect(address_, std::uint16_t(port_), errand_.localIp)) {
+        connected_ = true;
+        log("Connection accepted.", true);
+        return true;
+    }
+    if (!errand_.localIp.empty() && send_.bindFailed()) {
+        log("Connection failed, unable to bind to local IP '" + errand_.localIp + "'.");
+        return fail("Unable to connect to the destination SMTP due to a server IP binding error.");
+    }
+    log("Connection failed.");
+    return fail(cannotConnect);
+}
+
+bool OutMailSend::Session::connectWithTLS() {
+    port_ = route_.implicitSslPort;
+    if (!send_.connect(address_, std::uint16_t(port_), errand_.localIp)) return false;
+    connected_ = true;
+    log("Connection accepted.", true);
+    log("Starting SSL.", true);
+    if (send_.startTLS(host_, peer())) {
+        log("SSL started.", true);
+        return true;
+    }
+    log("Connection closed, failed to start SSL.");
+    return false;
+}
+
+bool OutMailSend::Session::awaitGreeting() { return awaitReply() && (code_ == 220 || reject()); }
+
+bool OutMailSend::Session::sayHello() {
+    const std::string name = send_.heloName().empty() ? addressLiteral(send_.getLocalIp()) : send_.heloName();
+    if (!say("EHLO " + name)) return false;
+    if (isAccepted()) return true;
+    if (usesAuth()) {
+        log("Server does not support ESMTP (required for SMTP Auth).");
+        return fail("ESMTP (required for SMTP Authentication) is not supported by the destination SMTP.");
+    }
+    return say("HELO " + name) && (isAccepted() || reject());
+}
+
+bool OutMailSend::Session::protect() {
+    if (!say("STARTTLS")) return false;
+    if (code_ != 220) {
+        if (!requiresTLS()) return true;
+        log("Server does not support SSL or TLS.");
+        return fail(cannotProtect);
+    }
+    log("Starting TLS.", true);
+    if (send_.startTLS(host_, peer())) {
+        log("TLS started.", true);
+        return sayHello();
+    }
+    log("Connection closed, failed to start TLS.");
+    return requiresTLS() ? fail(cannotProtect) : reconnectInTheClear();
+}
+
+bool OutMailSend::Session::reconnectInTheClear() {
+    if (!send_.connect(address_, std::uint16_t(port_), errand_.localIp)) {
+        send_.logTransfer(errand_, host_, port_, {}, "Reconnection failed.", false);
+        return fail(cannotConnect);
+    }
+    log("Reconnection accepted.", true);
+    return awaitGreeting() && sayHello();
+}
+
+bool OutMailSend::Session::logIn() {
+    if (!offerCredentials()) return false;
+    if (code_ != 235) {
+        log("SMTP Auth login details were rejected.");
+        return fail(badCredentials);
+    }
+    log("SMTP Auth login details were accepted.", true);
+    return true;
+}
+
+// Ends with the server's verdict, or earlier when it asks for nothing.
+bool OutMailSend::Session::offerCredentials() {
+    const std::string &user = route_.relayUser, &password = route_.relayPass.text;
+    const auto answer = [&](const std::string& secret) {
+        return (send_.sendSecretLine("", base64Encode(secret)) || lose()) && awaitReply();
+    };
+    if (!say("AUTH PLAIN")) return false;
+    if (code_ == 334) return answer('\0' + user + '\0' + password);
+    if (!say("AUTH LOGIN")) return false;
+    if (code_ != 334) {
+        log("Server does not support SMTP Auth.");
+        return fail("SMTP Authentication is not supported by the destination SMTP.");
+    }
+    return answer(user) && (code_ != 334 || answer(password));
+}
+
+// --- The mail
+
+void OutMailSend::Session::transferMail() {
+    std::vector<EmailAddress>& recipients = errand_.recipients;
+    const std::size_t total = recipients.size(), most = std::max(send_.settings_->maxRcptPerTransaction, 1u);
+    for (std::size_t next = 0;;) {
+        if (!sayToAddress("MAIL FROM:", send_.status().from)) return;
+        if (!isAccepted()) return void(reject());
+        accepted_.clear();
+        while (next < recipients.size() && accepted_.size() < most)
+            if (!offer(recipients[next++])) return;
+        if (accepted_.empty()) return log("All remaining recipients were rejected.");
+
+        if (!say("DATA")) return;
+        if (code_ != 354) return refuseTransaction(next);
+        if (!sendBody()) {
+            log(bodyFailed);
+            return failRest(next, bodyFailed);
+        }
+        if (!awaitReply(true)) return;
+        if (!isAccepted()) return refuseTransaction(next);
+        log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
+                " recipients successfully.",
+            true);
+        complete(next);
+        if (next == recipients.size()) return sayGoodbye();
+        batchStart_ = next;
+        if (!say("RSET")) return;
+        if (!isAccepted()) return void(reject());
+    }
+}
+
+bool OutMailSend::Session::offer(const EmailAddress& recipient) {
+    if (!sayToAddress("RCPT TO:", recipient)) return false;
+    if (isAccepted()) {
+        log("Recipient Accepted: " + recipient.getAddress(), true);
+        accepted_.push_back(recipient);
+        return true;
+    }
+    const std::string text = "Recipient Rejected: " + recipient.getAddress() + " (" + reply_ + ")";
+    log(text);
+    if (!isTemporary()) send_.logFailure(errand_, text);
+    send_.status().setRecipientText(recipient, rejection());
+    return true;
+}
+
+// A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.
+bool OutMailSend::Session::sendBody() {
+    FileAccessTxt body;
+    body.allowBareLF();  // sent as it is, one could pass for a line's end, and the mail's rest for commands
+    if (!body.open(send_.status().getBodyPath())) return false;
+    bool hasLines = false;
+    for (std::string line; body.readLine(line); hasLines = true) {
+        if (line.starts_with('.')) line.insert(0, 1, '.');
+        if (!send_.queueLine(line)) return false;
+    }
+    return hasLines && !body.hasFailed() && send_.queueLine(".", true);
+}
+
+void OutMailSend::Session::complete(std::size_t& next) {
+    OutMailStatus& status = send_.status();
+    for (const EmailAddress& recipient : accepted_) status.markSent(recipient);
+    send_.saveProgress();
+    const auto offered = errand_.recipients.begin() + std::ptrdiff_t(next);
+    const auto left = std::remove_if(errand_.recipients.begin(), offered, [&](const EmailAddress& recipient) {
+        return std::ranges::any_of(accepted_, [&](const auto& served) { return served.isSameAddress(recipient); });
+    });
+    next = std::size_t(left - errand_.recipients.begin());
+    errand_.recipients.erase(left, offered);
+}
+
+void OutMailSend::Session::refuseTransaction(std::size_t next) {
+    log("Transaction rejected with: " + reply_);
+    failRest(next, rejection(), isTemporary());
+}
+// Those whom the server had accepted, and those who were not offered yet.
+void OutMailSend::Session::failRest(std::size_t next, std::string_view text, bool isTemporary) {
+    send_.failThese(errand_, accepted_, 0, text, isTemporary);
+    send_.failThese(errand_, errand_.recipients, next, text, isTemporary);
+}
+
+void OutMailSend::Session::sayGoodbye() {
+    std::string reply;
+    if (send_.sendLine("QUIT")) (void)send_.receiveLine(reply);
+}
+
+// --- Commands and replies
+
+bool OutMailSend::Session::say(std::string_view command) { return (send_.sendLine(command) || lose()) && awaitReply(); }
+
+bool OutMailSend::Session::sayToAddress(std::string_view command, const EmailAddress& address) {
+    return say(std::string(command) + "<" + withoutLineBreaks(address.getAddress()) + ">");
+}
+
+bool OutMailSend::Session::awaitReply(bool isVerdict) {
+    do {
+        if (!(isVerdict ? send_.receiveVerdict(reply_) : send_.receiveLine(reply_))) return lose();
+        if (reply_.size() < 3 || !isAllDigits(std::string_view(reply_).substr(0, 3))) {
+            log("Illegal response received, closing connection.");
+            return fail("Illegal response received from the destination SMTP.");
+        }
+    } while (reply_.size() > 3 && reply_[3] == '-');
+    reply_ = controlCharactersToBlanks(reply_);  // senders read it in their notices
+    code_ = textToInt(reply_.substr(0, 3));
+    return true;
+}
+
+void OutMailSend::Session::log(std::string_view text, bool success) const {
+    send_.logTransfer(errand_, host_, port_, address_, text, success);
+}
+bool OutMailSend::Session::fail(std::string_view text, bool isTemporary) {
+    send_.failAll(errand_, batchStart_, text, isTemporary);
+    return false;
+}
+bool OutMailSend::Session::reject() {
+    log("Transaction rejected with: " + reply_);
+    return fail(rejection(), isTemporary());
+}
+bool OutMailSend::Session::lose() {
+    log("Connection closed unexpectedly or forced shutdown.");
+    return fail("Connection to the destination SMTP was closed.");
+}
+
+}  // namespace ovx

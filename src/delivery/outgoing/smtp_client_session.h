@@ -1,0 +1,67 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "delivery/outgoing/out_mail_send.h"
+namespace ovx {
+
+// One conversation with one SMTP server, for as many recipients of an errand as it takes. Its steps answer whether it
+// goes on; when one does not, the reason already stands in the log and in the message's status.
+class OutMailSend::Session {
+public:
+    Session(OutMailSend& send, Errand& errand, std::string_view host, const IPAddress& address, int port);
+    bool run();  // whether the server accepted a connection
+
+private:
+    bool connect();
+    bool connectWithTLS();
+    void converse();
+    bool awaitGreeting();
+    bool sayHello();
+    bool protect();  // STARTTLS
+    bool reconnectInTheClear();
+    bool logIn();
+    bool offerCredentials();
+
+    void transferMail();
+    bool offer(const EmailAddress& recipient);
+    bool sendBody();
+    void complete(std::size_t& next);
+    void refuseTransaction(std::size_t next);
+    void failRest(std::size_t next, std::string_view text, bool isTemporary = false);
+    void sayGoodbye();
+
+    // Sends a line and awaits the reply; its code and last line stand below.
+    bool say(std::string_view command);
+    bool sayToAddress(std::string_view command, const EmailAddress& address);
+    bool awaitReply(bool isVerdict = false);  // on the mail, which it may have taken
+    bool isAccepted() const { return code_ / 100 == 2; }
+    bool isTemporary() const { return code_ / 100 == 4; }
+    std::string rejection() const { return "Rejected with: " + reply_; }
+
+    void log(std::string_view text, bool success = false) const;
+    bool fail(std::string_view text, bool isTemporary = false);  // always false
+    bool reject();                                               // always false
+    bool lose();                                                 // always false
+
+    bool usesAuth() const { return route_.isRelay() && route_.useRelaySmtpAuth; }
+    bool requiresTLS() const { return route_.requireSsl || (route_.useSsl && usesAuth()); }
+    // Whom an administrator names and insists on protecting must prove who it is; MX records cannot be trusted so far.
+    TLSPeer peer() const { return route_.isRelay() && route_.requireSsl ? TLSPeer::verified : TLSPeer::anybody; }
+
+    OutMailSend& send_;
+    Errand& errand_;
+    const OutgoingRoute& route_;
+    const std::string host_, address_;
+    const int plainPort_;
+    int port_;
+    bool connected_ = false;
+
+    int code_ = 0;
+    std::string reply_;
+    std::size_t batchStart_ = 0;  // among the errand's recipients: those before it were offered and refused
+    std::vector<EmailAddress> accepted_;
+};
+
+}  // namespace ovx

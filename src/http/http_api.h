@@ -1,0 +1,82 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "address/email_address.h"
+#include "core/ip_address.h"
+#include "core/text/json.h"
+#include "http/http_request.h"
+#include "http/http_response.h"
+#include "platform/wake_up.h"
+namespace ovx {
+
+// A request on its way to whoever answers it.
+struct HTTPCall {
+    HTTPReq& request;
+    HTTPResp& reply;
+    IPAddress remoteIp, localIp;
+    bool tls = false;
+    const platform::WakeUp& stop;  // once it is set the service is closing: answer soon
+    bool loggedIn = false;         // a session runs it
+};
+
+// Answers the calls to one name below "\api\". It is made for a single request.
+class HTTPApi {
+public:
+    explicit HTTPApi(std::string name) : name_(std::move(name)) {}
+    virtual ~HTTPApi() = default;
+
+    // Replies with the JSON of whatever the first of these answers: `xCheck`, then `xGet` or `xPost`. An endpoint that
+    // answers with a file overrides it.
+    virtual void handleRequest(HTTPCall& call);
+
+protected:
+    using Reply = std::unique_ptr<JsonSerializable>;
+    virtual Reply xCheck() { return nullptr; }  // null: go on
+    virtual Reply xGet();                       // an empty envelope
+    virtual Reply xPost(const POSTReader& reader);
+
+    const std::string& name() const { return name_; }
+    HTTPCall& call() const { return *call_; }  // while a request runs
+
+private:
+    const std::string name_;
+    HTTPCall* call_ = nullptr;
+};
+
+// The envelope of every reply: errors for the client's eyes and whatever the record puts into `data`.
+class BaseVM : public JsonSerializable {
+public:
+    std::vector<std::string> errors;  // "errorLoginFailed"
+    std::string invalidSessionId;     // the one that was sent and is not known
+    JsonValue data;
+
+    BaseVM() = default;
+    static std::unique_ptr<BaseVM> ofError(std::string_view error);
+    void toJson(JsonValue& out) const final;
+
+protected:
+    // A record writes its fields: data["subject"] = subject;
+    virtual void fillData(JsonValue& /*data*/) const {}
+};
+
+// The reply to a login.
+struct SessionVM : BaseVM {
+    std::string id, user, emailAddress, language;
+    void fillData(JsonValue& out) const override;
+};
+
+// Lists as the front ends know them: an empty one is null.
+template <class Items, class ToJson>
+JsonValue jsonListOf(const Items& items, ToJson&& toJson) {
+    JsonValue list;
+    for (const auto& item : items) list.append(toJson(item));
+    return list;
+}
+JsonValue jsonList(const std::vector<std::string>& texts);
+JsonValue jsonAddress(const EmailAddress& address);  // "name", "address" and, as in a header, "full"
+JsonValue jsonAddressList(const std::vector<EmailAddress>& addresses);
+
+}  // namespace ovx

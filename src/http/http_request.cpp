@@ -1,0 +1,196 @@
+#include "http/http_request.h"
+
+#include <algorithm>
+
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "http/url_text.h"
+namespace ovx {
+
+HTTPReq::HTTPReq(std::string_view tempFolder, std::uint64_t maxBodySize)
+    : tempFolder_(tempFolder), maxBodySize_(maxBodySize) {}
+
+void HTTPReq::complete(bool bad) {
+    complete_ = true;
+    bad_ = bad;
+}
+
+std::size_t HTTPReq::feed(std::string_view bytes) {
+    std::size_t taken = 0;
+    while (!headersDone_ && !complete_ && taken < bytes.size()) {
+        const char c = bytes[taken++];
+        if (c == '\n' && lastByte_ == '\r')
+            endHeaderLine();
+        else if (line_.size() < headerLineLimit)  // the rest of a longer line is of no use to anybody here
+            line_ += c;
+        lastByte_ = c;
+    }
+    if (complete_) return taken;
+    bytes.remove_prefix(taken);
+    if (bytesToSkip_ > 0) {
+        const auto skipped = std::size_t(std::min<std::uint64_t>(bytesToSkip_, bytes.size()));
+        bytesToSkip_ -= skipped;
+        if (bytesToSkip_ == 0) complete(false);
+        return taken + skipped;
+    }
+    if (body_) {
+        taken += body_->feed(bytes);
+        if (body_->hasFailed())
+            complete(true);
+        else if (body_->isComplete())
+            complete(false);
+    }
+    return taken;
+}
+
+void HTTPReq::endHeaderLine() {
+    if (line_.ends_with('\r')) line_.pop_back();
+    std::string line = std::exchange(line_, {});
+    if (line.empty()) return endHeaders();
+    line.resize(std::min(line.find('\0'), line.size()));
+    if (!requestLineSeen_) {
+        requestLineSeen_ = true;
+        return parseRequestLine(line);
+    }
+    if (startsWithBlank(line)) {  // a folded line goes on where the last one ended
+        if (inContentType_) parseContentType(line);
+        return;
+    }
+    const auto colon = line.find(':');
+    inContentType_ = false;
+    if (colon != line.npos)
+        parseHeader(std::string_view(line).substr(0, colon), trim(std::string_view(line).substr(colon + 1)));
+}
+
+void HTTPReq::parseRequestLine(std::string_view line) {
+    if (line.size() < 14) return;
+    constexpr std::pair<std::string_view, HTTPMethod> methods[] = {{"GET /", HTTPMethod::get},
+                                                                   {"POST /", HTTPMethod::post},
+                                                                   {"HEAD /", HTTPMethod::head},
+                                                                   {"OPTIONS /", HTTPMethod::options}};
+    const auto method = std::find_if(std::begin(methods), std::end(methods),
+                                     [&](const auto& m) { return startsWithNoCase(line, m.first); });
+    if (method == std::end(methods)) return;
+
+    std::string_view target = line.substr(method->first.size() - 1);
+    const auto blank = target.find(' ');
+    if (blank == target.npos) return;
+    const std::string_view version = target.substr(blank);
+    if (version.size() == 9 && !startsWithNoCase(version, " HTTP/")) return;
+    method_ = method->second;
+
+    target = target.substr(0, blank);
+    const auto question = target.substr(0, target.find('#')).rfind('?');
+    target = target.substr(0, target.rfind('#'));
+    if (question != target.npos && question + 1 < target.size()) parseQuery(std::string(target.substr(question + 1)));
+    parsePath(target.substr(0, question));
+}
+
+void HTTPReq::parsePath(std::string_view text) {
+    std::string path = decodePathText(text);
+    const bool isFolder = path.ends_with('/');
+    replaceChar(path, '/', '\\');
+    path_ = sanitizeRelativePath(path);
+    if (isFolder || path_.empty()) path_ = path_.ends_with('\\') ? path_ : path_ + '\\';
+}
+
+void HTTPReq::parseQuery(std::string text) {
+    replaceAll(text, "+AD0-", "=");
+    replaceAll(text, "+ACY-", "&");
+    query_ = std::move(text);
+    // A name ends at the first "=", a value at the next "&".
+    std::string_view rest = query_;
+    while (queryParams_.size() < queryParamLimit) {
+        const auto equals = rest.find('=');
+        if (equals == rest.npos) return;
+        const auto end = rest.find('&', equals);
+        if (equals > 0)
+            queryParams_.emplace_back(
+                decodeFormText(rest.substr(0, equals)),
+                decodeFormText(rest.substr(equals + 1, end == rest.npos ? end : end - equals - 1)));
+        if (end == rest.npos) return;
+        rest.remove_prefix(end + 1);
+    }
+}
+
+void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
+    if (method_ == HTTPMethod::none) return;
+    if (equalsNoCase(name, "Content-Type")) {
+        contentType_.clear();
+        inContentType_ = true;
+        parseContentType(value);
+    } else if (equalsNoCase(name, "Content-Length")) {
+        // Whoever misreads it takes the body for the next request.
+        const auto length = value.size() <= 18 ? std::uint64_t(textToInt64(value, true)) : UINT64_MAX;
+        const bool wrong = value.empty() || !isAllDigits(value) || (contentLength_ && *contentLength_ != length);
+        if (wrong || length > maxBodySize_) return complete(true);
+        contentLength_ = length;
+    } else if (equalsNoCase(name, "Transfer-Encoding")) {
+        complete(true);
+    } else if (equalsNoCase(name, "If-Modified-Since")) {
+        ifModifiedSince_ = value;
+    } else if (equalsNoCase(name, "Connection")) {
+        connectionClose_ = equalsNoCase(value, "Close");
+    } else if (equalsNoCase(name, "Authorization")) {
+        authorization_ = value;
+    }
+}
+
+void HTTPReq::parseContentType(std::string_view parameters) {
+    for (const std::string& piece : splitString(parameters, ';')) {
+        const std::string_view parameter = trim(piece);
+        if (parameter.empty()) continue;
+        if (contentType_.empty()) {
+            contentType_ = parameter;
+        } else if (startsWithNoCase(parameter, "boundary")) {
+            std::string_view value;
+            if (!extractBetween(parameter, '"', '"', value) && parameter.find('=') != parameter.npos)
+                value = trim(parameter.substr(parameter.find('=') + 1));
+            if (!value.empty()) boundary_ = "--" + std::string(value);
+        }
+    }
+}
+
+void HTTPReq::endHeaders() {
+    headersDone_ = true;
+    const std::uint64_t length = contentLength_.value_or(0);
+    if (method_ == HTTPMethod::none) return complete(true);
+    if (method_ != HTTPMethod::post) {
+        bytesToSkip_ = length;
+        if (length == 0) complete(false);
+        return;
+    }
+    HTTPBody::Expected expected{.length = length, .boundary = boundary_};
+    if (equalsNoCase(contentType_, "application/x-www-form-urlencoded"))
+        expected.kind = HTTPBodyKind::urlEncoded;
+    else if (!boundary_.empty())
+        expected.kind = HTTPBodyKind::multipart;
+    body_ = std::make_unique<HTTPBody>(tempFolder_, maxBodySize_, std::move(expected));
+    if (length == 0) complete(false);
+}
+
+std::optional<std::string> HTTPReq::findQueryParam(std::string_view name) const {
+    for (const auto& [key, value] : queryParams_)
+        if (equalsNoCase(key, name)) return value;
+    return {};
+}
+
+std::string HTTPReq::describeRequestLine() const {
+    if (!complete_ || method_ == HTTPMethod::none) return "Invalid Request";
+    std::string text = method_ == HTTPMethod::get    ? "GET "
+                       : method_ == HTTPMethod::head ? "HEAD "
+                       : method_ == HTTPMethod::post ? "POST "
+                                                     : "";
+    text += path_;
+    char separator = '?';
+    for (const std::string& piece : splitString(query_, '&')) {
+        const auto equals = piece.find('=');
+        const std::string name = decodeFormText(std::string_view(piece).substr(0, equals));
+        const bool secret = equals != piece.npos && (equalsNoCase(name, "id") || containsTextNoCase(name, "pass"));
+        text += separator + (secret ? piece.substr(0, equals) + "=***" : piece);
+        separator = '&';
+    }
+    return text;
+}
+
+}  // namespace ovx

@@ -1,0 +1,149 @@
+#include "http/http_response.h"
+
+#include <algorithm>
+
+#include "core/catalogue/message_store.h"
+#include "core/files/paths.h"
+#include "core/text/escapes.h"
+#include "core/text/strings.h"
+#include "core/time/mail_dates.h"
+#include "http/http_api.h"
+namespace ovx {
+namespace {
+
+constexpr std::size_t blockSize = 65536;
+
+constexpr std::string_view noCaching =
+    "Expires: Tue, 21 Dec 1999 02:30:00 GMT\r\n"
+    "Accept-Ranges: bytes\r\n"
+    "Cache-Control: no-store, no-cache, must-revalidate, max-age=0\r\n"
+    "Cache-Control: private, post-check=0, pre-check=0\r\n"
+    "Pragma: no-cache\r\n";
+
+}  // namespace
+
+void HTTPResp::reset() {
+    kind_ = Kind::none;
+    head_.clear();
+    headSent_ = failed_ = false;
+    file_.close();
+    fileLeft_ = 0;
+    if (!deleteAfterSend_.empty()) (void)platform::removeFile(deleteAfterSend_);
+    deleteAfterSend_.clear();
+    location_.clear();
+}
+
+void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body) {
+    kind_ = kind;
+    head_ = "HTTP/1.1 ";
+    head_.append(statusAndHeaders);
+    if (kind != Kind::notModified) head_ += "Content-Length: " + uintToString(bodyLength) + "\r\n";
+    if (request_.isConnectionClose()) head_ += "Connection: close\r\n";
+    head_ += "\r\n";
+    if (request_.getMethod() != HTTPMethod::head) head_.append(body);
+}
+
+void HTTPResp::setJson(const JsonSerializable& object) {
+    reset();
+    const std::string text = writeStyledJson(object);
+    compose(Kind::ok,
+            "200 OK\r\n"
+            "Access-Control-Allow-Origin: *\r\n"
+            "Access-Control-Allow-Headers: Authorization, Cache-Control, Cache-FormControl, Expires, Pragma\r\n"
+            "Content-Type: \"application/json\"\r\n",
+            text.size(), text);
+}
+
+void HTTPResp::setJsonError(std::string_view error) { setJson(*BaseVM::ofError(error)); }
+
+void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
+    reset();
+    const auto time = file_.open(path, platform::File::Open::read) ? file_.lastWriteTime() : std::nullopt;
+    if (!time) return setNotFound();
+    if (options.deleteAfterSend) deleteAfterSend_ = path;
+
+    const std::string lastModified = formatFileTimeRfc822(*time, true, false, false) + " GMT";
+    if (options.checkIfModified && equalsNoCase(request_.getIfModifiedSince(), lastModified)) {
+        reset();
+        return compose(Kind::notModified, "304 Not Modified\r\n", 0);
+    }
+    const std::string_view extension = options.extension.empty() ? getFileExtension(path) : options.extension;
+    const std::string_view type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
+    const std::string server = "Server: " + texts_.getFullServerName() + "\r\n";
+    std::string headers = "200 OK\r\n";
+    if (cacheable_) {
+        headers += "Date: " + currentHttpDate() + "\r\n" + server + "Last-Modified: " + lastModified + "\r\n" +
+                   "Accept-Ranges: bytes\r\n";
+    } else {
+        headers += server + "Last-Modified: " + lastModified + "\r\n" + std::string(noCaching);
+    }
+    headers.append("Content-Type: ").append(type).append("\r\nAccess-Control-Allow-Origin: *\r\n");
+    headers += cacheable_
+                   ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
+                   : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
+    fileLeft_ = file_.size();
+    compose(Kind::ok, headers, fileLeft_);
+    if (request_.getMethod() == HTTPMethod::head) fileLeft_ = 0;
+}
+
+void HTTPResp::setRedirect(std::string_view location) {
+    reset();
+    std::string address = withoutLineBreaks(location);
+    replaceChar(address, '\\', '/');
+    replaceAll(address, " ", "%20");
+    const std::string target = htmlEscape(address);
+    const std::string page = "<HTML>\r\n<HEAD>\r\n<meta HTTP-EQUIV=\"refresh\" content=\"1;URL=" + target +
+                             "\">\r\n<TITLE>See Other</TITLE>\r\n</HEAD>\r\n<BODY>\r\n<P>Redirecting to: <A href=\"" +
+                             target + "\">" + target + "</A></P>\r\n</BODY>\r\n</HTML>\r\n";
+    compose(Kind::redirect, "303 See Other\r\nLocation: " + address + "\r\n" + std::string(noCaching), page.size(),
+            page);
+    location_ = location;
+}
+
+void HTTPResp::setNotFound() {
+    setPage(Kind::notFound, "404 Not Found", "Error 404<br>Sorry, the file was not found.");
+}
+void HTTPResp::setBadRequest() { setPage(Kind::badRequest, "400 Bad Request", "Error 400<br>Sorry, bad request."); }
+
+void HTTPResp::setPage(Kind kind, std::string_view status, std::string_view text) {
+    reset();
+    std::string page = "<HTML><HEAD><TITLE>" + std::string(status.substr(4)) + "</TITLE></HEAD><BODY><p>";
+    page.append(text).append("</p><p>").append(42, '_').append("<br>");
+    const std::string site = texts_.getAppText(MessageId::serverSite);
+    page += texts_.getFullServerName() + "<br>Visit: <a href=\"" + site + "\">" + site;
+    // Browsers show a page of their own in place of a short one.
+    page.append("</a></p><!-").append(567, '*').append("-!></BODY></HTML>");
+    compose(kind, std::string(status) + "\r\n", page.size(), page);
+}
+
+std::string HTTPResp::describeStatus() const {
+    switch (kind_) {
+        case Kind::none: return "No Response";
+        case Kind::ok: return "OK";
+        case Kind::notModified: return "Not Modified";
+        case Kind::notFound: return "Not Found";
+        case Kind::badRequest: return "Bad Request";
+        case Kind::redirect: return "Redirect: " + location_;
+    }
+    return {};
+}
+
+std::string_view HTTPResp::next() {
+    if (!headSent_) {
+        headSent_ = true;
+        // A small file travels with its headers.
+        if (fileLeft_ == 0 || fileLeft_ > blockSize) return head_;
+    } else {
+        head_.clear();
+    }
+    if (fileLeft_ == 0) return {};
+    const std::size_t start = head_.size();
+    head_.resize(start + std::size_t(std::min<std::uint64_t>(fileLeft_, blockSize)));
+    const auto count = file_.read(head_.data() + start, head_.size() - start);
+    failed_ = !count || *count == 0;
+    head_.resize(failed_ ? start : start + *count);
+    fileLeft_ = failed_ ? 0 : fileLeft_ - *count;
+    return head_;
+}
+
+}  // namespace ovx

@@ -1,0 +1,257 @@
+// A small web service, called by a plain connection, curl and Python.
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <future>
+
+#include "core/crypto/certificates.h"
+#include "http/service_http_handler.h"
+#include "service/service_listening.h"
+#include "testing/service/test_systems.h"
+#include "testing/test_folder.h"
+
+using namespace ovx;
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+using ::testing::StartsWith;
+
+namespace {
+
+struct WebSettings : ServiceSettingsListening {
+    WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) { enabled = true; }
+    bool operator==(const WebSettings&) const = default;
+};
+
+// Answers with what was posted; "slow" waits until it is let go.
+class EchoApi : public HTTPApi {
+public:
+    EchoApi(std::string name, const platform::WakeUp& letGo) : HTTPApi(std::move(name)), letGo_(letGo) {}
+
+private:
+    Reply xGet() override {
+        if (name() == "slow") (void)letGo_.wait(20s);
+        auto reply = std::make_unique<BaseVM>();
+        reply->data["name"] = name();
+        return reply;
+    }
+    Reply xPost(const POSTReader& posted) override {
+        auto reply = std::make_unique<BaseVM>();
+        for (std::size_t i = 0; i < posted.getFieldCount(); ++i)
+            reply->data[posted.getFieldName(i)] = posted.getFieldAt(i).size();
+        for (std::size_t i = 0; i < posted.body().getUploadCount(); ++i)
+            reply->data[posted.body().getUpload(i).fileName] = posted.body().getUpload(i).size;
+        return reply;
+    }
+    const platform::WakeUp& letGo_;
+};
+
+class WebSession : public HTTPSession {
+public:
+    WebSession(std::string id, const IPAddress& ip, const platform::WakeUp& letGo)
+        : HTTPSession(std::move(id), ip), letGo_(letGo) {}
+
+private:
+    std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
+        return std::make_unique<EchoApi>(name, letGo_);
+    }
+    const platform::WakeUp& letGo_;
+};
+
+class WebSessions : public HTTPSessions {
+public:
+    explicit WebSessions(std::string folder) : folder_(std::move(folder)) {}
+    platform::WakeUp letGo;
+
+private:
+    std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) override {
+        if (login.user != "ann@example.org" || login.password != "secret" || login.atLimit) {
+            call.reply.setJsonError(login.atLimit ? "errorLimit" : "errorLoginFailed");
+            return nullptr;
+        }
+        SessionVM reply;
+        reply.id = login.id;
+        call.reply.setJson(reply);
+        return std::make_shared<WebSession>(login.id, call.remoteIp, letGo);
+    }
+    void logout(HTTPCall& call, HTTPSession&) override { call.reply.setJson(BaseVM()); }
+    void replyInvalidSession(HTTPCall& call, const std::string& id) override {
+        BaseVM reply;
+        reply.invalidSessionId = id;
+        call.reply.setJson(reply);
+    }
+    std::unique_ptr<HTTPApi> createApi(HTTPCall&, const std::string& name) override {
+        ++apisMade;
+        return std::make_unique<EchoApi>(name, letGo);
+    }
+    void serveStaticFile(HTTPCall& call) override {
+        if (call.request.getPath() == "\\old") return call.reply.setRedirect("\\new page");
+        call.reply.setCacheable(true);
+        call.reply.setFile(folder_ + call.request.getPath().substr(1), {.checkIfModified = true});
+    }
+    const std::string folder_;
+
+public:
+    std::atomic<int> apisMade{0};
+};
+
+class WebService : public WithSettings<ServiceListening, WebSettings> {
+public:
+    WebService(GenSystems& systems, const std::string& folder)
+        : WithSettings({"web", "Web", MessageId::webmailSettingsNotLoaded, MessageId::webmailSettingsNotSaved}, systems,
+                       MessageId::webmailPortNotOpened),
+          sessions(folder) {}
+    ~WebService() override { deinit(); }
+    WebSessions sessions;
+
+private:
+    std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) override {
+        return std::make_shared<ServiceHTTPHandler>(std::move(connection), sessions);
+    }
+};
+
+class HTTPServiceTest : public ::testing::Test {
+protected:
+    HTTPServiceTest() {
+        EXPECT_TRUE(platform::replaceFile(folder / "index.html", "<p>hello</p>"));
+        EXPECT_TRUE(platform::replaceFile(folder / "large.bin", std::string(1000000, 'L')));
+        EXPECT_TRUE(platform::makeFolder(folder / "logs") && platform::makeFolder(folder / "temp"));
+        std::filesystem::current_path(platform::nativePath(folder.path()));  // large bodies go to "temp\\" there
+        service.setBaseFolder(folder.path());
+        service.applyLogSettings(0, 500, LogFile::Level::normal, 0);
+        EXPECT_TRUE(service.init());
+        url = "http://127.0.0.1:" + std::to_string(service.listeningPorts()[0]);
+    }
+    ~HTTPServiceTest() override { std::filesystem::current_path(before); }
+    // Sends all of it on one connection and answers what comes until the service closes that.
+    std::string call(const std::string& bytes, std::string_view from = "127.0.0.1") {
+        TCPCommand client;
+        EXPECT_TRUE(client.connect("127.0.0.1", std::uint16_t(service.listeningPorts()[0]), {.localHost = from}));
+        EXPECT_TRUE(client.send(bytes));
+        std::string answer;
+        char block[65536];
+        while (const auto count = client.receive(block, 20s)) answer.append(block, *count);
+        return answer;
+    }
+    std::string get(const std::string& path, const std::string& headers = "") {
+        return call("GET " + path + " HTTP/1.1\r\n" + headers + "\r\n");
+    }
+    std::string logIn() {
+        const std::string form = "username=ann&domain=example.org&password=secret";
+        const std::string answer =
+            call("POST /LogIn HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+                 std::to_string(form.size()) + "\r\n\r\n" + form);
+        return parseJson(answer.substr(answer.find("\r\n\r\n")))->get("data").get("id").asText();
+    }
+
+    const std::filesystem::path before = std::filesystem::current_path();
+    TestFolder folder;
+    TestSystems systems;
+    WebService service{systems, folder.path()};
+    std::string url;
+};
+
+TEST_F(HTTPServiceTest, ServesFiles) {
+    const std::string page = get("/index.html");
+    EXPECT_THAT(page, AllOf(StartsWith("HTTP/1.1 200 OK\r\nDate: "), HasSubstr("Content-Length: 12\r\n"),
+                            HasSubstr("Content-Type: text/html\r\n"), HasSubstr("Connection: close\r\n"),
+                            EndsWith("\r\n\r\n<p>hello</p>")));
+    const auto from = page.find("Last-Modified: ") + 15;
+    const std::string modified = page.substr(from, page.find("\r\n", from) - from);
+    EXPECT_THAT(modified, EndsWith(" GMT"));
+    EXPECT_THAT(get("/index.html", "If-Modified-Since: " + modified + "\r\n"),
+                AllOf(StartsWith("HTTP/1.1 304 Not Modified\r\n"), EndsWith("\r\n\r\n"), Not(HasSubstr("HTML"))));
+    EXPECT_THAT(call("HEAD /index.html HTTP/1.1\r\n\r\n"),
+                AllOf(HasSubstr("Content-Length: 12\r\n"), EndsWith("\r\n\r\n")));
+    EXPECT_THAT(get("/large.bin"), EndsWith("\r\n\r\n" + std::string(1000000, 'L')));
+    EXPECT_THAT(get("/none"), StartsWith("HTTP/1.1 404 Not Found\r\n"));
+    EXPECT_THAT(get("/old"), HasSubstr("\r\nLocation: /new%20page\r\n"));
+}
+
+TEST_F(HTTPServiceTest, KeepsAConnectionInStep) {
+    const std::string keep = "Connection: keep-alive\r\n";
+    const std::string answer =
+        call("GET /api/one HTTP/1.1\r\n" + keep + "Content-Length: 4\r\n\r\nGET POST /api/x HTTP/1.1\r\n" + keep +
+             "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: 14\r\n\r\n--b--\r\nignoredGET /api/two "
+             "HTTP/1.1\r\n\r\nGET /api/three HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(answer, AllOf(HasSubstr("\"one\""), HasSubstr("\"two\""), Not(HasSubstr("\"three\""))));
+    EXPECT_THAT(call("POST /api/x HTTP/1.1\r\n" + keep +
+                     "Transfer-Encoding: chunked\r\n\r\n5\r\nGET /api/evil HTTP/1.1\r\n\r\n"),
+                AllOf(StartsWith("HTTP/1.1 400 Bad Request\r\n"), Not(HasSubstr("200 OK"))));
+}
+
+TEST_F(HTTPServiceTest, ABrowsersQuestionRunsNothing) {
+    EXPECT_THAT(call("OPTIONS /api/one HTTP/1.1\r\nAccess-Control-Request-Method: POST\r\n\r\n"),
+                HasSubstr("Access-Control-Allow-Origin: *\r\n"));
+    EXPECT_EQ(service.sessions.apisMade, 0);
+}
+
+TEST_F(HTTPServiceTest, ASessionLastsFromLoginToLogout) {
+    const std::string id = logIn();
+    ASSERT_EQ(id.size(), 50u);
+    const std::string header = "Authorization: " + id + "\r\n";
+    EXPECT_THAT(get("/API/Folders/List", header), HasSubstr("\"folders\\\\list\""));
+    EXPECT_THAT(get("/api/x?id=" + id), HasSubstr("\"x\""));
+    EXPECT_THAT(get("/api/x?id=other"), HasSubstr("\"invalidSessionId\" : \"other\""));
+    EXPECT_THAT(call("GET /api/x HTTP/1.1\r\n" + header + "\r\n", "127.0.0.2"), HasSubstr("invalidSessionId"));
+    EXPECT_THAT(get("/LogOut", header), HasSubstr("\"data\" : null"));
+    EXPECT_THAT(get("/api/x", header), HasSubstr("invalidSessionId"));
+    service.deinit();
+    EXPECT_THAT(platform::readFile(folder / "logs\\web_0.txt").value(), Not(HasSubstr(id)));
+}
+
+TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
+    const std::string id = logIn();
+    auto slow = std::async(std::launch::async, [&] { return get("/api/slow", "Authorization: " + id + "\r\n"); });
+    // Logged out while it runs: the session answers no one any more, and ends when the slow request has.
+    while (service.getTraffic().connections == 0) std::this_thread::yield();
+    const std::string other = logIn();
+    EXPECT_THAT(get("/api/x", "Authorization: " + other + "\r\n"), HasSubstr("\"x\""));
+    get("/LogOut", "Authorization: " + id + "\r\n");
+    EXPECT_THAT(get("/api/x", "Authorization: " + id + "\r\n"), HasSubstr("invalidSessionId"));
+    service.sessions.letGo.set();
+    slow.get();
+    service.sessions.expireSessions();
+    EXPECT_EQ(service.sessions.sessionCount(), 1u);
+}
+
+TEST_F(HTTPServiceTest, SessionsHaveALimitAndAnEnd) {
+    service.sessions.setLimits(1, 600s, true);
+    const std::string id = logIn();
+    EXPECT_EQ(logIn(), "") << "there is one already";
+    platform::ClockShift later(601s);
+    EXPECT_NE(logIn(), "") << "the first one idled too long";
+    EXPECT_THAT(get("/api/x?id=" + id), HasSubstr("invalidSessionId"));
+}
+
+std::string outputOf(const std::string& command) {
+    std::string output;
+    FILE* pipe = ::popen((command + " 2>&1").c_str(), "r");
+    char block[4096];
+    for (std::size_t count; (count = std::fread(block, 1, sizeof block, pipe)) > 0;) output.append(block, count);
+    ::pclose(pipe);
+    return output;
+}
+
+TEST_F(HTTPServiceTest, CurlAndPythonCall) {
+    const std::string large = platform::nativePath(folder / "large.bin");
+    EXPECT_EQ(outputOf("curl -s " + url + "/index.html"), "<p>hello</p>");
+    EXPECT_THAT(outputOf("curl -s -F 'one=@" + large + "' -F 'one=@" + large + ";filename=again' " + url + "/api/x"),
+                AllOf(HasSubstr("\"again\" : 1000000"), HasSubstr("\"large.bin\" : 1000000")));
+    const std::string script = R"(
+import sys, urllib.request, urllib.parse, json
+form = urllib.parse.urlencode({"username": "ann", "domain": "@example.org", "password": "secret"}).encode()
+id = json.load(urllib.request.urlopen(sys.argv[1] + "/LogIn", form))["data"]["id"]
+big = urllib.parse.urlencode({"text": "\u00e9" * 100000}).encode()
+request = urllib.request.Request(sys.argv[1] + "/api/save", big, {"Authorization": id})
+print(json.load(urllib.request.urlopen(request)))
+)";
+    ASSERT_TRUE(platform::replaceFile(folder / "client.py", script));
+    EXPECT_EQ(outputOf("python3 " + platform::nativePath(folder / "client.py") + " " + url),
+              "{'data': {'text': 200000}}\n");
+}
+
+}  // namespace

@@ -1,0 +1,81 @@
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "http/http_api.h"
+namespace ovx {
+
+// Somebody who has logged in. Its requests run one after the other.
+class HTTPSession {
+public:
+    HTTPSession(std::string id, const IPAddress& clientIp);
+    virtual ~HTTPSession() = default;
+    const std::string& getId() const { return id_; }
+    const IPAddress& getClientIp() const { return clientIp_; }
+
+protected:
+    // The endpoint for a name; never null. The name is empty when the path has no "\api\".
+    virtual std::unique_ptr<HTTPApi> createApi(const std::string& name) = 0;
+
+private:
+    friend class HTTPSessions;
+    using Time = std::chrono::milliseconds;  // of the steady clock
+    bool handleRequest(HTTPCall& call);      // false when it has ended
+    bool isExpired(Time now, Time idleLimit) const;
+
+    const std::string id_;
+    const IPAddress clientIp_;
+    std::atomic<Time> lastUse_;
+    std::atomic<bool> ended_{false};
+    unsigned users_ = 0;  // requests that run or wait; guarded by the table's lock
+    std::mutex lock_;     // held while a request runs
+};
+
+// The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none,
+// or a file of the front end. Its lock is held for moments only, never while somebody answers.
+class HTTPSessions {
+public:
+    HTTPSessions() = default;
+    virtual ~HTTPSessions() = default;
+
+    void setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp);
+    std::size_t sessionCount() const;
+    void handleRequest(HTTPCall& call);
+    void expireSessions();
+
+protected:
+    struct Login {
+        std::string id;                  // for the new session
+        std::string user, password;      // the user with "@" and the domain, when one was given
+        std::string code, securityCode;  // which picture, and what it says
+        bool atLimit = false;            // there are as many sessions as there may be
+    };
+    // Checks it, replies, and answers the new session or null.
+    virtual std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) = 0;
+    virtual void logout(HTTPCall& call, HTTPSession& session) = 0;  // only replies
+    virtual void replyInvalidSession(HTTPCall& call, const std::string& id) = 0;
+    virtual void replyNotFound(HTTPCall& call) { call.reply.setNotFound(); }  // when nobody else replies
+    virtual std::unique_ptr<HTTPApi> createApi(HTTPCall& call, const std::string& name) = 0;  // without a session
+    virtual void serveStaticFile(HTTPCall& call) = 0;
+
+private:
+    void route(HTTPCall& call);
+    void handleLogin(HTTPCall& call);
+    void handleWithoutSession(HTTPCall& call);
+    std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
+
+    mutable std::mutex lock_;  // guards everything below
+    unsigned maxSessions_ = 50, pendingLogins_ = 0;
+    std::chrono::milliseconds idleLimit_ = std::chrono::hours(2);
+    bool bindToClientIp_ = true;
+    std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_;
+};
+
+}  // namespace ovx

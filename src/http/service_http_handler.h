@@ -1,0 +1,28 @@
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "http/http_sessions.h"
+#include "service/service_listening_handler.h"
+namespace ovx {
+
+// The connections of a web service: one request after the other, each answered through the service's sessions.
+class ServiceHTTPHandler : public ServiceListeningHandler {
+public:
+    ServiceHTTPHandler(Connection connection, HTTPSessions& sessions);
+
+private:
+    void replyIpBlocked() override {}
+    void replyTooManyConnections() override {}
+    bool allowDespiteAntiHammering() override { return true; }  // logins look for themselves
+    void replyAntiHammering() override {}
+    void sendGreeting() override {}
+    void handleBytes(std::string_view bytes) override;
+    void sendClosing() override {}
+    void answerRequest();
+
+    HTTPSessions& sessions_;
+    std::unique_ptr<HTTPReq> request_;  // the one coming in
+};
+
+}  // namespace ovx

@@ -1,0 +1,31 @@
+#include "message/compose/undeliverable_notice.h"
+
+#include "core/text/strings.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_creator.h"
+
+namespace ovx {
+
+EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
+                                    const MessageStore& texts, bool senderTrusted) {
+    if (mail.getEnvelopeSender().empty()) return nullptr;
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(mail.getRemoteIp(), settings.adminEmail, &mail);
+    const auto fill = [&](MessageId id) {
+        std::string text = texts.getText(id);
+        tags.replaceTags(text);
+        replaceAll(text, "####TOANDFAILURELIST####", recipients);  // last: addresses are strangers' texts
+        return text;
+    };
+
+    MailCreator notice;
+    notice.addTo(mail.getEnvelopeSender());
+    notice.setFrom(settings.adminEmail, false);
+    notice.setSubject(fill(MessageId::failureUndeliverableSubject));
+    notice.setBodyText(fill(MessageId::failureUndeliverableBody));
+    notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());
+    auto created = notice.createEmail(senderTrusted, mail.getRemoteIp());
+    return created ? std::move(*created) : nullptr;
+}
+
+}  // namespace ovx

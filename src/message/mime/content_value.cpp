@@ -1,0 +1,164 @@
+#include "message/mime/content_value.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+namespace ovx {
+namespace {
+
+constexpr std::size_t mostParameters = 100;
+
+bool isToken(std::string_view text) {
+    static constexpr AllowedChars allowed{.extra = "!#$%&'*+-^_`{}|~."};
+    return countInvalidChars(text, allowed) == 0;
+}
+
+// Reads a structured value from its first character to its last.
+class ValueParser {
+public:
+    explicit ValueParser(std::string_view text) : text_(text) {}
+
+    ContentValue parse() {
+        readType();
+        while (at_ < text_.size() && !full_) readParameter();
+        return std::move(out_);
+    }
+
+private:
+    // Behind the ")" that ends a comment whose "(" was just taken.
+    void skipComment() {
+        while (at_ < text_.size()) {
+            const char c = text_[at_++];
+            if (c == '\\') ++at_;
+            if (c == ')') break;
+        }
+        at_ = std::min(at_, text_.size());
+    }
+    void skipBlanks() {
+        while (at_ < text_.size() && isBlankChar(text_[at_])) ++at_;
+    }
+    void takeEscaped(std::string& into) {
+        if (at_ < text_.size()) into += text_[at_++];
+    }
+
+    void readType() {
+        std::string type;
+        bool ended = false;
+        for (skipBlanks(); at_ < text_.size() && !ended;) {
+            const char c = text_[at_++];
+            if (c == ';')
+                ended = true;
+            else if (c == '(')
+                skipComment();
+            else if (c == '\\')
+                takeEscaped(type);
+            else if (!type.empty() || !isBlankChar(c))
+                type += c;
+        }
+        const auto slash = std::min(type.find('/'), type.size());
+        out_.main = trim(std::string_view(type).substr(0, slash));
+        out_.sub = trim(std::string_view(type).substr(std::min(slash + 1, type.size())));
+        if (!ended) return;  // a lone type is kept as it was written
+        if (!isToken(out_.main)) out_.main.clear(), out_.sub.clear();
+        if (!isToken(out_.sub)) out_.sub.clear();
+    }
+
+    void readParameter() {
+        std::string name, value;
+        for (;;) {
+            if (at_ == text_.size()) return;
+            const char c = text_[at_++];
+            if (c == ';') return;
+            if (c == '=') break;
+            if (c == '(')
+                skipComment();
+            else
+                name += c;
+        }
+        const bool wasQuoted = readValue(value);
+        if (!wasQuoted) value = trimRight(value);
+        add(trim(name), std::move(value));
+    }
+
+    // Reads a value and the ";" behind it. A text that goes on after its closing quote is taken as quoted again.
+    bool readValue(std::string& value) {
+        enum { plain, quoted, afterQuotes } state = plain;
+        while (at_ < text_.size()) {
+            const char c = text_[at_++];
+            if (state == quoted) {
+                if (c == '\\')
+                    takeEscaped(value);
+                else if (c == '"')
+                    state = afterQuotes;
+                else
+                    value += c;
+                continue;
+            }
+            if (c == '(')
+                skipComment();
+            else if (c == ';')
+                break;
+            else if (state == plain) {
+                if (c == '\\')
+                    takeEscaped(value);
+                else if (c == '"')
+                    value.clear(), state = quoted;
+                else if (!value.empty() || !isBlankChar(c))
+                    value += c;
+            } else if (c == '"')
+                state = quoted;
+            else if (c == '\\') {
+                const bool drops = at_ == text_.size() || isBlankOrLineEnd(text_[at_]);
+                if (drops)
+                    at_ = std::min(at_ + 1, text_.size());
+                else
+                    takeEscaped(value), state = quoted;
+            } else if (!isBlankOrLineEnd(c))
+                value += c, state = quoted;
+        }
+        return state != plain;
+    }
+
+    void add(std::string_view name, std::string value) {
+        if (name.empty() || !isToken(name)) return;
+        auto& list = out_.parameters;
+        const auto same =
+            std::find_if(list.begin(), list.end(), [&](const auto& p) { return equalsNoCase(p.name, name); });
+        if (same != list.end())
+            same->value = std::move(value);
+        else
+            list.push_back({std::string(name), std::move(value)});
+        full_ = list.size() >= mostParameters;
+    }
+
+    std::string_view text_;
+    std::size_t at_ = 0;
+    bool full_ = false;
+    ContentValue out_;
+};
+
+}  // namespace
+
+ContentValue parseContentValue(std::string_view value) { return ValueParser(value).parse(); }
+
+bool endsWithComma(std::string_view text) { return trimRight(text).ends_with(','); }
+
+bool looksLikeFieldStart(std::string_view line) {
+    const auto colon = line.find(':');
+    if (colon == std::string_view::npos || colon == 0) return false;
+    return std::all_of(line.begin(), line.begin() + std::ptrdiff_t(colon), [](char c) { return c > 32 && c < 127; });
+}
+
+std::string stripParenComments(std::string_view text) {
+    std::string out;
+    for (std::size_t from = 0; from < text.size();) {
+        const auto open = std::min(text.find('(', from), text.size());
+        out += text.substr(from, open - from);
+        const auto close = text.find(')', open);
+        if (close == std::string_view::npos) break;
+        from = close + 1;
+    }
+    return out;
+}
+
+}  // namespace ovx

@@ -1,0 +1,111 @@
+#include "message/mime/mail_header.h"
+
+#include "core/text/strings.h"
+namespace ovx {
+namespace {
+
+constexpr std::size_t longestField = 10240;
+
+const std::string* findParameter(const std::vector<HeaderParameter>& list, std::string_view name) {
+    for (const auto& parameter : list)
+        if (equalsNoCase(parameter.name, name)) return &parameter.value;
+    return nullptr;
+}
+
+}  // namespace
+
+bool MailHeader::read(MessageLines& lines, int skipLines) {
+    std::string_view line;
+    for (; skipLines > 0; --skipLines)
+        if (!lines.next(line)) return false;
+    while (lines.next(line))
+        if (!addLine(line)) return true;
+    reset();
+    return false;
+}
+bool MailHeader::readFile(std::string_view path, int skipLines) {
+    MessageLines lines;
+    return lines.open(path) && read(lines, skipLines);
+}
+
+bool MailHeader::addLine(std::string_view line) {
+    // Address lists lose the blank in front of their next line now and then.
+    const bool goesOn = !line.empty() && (startsWithBlank(line) || (expectsMore_ && !looksLikeFieldStart(line)));
+    if (goesOn) {
+        if (pendingField_.size() >= longestField) {
+            if (flagsOverlongField(pendingField_)) overflow_ = true;
+            return true;
+        }
+        pendingField_.append(" ").append(trimLeft(line));
+        if (!isBlank(line)) expectsMore_ = endsWithComma(line);
+        return true;
+    }
+    completeField();
+    pendingField_ = line;
+    expectsMore_ = endsWithComma(line);
+    complete_ = line.empty();
+    return !complete_;
+}
+void MailHeader::finish() {
+    if (!complete_) (void)addLine({});
+}
+void MailHeader::reset() {
+    pendingField_.clear();
+    expectsMore_ = complete_ = overflow_ = false;
+    contentType_ = disposition_ = {};
+    contentLength_ = 0;
+    for (std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
+        text->clear();
+}
+
+void MailHeader::completeField() {
+    if (pendingField_.empty()) return;
+    std::string_view value;
+    const auto is = [&](std::string_view name) {
+        if (!startsWithNoCase(pendingField_, name)) return false;
+        value = trim(std::string_view(pendingField_).substr(name.size()));
+        return true;
+    };
+    if (!startsWithNoCase(pendingField_, "Content-")) {
+        handleOtherField(pendingField_);
+    } else if (is("Content-Type:")) {
+        contentType_ = parseContentValue(value);
+        if (contentType_.parameters.empty()) contentType_.parameters.push_back({"charset", "us-ascii"});
+    } else if (is("Content-Disposition:")) {
+        disposition_ = parseContentValue(value);
+        disposition_.main += disposition_.sub;
+    } else if (is("Content-Transfer-Encoding:")) {
+        transferEncoding_ = value;
+    } else if (is("Content-Length:")) {
+        if (isAllDigits(value)) contentLength_ = textToULong(value);
+    } else if (is("Content-ID:")) {
+        (void)extractBetween(value, '<', '>', value);
+        contentId_ = value;
+    } else if (is("Content-Description:")) {
+        description_ = value;
+    } else if (is("Content-MD5:")) {
+        md5_ = value;
+    } else if (is("Content-Language:")) {
+        language_ = value;
+    } else if (is("Content-Location:")) {
+        location_ = value;
+    } else {
+        handleOtherField(pendingField_);
+    }
+}
+
+bool MailHeader::isType(std::string_view type) const { return equalsNoCase(getMediaType(), type); }
+bool MailHeader::isType(std::string_view type, std::string_view subtype) const {
+    return isType(type) && equalsNoCase(getMediaSubtype(), subtype);
+}
+const std::string* MailHeader::findContentTypeParameter(std::string_view name) const {
+    return findParameter(contentType_.parameters, name);
+}
+const std::string* MailHeader::findDispositionParameter(std::string_view name) const {
+    return findParameter(disposition_.parameters, name);
+}
+void MailHeader::setDefaultType(std::string_view type, std::string_view subtype) {
+    if (getMediaType().empty()) contentType_.main = type, contentType_.sub = subtype;
+}
+
+}  // namespace ovx

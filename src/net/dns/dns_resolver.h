@@ -1,0 +1,64 @@
+#pragma once
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/dns/dns_message.h"
+#include "net/dns/expiring_map.h"
+#include "net/dns/name_resolution.h"
+#include "platform/ascii.h"
+#include "platform/wake_up.h"
+namespace ovx {
+
+struct DNSOptions {
+    bool useCache = true;                                       // an answer is stored in any case
+    const platform::WakeUp* stop = nullptr;                     // ends the query; its failure is not remembered
+    std::chrono::milliseconds limit = std::chrono::minutes(3);  // for the whole query
+};
+
+// The server's one memory of what name servers said. Any thread may ask; no lock is held while somebody waits for an
+// answer. A server is an address or a host name, with ":port" where that is not 53.
+class DNSResolver {
+public:
+    explicit DNSResolver(IPLookupMode mode = IPLookupMode::ip4ThenIp6);
+
+    void setLookupMode(IPLookupMode mode);  // a new one forgets everything
+    IPLookupMode getLookupMode() const;
+    std::vector<std::string> getDetectedNameServers();  // the machine's own, looked up anew every 30 seconds
+
+    DNSAnswer queryMX(std::string_view name, std::string_view server, const DNSOptions& options = {});
+    DNSAnswer queryTXT(std::string_view name, std::string_view server, const DNSOptions& options = {});
+    // Asks the machine's name servers one after the other until one answers.
+    DNSAnswer queryMXAnyServer(std::string_view name, const DNSOptions& options = {});
+    // Whether a name has answer records at all, when it is asked for its address. Never cached.
+    DNSAnswer::Outcome checkAddressRecord(std::string_view name, std::string_view server,
+                                          const platform::WakeUp* stop = nullptr);
+    DNSAnswer::Outcome checkAddressRecordAnyServer(std::string_view name, const platform::WakeUp* stop = nullptr);
+
+    // The operating system's resolver, remembered for 300 seconds whatever it found.
+    std::vector<IPAddress> lookupHostAddresses(std::string_view name);
+    std::optional<std::string> lookupHostName(const IPAddress& address);
+
+private:
+    std::optional<DNSAnswer> findAnswer(const std::string& key) const;
+    DNSAnswer query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options);
+    template <class Map, class Key, class Value>
+    void store(Map& cache, const Key& key, const Value& value, std::chrono::milliseconds life, IPLookupMode mode);
+
+    mutable std::mutex lock_;  // guards what follows
+    IPLookupMode mode_;
+    std::chrono::milliseconds nextPurge_{0};
+    ExpiringMap<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_;  // by type, server and name
+    ExpiringMap<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_;
+    ExpiringMap<IPAddress, std::optional<std::string>, IPAddress::Hash> names_;
+
+    std::mutex serversLock_;  // guards the list, also while the system's is read; taken before lock_
+    std::vector<std::string> servers_;
+    std::optional<IPLookupMode> serversMode_;  // that they were chosen by
+    std::chrono::milliseconds serversExpiry_{0};
+};
+
+}  // namespace ovx

@@ -1,0 +1,55 @@
+#include "records/accounts/mailing_list_settings.h"
+
+#include "address/address_rules.h"
+#include "core/text/strings.h"
+
+namespace ovx {
+
+constexpr std::string_view MailingListSettings::defaultRemovedBody =
+    "We have received and processed your request to be removed from this mailing list.\r\n"
+    "\r\n"
+    "Mailing List: ####MAILINGLISTADDRESS####\r\n"
+    "From: ####FROMADDRESS####\r\n"
+    "Date: ####CURRENTTIME####";
+constexpr std::string_view MailingListSettings::defaultAddedBody =
+    "We have received and processed your request to be added to this mailing list.\r\n"
+    "\r\n"
+    "Mailing List: ####MAILINGLISTADDRESS####\r\n"
+    "From: ####FROMADDRESS####\r\n"
+    "Date: ####CURRENTTIME####";
+constexpr std::string_view MailingListSettings::defaultNotifyBody =
+    "The following mailing list action has occurred...\r\n"
+    "\r\n"
+    "Mailing List: ####MAILINGLISTADDRESS####\r\n"
+    "Action:       ####ACTION####\r\n"
+    "Details:      ####DETAILS####\r\n"
+    "\r\n"
+    "Triggered By:-\r\n"
+    "Address: ####FROMADDRESS####\r\n"
+    "IP:      ####FROMIP####\r\n"
+    "\r\n"
+    "List Status:-\r\n"
+    "Address Count:           ####ADDRESSCOUNT####\r\n"
+    "Addresses Added Today:   ####ADDRESSESADDEDTODAYCOUNT####\r\n"
+    "Addresses Removed Today: ####ADDRESSESREMOVEDTODAYCOUNT####\r\n"
+    "Triggered Today:         ####TRIGGEREDTODAYCOUNT####\r\n";
+
+void MailingListSettings::readValues(const SettingsFileIni&) {
+    std::string local = name;
+    if (replaceChar(local, '@', '-') > 0) name = local;
+}
+
+Status MailingListSettings::validate() const {
+    if (!isValidLocalPart(name.str()) || containsText(name.str(), "..")) return MessageId::invalidMailingListUserName;
+    if (file.empty()) return MessageId::noMailingListFile;
+    if (!enabled) return {};
+    if (allowAutoAdd && triggerText.empty()) return MessageId::noTriggerText;
+    if (maxTriggersPerDay == 0) return MessageId::maxTriggersPerDayIsZero;
+    if (useTriggeredReplyTo && !triggeredReplyTo.isValid()) return MessageId::invalidTriggerReplyTo;
+    if (useTriggeredFrom && !triggeredFrom.isValid()) return MessageId::invalidTriggerFrom;
+    if (allowAutoRemove && autoRemoveSubject.empty()) return MessageId::noAutoRemoveSubject;
+    if (useNotifyAddress && !notifyAddresses.isValid()) return MessageId::invalidAutoNotifyAddress;
+    return {};
+}
+
+}  // namespace ovx

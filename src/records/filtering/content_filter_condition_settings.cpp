@@ -1,0 +1,163 @@
+#include "records/filtering/content_filter_condition_settings.h"
+
+#include <algorithm>
+#include <array>
+
+#include "address/standard_headers.h"
+#include "platform/files.h"
+#include "records/filtering/type_code.h"
+namespace ovx {
+namespace {
+
+struct TypeTexts {
+    ConditionType type;
+    std::string_view name, sentence;
+    bool hasMatch;  // the sentence goes on with it
+};
+using Type = ConditionType;
+// In the order of their display indexes.
+// clang-format off
+constexpr std::array<TypeTexts, conditionTypeCount> types{{
+    {Type::allEmails,           "All Emails",                    "All emails.",               false},
+    {Type::smtpSender,          "SMTP Sender Matches",           "SMTP sender ",              true},
+    {Type::anySmtpRecipient,    "Any SMTP Recipient Matches",    "Any SMTP recipient ",       true},
+    {Type::accountsExist,       "Sender / Recipients Exist",     "",                          false},
+    {Type::smtpHostname,        "SMTP Hostname Matches",         "SMTP hostname ",            true},
+    {Type::remoteIPAddress,     "Remote IP Address Matches",     "Remote IP address ",        true},
+    {Type::reverseDnsLookup,    "Reverse DNS Lookup Matches",    "Reverse DNS lookup ",       true},
+    {Type::spamFlagSet,         "SPAM Flag Set",                 "SPAM flag set.",            false},
+    {Type::anyCustomEvent,      "Any Custom Event Matches",      "Any custom event ",         true},
+    {Type::bayesianScore,       "Bayesian Score",                "Bayesian score is ",        false},
+    {Type::containsAttachments, "Contains Attachments",          "Contains attachments.",     false},
+    {Type::anyAttachmentName,   "Any Attachment Name Matches",   "Any attachment name ",      true},
+    {Type::anyCharset,          "Any Charset Matches",           "Any charset ",              true},
+    {Type::headerLine,          "Header Line Matches",           " header line ",             true},
+    {Type::anyHeaderLine,       "Any Header Line Matches",       "Any header line ",          true},
+    {Type::anyXHeaderLine,      "Any X-Header Line Matches",     "Any x-header line ",        true},
+    {Type::anyBodyTextLine,     "Any Body Text Line Matches",    "Any body text line ",       true},
+    {Type::anyMessageTextLine,  "Any Message Text Line Matches", "Any message text line ",    true},
+    {Type::emailSize,           "Email Size",                    "Email size is ",            false},
+    {Type::applicationResult,   "Application Result",            "",                          false},
+}};
+// clang-format on
+
+const TypeTexts* find(ConditionType type) {
+    const auto found = std::ranges::find(types, type, &TypeTexts::type);
+    return found == types.end() ? nullptr : &*found;
+}
+
+std::string describeAccounts(unsigned who, bool exists) {
+    const bool one = who == ContentFilterConditionSettings::sender;
+    std::string out = one                                                   ? "Sender "
+                      : who == ContentFilterConditionSettings::anyRecipient ? "Any recipients "
+                                                                            : "All recipients ";
+    if (!exists) out += one ? "does not " : "do not ";
+    return out + (one && exists ? "exists locally." : "exist locally.");
+}
+
+}  // namespace
+
+void readValue(const SettingsFileIni& file, std::string_view key, ConditionType& value) {
+    const auto code = getTypeCode(file, key);
+    const bool isOlder = code >= 11u && code <= 19u;
+    const bool isKnown = code && (isOlder || find(ConditionType(*code)));
+    value = isKnown ? ConditionType(*code) : ConditionType::invalid;
+}
+void writeValue(SettingsFileIni& file, std::string_view key, ConditionType value, const WriteOptions&) {
+    file.setUInt(key, unsigned(value));
+}
+
+std::string_view conditionTypeName(unsigned displayIndex) {
+    return displayIndex < types.size() ? types[displayIndex].name : "Invalid Condition";
+}
+ConditionType conditionTypeFromDisplayIndex(unsigned displayIndex) {
+    return displayIndex < types.size() ? types[displayIndex].type : ConditionType::invalid;
+}
+
+bool ContentFilterConditionSettings::operator==(const ContentFilterConditionSettings& other) const {
+    if (type != other.type || isOr != other.isOr || negate != other.negate) return false;
+    switch (type) {
+        case Type::accountsExist:
+            return accountQueryWho == other.accountQueryWho && accountQueryExists == other.accountQueryExists;
+        case Type::emailSize:
+        case Type::bayesianScore: return sizeLarger == other.sizeLarger && sizeValue == other.sizeValue;
+        case Type::applicationResult:
+            return application == other.application && arguments == other.arguments &&
+                   returnValue == other.returnValue && hideWindow == other.hideWindow;
+        case Type::headerLine: return equalsNoCase(headerField, other.headerField) && match == other.match;
+        default: {
+            const TypeTexts* texts = find(type);
+            return !texts || !texts->hasMatch || match == other.match;
+        }
+    }
+}
+
+void ContentFilterConditionSettings::readValues(const SettingsFileIni&) {
+    static constexpr std::array olderHeaders = {
+        StandardHeader::date, StandardHeader::to,  StandardHeader::from,   StandardHeader::subject,
+        StandardHeader::cc,   StandardHeader::bcc, StandardHeader::sender, StandardHeader::replyTo,
+    };
+    const unsigned code = unsigned(type);
+    if (code == 11) {
+        type = Type::anyCustomEvent;
+        match = {};
+        match.type.value = StringCompare::startsWith;
+        match.setText("SPAM-RBL-");
+    } else if (code >= 12 && code <= 19) {
+        type = Type::headerLine;
+        headerField = standardHeaderName(olderHeaders[code - 12]);
+    }
+}
+
+Status ContentFilterConditionSettings::validate(MissingFiles missing) const {
+    switch (type) {
+        case Type::invalid: return MessageId::noConditionSet;
+        case Type::applicationResult:
+            if (application.empty() ||
+                (missing == MissingFiles::refused && !platform::fileExists(platform::findAnyCase(application))))
+                return MessageId::applicationDoesNotExist;
+            return returnValue.empty() ? Status(MessageId::invalidApplicationReturnValue) : Status();
+        case Type::headerLine:
+            if (headerField.empty()) return MessageId::invalidString;
+            return match.validate();
+        default: {
+            const TypeTexts* texts = find(type);
+            return texts && texts->hasMatch ? match.validate() : Status();
+        }
+    }
+}
+
+std::string ContentFilterConditionSettings::describe() const {
+    const TypeTexts* texts = find(type);
+    if (!texts) return "Invalid condition.";
+    const std::string sentence(texts->sentence);
+    switch (type) {
+        case Type::accountsExist: return describeAccounts(accountQueryWho.value, accountQueryExists);
+        case Type::emailSize:
+            return sentence + (sizeLarger ? "larger than " : "smaller than ") + std::to_string(sizeValue) + " KB.";
+        case Type::bayesianScore:
+            return sentence + (sizeLarger ? "higher than " : "lower than ") + std::to_string(sizeValue) + "%.";
+        case Type::applicationResult:
+            return "Application \"" + application + "\" with arguments \"" + arguments + "\" returns \"" + returnValue +
+                   "\".";
+        case Type::headerLine: return '"' + headerField + '"' + sentence + match.describe();
+        default: return texts->hasMatch ? sentence + match.describe() : sentence;
+    }
+}
+
+unsigned ContentFilterConditionSettings::getDisplayIndex() const {
+    return unsigned(std::ranges::find(types, type, &TypeTexts::type) - types.begin());
+}
+void ContentFilterConditionSettings::resetToDisplayIndex(unsigned index) {
+    *this = {};
+    setTypeFromDisplayIndex(index);
+    if (type == Type::headerLine) headerField = standardHeaderName(StandardHeader::subject);
+}
+
+Status ContentFilterConditionSettingsEx::assignCondition(const ContentFilterConditionSettings& other) {
+    const Status valid = other.validate();
+    if (valid) condition = other;
+    return valid;
+}
+
+}  // namespace ovx

@@ -1,0 +1,64 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "core/time/date_time.h"
+#include "records/retrieval/pop3_retr_connection.h"
+namespace ovx {
+
+// The download history of one remote mailbox: what became of each message that its server lists, by the server's own
+// identifier. A session loads it, marks what it sees and does, drops what the server no longer has, and saves it.
+// clang-format off
+class POP3RetrServerState {
+public:
+    static constexpr std::size_t most = 500000;  // further messages look new to every session
+
+    // Where the history of a mailbox lives below its root. It depends on host, user and password alone.
+    static std::string stateFolderName(const POP3RetrConnection& connection);
+    static std::string stateFileName(const POP3RetrConnection& connection);
+    static std::string statePath(std::string_view stateRoot, const POP3RetrConnection& connection);
+
+    // A missing file is an empty history. False when it is there and cannot be read.
+    [[nodiscard]] bool load(std::string_view path);
+    // The folder must exist. When it fails the old file stays.
+    [[nodiscard]] bool save(std::string_view path) const;
+
+    void clearSeenMarks();
+    void markSeen(std::string_view uidl, DateTime now);
+    void markDownloaded(std::string_view uidl, DateTime now);
+    void recordFailedDownload(std::string_view uidl, DateTime now);
+    void pruneUnseen();
+
+    struct Entry {
+        DateTime firstSeenTime, downloadedTime;  // local; zero while it was not downloaded
+        bool isDownloaded = false;
+        bool seen = false;  // by this session; not stored
+        std::uint32_t failedDownloadCount = 0;
+        bool operator==(const Entry&) const = default;
+
+        template <class Record, class Field>
+        static void eachField(Record& r, Field&& field) {
+            field("firstseentime",       r.firstSeenTime);
+            field("downloadedtime",      r.downloadedTime);
+            field("isdownloaded",        r.isDownloaded);
+            field("faileddownloadcount", r.failedDownloadCount);
+        }
+    };
+    const Entry* find(std::string_view uidl) const;
+    std::size_t size() const { return entries_.size(); }
+
+private:
+    // Identifiers that differ only in letter case are two messages, side by side in the file.
+    struct Order {
+        using is_transparent = void;
+        bool operator()(std::string_view a, std::string_view b) const;
+    };
+    Entry* findOrAdd(std::string_view uidl, DateTime now);  // null when there are too many
+
+    std::map<std::string, Entry, Order> entries_;
+};
+// clang-format on
+
+}  // namespace ovx

@@ -1,0 +1,84 @@
+#include "records/store/account_filter.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+namespace ovx {
+namespace {
+bool isSenderPattern(std::string_view text) { return isMadeOf(text, "!#$%&-='+^_`{}~.@*"); }
+AccountFilter::Decision decide(bool junk, bool intoDir, const std::string& dir) {
+    return {!intoDir, junk, intoDir ? dir : std::string()};
+}
+}  // namespace
+
+std::string AccountCustomFilter::describe() const {
+    std::string text = ifSubjectContains ? "If subject contains \"" + subjectContains.str()
+                                         : "If from contains \"" + fromAddress.getAddress();
+    return text + (useIntoDir ? "\", place in \"" + intoDir.str() + "\" directory." : "\", delete mail.");
+}
+
+void AccountFilter::applyGroupLimits(const Group& group) {
+    maxBlockListEntries = group.maxBlockListEntries;
+    maxCustomFilters = group.maxCustomFilters;
+}
+void AccountFilter::readValues(const SettingsFileIni&) {
+    const SortedNames stored = std::move(blockList);
+    blockList.clear();
+    for (const std::string& pattern : stored)
+        if (isSenderPattern(pattern)) blockList.add(pattern);
+}
+Status AccountFilter::validate() const {
+    if (useFlaggedAsSpam && useFlaggedAsSpamIntoDir && flaggedAsSpamIntoDir.empty())
+        return MessageId::invalidSpamOptionDirectory;
+    if (useBlockList && useBlockListIntoDir && blockListIntoDir.empty()) return MessageId::invalidBlockListDirectory;
+    if (useOnlyIfInAddressBook && useOnlyIfInAddressBookIntoDir && onlyIfInAddressBookIntoDir.empty())
+        return MessageId::invalidExclusiveOptionDirectory;
+    return {};
+}
+
+std::optional<AccountFilter::Decision> AccountFilter::evaluate(const Incoming& mail,
+                                                               const AddressBook* addressBook) const {
+    const std::string& address = mail.from.getAddress();
+    const std::string sender = "\"" + mail.from.getPersonalName() + "\" <" + address + ">";
+    for (const AccountCustomFilter& filter : customFilters) {
+        const bool matches = filter.ifSubjectContains ? containsTextNoCase(mail.subject, filter.subjectContains.str())
+                                                      : containsTextNoCase(sender, filter.fromAddress.getAddress());
+        if (matches) return decide(false, filter.useIntoDir, filter.intoDir);
+    }
+    if (useFlaggedAsSpam && mail.isFlaggedAsSpam) return decide(true, useFlaggedAsSpamIntoDir, flaggedAsSpamIntoDir);
+    if (useBlockList && std::any_of(blockList.begin(), blockList.end(),
+                                    [&](const std::string& pattern) { return matchWildcard(address, pattern); }))
+        return decide(true, useBlockListIntoDir, blockListIntoDir);
+    if (useOnlyIfInAddressBook && addressBook && (address.empty() || !addressBook->hasEmailAddress(mail.from)))
+        return decide(true, useOnlyIfInAddressBookIntoDir, onlyIfInAddressBookIntoDir);
+    return {};
+}
+
+Status AccountFilter::canAddBlockListAddress() const {
+    return blockList.size() < maxBlockListEntries ? Status() : Status(MessageId::maxBlockAddressesReached);
+}
+Status AccountFilter::addBlockListAddress(std::string_view pattern) {
+    if (!isSenderPattern(pattern)) return MessageId::invalidEmailAddressFormat;
+    if (const Status room = canAddBlockListAddress(); !room) return room;
+    blockList.add(std::string(pattern));
+    return {};
+}
+
+Status AccountFilter::canAddCustomFilter() const {
+    return customFilters.size() < maxCustomFilters ? Status() : Status(MessageId::maxCustomFiltersReached);
+}
+Status AccountFilter::addCustomFilter(const AccountCustomFilter& filter) {
+    if (const Status room = canAddCustomFilter(); !room) return room;
+    customFilters.push_back(filter);
+    return {};
+}
+void AccountFilter::removeCustomFilter(std::size_t index) {
+    customFilters.erase(customFilters.begin() + std::ptrdiff_t(index));
+}
+std::size_t AccountFilter::moveCustomFilterUp(std::size_t index) { return moveItemUp(customFilters, index); }
+std::size_t AccountFilter::moveCustomFilterDown(std::size_t index) { return moveItemDown(customFilters, index); }
+std::string AccountFilter::getCustomFilterText(std::size_t index) const {
+    return std::to_string(index + 1) + " - " + customFilters[index].describe();
+}
+
+}  // namespace ovx

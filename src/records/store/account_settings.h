@@ -1,0 +1,28 @@
+#pragma once
+#include "records/retrieval/pop3_retr_change_log.h"
+#include "records/retrieval/pop3_retr_user.h"
+#include "records/store/account_options.h"
+#include "records/store/delivery_control.h"
+#include "records/store/personal_data.h"
+#include "records/store/signatures.h"
+namespace ovx {
+
+// Everything that the pages which edit a user show of the account itself.
+// clang-format off
+struct AccountSettings {
+    AutoResponses     autoResponses;
+    PersonalData      personalData;
+    AddressBook       addressBook;
+    Signatures        signatures;
+    POP3RetrUser      pop3Retrievals;
+    POP3RetrChangeLog pop3RetrievalChanges;  // what the pages did to them
+    Redirection       redirection;
+    AccountFilter     filter;
+    AccountOptions    options;
+
+    bool operator==(const AccountSettings&) const = default;
+    Status validate() const;
+};
+// clang-format on
+
+}  // namespace ovx

@@ -1,0 +1,127 @@
+#include "records/store/address_book.h"
+
+#include "address/address_rules.h"
+namespace ovx {
+
+Status AddressBook::hasRoom() const {
+    return getItemCount() < capacity_ ? Status() : Status(MessageId::maxContactsReached);
+}
+const AddressBookEntry* AddressBook::findEntryByAddress(const EmailAddress& address) const {
+    for (const AddressBookEntry& entry : entries_)
+        if (entry.hasEmailAddress(address)) return &entry;
+    return nullptr;
+}
+bool AddressBook::expandName(std::string_view name, std::vector<EmailAddress>& out) const {
+    if (const AddressBookEntry* entry = findEntry(name)) {
+        out.push_back(entry->getEmailAddress());
+        return true;
+    }
+    const AddressBookGroup* group = findGroup(name);
+    if (!group) return false;
+    for (const std::string& member : group->members)
+        if (const AddressBookEntry* entry = findEntry(member)) out.push_back(entry->getEmailAddress());
+    return true;
+}
+
+Status AddressBook::updateEntry(std::string_view oldName, const AddressBookEntry& entry) {
+    return changeEntry(oldName, entry, capacity_);
+}
+Status AddressBook::updateGroup(std::string_view oldName, const AddressBookGroup& group) {
+    return changeGroup(oldName, group, capacity_);
+}
+
+bool AddressBook::canTakeName(std::string_view oldName, const std::string& newName) const {
+    const bool keepsName = !oldName.empty() && equalsNoCase(oldName, newName);
+    return keepsName || !(entries_.contains(newName) || groups_.contains(newName));
+}
+Status AddressBook::changeEntry(std::string_view oldName, const AddressBookEntry& entry, unsigned capacity) {
+    if (const Status valid = entry.validate(); !valid) return valid;
+    if (entry.commonName.empty()) return MessageId::invalidDisplayName;
+    if (!entry.getEmailAddress().isValid()) return MessageId::invalidAddressBookEmail;
+    if (!canTakeName(oldName, entry.commonName)) return MessageId::displayNameAlreadyExists;
+    const bool replaces = !oldName.empty() && entries_.contains(oldName);
+    if (!replaces && getItemCount() >= capacity) return MessageId::maxContactsReached;
+
+    // The names may look into what is replaced here.
+    const std::string before(oldName);
+    const AddressBookEntry added = entry;
+    if (replaces) {
+        entries_.remove(before);
+        groups_.changeEach([&](AddressBookGroup& group) { group.renameMember(before, added.commonName.str()); });
+    }
+    entries_.add(added);
+    return {};
+}
+Status AddressBook::changeGroup(std::string_view oldName, const AddressBookGroup& group, unsigned capacity) {
+    if (const Status valid = group.validate(); !valid) return valid;
+    if (group.commonName.empty()) return MessageId::invalidDisplayName;
+    if (!canTakeName(oldName, group.commonName)) return MessageId::displayNameAlreadyExists;
+    const bool replaces = !oldName.empty() && groups_.contains(oldName);
+    if (!replaces && getItemCount() >= capacity) return MessageId::maxContactsReached;
+
+    const AddressBookGroup added = group;
+    if (replaces) groups_.remove(oldName);
+    groups_.add(added);
+    return {};
+}
+bool AddressBook::deleteEntry(std::string_view name) {
+    const std::string gone(name);
+    if (!entries_.remove(gone)) return false;
+    groups_.changeEach([&](AddressBookGroup& group) { group.members.remove(gone); });
+    return true;
+}
+void AddressBook::clear() {
+    entries_.clear();
+    groups_.clear();
+}
+void AddressBook::mergeFrom(const AddressBook& other) {
+    for (const AddressBookEntry& entry : other.entries_) (void)addEntry(entry);
+    for (const AddressBookGroup& group : other.groups_) (void)addGroup(group);
+}
+Status AddressBook::validate() const {
+    for (const AddressBookEntry& entry : entries_) {
+        if (const Status valid = entry.validate(); !valid) return valid;
+        if (!entry.getEmailAddress().isValid()) return MessageId::invalidAddressBookEmail;
+    }
+    for (const AddressBookGroup& group : groups_)
+        if (const Status valid = group.validate(); !valid) return valid;
+    return {};
+}
+
+// Each item comes in under its own name: of two contacts of a name the later one stays, and a group may share its name
+// with a contact.
+void readValue(const SettingsFileIni& file, std::string_view key, AddressBook& book) {
+    const SettingsFileIni* items = key.empty() ? &file : file.getSection(key);
+    if (!items) return;
+    book.clear();
+    for (std::size_t i = 0; i < items->getSectionCount(); ++i) {
+        const SettingsFileIni& item = items->getSectionAt(i);
+        if (item.getBool("isgroup").value_or(false)) {
+            AddressBookGroup group;
+            readRecord(item, group);
+            (void)book.changeGroup(group.commonName.str(), group, AddressBook::noLimit);
+        } else {
+            AddressBookEntry entry;
+            readRecord(item, entry);
+            (void)book.changeEntry(entry.commonName.str(), entry, AddressBook::noLimit);
+        }
+    }
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const AddressBook& book, const WriteOptions& options) {
+    SettingsFileIni* items = key.empty() ? &file : file.addSection(key);
+    if (!items) return;
+    const auto writeItem = [&](const auto& item, bool isGroup) {
+        SettingsFileIni* section = items->addSection("-");
+        section->setBool("isgroup", isGroup);
+        writeFields(*section, item, options);
+    };
+    for (const AddressBookEntry& entry : book.entries()) writeItem(entry, false);
+    for (const AddressBookGroup& group : book.groups()) writeItem(group, true);
+}
+
+Status SharedAddressBook::validate() const {
+    if (!isMadeOf(name, "!#$%&-='+^_`{}~.@")) return MessageId::invalidSharedAddressBookName;
+    return book.validate();
+}
+
+}  // namespace ovx

@@ -1,0 +1,34 @@
+#pragma once
+#include <atomic>
+
+#include "core/settings/settings_store.h"
+#include "records/server/mail_server_settings.h"
+namespace ovx {
+class Accounts;
+class AntiHammering;
+class ConnectionMonitoring;
+class DNSResolver;
+class LoginPasswords;
+class MailSendUsage;
+class MessageStore;
+class ThreadPool;
+
+// What every service and job of the server may ask. The server fills it before anything runs and outlives them all.
+// clang-format off
+struct GenSystems {
+    ThreadPool&                           pool;
+    MessageStore&                         messages;
+    SettingsStoreIni<MailServerSettings>& general;
+    DNSResolver&                          dns;
+    AntiHammering&                        antiHammering;
+    ConnectionMonitoring&                 connections;
+    MailSendUsage&                        sendUsage;
+
+    // Both are the account registry, which is built after this record since it needs it.
+    LoginPasswords* loginPasswords = nullptr;
+    Accounts*       accounts       = nullptr;
+
+    std::atomic<bool> running{false};  // the mail services are initialised
+};
+// clang-format on
+}  // namespace ovx

@@ -1,0 +1,88 @@
+#include "service/mail_send_usage.h"
+namespace ovx {
+namespace {
+constexpr std::size_t mostSenders = 10000, mostAddresses = 262144;
+
+template <class Map, class Key, class Usage>
+void add(Map& map, const Key& key, std::size_t most, const Usage& mail) {
+    auto place = map.find(key);
+    if (place == map.end()) {
+        if (map.size() >= most) return;
+        place = map.emplace(key, Usage{}).first;
+    }
+    place->second.bytes += mail.bytes;
+    place->second.mails += mail.mails;
+}
+template <class Map, class Key>
+const typename Map::mapped_type* find(const Map& map, const Key& key) {
+    const auto place = map.find(key);
+    return place == map.end() ? nullptr : &place->second;
+}
+}  // namespace
+
+std::string_view MailSendUsage::reasonText(Refusal reason) {
+    switch (reason) {
+        case Refusal::addressMails: return "IP reached daily transfer limit (maximum emails).";
+        case Refusal::addressKB: return "IP reached daily transfer limit (maximum KB).";
+        case Refusal::senderMails: return "User reached daily transfer limit (maximum emails).";
+        case Refusal::senderKB: return "User reached daily transfer limit (maximum KB).";
+    }
+    return {};
+}
+
+void MailSendUsage::applySettings(const DailySendLimits& ofEachAddress) {
+    std::scoped_lock hold(lock_);
+    addressLimits_ = ofEachAddress;
+}
+
+void MailSendUsage::startNewDay() {
+    const DateTime now = DateTime::now();
+    if (now.toText().substr(0, 8) == day_.toText().substr(0, 8)) return;
+    day_ = now;
+    addresses_.clear();
+    senders_.clear();
+}
+
+// A limit of 0 refuses everybody, whoever has sent nothing yet included.
+std::optional<MailSendUsage::Refusal> MailSendUsage::judge(const Usage* used, const DailySendLimits& limits,
+                                                           Refusal mails, Refusal kb) {
+    const Usage usage = used ? *used : Usage{};
+    if (limits.mails && usage.mails >= *limits.mails) return mails;
+    if (limits.kb && (usage.bytes + 512) / 1024 >= *limits.kb) return kb;
+    return std::nullopt;
+}
+std::optional<MailSendUsage::Refusal> MailSendUsage::judgeSender(std::string_view sender,
+                                                                 const DailySendLimits& limits) const {
+    return judge(find(senders_, sender), limits, Refusal::senderMails, Refusal::senderKB);
+}
+
+std::optional<MailSendUsage::Refusal> MailSendUsage::check(const IPAddress& remote, std::string_view sender,
+                                                           const DailySendLimits& ofSender) {
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    const auto refusal = judge(find(addresses_, remote), addressLimits_, Refusal::addressMails, Refusal::addressKB);
+    return refusal ? refusal : judgeSender(sender, ofSender);
+}
+std::optional<MailSendUsage::Refusal> MailSendUsage::checkSender(std::string_view sender,
+                                                                 const DailySendLimits& ofSender) {
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    return judgeSender(sender, ofSender);
+}
+
+void MailSendUsage::record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes) {
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    add(addresses_, remote, mostAddresses, Usage{bytes, 1});
+    count(sender, bytes);
+}
+void MailSendUsage::recordSender(std::string_view sender, std::uint64_t bytes) {
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    count(sender, bytes);
+}
+void MailSendUsage::count(std::string_view sender, std::uint64_t bytes) {
+    if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1});
+}
+
+}  // namespace ovx

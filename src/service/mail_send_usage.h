@@ -1,0 +1,49 @@
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "core/ip_address.h"
+#include "core/time/date_time.h"
+#include "platform/ascii.h"
+#include "records/service/daily_send_limits.h"
+namespace ovx {
+
+// How much each address and each sender has handed to the server today, in local time. It lives in memory only. Any
+// thread may call it.
+class MailSendUsage {
+public:
+    enum class Refusal { addressMails, addressKB, senderMails, senderKB };
+    static std::string_view reasonText(Refusal reason);
+
+    void applySettings(const DailySendLimits& ofEachAddress);
+
+    // Why no more mail is taken today; nothing when it is. A sender's limits are those of its group: none without a
+    // group.
+    std::optional<Refusal> check(const IPAddress& remote, std::string_view sender, const DailySendLimits& ofSender);
+    std::optional<Refusal> checkSender(std::string_view sender, const DailySendLimits& ofSender);
+    // Counts one mail. An empty sender is not counted.
+    void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes);
+    void recordSender(std::string_view sender, std::uint64_t bytes);
+
+private:
+    struct Usage {
+        std::uint64_t bytes = 0;
+        unsigned mails = 0;
+    };
+    static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb);
+    std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const;
+    void startNewDay();
+    void count(std::string_view sender, std::uint64_t bytes);
+
+    std::mutex lock_;  // guards everything below
+    DailySendLimits addressLimits_;
+    DateTime day_ = DateTime::now();
+    std::unordered_map<IPAddress, Usage, IPAddress::Hash> addresses_;
+    std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_;
+};
+
+}  // namespace ovx

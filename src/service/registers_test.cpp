@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+
+#include "core/settings/settings_file.h"
+#include "net/dns/dns_resolver.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "service/anti_hammering.h"
+#include "service/connection_monitoring.h"
+#include "service/mail_send_usage.h"
+namespace ovx {
+namespace {
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+const IPAddress one("10.0.0.1"), two("10.0.0.2"), local("10.0.0.9");
+
+TEST(ConnectionMonitoring, CountsAndWakesTheConnectionsOfOneAddress) {
+    ConnectionMonitoring all;
+    platform::WakeUp a, b, c;
+    const ConnectionMonitor first(all, one, a), other(all, IPAddress("::1"), b);
+    {
+        const ConnectionMonitor second(all, IPAddress("::ffff:a00:1"), c);  // the same address in its other form
+        EXPECT_EQ(all.countMatching(one), 2u);
+        all.wake(one);
+        EXPECT_TRUE(a.wait(milliseconds(0)) && c.wait(milliseconds(0)));
+        EXPECT_FALSE(b.wait(milliseconds(0)));
+    }
+    EXPECT_EQ(all.countMatching(one), 1u);
+    EXPECT_EQ(all.countMatching(two), 0u);
+}
+
+class AntiHammeringTest : public testing::Test {
+protected:
+    bool fail(const IPAddress& address, int times = 1) {
+        bool blocked = false;
+        while (times-- > 0) blocked = guard.recordFailure(address);
+        return blocked;
+    }
+    std::string file() { return *platform::makeTemporaryFile(testing::TempDir(), "hammer"); }
+    platform::ClockShift clock{seconds(0)};
+    DNSResolver dns;
+    AntiHammering guard{dns};
+};
+
+TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
+    std::vector<IPAddress> told;
+    guard.setOnBlocked([&](const IPAddress& address) { told.push_back(address); });
+    EXPECT_FALSE(fail(one, 4));
+    EXPECT_TRUE(guard.isAllowed(one, local));
+    EXPECT_TRUE(fail(one));
+    EXPECT_TRUE(fail(one));
+    EXPECT_FALSE(guard.isAllowed(one, local));
+    EXPECT_TRUE(guard.isAllowed(two, local));
+    EXPECT_EQ(told, std::vector{one});
+
+    clock.advance(seconds(90));
+    EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 28}}));
+    clock.advance(seconds(1711));
+    EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 0}}));
+    EXPECT_TRUE(guard.isAllowed(one, local));
+
+    fail(two, 4);
+    clock.advance(seconds(301));
+    EXPECT_FALSE(fail(two, 4));  // the old ones are forgotten
+    EXPECT_TRUE(fail(two));
+}
+
+TEST_F(AntiHammeringTest, LetsSafeAddressesGo) {
+    guard.applySettings({.maxFailedAttempts = 1, .useSafeIPs = true, .safeIPs = IPGate("10.0.0.1")});
+    EXPECT_TRUE(fail(one) && fail(two));
+    EXPECT_TRUE(guard.isAllowed(one, local));
+    EXPECT_FALSE(guard.isAllowed(two, local));
+    EXPECT_EQ(guard.getBlockedList().size(), 1u);
+}
+
+TEST_F(AntiHammeringTest, KeepsItsStateOverARestart) {
+    const std::string path = file();
+    EXPECT_EQ(guard.load(path).error, AntiHammer::Loaded::otherVersion);
+    EXPECT_FALSE(guard.saveIfChanged());
+    fail(one, 5);
+    fail(two, 4);
+    EXPECT_TRUE(guard.saveIfChanged());
+    EXPECT_FALSE(guard.saveIfChanged());
+
+    clock.advance(seconds(100));
+    AntiHammering next(dns);
+    const auto loaded = next.load(path);
+    EXPECT_EQ(loaded.error, AntiHammer::Loaded::none);
+    EXPECT_EQ(loaded.blocked, 1u);
+    EXPECT_EQ(loaded.failed, 1u);
+    EXPECT_EQ(next.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 28}}));
+    EXPECT_TRUE(next.recordFailure(two));  // the fifth
+    EXPECT_TRUE(next.exportBlockedList(path + "x"));
+    EXPECT_EQ(platform::readFile(path + "x"), "10.0.0.1\r\n10.0.0.2\r\n");
+
+    EXPECT_FALSE(next.unblock({"10.0.0.3", "junk"}));
+    EXPECT_TRUE(next.unblock({"10.0.0.1"}));
+    SettingsFileIni state;
+    ASSERT_TRUE(state.load(path));
+    ASSERT_EQ(state.getSectionCount(), 1u);
+    EXPECT_EQ(state.getSectionAt(0).getValue("ip"), "10.0.0.2");
+    clock.advance(seconds(1801));
+    EXPECT_EQ(AntiHammering(dns).load(path).blocked, 0u);
+    (void)platform::removeFile(path);
+    (void)platform::removeFile(path + "x");
+    EXPECT_EQ(AntiHammering(dns).load(path).error, AntiHammer::Loaded::notRead);
+}
+
+TEST(MailSendUsage, RefusesWhatIsBeyondTheDay) {
+    using Refusal = MailSendUsage::Refusal;
+    platform::ClockShift clock(seconds(0));
+    MailSendUsage usage;
+    usage.applySettings({.mails = 3, .kb = 10});
+    const DailySendLimits none, twoMails{.mails = 2}, twoKB{.kb = 2};
+    EXPECT_EQ(usage.check(one, "me@example.org", none), std::nullopt);
+    usage.record(one, "Me@example.org", 9626);
+    EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);
+    EXPECT_EQ(usage.check(one, "me@example.org", twoKB), Refusal::senderKB);
+    usage.recordSender("me@example.org", 0);
+    EXPECT_EQ(usage.checkSender("me@example.org", twoMails), Refusal::senderMails);
+    usage.record(one, "", 102);  // 9.5 KB
+    EXPECT_EQ(usage.check(one, "", none), Refusal::addressKB);
+    usage.record(one, "", 0);
+    EXPECT_EQ(usage.check(one, "", none), Refusal::addressMails);
+    EXPECT_EQ(usage.check(two, "", none), std::nullopt);
+    EXPECT_EQ(usage.checkSender("new@example.org", {.mails = 0}), Refusal::senderMails);
+
+    clock.advance(std::chrono::hours(24 * 31));  // in most months the same day of the month
+    EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);
+}
+}  // namespace
+}  // namespace ovx

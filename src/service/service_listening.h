@@ -1,0 +1,69 @@
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/jobs/thread_pool.h"
+#include "service/service.h"
+#include "service/service_connections.h"
+#include "service/service_listening_acceptor.h"
+#include "service/service_listening_handler.h"
+namespace ovx {
+
+// A service that listens on plain and implicit-TLS ports and gives each connection a handler. A protocol derives from
+// it `WithSettings` and makes the handlers:
+//
+//     class POP3 : public WithSettings<ServiceListening, POP3Settings> {
+//     public:
+//         explicit POP3(GenSystems& systems);
+//         ~POP3() override { deinit(); }  // before the members that its connections use
+//     private:
+//         std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection c) override {
+//             return std::make_shared<POP3Handler>(*this, std::move(c));
+//         }
+//     };
+class ServiceListening : public Service {
+public:
+    ServiceListening(const Identity& identity, GenSystems& systems, MessageId portNotOpened);
+    ~ServiceListening() override;
+
+    // Opens the ports that the settings name. When they are others than before, connections stay; those of a disabled
+    // service end.
+    Status init() override;
+    void requestStop() override;
+    // Waits until every connection has had its last words. One that calls it itself is not waited for, and still gets
+    // its answer out before it ends.
+    void deinit() override;
+    bool isInitialised() const override;
+    void closeListeningPorts();  // connections stay
+
+    std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
+    std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
+    bool hasTraffic() const override { return true; }
+    Traffic getTraffic() const override;
+    std::string statusText() const override;  // "25/587/465 - 3 connections - 12 KB in and 10 KB out."
+
+protected:
+    // Called on the accepting thread, so it must not wait. Without a handler the connection is closed.
+    virtual std::shared_ptr<ServiceListeningHandler> createHandler(ServiceListeningHandler::Connection connection) = 0;
+    void settingsChanged() override;  // lets the connections look whether they may stay
+
+private:
+    friend class ServiceListeningAcceptor;
+    friend class ServiceListeningHandler;
+    std::shared_ptr<const ServiceSettingsListening> listeningSettings() const;
+
+    const MessageId portNotOpened_;
+    const std::shared_ptr<ServiceConnections> connections_;
+    std::atomic<bool> startTLSAllowed_{false};
+
+    mutable std::mutex lock_;  // guards what follows
+    bool initialised_ = false;
+    ListenEndpoints endpoints_;  // of the open ports
+    PoolJob<ServiceListeningAcceptor> acceptor_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,328 @@
+#include "service/service_listening.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "core/crypto/certificates.h"
+#include "core/text/base64.h"
+#include "testing/service/greeting_service.h"
+#include "testing/service/test_systems.h"
+#include "testing/test_folder.h"
+
+using namespace ovx;
+using namespace std::chrono_literals;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+using ::testing::StartsWith;
+
+namespace {
+
+constexpr auto patience = 20s;  // an upper bound: nothing here waits for the clock
+
+class Client {
+public:
+    explicit Client(int port) { connected = socket.connect("127.0.0.1", std::uint16_t(port)); }
+    std::string read() {
+        std::string line;
+        return socket.receiveLine(line, 5000, patience) ? line : "<gone>";
+    }
+    std::string ask(std::string_view text) {
+        (void)socket.send(std::string(text) + "\r\n");
+        return read();
+    }
+    TCPCommand socket;
+    bool connected;
+};
+
+class ServiceListeningTest : public ::testing::Test {
+protected:
+    ServiceListeningTest() {
+        service.setBaseFolder(folder.path());
+        EXPECT_TRUE(platform::makeFolder(folder / "logs"));
+        EXPECT_TRUE(platform::makeFolder(folder / "certs"));
+        service.applyLogSettings(0, 500, LogFile::Level::debug, 0);
+    }
+    void start() { ASSERT_TRUE(service.init()); }
+    int port(std::size_t index = 0) const { return service.listeningPorts().at(index); }
+    void useTLS() {
+        SSLCertificateControl::Subject subject;
+        subject.commonName = "localhost";
+        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate("own", folder / "certs\\", subject, 30, 2048), "");
+        service.change([](GreetingSettings& s) {
+            s.sslCertificate = "own";
+            s.useSSLImplicit = s.useSSLExplicit = true;
+        });
+    }
+    std::string log() const { return platform::readFile(folder / "logs\\greeting_0.txt").value_or(""); }
+
+    TestFolder folder;
+    TestSystems systems;
+    GreetingService service{systems};
+};
+
+TEST_F(ServiceListeningTest, GreetsAnswersAndSaysGoodbye) {
+    start();
+    Client client(port());
+    EXPECT_EQ(client.read(), "+hello 127.0.0.1");
+    EXPECT_EQ(client.ask("one\r\ntwo"), "one");
+    EXPECT_EQ(client.read(), "two");
+    EXPECT_EQ(client.ask("QUIT"), "+bye");
+    EXPECT_EQ(client.read(), "<gone>");
+}
+
+TEST_F(ServiceListeningTest, ReadsCountedBytesAndLongLines) {
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(client.ask("RAW 5\r\na\r\nbcnext"), "raw a");
+    EXPECT_EQ(client.read(), "bc");
+    EXPECT_EQ(client.read(), "next");
+
+    const std::string text(1500, 'x');
+    EXPECT_THAT(client.ask(text), SizeIs(1024));
+    EXPECT_EQ(client.ask("end"), "end");
+    EXPECT_THAT(client.ask("BODY\r\n" + text), SizeIs(1024));
+    EXPECT_EQ(client.read(), "more " + text.substr(1024));
+    EXPECT_EQ(client.ask("end"), "end");
+}
+
+TEST_F(ServiceListeningTest, WhatWakesAConnectionReachesItWhileItsClientIsSilent) {
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(client.ask("WATCH"), "+tick");
+}
+
+struct Refusal {
+    std::string_view name;
+    void (*arrange)(TestSystems&, GreetingService&);
+    std::string_view answer, logged;
+};
+class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {};
+TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
+    useTLS();
+    start();
+    GetParam().arrange(systems, service);
+    for (const bool implicitTLS : {false, true}) {
+        Client client(port(implicitTLS));
+        EXPECT_EQ(client.read(), implicitTLS ? "<gone>" : GetParam().answer);
+    }
+    service.deinit();
+    EXPECT_THAT(log(), HasSubstr(std::string(GetParam().logged)));
+    EXPECT_THAT(log(), Not(HasSubstr("Close Connection")));
+}
+INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
+                         ::testing::Values(Refusal{"BlockedAddress",
+                                                   [](auto&, auto& service) {
+                                                       service.change([](auto& s) {
+                                                           s.useBlockedIPs = true;
+                                                           s.blockedIPs.loadFromText("127.0.0.0-127.0.0.9");
+                                                       });
+                                                   },
+                                                   "-blocked", ": IP Blocked.]"},
+                                           Refusal{"TooManyConnections",
+                                                   [](auto& systems, auto&) {
+                                                       systems.set([](auto& s) {
+                                                           s.useMaxConnectionsPerIP = true;
+                                                           s.maxConnectionsPerIP = 0;
+                                                       });
+                                                   },
+                                                   "-too many", ": IP Blocked (Maximum Connections Per IP).]"},
+                                           Refusal{"AntiHammering",
+                                                   [](auto& systems, auto& service) {
+                                                       service.change([](auto& s) { s.useAntiHammering = true; });
+                                                       const IPAddress local("127.0.0.1");
+                                                       for (int i = 0; i < 5; ++i)
+                                                           systems.antiHammering.recordFailure(local);
+                                                   },
+                                                   "-hammering", ": IP Blocked (Anti-Hammering).]"}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {
+    service.change([](GreetingSettings& s) {
+        s.useBlockedIPs = s.useSafeIPs = true;
+        s.blockedIPs.loadFromText("127.0.0.1");
+        s.safeIPs.loadFromText("127.0.0.1");
+    });
+    start();
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+}
+
+// Both are found out while the client says nothing.
+TEST_F(ServiceListeningTest, AnAddressThatBecomesBlockedLosesItsOtherConnections) {
+    service.change([](GreetingSettings& s) { s.useAntiHammering = true; });
+    start();
+    Client silent(port()), guessing(port());
+    silent.read();
+    guessing.read();
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN ann secret"), "-wrong");
+    EXPECT_EQ(guessing.ask("LOGIN ann secret"), "-blocked now");
+    EXPECT_EQ(silent.read(), "-closing");
+    EXPECT_EQ(silent.read(), "<gone>");
+}
+TEST_F(ServiceListeningTest, NewSettingsReachLiveConnections) {
+    start();
+    Client client(port());
+    client.read();
+    service.change([](GreetingSettings& s) {
+        s.useBlockedIPs = true;
+        s.blockedIPs.loadFromText("127.0.0.1");
+    });
+    EXPECT_EQ(client.read(), "-closing");
+}
+
+TEST_F(ServiceListeningTest, SpeaksUnderTLSFromTheStartOrLater) {
+    useTLS();
+    start();
+    Client implicit(port(1));
+    ASSERT_TRUE(implicit.socket.startClientTLS("localhost"));
+    EXPECT_THAT(implicit.read(), StartsWith("+hello"));
+    EXPECT_EQ(implicit.ask("hi"), "hi");
+
+    Client later(port(0));
+    later.read();
+    // What came in the clear behind the command is never taken for protected.
+    EXPECT_EQ(later.ask("STARTTLS\r\ninjected"), "+go ahead");
+    ASSERT_TRUE(later.socket.startClientTLS("localhost"));
+    EXPECT_EQ(later.ask("mine"), "mine");
+}
+
+TEST_F(ServiceListeningTest, LogsInByChallenge) {
+    systems.passwords.all = {{"ann", "tanstaafl"}};
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(client.ask(base64Encode("ann " + hmacMd5Hex("tanstaafl", client.ask("AUTH")))), "+welcome ann");
+    const std::string first = client.ask("AUTH");
+    EXPECT_EQ(client.ask("*"), "-aborted");
+    EXPECT_NE(client.ask("AUTH"), first) << "within the same second";
+    EXPECT_EQ(client.ask("no base64"), "-wrong");
+}
+
+TEST_F(ServiceListeningTest, HidesSecretsInItsLog) {
+    start();
+    Client client(port());
+    client.read();
+    client.ask("LOGIN hunter2");
+    client.ask("AUTH");
+    client.ask("*");
+    client.ask("QUIT");
+    service.deinit();
+    EXPECT_THAT(log(), HasSubstr("127.0.0.1 -> "));
+    EXPECT_THAT(log(), HasSubstr("Action=[Recv Command], Details=[LOGIN ***]"));
+    EXPECT_THAT(log(), HasSubstr("Action=[Recv Command], Details=[***]"));
+    EXPECT_THAT(log(), Not(HasSubstr("hunter2")));
+}
+
+TEST_F(ServiceListeningTest, ALocalProbeThatSaysNothingLeavesNoTraceInTheLog) {
+    start();
+    {
+        Client probe(port());
+        probe.read();
+    }
+    {
+        Client client(port());
+        client.read();
+        client.ask("QUIT");
+    }
+    service.deinit();
+    const std::string text = log();
+    EXPECT_THAT(text, HasSubstr("Action=[Accept Connection]"));
+    EXPECT_EQ(text.find("Accept Connection"), text.rfind("Accept Connection"));
+    EXPECT_EQ(text.find("Close Connection"), text.rfind("Close Connection"));
+}
+
+TEST_F(ServiceListeningTest, ASilentClientIsClosedAfterTheIdleTime) {
+    service.change([](GreetingSettings& s) { s.idleTimeout = 1; });
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(client.read(), "-closing");
+}
+
+TEST_F(ServiceListeningTest, FurtherClientsWaitUntilThereIsRoom) {
+    service.change([](GreetingSettings& s) { s.maxConnections = 1; });
+    start();
+    auto first = std::make_unique<Client>(port());
+    first->read();
+    Client second(port());
+    ASSERT_TRUE(second.connected);
+    EXPECT_EQ(service.getTraffic().connections, 1u);
+    first.reset();
+    EXPECT_THAT(second.read(), StartsWith("+hello"));
+}
+
+TEST_F(ServiceListeningTest, ReopensItsPortsAndKeepsItsConnections) {
+    useTLS();
+    start();
+    const int before = port();
+    Client plain(port(0)), secure(port(1));
+    ASSERT_TRUE(secure.socket.startClientTLS("localhost"));
+    plain.read();
+    secure.read();
+
+    ASSERT_TRUE(service.init());
+    EXPECT_EQ(port(), before) << "nothing changed, so nothing was opened";
+
+    service.change([](GreetingSettings& s) { s.useSSLImplicit = false; });
+    ASSERT_TRUE(service.init());
+    EXPECT_THAT(service.listeningPorts(), SizeIs(1));
+    EXPECT_EQ(plain.ask("still"), "still");
+    EXPECT_EQ(secure.ask("there"), "there");
+
+    service.change([](GreetingSettings& s) { s.enabled = false; });
+    ASSERT_TRUE(service.init());
+    EXPECT_FALSE(service.isInitialised());
+    EXPECT_EQ(plain.read(), "-closing");
+    EXPECT_EQ(service.getTraffic().connections, 0u);
+    EXPECT_EQ(service.statusText(), "Offline.");
+}
+
+TEST_F(ServiceListeningTest, ATakenPortIsAnErrorAndClosesTheOthers) {
+    start();
+    GreetingService other(systems);
+    other.change([&](GreetingSettings& s) { s.ports = ExtensionList("0;" + std::to_string(port())); });
+    const Status status = other.init();
+    ASSERT_FALSE(status);
+    EXPECT_EQ(status.error(), MessageId::pop3PortNotOpened);
+    EXPECT_THAT(other.listeningPorts(), IsEmpty());
+}
+
+TEST_F(ServiceListeningTest, StoppingIsNotHeldUpByAClientThatDoesNotRead) {
+    start();
+    Client deaf(port());
+    deaf.read();
+    const std::string flood = std::string(1000, 'x') + "\r\n";
+    // Until its own answers fill every buffer on the way and the service waits to send.
+    std::string much;
+    for (int i = 0; i < 100; ++i) much += flood;
+    while (deaf.socket.send(much, 200ms)) continue;
+    service.deinit();
+    EXPECT_EQ(service.getTraffic().connections, 0u);
+    EXPECT_EQ(systems.pool.leftBehindCount(), 0u);
+}
+
+TEST_F(ServiceListeningTest, OneOfItsOwnConnectionsMayCloseItAndIsAnswered) {
+    start();
+    Client asking(port()), other(port());
+    asking.read();
+    other.read();
+    EXPECT_EQ(asking.ask("CLOSE"), "+closed");
+    EXPECT_EQ(other.read(), "-closing");
+    EXPECT_FALSE(service.isInitialised());
+}
+
+TEST_F(ServiceListeningTest, SumsUpItsStatus) {
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(service.statusText(), std::to_string(port()) + " - 1 connections - 0 KB in and 0 KB out.");
+    service.closeListeningPorts();
+    EXPECT_THAT(service.statusText(), StartsWith("Closed - 1 connections"));
+}
+
+}  // namespace

@@ -1,0 +1,260 @@
+#include "smtp/antispam/bayes_learning.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "records/store/account_options.h"
+#include "store/account_control.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view client = "SMTP";
+
+MailFlags::Bit markOf(bool isSpam) { return isSpam ? MailFlags::learnedAsSpam : MailFlags::learnedAsNonSpam; }
+
+std::string inFolder(std::string_view label, const AccountControl& account, const std::string& folder) {
+    return std::string(label) + " from '" + account.getEmailAddress().getAddress() + "' (" + folder;
+}
+std::string position(std::size_t done, std::size_t all) { return uintToString(done) + " of " + uintToString(all); }
+
+// Why it was not learned; empty when it was.
+std::string_view bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens, bool isSpam) {
+    if (!filter.isLoaded()) return "Bayesian database not loaded.";
+    if (filter.getTokenCount() >= maxTokens) return "Bayesian database is full.";
+    return filter.learnMail(isSpam, mail) ? "" : "Access error.";
+}
+
+}  // namespace
+
+std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
+                                                const SPAMSettings& settings) {
+    std::vector<BayesLearnResult> results;
+    const auto learn = [&](bool isSpam) {
+        const auto error = bayesLearnIfRoom(mail.getReader(), filter, settings.bayesMaxTokens, isSpam);
+        std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
+        if (!error.empty()) details.append(", Error=").append(error);
+        results.push_back({std::move(details), error.empty()});
+        return error.empty();
+    };
+    if (settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore && learn(true))
+        mail.setLearnedAsSpam(true);
+    if (settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore && learn(false))
+        mail.setLearnedAsNonSpam(true);
+    return results;
+}
+
+BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
+                             Control control)
+    : accounts_(accounts), stores_(stores), settings_(settings), log_(std::move(log)), control_(std::move(control)) {}
+
+void BayesLearning::learnFromUsers() {
+    if (!settings_.useBayesLearnByUsers) return;
+    control_.showAction("Auto-learn from users...");
+    log_.logResult("Start Auto-Learn From Users", "", true);
+    for (const std::string& group : settings_.bayesLearnFromGroups.items())
+        for (const std::string& domain : accounts_.getDomainNames())
+            for (const std::string& user : accounts_.getGroupUserNames(domain, group))
+                if (!mustEnd()) learnFromUser(user, domain, user + "@" + domain);
+    for (const std::string& address : settings_.bayesLearnFromUsers.items()) {
+        const EmailAddress account(address);
+        if (!mustEnd()) learnFromUser(account.getLocalPart(), account.getDomain(), address);
+    }
+    if (isFull()) log_.logError("Auto-Learn From Users", "", MessageId::bayesianMaxTokensReached);
+    log_.logResult("End Auto-Learn From Users", "", true);
+    save(Origin::automatic);
+}
+
+void BayesLearning::learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName) {
+    Counts counts;
+    const Status status = learnFromAccount(user, domain, counts);
+    if (status)
+        log_.logResult("Auto-Learn From Users",
+                       "User=" + shownName + ", Learned SPAM=" + uintToString(counts.spam) +
+                           ", Learned Non-SPAM=" + uintToString(counts.nonSpam),
+                       true);
+    else
+        log_.logError("Auto-Learn From Users", "User=" + shownName, status.error());
+}
+
+Status BayesLearning::learnFromAccount(std::string_view user, std::string_view domain, Counts& counts) {
+    const auto account = accounts_.openAccount(client, user, domain, false);
+    if (!account) return account.error();
+    if (!(*account)->checkUsable()) return {};
+    const auto folders = (*account)->viewDirectoryListing(client);
+    if (!folders) return folders.error();
+    const auto options = (*account)->loadAccountOptions();
+    if (!options) return options.error();
+
+    for (const DirListEntry& folder : *folders) {
+        if (control_.isCancelled()) return {};
+        const auto how = howToLearn(folder.name, *options);
+        if (!how) continue;
+        // What goes wrong in one folder does not keep the others from being learned, unless there is no more room.
+        const Status status = learnFromFolder(**account, folder.name, *how, how->isSpam ? counts.spam : counts.nonSpam);
+        if (!status && isFull()) return status;
+    }
+    return {};
+}
+
+// Nothing for a folder that says nothing about its messages.
+std::optional<BayesLearning::Folder> BayesLearning::howToLearn(std::string_view folder,
+                                                               const AccountOptions& options) const {
+    const SPAMSettings& s = settings_;
+    const unsigned age = s.bayesLearnByMailsOnlyOfAgeDays;
+    if (s.useBayesObtainSpamFromDirs && s.bayesObtainSpamFromDirs.contains(folder))
+        return Folder{true, s.bayesDeleteSpamMailsAfterLearn, age, Origin::automatic};
+    const bool isDeleted = options.usePutDeletedIntoDir && equalsNoCase(folder, options.putDeletedIntoDir.str());
+    const bool isSent = options.useSaveCopiesOfSentToDir && equalsNoCase(folder, options.saveCopiesOfSentToDir.str());
+    const bool isIgnored = s.useBayesIgnoreGoodDirs && s.bayesIgnoreGoodDirs.contains(folder);
+    const bool isGood = s.useBayesObtainGoodFromApprDirs ? !isDeleted && !isSent && !isIgnored
+                                                         : s.bayesObtainGoodFromDirs.contains(folder);
+    if (!isGood) return {};
+    return Folder{false, false, age, Origin::automatic};
+}
+
+Status BayesLearning::learnFromFolder(AccountControl& account, const std::string& name, const Folder& how,
+                                      unsigned& learned) {
+    const auto listing = account.viewDirectory(client, name);
+    if (!listing) return listing.error();
+    if (listing->getCount() == 0) return {};
+    const std::string action = inFolder(how.origin == Origin::automatic ? "Auto-learn" : "Manual learn", account, name);
+    control_.showAction(action + ")...");
+
+    Status status;
+    std::vector<std::uint32_t> justLearned, known;
+    for (std::size_t i = 0; i < listing->getCount() && !control_.isCancelled(); ++i) {
+        const MailState& mail = listing->getMail(i);
+        const DateTime arrival = std::min(DateTime::fromFileTime(mail.time), start_);
+        if (start_.diffDays(arrival) < how.minimumAgeDays) continue;
+        if (mail.flags.has(markOf(how.isSpam))) {
+            known.push_back(mail.uid);
+            continue;
+        }
+        if (isFull()) {
+            status = MessageId::bayesianMaxTokensReached;
+            break;
+        }
+        control_.showAction(action + ": " + position(i + 1, listing->getCount()) + ")...");
+        if (stores_.bayes.learnFile(how.isSpam, mail.resolvePath())) justLearned.push_back(mail.uid);
+        saveNowAndThen(how.origin);
+    }
+    learned += unsigned(justLearned.size());
+
+    // Only what was really learned, now or earlier, is marked and may go.
+    if (!justLearned.empty()) {
+        const auto marked = account.changeFlags(client, name, justLearned, {markOf(how.isSpam), 0});
+        if (!marked && !marked.partial && status) status = marked.error();
+    }
+    if (how.deleteLearned) {
+        known.insert(known.end(), justLearned.begin(), justLearned.end());
+        const auto deleted = known.empty() ? MailChange() : account.deleteEmailsByUid(client, known, name, false);
+        if (!deleted && !deleted.partial && status) status = deleted.error();
+    }
+    return status;
+}
+
+void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
+    control_.showAction("Manual learn...");
+    log_.logResult("Start Manual Learn", "", true);
+    if (source.fileFolder.empty())
+        learnOneFolder(isSpam, source);
+    else
+        learnFromFiles(isSpam, source);
+    if (isFull()) log_.logError("Manual Learn", "", MessageId::bayesianMaxTokensReached);
+    log_.logResult("End Manual Learn", "", true);
+    save(Origin::manual);
+}
+
+void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) {
+    std::string user = "User=" + source.user + "@" + source.domain;
+    const auto account = accounts_.openAccount(client, source.user, source.domain, false);
+    if (!account) return log_.logError("Manual Learn", user, account.error());
+
+    user = "User=" + (*account)->getEmailAddress().getAddress();
+    unsigned learned = 0;
+    Status status = (*account)->checkUsable();
+    if (status) status = learnFromFolder(**account, source.folder, {isSpam, false, 0, Origin::manual}, learned);
+    if (status)
+        log_.logResult("Manual Learn", user + ", Learned=" + uintToString(learned), true);
+    else
+        log_.logError("Manual Learn", user, status.error());
+}
+
+void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) {
+    control_.showAction("Manual learn from folder (searching)...");
+    const auto files = findFiles(source);
+    if (!files) return log_.logResult("Manual Learn", "Emails=0", false);
+    std::size_t learned = 0;
+    for (std::size_t i = 0; i < files->size() && !mustEnd(); ++i) {
+        control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
+        if (stores_.bayes.learnFile(isSpam, (*files)[i])) ++learned;
+        saveNowAndThen(Origin::manual);
+    }
+    log_.logResult("Manual Learn", "Emails=" + uintToString(learned), learned > 0 || files->empty());
+}
+
+// Nothing when the folder cannot be read.
+std::optional<std::vector<std::string>> BayesLearning::findFiles(const BayesLearnSource& source) const {
+    const std::string folder = ensureTrailingBackslash(source.fileFolder);
+    const auto files = platform::listFolder(folder, platform::Entries::files);
+    if (!files) return {};
+    std::vector<std::string> found;
+    for (std::string extension : source.extensions.items()) {
+        std::erase_if(extension, [](char c) { return c == '*' || c == '.'; });
+        for (const auto& file : *files)
+            if (equalsNoCase(getFileExtension(file.name), extension)) found.push_back(folder + file.name);
+    }
+    return found;
+}
+
+void BayesLearning::reset(const BayesLearnSource& source) {
+    control_.showAction("Resetting database...");
+    stores_.bayes.reset();
+    log_.logResult("Manual Reset", "Delete database.", stores_.bayes.load());
+    if (source.resetMailStates) resetMailStates();
+    save(Origin::manual);
+}
+
+void BayesLearning::resetMailStates() {
+    control_.showAction("Resetting mail states...");
+    log_.logResult("Manual Reset", "Start resetting all emails to non-processed state.", true);
+    for (const std::string& domain : accounts_.getDomainNames())
+        for (const std::string& user : accounts_.getUserNames(domain)) {
+            if (control_.isCancelled()) break;
+            const auto account = accounts_.openAccount(client, user, domain, false);
+            if (account && (*account)->checkUsable()) resetMailStates(**account);
+        }
+    log_.logResult("Manual Reset", "End resetting all emails to non-processed state.", true);
+}
+
+void BayesLearning::resetMailStates(AccountControl& account) {
+    constexpr std::uint32_t bothMarks = MailFlags::learnedAsSpam | MailFlags::learnedAsNonSpam;
+    const auto folders = account.viewDirectoryListing(client);
+    if (!folders) return;
+    control_.showAction("Resetting mail states (" + account.getEmailAddress().getAddress() + ")...");
+    for (const DirListEntry& folder : *folders) {
+        if (control_.isCancelled()) return;
+        const auto listing = account.viewDirectory(client, folder.name);
+        if (!listing) return;
+        std::vector<std::uint32_t> marked;
+        listing->mails().each([&](const MailState& mail) {
+            if (mail.flags.bits & bothMarks) marked.push_back(mail.uid);
+        });
+        if (!marked.empty()) (void)account.changeFlags(client, folder.name, marked, {0, bothMarks});
+    }
+}
+
+void BayesLearning::saveNowAndThen(Origin origin) {
+    if (!nextSave_.isExpired()) return;
+    stores_.saveBayes(origin);
+    nextSave_.set();
+}
+
+void BayesLearning::save(Origin origin) {
+    control_.showAction("Saving database...");
+    stores_.saveBayes(origin);
+}
+
+}  // namespace ovx

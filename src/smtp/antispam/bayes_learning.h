@@ -1,0 +1,76 @@
+#pragma once
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "accounts/accounts.h"
+#include "core/logs/logging.h"
+#include "core/time/timed_event.h"
+#include "message/email.h"
+#include "records/smtp/bayes_learn_source.h"
+#include "records/smtp/spam_settings.h"
+#include "smtp/antispam/anti_spam_stores.h"
+namespace ovx {
+struct AccountOptions;
+
+// Teaches the filter a message that has just arrived, when its score leaves no doubt by the settings, and marks the
+// message with what it was learned as. Answers what the log is to tell, a line for each attempt.
+struct BayesLearnResult {
+    std::string details;
+    bool isLearned = false;
+};
+std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
+                                                const SPAMSettings& settings);
+
+// Teaches the filter stored messages, many at a time. Each message carries a mark for either kind that it was learned
+// as, so that none is learned twice. Make one for each run; the results stand in the service's log.
+class BayesLearning {
+public:
+    struct Control {
+        std::function<bool()> isCancelled;                   // asked before every message
+        std::function<void(std::string action)> showAction;  // what it does now, for those who watch
+    };
+    BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
+                  Control control);
+
+    void learnFromUsers();  // from the folders of those whom the settings name
+    void learnManually(bool isSpam, const BayesLearnSource& source);
+    void reset(const BayesLearnSource& source);  // forgets everything
+
+private:
+    using Origin = AntiSpamStores::Origin;
+    struct Folder {
+        bool isSpam, deleteLearned;
+        unsigned minimumAgeDays;
+        Origin origin;
+    };
+    struct Counts {
+        unsigned spam = 0, nonSpam = 0;
+    };
+    bool isFull() const { return stores_.bayes.getTokenCount() >= settings_.bayesMaxTokens; }
+    bool mustEnd() const { return control_.isCancelled() || isFull(); }
+    void learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName);
+    Status learnFromAccount(std::string_view user, std::string_view domain, Counts& counts);
+    std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options) const;
+    Status learnFromFolder(AccountControl& account, const std::string& name, const Folder& how, unsigned& learned);
+    void learnFromFiles(bool isSpam, const BayesLearnSource& source);
+    std::optional<std::vector<std::string>> findFiles(const BayesLearnSource& source) const;
+    void learnOneFolder(bool isSpam, const BayesLearnSource& source);
+    void resetMailStates();
+    void resetMailStates(AccountControl& account);
+    void saveNowAndThen(Origin origin);
+    void save(Origin origin);
+
+    Accounts& accounts_;
+    AntiSpamStores& stores_;
+    const SPAMSettings settings_;
+    const Logging log_;
+    const Control control_;
+    const DateTime start_ = DateTime::now();
+    TimedEvent nextSave_{std::chrono::seconds(119)};
+};
+
+}  // namespace ovx

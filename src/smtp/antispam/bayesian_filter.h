@@ -1,0 +1,68 @@
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "smtp/antispam/bayesian_database.h"
+#include "smtp/antispam/save_outcome.h"
+namespace ovx {
+class MailReader;
+
+// Tells how much a message looks like the spam that was learned. Any thread may call it; messages are read and the
+// database is written without holding up the others.
+class BayesianFilter {
+public:
+    static constexpr unsigned minimumLearned = 25;  // messages of each kind before anything is scored
+
+    struct Parameters {
+        unsigned expireDays = 60;    // a token that was not met for longer is forgotten
+        unsigned maxTokens = 10000;  // of one message
+        double goodWeight = 1.0;
+        unsigned interestingCount = 15;
+        double unknownLikelihood = 0.4;
+    };
+    explicit BayesianFilter(std::string databasePath);
+    void setParameters(const Parameters& parameters);
+
+    struct Score {
+        enum Outcome { scored, notEnoughLearned, notReadable } outcome = notReadable;
+        double value = 0;  // 0 to 100
+        explicit operator bool() const { return outcome == scored; }
+        std::string_view failureText() const {
+            return outcome == notEnoughLearned ? "The database requires more learning." : "File access error.";
+        }
+    };
+    Score score(MailReader& mail);
+    // False when the message cannot be read; then nothing was learned.
+    [[nodiscard]] bool learnMail(bool isSpam, MailReader& mail);
+    [[nodiscard]] bool learnFile(bool isSpam, std::string_view path);
+
+    [[nodiscard]] bool load();  // a missing file is an empty database
+    SaveOutcome save();         // when it is loaded and has changed
+    void reset();               // deletes the file and forgets everything
+    void clear();               // forgets everything and counts as not loaded
+    std::size_t expireTokens();
+
+    struct Status {
+        std::size_t tokens = 0;
+        std::uint32_t spamMessages = 0, goodMessages = 0;
+    };
+    Status getStatus() const;
+    std::size_t getTokenCount() const { return getStatus().tokens; }
+    bool isLoaded() const;
+
+private:
+    Parameters parameters() const;
+    void learn(bool isSpam, const BayesianTokenizer& tokenizer);
+
+    const std::string path_;
+    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
+    mutable std::mutex lock_;  // guards everything below
+    Parameters parameters_;
+    BayesianDatabase database_;
+    bool loaded_ = false;
+    std::uint64_t savedChanges_ = 0;
+};
+
+}  // namespace ovx

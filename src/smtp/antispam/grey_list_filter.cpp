@@ -1,0 +1,146 @@
+#include "smtp/antispam/grey_list_filter.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "core/crypto/hash.h"
+#include "core/files/little_endian.h"
+#include "platform/files.h"
+namespace ovx {
+namespace {
+
+constexpr std::int32_t fileVersion = 1;
+constexpr std::size_t reservedBytes = 1024;  // behind the version and the number of records
+constexpr std::size_t recordBytes = 28, recordPadding = 7;
+
+}  // namespace
+
+void GreyListFilter::setTimes(unsigned failMinutes, unsigned allowMinutes, unsigned lifetimeDays) {
+    std::scoped_lock hold(lock_);
+    failMinutes_ = failMinutes;
+    // A window that closed before it opened would keep out every new sender for ever.
+    allowMinutes_ = std::max<std::int64_t>(allowMinutes, std::int64_t(failMinutes) + shortestWindow);
+    lifetimeDays_ = lifetimeDays;
+}
+
+bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, const EmailAddress& recipient) {
+    const std::uint32_t key = hashText(client.toString() + " " + sender.getAddress() + " " + recipient.getAddress());
+    const DateTime now = DateTime::now();
+
+    std::scoped_lock hold(lock_);
+    auto found = records_.find(key);
+    if (found == records_.end()) {
+        if (records_.size() > mostRecords) return true;
+        found = records_.emplace(key, Record{now, now}).first;
+        ++changes_;
+    }
+    Record& record = found->second;
+    record.firstSeen = std::min(record.firstSeen, now);  // the clock may have been put back
+    if (now < DateTime(record.firstSeen).addMinutes(failMinutes_)) return false;
+    const bool inWindow = now < DateTime(record.firstSeen).addMinutes(allowMinutes_);
+    const bool known = record.confirmed && now < DateTime(record.lastSeen).addDays(lifetimeDays_);
+    const bool allowed = inWindow || known;
+    record = {allowed ? record.firstSeen : now, now, allowed};
+    ++changes_;
+    return allowed;
+}
+
+bool GreyListFilter::isExpired(const Record& record, DateTime now) const {
+    return now >= (record.confirmed ? DateTime(record.lastSeen).addDays(lifetimeDays_)
+                                    : DateTime(record.firstSeen).addMinutes(allowMinutes_));
+}
+
+std::size_t GreyListFilter::removeExpired() {
+    const DateTime now = DateTime::now();
+    std::scoped_lock hold(lock_);
+    const std::size_t removed = std::erase_if(records_, [&](const auto& r) { return isExpired(r.second, now); });
+    if (removed > 0) ++changes_;
+    return removed;
+}
+
+std::size_t GreyListFilter::recordCount() const {
+    std::scoped_lock hold(lock_);
+    return records_.size();
+}
+
+bool GreyListFilter::isLoaded() const {
+    std::scoped_lock hold(lock_);
+    return loaded_;
+}
+
+bool GreyListFilter::load() {
+    std::scoped_lock file(fileLock_);
+    Records records;
+    bool readable = true;
+    if (platform::fileExists(path_)) {
+        const auto content = platform::readFile(path_);
+        readable = content && readRecords(*content, records);
+    }
+    std::scoped_lock hold(lock_);
+    records_.swap(records);
+    loaded_ = readable;
+    savedChanges_ = changes_;
+    return readable;
+}
+
+// What a damaged file still holds in whole records is kept; no time in it lies ahead.
+bool GreyListFilter::readRecords(std::string_view file, Records& records) {
+    std::int32_t version = 0;
+    std::uint32_t count = 0;
+    if (!takeNumber(file, version) || version != fileVersion || !takeNumber(file, count) || file.size() < reservedBytes)
+        return false;
+    file.remove_prefix(reservedBytes);
+    const std::int64_t now = DateTime::now().count();
+    const auto time = [now](std::int64_t count) {
+        return DateTime::fromCount(std::clamp<std::int64_t>(count, 0, now));
+    };
+    for (; count > 0 && file.size() >= recordBytes; --count) {
+        std::uint32_t key = 0;
+        std::int64_t firstSeen = 0, lastSeen = 0;
+        std::uint8_t confirmed = 0;
+        (void)(takeNumber(file, key) && takeNumber(file, firstSeen) && takeNumber(file, lastSeen) &&
+               takeNumber(file, confirmed));
+        file.remove_prefix(recordPadding);
+        records.emplace(key, Record{time(firstSeen), time(lastSeen), confirmed != 0});
+    }
+    return true;
+}
+
+SaveOutcome GreyListFilter::save() {
+    std::scoped_lock file(fileLock_);
+    std::vector<std::pair<std::uint32_t, Record>> records;
+    std::uint64_t changes = 0;
+    {
+        std::scoped_lock hold(lock_);
+        if (!loaded_ || changes_ == savedChanges_) return SaveOutcome::unchanged;
+        records.assign(records_.begin(), records_.end());
+        changes = changes_;
+    }
+    std::ranges::sort(records, {}, &std::pair<std::uint32_t, Record>::first);
+
+    std::string content;
+    content.reserve(2 * sizeof(std::uint32_t) + reservedBytes + records.size() * recordBytes);
+    appendNumber(content, fileVersion);
+    appendNumber(content, std::uint32_t(records.size()));
+    content.append(reservedBytes, '\0');
+    for (const auto& [key, record] : records) {
+        appendNumber(content, key);
+        appendNumber(content, record.firstSeen.count());
+        appendNumber(content, record.lastSeen.count());
+        content.append(1, char(record.confirmed)).append(recordPadding, '\0');
+    }
+    if (!platform::replaceFile(path_, content)) return SaveOutcome::failed;
+    std::scoped_lock hold(lock_);
+    savedChanges_ = changes;
+    return SaveOutcome::written;
+}
+
+void GreyListFilter::clear() {
+    std::scoped_lock file(fileLock_);
+    std::scoped_lock hold(lock_);
+    records_.clear();
+    loaded_ = false;
+}
+
+}  // namespace ovx

@@ -1,0 +1,54 @@
+#pragma once
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "address/email_address.h"
+#include "core/ip_address.h"
+#include "core/time/date_time.h"
+#include "smtp/antispam/save_outcome.h"
+namespace ovx {
+
+// Puts off mail from senders that are not known yet: real servers try again. It remembers each combination of client,
+// sender and recipient by a hash. Any thread may call it; only the file work of a save happens without the lock.
+class GreyListFilter {
+public:
+    static constexpr std::size_t mostRecords = 2000000;  // above it every new combination is let in
+    static constexpr int shortestWindow = 30;            // minutes from the last refusal to the end of the trial
+
+    explicit GreyListFilter(std::string path) : path_(std::move(path)) {}
+    // After `failMinutes` and before `allowMinutes` a second attempt is let in, and from then on the combination, as
+    // long as it is seen again within `lifetimeDays`.
+    void setTimes(unsigned failMinutes, unsigned allowMinutes, unsigned lifetimeDays);
+
+    // Whether the mail may come in now; else its client is to try again later.
+    bool check(const IPAddress& client, const EmailAddress& sender, const EmailAddress& recipient);
+
+    std::size_t removeExpired();
+    std::size_t recordCount() const;
+    bool isLoaded() const;
+    [[nodiscard]] bool load();  // a missing file is an empty list
+    SaveOutcome save();         // when it is loaded and has changed
+    void clear();               // forgets everything and counts as not loaded
+
+private:
+    struct Record {
+        DateTime firstSeen, lastSeen;
+        bool confirmed = false;  // it has tried again in time
+    };
+    using Records = std::unordered_map<std::uint32_t, Record>;
+    bool isExpired(const Record& record, DateTime now) const;
+    static bool readRecords(std::string_view file, Records& records);
+
+    const std::string path_;
+    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
+    mutable std::mutex lock_;  // guards everything below
+    std::int64_t failMinutes_ = 1, allowMinutes_ = 180, lifetimeDays_ = 36;
+    Records records_;
+    bool loaded_ = false;
+    std::uint64_t changes_ = 0, savedChanges_ = 0;
+};
+
+}  // namespace ovx

@@ -1,0 +1,35 @@
+#pragma once
+#include <chrono>
+#include <cstddef>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+#include "address/email_address.h"
+#include "core/ip_address.h"
+#include "core/settings/settings_store.h"
+#include "records/smtp/smtp_settings.h"
+namespace ovx {
+
+// Who has just logged in to read mail may send some from the same address for a while. Any thread may call it.
+class POPBeforeSMTP {
+public:
+    static constexpr std::size_t mostEntries = 10000;  // above it new addresses are not remembered
+
+    explicit POPBeforeSMTP(const SettingsStoreIni<SMTPSettings>& settings) : settings_(settings) {}
+
+    void add(const IPAddress& client, const EmailAddress& account);
+    std::optional<EmailAddress> lookup(const IPAddress& client);  // the account that logged in last from there
+
+private:
+    struct Entry {
+        EmailAddress account;
+        std::chrono::milliseconds time;  // steady, of the login
+    };
+
+    const SettingsStoreIni<SMTPSettings>& settings_;
+    std::mutex lock_;  // guards the entries
+    std::unordered_map<IPAddress, Entry, IPAddress::Hash> entries_;
+};
+
+}  // namespace ovx

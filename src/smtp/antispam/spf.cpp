@@ -1,0 +1,187 @@
+#include "smtp/antispam/spf.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "platform/clock.h"
+#include "smtp/antispam/spf_record.h"
+namespace ovx {
+namespace {
+using Mechanism = SPFTerm::Mechanism;
+using Outcome = DNSAnswer::Outcome;
+
+constexpr unsigned mostLookups = 20;  // records followed and terms that ask name servers
+constexpr std::chrono::seconds longestAnswer(10);
+
+bool isPolicy(std::string_view text) { return startsWithNoCase(text, SPFRecord::start); }
+
+}  // namespace
+
+SPF::SPF(DNSResolver& resolver, bool useGivenServers, const ExtensionList& dnsServers, std::string_view receivingHost,
+         const platform::WakeUp* stop)
+    : resolver_(resolver),
+      servers_(useGivenServers ? dnsServers.items() : resolver.getDetectedNameServers()),
+      receivingHost_(receivingHost),
+      stop_(stop) {}
+
+SPFResult SPF::check(const IPAddress& client, std::string_view heloName, const EmailAddress& sender) {
+    client_ = client;
+    sender_ = sender.empty() ? EmailAddress("postmaster@" + std::string(heloName)) : sender;
+    domain_ = sender.empty() ? heloName : sender.getDomain();
+    clientName_.reset();
+    reason_.clear();
+    explanation_.clear();
+    lookups_ = openIncludes_ = 0;
+    end_ = platform::steadyNow() + longestCheck;
+    isCutShort_ = false;
+    return checkHost(domain_);
+}
+
+SPFResult SPF::checkHost(const std::string& domain) {
+    if (!isValidMailDomain(domain)) return fail("Malformed domain found.");
+    if (++lookups_ > mostLookups) return SPFResult::permError;
+    const DNSAnswer answer = ask(&DNSResolver::queryTXT, domain);
+    if (answer.outcome == Outcome::noSuchName) return fail("Domain does not exist.");
+    if (answer.outcome == Outcome::failed) return SPFResult::tempError;
+    const auto policy = std::ranges::find_if(answer.texts, isPolicy);
+    if (policy == answer.texts.end()) return SPFResult::none;
+    if (std::any_of(policy + 1, answer.texts.end(), isPolicy)) return SPFResult::permError;
+    const auto record = SPFRecord::parse(*policy);
+    return record ? evaluate(*record, domain) : SPFResult::permError;
+}
+
+SPFResult SPF::evaluate(const SPFRecord& record, const std::string& domain) {
+    for (const SPFTerm& term : record.terms) {
+        const auto result = evaluate(term, domain);
+        if (!result && isCutShort_) return SPFResult::tempError;
+        if (!result) continue;
+        if (*result == SPFResult::fail) {
+            fail("Not Permitted.");
+            explain(record, domain);
+        }
+        return *result;
+    }
+    return record.redirect ? checkHost(expand(*record.redirect, domain, Use::domain)) : SPFResult::neutral;
+}
+
+std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& domain) {
+    const auto matched = [&](bool matches) { return matches ? std::optional(term.outcome) : std::nullopt; };
+    switch (term.mechanism) {
+        case Mechanism::all: return term.outcome;
+        case Mechanism::ip4: return matched(client_.isInSubnet(IPAddress(term.value), term.ip4Prefix));
+        case Mechanism::ip6: return matched(client_.isInSubnet(IPAddress(term.value), term.ip6Prefix));
+        default: break;
+    }
+    const std::string target = expand(term.value, domain, Use::domain);
+    if (term.mechanism == Mechanism::include) {
+        ++openIncludes_;
+        const SPFResult other = checkHost(target);
+        --openIncludes_;
+        if (other == SPFResult::tempError) return other;
+        if (other == SPFResult::none || other == SPFResult::permError) return SPFResult::permError;
+        return matched(other == SPFResult::pass);
+    }
+    if (++lookups_ > mostLookups) return SPFResult::permError;
+    const std::string& host = target.empty() ? domain : target;
+    switch (term.mechanism) {
+        case Mechanism::a: return matched(hasClient(host, term.ip4Prefix, term.ip6Prefix));
+        case Mechanism::mx: return matched(hasClientAsMX(host, term));
+        case Mechanism::ptr: return matched(isNamedUnder(host));
+        default: return matched(!lookUp(resolver_.getLookupMode(), target).empty());
+    }
+}
+
+SPFResult SPF::fail(std::string_view reason) {
+    reason_ = reason;
+    explanation_.clear();
+    return SPFResult::fail;
+}
+
+// What an included policy would say is not this domain's word.
+void SPF::explain(const SPFRecord& record, const std::string& domain) {
+    if (openIncludes_ > 0 || !record.exp) return;
+    const std::string place = expand(*record.exp, domain, Use::domain);
+    if (place.empty()) return;
+    const DNSAnswer answer = ask(&DNSResolver::queryTXT, place);
+    if (answer.texts.size() == 1)
+        explanation_ = controlCharactersToBlanks(expand(answer.texts.front(), domain, Use::explanation));
+}
+
+bool SPF::hasClient(const std::string& host, int ip4Prefix, int ip6Prefix) {
+    // Addresses of the other kind cannot match.
+    const bool isIPv4 = client_.isIPv4();
+    if (resolver_.getLookupMode() == (isIPv4 ? IPLookupMode::ip6 : IPLookupMode::ip4)) return false;
+    return std::ranges::any_of(lookUp(isIPv4 ? IPLookupMode::ip4 : IPLookupMode::ip6, host), [&](const IPAddress& a) {
+        return client_.isInSubnet(a, isIPv4 ? ip4Prefix : ip6Prefix);
+    });
+}
+bool SPF::hasClientAsMX(const std::string& domain, const SPFTerm& term) {
+    const DNSAnswer answer = ask(&DNSResolver::queryMX, domain);
+    return std::ranges::any_of(answer.records, [&](const DNSAnswer::Record& mx) {
+        return hasClient(mx.text, term.ip4Prefix, term.ip6Prefix);
+    });
+}
+bool SPF::isNamedUnder(const std::string& domain) {
+    const std::string& name = clientName();
+    return !name.empty() && endsWithNoCase("." + name, "." + domain) && hasClient(name);
+}
+
+std::string SPF::expand(std::string_view text, const std::string& domain, Use use) {
+    return expandSPFMacros(text, [&](char macro) { return valueOf(macro, domain, use); });
+}
+
+std::optional<std::string> SPF::valueOf(char macro, const std::string& domain, Use use) {
+    switch (macro) {
+        case 's': return sender_.getAddress();
+        case 'l': return std::string(sender_.getLocalPart());
+        case 'o': return std::string(sender_.getDomain());
+        case 'd': return domain;
+        case 'i': return client_.toString();
+        case 'p': return clientName().empty() ? "unknown" : clientName();
+        case 'v': return "in-addr";
+        default: break;
+    }
+    if (use == Use::domain) return std::nullopt;
+    switch (macro) {
+        case 'c': return client_.toString();
+        case 'r': return isValidMailDomain(receivingHost_) ? receivingHost_ : "unknown";
+        case 't': return uintToString(std::uint32_t(platform::now() / 1'000'000'000));
+        default: return std::nullopt;
+    }
+}
+
+// --- Lookups
+
+bool SPF::mayAsk() {
+    if ((stop_ && stop_->isSet()) || platform::steadyNow() >= end_) isCutShort_ = true;
+    return !isCutShort_;
+}
+
+// The first server that finds something decides. When none does, "no such name" weighs more than other answers.
+DNSAnswer SPF::ask(Query query, std::string_view name) {
+    DNSAnswer last;
+    for (const std::string& server : std::vector(servers_)) {
+        if (!mayAsk()) break;
+        DNSAnswer answer = (resolver_.*query)(name, server, {.stop = stop_, .limit = longestAnswer});
+        if (answer) return answer;
+        if (answer.outcome == Outcome::failed) {
+            std::erase(servers_, server);
+            servers_.push_back(server);
+        }
+        if (answer.outcome == Outcome::noSuchName || last.outcome == Outcome::failed) last = std::move(answer);
+    }
+    return last;
+}
+
+std::vector<IPAddress> SPF::lookUp(IPLookupMode mode, const std::string& host) {
+    if (host.empty() || IPAddress().parse(host) || !mayAsk()) return {};
+    // The dot keeps the system from trying the name below the machine's own domain too, where anything may exist.
+    return resolveHostAddresses(mode, host.ends_with('.') ? host : host + '.');
+}
+
+const std::string& SPF::clientName() {
+    if (!clientName_) clientName_ = mayAsk() ? reverseLookupName(client_).value_or("") : "";
+    return *clientName_;
+}
+
+}  // namespace ovx

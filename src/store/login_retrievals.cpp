@@ -1,0 +1,17 @@
+#include "store/login_retrievals.h"
+
+#include "records/retrieval/pop3_retr_user.h"
+namespace ovx {
+
+void triggerRetrievalsOfLogin(RetrievalTrigger& retrievals, const IPAddress& client, AccountControl& account,
+                              const Logging& log) {
+    const auto list = account.loadPop3Retrievals();
+    if (!list || list->connections().empty()) return;
+    const Status status = retrievals.triggerUserRetrievals(client, account.getEmailAddress(), *list);
+    if (status)
+        log.logResult("Trigger POP3 Retrieval", {}, true);
+    else
+        log.logError("Trigger POP3 Retrieval", {}, status.error());
+}
+
+}  // namespace ovx
