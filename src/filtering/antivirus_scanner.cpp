@@ -105,7 +105,7 @@ AntivirusScanner::Answer AntivirusScanner::scanRawMessage(EmailPtr& mail, const 
     if (!writeRawMessage(*mail, file.path())) return cannotScan();
     (void)platform::setLastWriteTime(file.path(), 0);  // so that any change shows
     const auto state = [&] {
-        return std::pair(platform::lastWriteTime(file.path()), platform::getFileSize(file.path()));
+        return std::pair(platform::lastWriteTime(file.path()), platform::getFileSize(file.path()).value_or(0));
     };
     const auto before = state();
     const Answer answer = run(*mail, file.path());

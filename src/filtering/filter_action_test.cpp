@@ -163,7 +163,7 @@ TEST_F(FilterActionTest, LosesNoLineOfAFileThatManyWrite) {
                 (void)FilterAction(settings, tags_, systems_, Logging(log_, systems_.messages)).run(mail, none);
         });
     for (std::thread& writer : writers) writer.join();
-    EXPECT_EQ(platform::getFileSize("out.txt"), threads * lines * 302U);
+    EXPECT_EQ(platform::getFileSize("out.txt").value_or(0), threads * lines * 302U);
 }
 
 TEST_F(FilterActionTest, StartsAProgramWithWholeArguments) {

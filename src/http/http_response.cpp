@@ -58,7 +58,7 @@ void HTTPResp::setJsonError(std::string_view error) { setJson(*BaseVM::ofError(e
 
 void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
     reset();
-    const auto time = file_.open(path, platform::File::Open::read) ? file_.lastWriteTime() : std::nullopt;
+    const auto time = file_.open(path, platform::File::Open::read) ? file_.lastWriteTime() : file_.whyNotOpen();
     if (!time) return setNotFound();
     if (options.deleteAfterSend) deleteAfterSend_ = path;
 

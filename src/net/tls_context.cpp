@@ -70,12 +70,12 @@ public:
         // While a certificate is being renewed its two files do not fit together for a moment.
         if (!made && times.first && times.second) made = before;
         std::scoped_lock hold(lock_);
-        known_[key] = {times, made};
+        known_.insert_or_assign(key, Known{times, made});
         return made;
     }
 
 private:
-    using Times = std::pair<std::optional<platform::FileTime>, std::optional<platform::FileTime>>;
+    using Times = std::pair<platform::Outcome<platform::FileTime>, platform::Outcome<platform::FileTime>>;
     struct Known {
         Times times;
         TLSContext context;

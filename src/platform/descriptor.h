@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <optional>
 #include <utility>
 
 #include "platform/file_time.h"
 #include "platform/native_paths.h"
+#include "platform/outcome.h"
 namespace ovx::platform {
 
 // For this folder alone: an open descriptor and who closes it.
@@ -32,6 +32,9 @@ private:
     int fd_;
 };
 
+// Of a system call that answers 0 when it has worked.
+inline Done resultOf(int answer) { return answer == 0 ? Done() : Cause::last(); }
+
 // `kind` as `flock` takes it; a signal does not end the wait.
 inline bool lockDescriptor(int fd, int kind) {
     int result;
@@ -46,9 +49,9 @@ inline timespec toTimespec(FileTime t) {
     return {time_t((t - rest) / 1'000'000'000), long(rest)};
 }
 // What stands at a path, links followed.
-inline std::optional<struct stat> look(std::string_view path) {
+inline Outcome<struct stat> look(std::string_view path) {
     struct stat s {};
-    if (::stat(nativePath(path).c_str(), &s) != 0) return {};
+    if (::stat(nativePath(path).c_str(), &s) != 0) return Cause::last();
     return s;
 }
 

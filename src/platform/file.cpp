@@ -28,39 +28,43 @@ bool lock(int fd, File::Open how) {
 }
 }  // namespace
 
-File::File(File&& other) noexcept : fd_(std::exchange(other.fd_, -1)), device_(other.device_), inode_(other.inode_) {}
+File::File(File&& other) noexcept
+    : fd_(std::exchange(other.fd_, -1)), refusal_(other.refusal_), device_(other.device_), inode_(other.inode_) {}
 File& File::operator=(File&& other) noexcept {
     if (this != &other) {
         close();
         fd_ = std::exchange(other.fd_, -1);
+        refusal_ = other.refusal_;
         device_ = other.device_;
         inode_ = other.inode_;
     }
     return *this;
 }
 
-bool File::open(std::string_view path, Open how) {
-    close();
+Done File::open(std::string_view path, Open how) {
+    refusal_ = openAndLock(path, how).cause();
+    if (refusal_) close();
+    return refusal_;
+}
+Done File::openAndLock(std::string_view path, Open how) {
     const std::string native = nativePath(path);
     // Between opening and locking the file can be replaced or removed by its last holder; then the lock is on nothing.
     for (int attempt = 0; attempt < 16; ++attempt) {
+        close();
         fd_ = ::open(native.c_str(), flagsFor(how) | O_CLOEXEC | O_NOCTTY, 0600);
-        if (fd_ < 0) return false;
         struct stat s {};
-        const bool good = ::fstat(fd_, &s) == 0 && !S_ISDIR(s.st_mode) && (how == Open::append || lock(fd_, how));
-        if (!good) break;
+        if (fd_ < 0 || ::fstat(fd_, &s) != 0) return Cause::last();
+        if (S_ISDIR(s.st_mode)) return Cause(EISDIR);
+        if (how != Open::append && !lock(fd_, how)) return Cause::last();
         device_ = s.st_dev;
         inode_ = s.st_ino;
         if (how == Open::read || how == Open::append || isStillAt(path)) {
-            if (how == Open::createEmpty && !truncate(0)) break;
             if (how == Open::write || how == Open::create) (void)::lseek(fd_, 0, SEEK_END);
-            return true;
+            return how == Open::createEmpty ? truncate(0) : Done();
         }
-        close();
-        if (how == Open::createNew) return false;
+        if (how == Open::createNew) break;
     }
-    close();
-    return false;
+    return Cause::locked();
 }
 void File::close() {
     if (fd_ < 0) return;
@@ -69,23 +73,26 @@ void File::close() {
     fd_ = -1;
 }
 
-std::optional<std::size_t> File::read(char* data, std::size_t most) {
+Outcome<std::size_t> File::read(char* data, std::size_t most) {
     ssize_t n;
     do n = ::read(fd_, data, most);
     while (n < 0 && errno == EINTR);
-    if (n < 0) return {};
+    if (n < 0) return Cause::last();
     return std::size_t(n);
 }
-bool File::write(std::string_view bytes) {
+Done File::write(std::string_view bytes) {
+    if (!isOpen()) return refusal_ ? refusal_ : Cause(EBADF);
     while (!bytes.empty()) {
         const ssize_t n = ::write(fd_, bytes.data(), bytes.size());
         if (n < 0 && errno == EINTR) continue;
-        if (n <= 0) return false;
+        if (n <= 0) return Cause::last();
         bytes.remove_prefix(std::size_t(n));
     }
-    return fd_ >= 0;
+    return {};
 }
-bool File::seek(std::uint64_t position) { return ::lseek(fd_, off_t(position), SEEK_SET) >= 0; }
+Done File::seek(std::uint64_t position) {
+    return ::lseek(fd_, off_t(position), SEEK_SET) >= 0 ? Done() : Cause::last();
+}
 std::uint64_t File::position() const {
     const off_t at = ::lseek(fd_, 0, SEEK_CUR);
     return at < 0 ? 0 : std::uint64_t(at);
@@ -94,17 +101,17 @@ std::uint64_t File::size() const {
     struct stat s {};
     return ::fstat(fd_, &s) == 0 ? std::uint64_t(s.st_size) : 0;
 }
-bool File::truncate(std::uint64_t size) { return ::ftruncate(fd_, off_t(size)) == 0; }
-bool File::flush() { return ::fsync(fd_) == 0; }
-bool File::flushData() { return ::fdatasync(fd_) == 0; }
-std::optional<FileTime> File::lastWriteTime() const {
+Done File::truncate(std::uint64_t size) { return resultOf(::ftruncate(fd_, off_t(size))); }
+Done File::flush() { return resultOf(::fsync(fd_)); }
+Done File::flushData() { return resultOf(::fdatasync(fd_)); }
+Outcome<FileTime> File::lastWriteTime() const {
     struct stat s {};
-    if (::fstat(fd_, &s) != 0) return {};
+    if (::fstat(fd_, &s) != 0) return Cause::last();
     return toFileTime(s.st_mtim);
 }
-bool File::setLastWriteTime(FileTime time) {
+Done File::setLastWriteTime(FileTime time) {
     const timespec times[2] = {{0, UTIME_OMIT}, toTimespec(time)};
-    return ::futimens(fd_, times) == 0;
+    return resultOf(::futimens(fd_, times));
 }
 bool File::isStillAt(std::string_view path) const {
     // Asks for the number alone: whoever asks for times makes the next write keep a new one, which costs as much again.

@@ -26,6 +26,22 @@ TEST(Files, APathWithBackslashesReachesTheDisk) {
     EXPECT_FALSE(fileExists(folder / std::string_view("Users\\accounts.ini\0.jpg", 23)));
 }
 
+TEST(Files, WhatCannotBeLookedAtIsNotAbsent) {
+    TestFolder folder;
+    EXPECT_TRUE(fileIsAbsent(folder / "none"));
+    EXPECT_TRUE(readFile(folder / "none").isAbsent());
+    EXPECT_TRUE(listFolder(folder / "none").isAbsent());
+
+    const File held(folder / "held", Open::create);
+    EXPECT_TRUE(readFile(folder / "held").cause().isLocked());
+    EXPECT_TRUE(makeFolder(folder / "held").cause().isTaken());
+
+    const UnreachableFolder closed(folder / "closed");
+    EXPECT_FALSE(fileExists(folder / "closed\\file") || fileIsAbsent(folder / "closed\\file"));
+    EXPECT_FALSE(folderExists(folder / "closed") || folderIsAbsent(folder / "closed"));
+    EXPECT_EQ(replaceFile(folder / "closed\\file", "x").cause().text(), "too many levels of symbolic links");
+}
+
 TEST(Files, NamesArePeoplesInAnyCase) {
     TestFolder folder;
     ASSERT_TRUE(makeFolder(folder / "Users"));
@@ -50,7 +66,7 @@ TEST(Files, AReplacedFileIsAlwaysYoungerAndForItsOwnerAlone) {
         last = time;
     }
     ASSERT_TRUE(setLastWriteTime(path, *last + 3600'000'000'000));  // the clock was set back meanwhile
-    EXPECT_GT(replaceFile(path, "late"), *last + 3600'000'000'000);
+    EXPECT_GT(replaceFile(path, "late").value(), *last + 3600'000'000'000);
     EXPECT_EQ(readFile(path), "late");
     EXPECT_EQ(readFile(path, 2), "la");
     struct stat s {};

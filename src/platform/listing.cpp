@@ -2,6 +2,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <thread>
@@ -17,67 +18,78 @@ bool comesBefore(const std::string& a, const std::string& b) { return equalsNoCa
 
 // Calls `take(descriptor of the folder, entry)` for everything in it.
 template <class Take>
-bool readFolder(std::string_view path, Take&& take) {
+Done readFolder(std::string_view path, Take&& take) {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::opendir(path.empty() ? "." : nativePath(path).c_str()),
                                                      ::closedir);
-    if (!folder) return false;
+    if (!folder) return Cause::last();
     for (;;) {
         errno = 0;
         const dirent* entry = ::readdir(folder.get());
-        if (!entry) return errno == 0;
+        if (!entry) return Cause(errno);
         const std::string_view name = entry->d_name;
         // A name with "\" in it would be taken for a path: whoever joined it to its folder would reach another file.
         if (name != "." && name != ".." && name.find('\\') == name.npos) take(::dirfd(folder.get()), *entry);
     }
 }
 
-// False when it is gone meanwhile.
-bool lookAt(int folder, FolderEntry& entry) {
+// Absent when it is gone meanwhile.
+Done lookAt(int folder, FolderEntry& entry) {
     struct stat s {};
     if (::fstatat(folder, entry.name.c_str(), &s, 0) != 0 &&
         ::fstatat(folder, entry.name.c_str(), &s, AT_SYMLINK_NOFOLLOW) != 0)  // a link that leads nowhere
-        return false;
+        return Cause::last();
     entry.isFolder = S_ISDIR(s.st_mode);
     entry.size = entry.isFolder ? 0 : std::uint64_t(s.st_size);
     entry.lastWrite = toFileTime(s.st_mtim);
-    return true;
+    return {};
 }
 }  // namespace
 
-std::optional<std::vector<std::string>> listNames(std::string_view path) {
+Outcome<std::vector<std::string>> listNames(std::string_view path) {
     std::vector<std::string> names;
-    if (!readFolder(path, [&](int, const dirent& entry) { names.emplace_back(entry.d_name); })) return {};
+    const Done read = readFolder(path, [&](int, const dirent& entry) { names.emplace_back(entry.d_name); });
+    if (!read) return read.cause();
     std::sort(names.begin(), names.end(), comesBefore);
     return names;
 }
 
-std::optional<std::vector<FolderEntry>> listFolder(std::string_view path, Entries wanted) {
+Outcome<std::vector<FolderEntry>> listFolder(std::string_view path, Entries wanted) {
     std::vector<FolderEntry> found;
-    const bool read = readFolder(path, [&](int folder, const dirent& entry) {
+    Cause unseen;
+    const Done read = readFolder(path, [&](int folder, const dirent& entry) {
         if (wanted == Entries::files && entry.d_type == DT_DIR) return;
         if (wanted == Entries::folders && entry.d_type == DT_REG) return;
         FolderEntry e{entry.d_name};
-        if (!lookAt(folder, e)) return;
+        if (const Done seen = lookAt(folder, e); !seen) {
+            if (!seen.isAbsent()) unseen = seen.cause();
+            return;
+        }
         if (wanted == Entries::all || e.isFolder == (wanted == Entries::folders)) found.push_back(std::move(e));
     });
-    if (!read) return {};
+    if (!read) return read.cause();
+    if (unseen) return unseen;
     std::sort(found.begin(), found.end(),
               [](const FolderEntry& a, const FolderEntry& b) { return comesBefore(a.name, b.name); });
     return found;
 }
 
-std::optional<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
+Outcome<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
     constexpr std::size_t worthAThread = 4096, mostThreads = 8;
     std::vector<FolderEntry> found;
-    const bool read = readFolder(path, [&](int, const dirent& entry) {
+    const Done read = readFolder(path, [&](int, const dirent& entry) {
         if (entry.d_type != DT_DIR) found.push_back({entry.d_name});
     });
+    if (!read) return read.cause();
     const Descriptor folder(::open(path.empty() ? "." : nativePath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!read || !folder) return {};
+    if (!folder) return Cause::last();
 
+    std::atomic<Cause> unseen;
     const auto look = [&](std::size_t from, std::size_t to) {
-        for (; from < to; ++from)
-            if (!lookAt(folder.get(), found[from]) || found[from].isFolder) found[from].name.clear();
+        for (; from < to; ++from) {
+            const Done seen = lookAt(folder.get(), found[from]);
+            if (!seen && !seen.isAbsent()) unseen = seen.cause();
+            if (!seen || found[from].isFolder) found[from].name.clear();
+        }
     };
     const std::size_t threads = std::min(found.size() / worthAThread + 1, mostThreads);
     const std::size_t share = found.size() / threads;
@@ -86,6 +98,7 @@ std::optional<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
         for (std::size_t i = 1; i < threads; ++i) others.emplace_back(look, (i - 1) * share, i * share);
         look((threads - 1) * share, found.size());
     }
+    if (unseen.load()) return unseen.load();
     std::erase_if(found, [](const FolderEntry& e) { return e.name.empty(); });
     return found;
 }

@@ -143,7 +143,7 @@ bool AccountControl::Access::save() {
     SettingsFileIni file;
     writeFields(file, now, {});
     const std::string first = file.text();
-    std::optional<platform::FileTime> written;
+    platform::Outcome<platform::FileTime> written = platform::Cause::absent();
     if (first.size() == state_.savedCountersLength && data().choices == state_.savedChoices)
         written = platform::patchFile(dataPath(), first);
     if (!written) {

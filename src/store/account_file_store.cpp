@@ -30,7 +30,7 @@ Result<std::string> AccountControl::addFileStoreFile(std::string_view client, st
         const auto free = findFreeName(files, *clean);
         if (!free) return free.error();
         stored = *free;
-        const std::uint64_t size = platform::getFileSize(source);
+        const std::uint64_t size = platform::getFileSize(source).value_or(0);
         if (const Status room = account.checkLimits(size, 0); !room) return room.error();
         if (!platform::copyFile(source, folder + stored)) return MessageId::accountAccessFailed;
         account.addToFileStore(std::int64_t(size));
@@ -49,7 +49,7 @@ Status AccountControl::deleteFileStoreFile(std::string_view client, std::string_
         const auto files = FileStoreDirState::read(storeFolder(account.accountFolder()));
         if (const auto at = files.findFile(stored)) {
             const std::string path = files.getFilePath(*at);
-            const std::uint64_t size = platform::getFileSize(path);
+            const std::uint64_t size = platform::getFileSize(path).value_or(0);
             if (!platform::removeFile(path)) return MessageId::fileNotDeleted;
             account.addToFileStore(-std::int64_t(size));
         }

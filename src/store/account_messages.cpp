@@ -52,7 +52,7 @@ Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const
 }
 Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
                                                          std::string_view folder, MailFlags flags) {
-    return insert(client, folder, flags, platform::getFileSize(file), [&](const std::string& path) {
+    return insert(client, folder, flags, platform::getFileSize(file).value_or(0), [&](const std::string& path) {
         platform::File text(file, platform::File::Open::read);
         return text.isOpen() && text.flush() && platform::linkOrCopy(file, path);
     });

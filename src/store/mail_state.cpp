@@ -33,7 +33,7 @@ std::optional<MailState> MailState::fromFile(std::string_view path) {
     return MailState{name->uid,
                      name->flags,
                      std::move(name->suffix),
-                     platform::getFileSize(path),
+                     platform::getFileSize(path).value_or(0),
                      *time,
                      std::make_shared<const std::string>(ensureTrailingBackslash(getFolderPart(path)))};
 }

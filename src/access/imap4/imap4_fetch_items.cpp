@@ -101,7 +101,8 @@ std::string_view IMAP4FetchItems::addSection(std::string text, const std::vector
     item.name = "BODY[" + item.section + ']';
     item.fields = fieldNames(item.section);
     if (extractBetween(text, '<', '>', partial) && !partial.empty()) {
-        if (!readPartial(partial, item.partial.emplace())) return "Invalid partial fetch specified.";
+        if (!readPartial(partial, item.partial.emplace(IMAP4FetchItem::Partial{})))
+            return "Invalid partial fetch specified.";
         item.name += '<' + uintToString(item.partial->start) + '>';
     }
     items.push_back(std::move(item));

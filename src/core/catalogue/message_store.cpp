@@ -107,7 +107,9 @@ const std::string& MessageStore::refresh(std::size_t number) const {
     const std::string path = templatePath(number);
     const auto written = platform::lastWriteTime(path);
     if (written && slot.state == fromFile && slot.fileTime == *written) return slot.text;
-    if (auto content = written ? platform::readFile(path, mostTemplateBytes) : std::nullopt)
+    auto content = written ? platform::readFile(path, mostTemplateBytes) : written.cause();
+    if (!content && !content.isAbsent() && slot.state == fromFile) return slot.text;
+    if (content)
         slot = {fromFile, withCRLF(*std::move(content)), *written};
     else if (slot.state != builtIn)
         slot = {builtIn, std::string(catalogueTemplates[number].text), 0};

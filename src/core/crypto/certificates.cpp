@@ -37,7 +37,7 @@ std::string_view installTogether(const std::vector<NewFile>& files) {
     for (const NewFile& file : files)
         if (error.empty() && !platform::replaceFile(beside(file), file.content)) error = file.error;
 
-    std::vector<std::optional<std::string>> old;
+    std::vector<platform::Outcome<std::string>> old;
     for (std::size_t i = 0; error.empty() && i < files.size(); ++i) {
         old.push_back(platform::readFile(files[i].path));
         if (!platform::renameOver(beside(files[i]), files[i].path)) error = files[i].error;
@@ -50,7 +50,7 @@ std::string_view installTogether(const std::vector<NewFile>& files) {
     for (std::size_t i = 0; i + 1 < old.size(); ++i) {
         if (old[i])
             (void)platform::replaceFile(files[i].path, *old[i]);
-        else
+        else if (old[i].isAbsent())
             (void)platform::removeFile(files[i].path);
     }
     return error;

@@ -17,24 +17,24 @@ BufferedFile& BufferedFile::operator=(BufferedFile&& other) noexcept {
     file_ = std::move(other.file_);
     buffer_ = std::move(other.buffer_);
     next_ = other.next_, filePosition_ = other.filePosition_;
-    writing_ = other.writing_, failed_ = other.failed_;
+    writing_ = other.writing_, failure_ = other.failure_;
     return *this;
 }
-bool BufferedFile::open(std::string_view path, FileOpen how) {
+platform::Done BufferedFile::open(std::string_view path, FileOpen how) {
     close();
     buffer_.clear();
     next_ = 0;
     writing_ = how != FileOpen::read;
-    failed_ = false;
-    if (!file_.open(path, how)) return false;
+    failure_ = {};
+    if (const auto opened = file_.open(path, how); !opened) return opened;
     filePosition_ = how == FileOpen::append ? file_.size() : file_.position();
-    return true;
+    return {};
 }
 bool BufferedFile::close() {
     if (!isOpen()) return true;
     if (writing_) (void)flush(false);
     file_.close();
-    return !failed_;
+    return !failure_;
 }
 
 std::string_view BufferedFile::ahead() {
@@ -42,7 +42,7 @@ std::string_view BufferedFile::ahead() {
     if (next_ >= buffer_.size()) {
         buffer_.resize(bufferSize);
         const auto n = file_.read(buffer_.data(), buffer_.size());
-        if (!n) failed_ = true;
+        fail(n.cause());
         buffer_.resize(n.value_or(0));
         filePosition_ += buffer_.size();
         next_ = 0;
@@ -56,17 +56,17 @@ bool BufferedFile::write(std::string_view bytes) {
         buffer_ += bytes;
         return true;
     }
-    if (!file_.write(bytes)) failed_ = true;
+    fail(file_.write(bytes).cause());
     filePosition_ += bytes.size();
-    return !failed_;
+    return !failure_;
 }
 bool BufferedFile::flush(bool toDisk) {
     if (!writing_ || !isOpen()) return false;
-    if (!buffer_.empty() && !file_.write(buffer_)) failed_ = true;
+    if (!buffer_.empty()) fail(file_.write(buffer_).cause());
     filePosition_ += buffer_.size();
     buffer_.clear();
-    if (toDisk && !file_.flush()) failed_ = true;
-    return !failed_;
+    if (toDisk) fail(file_.flush().cause());
+    return !failure_;
 }
 
 bool BufferedFile::seek(std::uint64_t position) {
@@ -106,7 +106,7 @@ bool FileAccessTxt::readLine(std::string& line) {
         if (line.size() <= longestText) return true;
         break;
     }
-    file_.fail();
+    file_.fail(platform::Cause::malformed());
     return false;
 }
 

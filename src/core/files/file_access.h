@@ -16,7 +16,7 @@ public:
     BufferedFile(BufferedFile&&) noexcept = default;
     BufferedFile& operator=(BufferedFile&& other) noexcept;
 
-    [[nodiscard]] bool open(std::string_view path, FileOpen how);
+    platform::Done open(std::string_view path, FileOpen how);
     bool close();  // false when anything written since it was opened did not reach the file
     bool isOpen() const { return file_.isOpen(); }
     bool isWriting() const { return writing_; }
@@ -29,24 +29,31 @@ public:
     [[nodiscard]] bool seek(std::uint64_t position);
     std::uint64_t position() const;
     std::uint64_t getSize() const;  // with what is still buffered
-    bool hasFailed() const { return failed_; }
-    void fail() { failed_ = true; }
+    bool hasFailed() const { return bool(failure_); }
+    platform::Cause cause() const {
+        return isOpen() || failure_ ? failure_ : file_.whyNotOpen();
+    }  // of the first failure
+    void fail(platform::Cause cause) {
+        if (!failure_) failure_ = cause;
+    }
 
 private:
     platform::File file_;
     std::string buffer_;
     std::size_t next_ = 0;            // in the buffer, while reading
     std::uint64_t filePosition_ = 0;  // behind the buffer when reading, in front of it when writing
-    bool writing_ = false, failed_ = false;
+    bool writing_ = false;
+    platform::Cause failure_;
 };
 
 // Text files of the system: lines ended by CR LF. A lone CR or LF belongs to its line unless the caller allows a bare
 // LF as an end, as for files that people edit. A line holds 1048576 bytes at the most.
 class FileAccessTxt {
 public:
-    [[nodiscard]] bool open(std::string_view path, FileOpen how = FileOpen::read) { return file_.open(path, how); }
+    platform::Done open(std::string_view path, FileOpen how = FileOpen::read) { return file_.open(path, how); }
     bool close() { return file_.close(); }  // false when anything written did not reach the file
     bool isOpen() const { return file_.isOpen(); }
+    platform::Cause cause() const { return file_.cause(); }  // of the first failure
 
     void allowBareLF() { bareLF_ = true; }
     // False at the end and when a line is too long. The last line may lack its end.
@@ -68,9 +75,10 @@ private:
 // Binary files of the system: little-endian numbers, texts with their length in front.
 class FileAccessBuf {
 public:
-    [[nodiscard]] bool open(std::string_view path, FileOpen how = FileOpen::read) { return file_.open(path, how); }
+    platform::Done open(std::string_view path, FileOpen how = FileOpen::read) { return file_.open(path, how); }
     bool close() { return file_.close(); }  // false when anything written did not reach the file
     bool isOpen() const { return file_.isOpen(); }
+    platform::Cause cause() const { return file_.cause(); }  // of the first failure
 
     std::size_t read(char* data, std::size_t length);  // fewer only at the end
     [[nodiscard]] bool readByte(unsigned char& value);

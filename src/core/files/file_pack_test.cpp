@@ -56,7 +56,7 @@ TEST_F(FilePackTest, RestoresWhatItPacked) {
     EXPECT_EQ(pack.getTimeStamp().size(), 14u);
     EXPECT_EQ(pack.getPartTitle(1), "Users");
     EXPECT_EQ(pack.getPartFileCount(0), 2u);
-    EXPECT_EQ(pack.getPartLength(1), platform::getFileSize(*part) - 68);
+    EXPECT_EQ(pack.getPartLength(1), platform::getFileSize(*part).value_or(0) - 68);
     EXPECT_FALSE(pack.getPartTitle(2));
 
     const std::string stored = folder / "out" + folder.path();
@@ -99,7 +99,7 @@ TEST_F(FilePackTest, TheOldArchiveStaysUntilTheNewOneIsWhole) {
     EXPECT_EQ(platform::readFile(target), "old");
     EXPECT_THAT(platform::listNames(folder.path()), testing::Optional(ElementsAre("backup")));
     ASSERT_TRUE(pack.begin("", "") && pack.finish(target, true));
-    EXPECT_EQ(platform::getFileSize(target), 1376u);
+    EXPECT_EQ(platform::getFileSize(target).value_or(0), 1376u);
     EXPECT_TRUE(pack.open(target) && pack.extractAll(false, true, {folder / "out", {}}));
 }
 

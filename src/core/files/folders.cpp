@@ -13,38 +13,40 @@ bool isProtected(std::string_view path) {
     const std::string real = ensureTrailingBackslash(platform::realPath(path));
     return real == "\\" || platform::programFolder().starts_with(real);
 }
-bool deleteTree(const std::string& path, FolderContents& deleted) {
+platform::Done deleteTree(const std::string& path, FolderContents& deleted) {
     const auto entries = platform::listFolder(path);
-    if (!entries) return false;
+    if (!entries) return entries.cause();
     for (const auto& entry : *entries) {
         const std::string inside = path + "\\" + entry.name;
-        if (entry.isFolder && !platform::isLink(inside)) {
-            if (!deleteTree(inside, deleted)) return false;
-        } else {
-            if (!platform::removeFile(inside)) return false;
-            ++deleted.files;
-            deleted.bytes += entry.size;
-        }
+        const bool isTree = entry.isFolder && !platform::isLink(inside);
+        if (const auto gone = isTree ? deleteTree(inside, deleted) : platform::removeFile(inside); !gone) return gone;
+        if (isTree) continue;
+        ++deleted.files;
+        deleted.bytes += entry.size;
     }
-    if (!platform::removeFolder(path)) return false;
-    ++deleted.folders;
-    return true;
+    const auto gone = platform::removeFolder(path);
+    if (gone) ++deleted.folders;
+    return gone;
 }
 }  // namespace
 
-bool createFolderPath(std::string_view path) {
-    if (platform::folderExists(path)) return true;
+platform::Done createFolderPath(std::string_view path) {
+    if (platform::folderExists(path)) return {};
     // A level that cannot be made does not stop the walk: it may exist without being readable, or be made by somebody
-    // else this very moment.
-    for (std::size_t i = 1; i <= path.size(); ++i)
-        if (i == path.size() || path[i] == '\\' || path[i] == '/') (void)platform::makeFolder(path.substr(0, i));
-    return platform::folderExists(path);
+    // else this very moment. The first such level tells best why the last is missing.
+    platform::Cause cause;
+    for (std::size_t i = 1; i <= path.size(); ++i) {
+        if (i < path.size() && path[i] != '\\' && path[i] != '/') continue;
+        const auto made = platform::makeFolder(path.substr(0, i));
+        if (!made && (!cause || cause.isTaken())) cause = made.cause();
+    }
+    if (platform::folderExists(path)) return {};
+    return cause ? cause : platform::Cause::absent();
 }
-bool createFilePath(std::string_view file) {
-    if (platform::fileExists(file)) return true;
-    const std::string_view folder = getFolderPart(file);
-    if (!folder.empty() && !createFolderPath(folder)) return false;
-    return platform::File(file, platform::File::Open::create).isOpen();
+platform::Done createFilePath(std::string_view file) {
+    if (platform::fileExists(file)) return {};
+    if (const auto made = createFolderPath(getFolderPart(file)); !made) return made;
+    return platform::File().open(file, platform::File::Open::create);
 }
 
 FolderContents countFolderContents(std::string_view path, bool recursive) {
@@ -71,10 +73,10 @@ std::uint64_t getFolderSize(std::string_view path, bool recursive) {
     return countFolderContents(path, recursive).bytes;
 }
 
-bool deleteFolder(std::string_view path, FolderContents* deleted) {
+platform::Done deleteFolder(std::string_view path, FolderContents* deleted) {
     FolderContents gone;
     const std::string folder(path.substr(0, path.find_last_not_of("\\/") + 1));
-    bool done = false;
+    platform::Done done = platform::Cause::forbidden();
     if (platform::isLink(folder)) {
         done = platform::removeFile(folder);
     } else if (!folder.empty() && !isProtected(folder)) {

@@ -15,7 +15,7 @@ public:
     void setPath(std::string_view path) { path_ = path; }  // while nothing is held
 
     // True at once when this object holds it already. A limit of 0 makes one attempt.
-    [[nodiscard]] bool acquire(std::chrono::milliseconds limit);
+    platform::Done acquire(std::chrono::milliseconds limit);
     void release() { file_.close(); }
     bool isHeld() const { return file_.isOpen(); }
 

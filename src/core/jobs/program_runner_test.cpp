@@ -49,7 +49,7 @@ TEST(LockFileGateway, ExcludesEveryOtherHolder) {
     holder.join();
     second.release();
     EXPECT_FALSE(second.isHeld());
-    EXPECT_EQ(platform::getFileSize(folder / "sync"), 0u);
+    EXPECT_EQ(platform::getFileSize(folder / "sync").value_or(0), 0u);
     EXPECT_TRUE(platform::fileExists(folder / "sync"));
     EXPECT_FALSE(nowhere.acquire(std::chrono::hours(1)));
     EXPECT_FALSE(impossible.acquire(std::chrono::hours(1)));

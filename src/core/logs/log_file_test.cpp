@@ -39,7 +39,7 @@ TEST(LogFile, BeginsTheNextNumberOnceAFileIsFull) {
     EXPECT_TRUE(log.writeLine("second"));
     EXPECT_EQ(log.getFileNumber(), 9u);
     EXPECT_THAT(linesOf(folder / "server_9.txt"), ElementsAre("second"));
-    EXPECT_EQ(platform::getFileSize(folder / "server_7.txt"), 51712u);
+    EXPECT_EQ(platform::getFileSize(folder / "server_7.txt").value_or(0), 51712u);
 }
 
 TEST(LogFile, WritesWhatItsLevelAsksFor) {
@@ -79,7 +79,7 @@ TEST(LogFile, CollectsLinesAndHandsThemToTheFileTheyWereMeantFor) {
     log.setFileNumber(1);
     EXPECT_THAT(linesOf(folder / "smtp_0.txt"), ElementsAre("one"));
     for (int i = 0; i < 3; ++i) EXPECT_TRUE(log.writeLine(std::string(10000, 'x')));
-    EXPECT_GT(platform::getFileSize(folder / "smtp_1.txt"), 25600u);  // whatever the cache could hold
+    EXPECT_GT(platform::getFileSize(folder / "smtp_1.txt").value_or(0), 25600u);  // whatever the cache could hold
 }
 
 TEST(LogFile, LinesOfManyThreadsNeverMix) {

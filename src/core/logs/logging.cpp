@@ -22,25 +22,37 @@ std::string errorText(std::string_view service, std::string_view action, std::st
 }
 }  // namespace
 
+std::string withCause(std::string_view details, std::string_view cause) {
+    return std::string(details).append(details.empty() || cause.empty() ? "" : ": ").append(cause);
+}
+
 void Logging::logResult(std::string_view action, std::string_view details, bool success) const {
     if (isWritten()) write(resultText({}, action, details, success), false);
 }
-void Logging::logError(std::string_view action, std::string_view details, MessageId error) const {
-    if (isWritten()) write(errorText({}, action, details, texts_->getText(error)), false);
+void Logging::logResult(std::string_view action, std::string_view details, platform::Done done) const {
+    if (isWritten()) logResult(action, withCause(details, done.cause()), bool(done));
+}
+void Logging::logError(std::string_view action, std::string_view details, const Status& failure) const {
+    if (isWritten())
+        write(errorText({}, action, withCause(details, failure.cause()), texts_->getText(failure.error())), false);
 }
 void Logging::logDebugResult(std::string_view action, std::string_view details, bool success) const {
     if (isDebug()) write(resultText({}, action, details, success).insert(0, debugMark), true);
 }
-void Logging::logDebugError(std::string_view action, std::string_view details, MessageId error) const {
-    if (isDebug()) write(errorText({}, action, details, texts_->getText(error)).insert(0, debugMark), true);
+void Logging::logDebugError(std::string_view action, std::string_view details, const Status& failure) const {
+    if (isDebug())
+        write(errorText({}, action, withCause(details, failure.cause()), texts_->getText(failure.error()))
+                  .insert(0, debugMark),
+              true);
 }
 void Logging::logServiceResult(std::string_view service, std::string_view action, std::string_view details,
                                bool success) const {
     if (isWritten()) write(resultText(service, action, details, success), false);
 }
 void Logging::logServiceError(std::string_view service, std::string_view action, std::string_view details,
-                              MessageId error) const {
-    if (isWritten()) write(errorText(service, action, details, texts_->getText(error)), false);
+                              const Status& failure) const {
+    if (isWritten())
+        write(errorText(service, action, withCause(details, failure.cause()), texts_->getText(failure.error())), false);
 }
 
 void Logging::deleteOldLogFiles(bool use, unsigned days, std::string_view folder) const {

@@ -5,9 +5,15 @@
 
 #include "core/ip_address.h"
 #include "core/logs/log_file.h"
-#include "core/message_id.h"
+#include "core/result.h"
 namespace ovx {
 class MessageStore;
+
+// The details of a log line with the cause of a failure behind them, when there is one.
+std::string withCause(std::string_view details, std::string_view cause);
+inline std::string withCause(std::string_view details, platform::Cause cause) {
+    return withCause(details, cause.text());
+}
 
 // The wording of every log line: "Success: Action=[...], Details=[...]", "Failed: ...". Copy it freely; the log file
 // and the texts outlive it.
@@ -20,16 +26,18 @@ public:
     Logging withPrefix(const IPAddress& address) const { return withPrefix(address.toString()); }
 
     void logResult(std::string_view action, std::string_view details, bool success) const;
-    void logError(std::string_view action, std::string_view details, MessageId error) const;
+    // These two tell the cause of a failure behind the details.
+    void logResult(std::string_view action, std::string_view details, platform::Done done) const;
+    void logError(std::string_view action, std::string_view details, const Status& failure) const;
     // Written at the debug level only.
     void logDebugResult(std::string_view action, std::string_view details, bool success) const;
-    void logDebugError(std::string_view action, std::string_view details, MessageId error) const;
+    void logDebugError(std::string_view action, std::string_view details, const Status& failure) const;
     bool isDebug() const { return log_->getLevel() == LogFile::Level::debug; }
     // "Success: Service=[...], Action=[...]", as the accounts write it.
     void logServiceResult(std::string_view service, std::string_view action, std::string_view details,
                           bool success) const;
     void logServiceError(std::string_view service, std::string_view action, std::string_view details,
-                         MessageId error) const;
+                         const Status& failure) const;
 
     // Deletes numbered logs whose last line is at least `days` days old, and logs how many.
     void deleteOldLogFiles(bool use, unsigned days, std::string_view folder) const;

@@ -237,12 +237,14 @@ std::string SettingsFileIni::text() const {
     write(out, 0);
     return out;
 }
-bool SettingsFileIni::load(std::string_view path) {
+platform::Done SettingsFileIni::load(std::string_view path) {
     const auto content = platform::readFile(path);
     parse(content ? std::string_view(*content) : std::string_view());
-    return content.has_value();
+    return content.cause();
 }
-bool SettingsFileIni::save(std::string_view path) const { return platform::replaceFile(path, text()).has_value(); }
+platform::Done SettingsFileIni::save(std::string_view path) const {
+    return platform::replaceFile(path, text()).cause();
+}
 
 std::string escapeIniText(std::string_view text) {
     std::string out;

@@ -18,15 +18,18 @@ void splitLines(std::string_view text, std::vector<std::string>& lines) {
 // The time is taken before the content: a file replaced in between is read once more the next time.
 template <class Take>
 FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
-    const auto written = platform::lastWriteTime(path).value_or(missing);
-    if (written == time_) return Change::none;
-    if (written != missing) {
+    const auto time = platform::lastWriteTime(path);
+    unreadable_ = time.isAbsent() ? platform::Cause() : time.cause();
+    const platform::FileTime written = time.value_or(missing);
+    if (!unreadable_ && written == time_) return Change::none;
+    if (time) {
         const auto content = platform::readFile(path);
-        if (!content) {
-            time_ = never;
-            return Change::unreadable;
-        }
-        take(*content);
+        if (content) take(*content);
+        unreadable_ = content.cause();
+    }
+    if (unreadable_) {
+        time_ = never;
+        return Change::unreadable;
     }
     time_ = written;
     return Change::changed;
@@ -41,16 +44,16 @@ FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vect
     return readIfChanged(path, [&](std::string_view content) { splitLines(content, lines); });
 }
 
-bool FileStamp::save(std::string_view path, const SettingsFileIni& tree) {
+platform::Done FileStamp::save(std::string_view path, const SettingsFileIni& tree) {
     const auto written = platform::replaceFile(path, tree.text());
     if (written) time_ = *written;
-    return written.has_value();
+    return written.cause();
 }
 
-bool loadLines(std::string_view path, std::vector<std::string>& lines) {
+platform::Done loadLines(std::string_view path, std::vector<std::string>& lines) {
     const auto content = platform::readFile(path);
     if (content) splitLines(*content, lines);
-    return content.has_value();
+    return content.cause();
 }
 
 }  // namespace ovx

@@ -19,8 +19,9 @@ public:
     // an empty one, once.
     Change loadIfChanged(std::string_view path, SettingsFileIni& tree);
     Change loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines);
-    [[nodiscard]] bool save(std::string_view path, const SettingsFileIni& tree);
-    void forget() { time_ = never; }  // the next call reads the file
+    platform::Done save(std::string_view path, const SettingsFileIni& tree);
+    platform::Cause whyUnreadable() const { return unreadable_; }  // at the last call; none when it was not
+    void forget() { time_ = never; }                               // the next call reads the file
 
 private:
     template <class Take>
@@ -28,10 +29,11 @@ private:
 
     static constexpr platform::FileTime never = INT64_MIN, missing = never + 1;
     platform::FileTime time_ = never;
+    platform::Cause unreadable_;
 };
 
-// Appends the lines of a text file, each ended by LF or CR LF; false when it cannot be read.
-[[nodiscard]] bool loadLines(std::string_view path, std::vector<std::string>& lines);
+// Appends the lines of a text file, each ended by LF or CR LF.
+platform::Done loadLines(std::string_view path, std::vector<std::string>& lines);
 
 // The current state of one settings record and the file it lives in. Readers take a snapshot that never changes under
 // them; whoever applies settings puts a new one in its place. The record itself is plain data.
@@ -51,13 +53,13 @@ public:
         std::scoped_lock hold(lock_);
         record_.swap(next);
     }
-    // False when the file is there and cannot be read; the record then stays as it is.
-    [[nodiscard]] bool loadIfChanged(std::string_view path) {
+    // Fails when the file may be there and cannot be read; the record then stays as it is.
+    platform::Done loadIfChanged(std::string_view path) {
         return loadIfChanged(path, [](Record&) { return true; });
     }
     // The same for an owner who completes or refuses what was read. What is refused is read again the next time.
     template <class Accept>
-    [[nodiscard]] bool loadIfChanged(std::string_view path, Accept&& accept) {
+    platform::Done loadIfChanged(std::string_view path, Accept&& accept) {
         std::scoped_lock hold(fileLock_);
         SettingsFileIni tree(true);
         const auto change = stamp_.loadIfChanged(path, tree);
@@ -68,9 +70,9 @@ public:
             else
                 stamp_.forget();
         }
-        return change != FileStamp::Change::unreadable;
+        return stamp_.whyUnreadable();
     }
-    [[nodiscard]] bool save(std::string_view path, bool encryptPasswords) {
+    platform::Done save(std::string_view path, bool encryptPasswords) {
         std::scoped_lock hold(fileLock_);
         SettingsFileIni tree(true);
         writeFields(tree, *get(), {encryptPasswords});

@@ -188,5 +188,20 @@ TEST(SettingsStore, AWholeFileStandsThereAtAnyMoment) {
     EXPECT_EQ(reader.get()->limit, 60u);
 }
 
+TEST(SettingsStore, KeepsWhatIsInForceWhileItsFolderCannotBeEntered) {
+    TestFolder folder;
+    const std::string path = folder / "config\\x.ini";
+    ASSERT_TRUE(platform::makeFolder(folder / "config") && platform::replaceFile(path, "limit=3\r\n"));
+    SettingsStoreIni<Settings> store;
+    ASSERT_TRUE(store.loadIfChanged(path));
+    {
+        const UnreachableFolder closed(folder / "config");
+        EXPECT_FALSE(store.loadIfChanged(path));
+        EXPECT_EQ(store.get()->limit, 3u);
+    }
+    EXPECT_TRUE(store.loadIfChanged(path));
+    EXPECT_EQ(store.get()->limit, 3u);
+}
+
 }  // namespace
 }  // namespace ovx

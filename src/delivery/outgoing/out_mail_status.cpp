@@ -34,7 +34,9 @@ bool writeBody(const Email& mail, std::string_view firstField, const std::string
 
 bool OutMailStatus::Waiting::isRefusedForGood() const { return reason.str().starts_with(refusedForGood); }
 
-unsigned OutMailStatus::getBodySizeKB() const { return unsigned((platform::getFileSize(getBodyPath()) + 512) / 1024); }
+unsigned OutMailStatus::getBodySizeKB() const {
+    return unsigned((platform::getFileSize(getBodyPath()).value_or(0) + 512) / 1024);
+}
 
 bool OutMailStatus::createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
                                     unsigned sequence, SharedFlush& folderFlush) {

@@ -158,7 +158,7 @@ AcceptedMailSpool::Place AcceptedMailSpool::makeFile() {
 void AcceptedMailSpool::remove(Place place) {
     if (!place) return;
     const std::string path = pathOf(place.name());
-    const std::uint64_t size = platform::getFileSize(path);
+    const std::uint64_t size = platform::getFileSize(path).value_or(0);
     std::unique_lock hold(lock_);
     const bool isKept = size >= usualSize && size <= largestKept && free_.size() < mostFree;
     hold.unlock();
