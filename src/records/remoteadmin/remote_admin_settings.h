@@ -1,0 +1,24 @@
+#pragma once
+#include <string>
+
+#include "core/files/paths.h"
+#include "records/service/service_settings_listening.h"
+namespace ovx {
+
+// The settings of the Remote Admin service; the file "remoteadmin.ini".
+struct RemoteAdminSettings : ServiceSettingsListening {
+    RemoteAdminSettings() : ServiceSettingsListening({.index = 5, .ports = "9000", .sslPorts = "9100"}) {}
+
+    std::string defaultTemplateDir = "remoteadmin\\";  // the folder of the browser's pages; empty serves none
+
+    bool operator==(const RemoteAdminSettings&) const = default;
+
+    template <class Record, class Field>
+    static void eachField(Record& r, Field&& field) {
+        ServiceSettingsListening::eachField(r, field);
+        field("defaulttemplatedir", r.defaultTemplateDir);
+    }
+    void readValues(const SettingsFileIni&) { defaultTemplateDir = normalizeFolderPath(defaultTemplateDir); }
+};
+
+}  // namespace ovx
