@@ -4,11 +4,30 @@
 """
 import pathlib
 import secrets
+import socket
+import subprocess
 import sys
 
 import settings_files
 
 DOMAIN, MAILBOX, ADMIN = "example.org", "user", "admin"
+CERTIFICATE = "server"
+GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
+MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True}
+
+
+def make_certificate(folder):
+    """Signed by itself. One that somebody has put there stays."""
+    key, certificate = folder / f"{CERTIFICATE}.key", folder / f"{CERTIFICATE}.crt"
+    if key.exists() and certificate.exists():
+        return
+    for level in folder.parent, folder:
+        level.mkdir(mode=0o700, parents=True, exist_ok=True)
+    host = socket.gethostname()
+    subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-noenc", "-days", "3650", "-subj", f"/CN={host}",
+                    "-addext", f"subjectAltName=DNS:{host},DNS:localhost,IP:127.0.0.1",
+                    "-addext", "basicConstraints=critical,CA:FALSE", "-addext", "extendedKeyUsage=serverAuth",
+                    "-keyout", key, "-out", certificate], check=True, capture_output=True, umask=0o077)
 
 
 def main():
@@ -17,23 +36,33 @@ def main():
         return
     smtp, pop3, imap4 = (25, 110, 143) if standard else (2525, 2110, 2143)
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
-    settings_files.write_configuration(folder, DOMAIN, {MAILBOX: password}, {
-        # On its own ports it is for trying out, and answers this machine alone.
-        "mailserver": {"adminuser": ADMIN, "adminpass": admin_password, "usemailloopprotection": True,
+    make_certificate(folder / "config/certs")
+    settings_files.write_configuration(folder, DOMAIN, {MAILBOX: settings_files.scrambled(password)}, {
+        "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
+                       "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
+                       "usemailloopprotection": False,  # it drops mail that merely looks alike
+                       # On its own ports it is for trying out, and answers this machine alone.
                        "usebindips": not standard, "bindips": "127.0.0.1"},
-        "smtp": {"enabled": True, "ports": f"{smtp};587" if standard else smtp},
-        "pop3": {"enabled": True, "ports": pop3},
-        "imap4": {"enabled": True, "ports": imap4},
-        "outmail": {"enabled": True},
-    })
+        "logging": {"useautodeleteafterdays": True},
+        "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp},
+        "pop3": MAIL_SERVICE | {"ports": pop3},
+        "imap4": MAIL_SERVICE | {"ports": imap4},
+        "ldap": GUARDED,
+        "webmail": GUARDED,
+        "remoteadmin": GUARDED,
+        "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
+    }, aliases={"postmaster": MAILBOX})
     address = f"{MAILBOX}@{DOMAIN}"
     print(f"""
 This server is new. It has one mailbox:
 
     Address and user name   {address}
     Password                {password}
-    Incoming mail           localhost, IMAP port {imap4} or POP3 port {pop3}, no connection security
-    Outgoing mail           localhost, SMTP port {smtp}, no connection security, normal password
+    Incoming mail           localhost, IMAP port {imap4} or POP3 port {pop3}, STARTTLS
+    Outgoing mail           localhost, SMTP port {smtp}, STARTTLS, normal password
+
+It also gets the mail for postmaster@{DOMAIN}. The server has signed its certificate itself, so a mail program asks once
+whether to trust it.
 
 Its administrator is "{ADMIN}" with the password {admin_password}
 

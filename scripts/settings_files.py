@@ -2,6 +2,7 @@
 
 The settings of a file are a dictionary; one within it is a section of that name, and a list repeats its section.
 """
+import base64
 import pathlib
 
 
@@ -16,15 +17,21 @@ def text_of(settings, depth=0):
     return text
 
 
+def scrambled(password):
+    """As the server stores it."""
+    shifted = bytes((byte + 91 + 7 * position) % 256 for position, byte in enumerate(password.encode()))
+    return "[[ovx]]" + base64.b64encode(shifted).decode()
+
+
 def write(path, settings):
     path.parent.mkdir(mode=0o700, parents=True, exist_ok=True)
     path.touch(mode=0o600)
     path.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
 
 
-def write_configuration(program_folder, domain, mailboxes, settings):
-    """One domain with its mailboxes (names and passwords), and the settings files by name; what they leave out is as
-    usual."""
+def write_configuration(program_folder, domain, mailboxes, settings, aliases=None):
+    """One domain with its mailboxes (names and passwords) and aliases (names and mailboxes), and the settings files by
+    name; what they leave out is as usual."""
     config = pathlib.Path(program_folder) / "config"
     accounts = "config\\accounts\\" + domain + "\\"
     general = {"primarydomain": domain, "adminemail": f"{next(iter(mailboxes))}@{domain}"}
@@ -34,3 +41,6 @@ def write_configuration(program_folder, domain, mailboxes, settings):
     write(config / "accounts/users.ini", {"-": [
         {"domain": domain, "enabled": True, "user": name, "pass": password, "ingroup": "<Default>", "dir": accounts + name + "\\"}
         for name, password in mailboxes.items()]})
+    if aliases:
+        write(config / "accounts/aliases.ini", {"-": [
+            {"address": f"{name}@{domain}", "foruser": mailbox, "fordomain": domain} for name, mailbox in aliases.items()]})

@@ -1,5 +1,12 @@
 """A new server works as it tells on its first start."""
+import concurrent.futures
+import contextlib
+import imaplib
 import pathlib
+import re
+import smtplib
+import socket
+import ssl
 import subprocess
 import sys
 import textwrap
@@ -11,8 +18,8 @@ FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start
 
 
 class FirstStart(unittest.TestCase):
-    def test_first_mail_goes_as_printed(self):
-        server = MailServer(configure=False)
+    def setUp(self):
+        self.server = server = MailServer(configure=False)
         self.addCleanup(server.__exit__)
         first_start = [sys.executable, FIRST_START, server.folder]
         told = subprocess.run(first_start, check=True, capture_output=True, text=True).stdout
@@ -26,8 +33,11 @@ class FirstStart(unittest.TestCase):
             told = told.replace(usual, port)
             settings = server.config / f"{free}.ini"
             settings.write_text(settings.read_text().replace(usual, port))
+        self.told, self.written = told, b"".join(written.values()).decode()
         server.start()
 
+    def test_first_mail_goes_as_printed(self):
+        told = self.told
         send, read = textwrap.dedent(told[told.index("    printf"):told.index("This is shown")]).split("\ncurl")
         subprocess.run(["bash", "-c", send], check=True, capture_output=True, timeout=LIMIT)
 
@@ -35,6 +45,35 @@ class FirstStart(unittest.TestCase):
             return subprocess.run(["bash", "-c", "curl" + read], capture_output=True, text=True, timeout=LIMIT).stdout
 
         self.assertIn("It works.", wait_until(arrived, "the first mail"))
+
+    def test_it_is_guarded(self):
+        ports = self.server.ports
+        password, admin_password = re.findall(r"[Pp]assword +(\w{16})", self.told)
+        self.assertNotIn(password, self.written)
+        self.assertNotIn(admin_password, self.written)
+
+        trusting = ssl.create_default_context(cafile=self.server.config / "certs/server.crt")
+        with smtplib.SMTP("127.0.0.1", ports["smtp"], timeout=LIMIT) as stranger:
+            stranger.starttls(context=trusting)
+            stranger.sendmail("x@example.net", "postmaster@example.org", "Subject: Abuse\r\n\r\nText\r\n")
+        wait_until(lambda: self.server.subjects("user")["Abuse"], "the mail for the postmaster")
+
+        with contextlib.ExitStack() as held:
+            def greeting():
+                client = socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0))
+                return held.enter_context(client).recv(3)
+
+            self.assertEqual([greeting() for _ in range(51)], [b"+OK"] * 50 + [b"-ER"])
+
+        def is_let_in(guess):
+            with contextlib.suppress(imaplib.IMAP4.error, OSError), imaplib.IMAP4("127.0.0.1", ports["imap4"]) as client:
+                client.starttls(trusting)
+                return client.login("user@example.org", guess)
+
+        self.assertTrue(is_let_in(password))
+        with concurrent.futures.ThreadPoolExecutor(6) as guesser:
+            self.assertFalse(any(list(guesser.map(is_let_in, "abcdef"))))
+        self.assertFalse(is_let_in(password))
 
 
 if __name__ == "__main__":
