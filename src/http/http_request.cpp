@@ -127,6 +127,8 @@ void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
         contentLength_ = length;
     } else if (equalsNoCase(name, "Transfer-Encoding")) {
         complete(true);
+    } else if (equalsNoCase(name, "Host")) {
+        hostName_ = value.substr(0, value.find(':', value.starts_with('[') ? value.find(']') : 0));
     } else if (equalsNoCase(name, "If-Modified-Since")) {
         ifModifiedSince_ = value;
     } else if (equalsNoCase(name, "Connection")) {

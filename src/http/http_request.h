@@ -10,6 +10,8 @@
 #include "http/http_body.h"
 namespace ovx {
 
+constexpr std::string_view httpTempFolder = "temp\\";  // for what is posted and what waits to be fetched
+
 enum class HTTPMethod { none, get, head, post, options };
 
 // One request, put together from the bytes of its connection. A body goes to a file of its own, so that no request
@@ -29,6 +31,7 @@ public:
     HTTPBodyKind getBodyKind() const { return body_ ? body_->getKind() : HTTPBodyKind::other; }
     // Below the folder of whoever serves it, with "\"; "\" alone for the root.
     const std::string& getPath() const { return path_; }
+    const std::string& getHostName() const { return hostName_; }  // what the client calls the server, without a port
     const std::string& getIfModifiedSince() const { return ifModifiedSince_; }
     const std::string& getAuthorization() const { return authorization_; }
     bool isConnectionClose() const { return bad_ || connectionClose_; }
@@ -58,7 +61,7 @@ private:
     bool requestLineSeen_ = false, headersDone_ = false, complete_ = false, bad_ = true;
 
     HTTPMethod method_ = HTTPMethod::none;
-    std::string path_, query_, ifModifiedSince_, authorization_;
+    std::string path_, query_, hostName_, ifModifiedSince_, authorization_;
     std::vector<std::pair<std::string, std::string>> queryParams_;
     bool connectionClose_ = true;
 

@@ -68,7 +68,8 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
         return compose(Kind::notModified, "304 Not Modified\r\n", 0);
     }
     const std::string_view extension = options.extension.empty() ? getFileExtension(path) : options.extension;
-    const std::string_view type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
+    std::string_view type = options.contentType;
+    if (type.empty()) type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
     const std::string server = "Server: " + texts_.getFullServerName() + "\r\n";
     std::string headers = "200 OK\r\n";
     if (cacheable_) {
@@ -81,6 +82,7 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
     headers += cacheable_
                    ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
                    : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
+    headers += options.headers;
     fileLeft_ = file_.size();
     compose(Kind::ok, headers, fileLeft_);
     if (request_.getMethod() == HTTPMethod::head) fileLeft_ = 0;

@@ -23,7 +23,9 @@ public:
     struct FileOptions {
         bool checkIfModified = false;  // a client that has it gets a 304
         bool deleteAfterSend = false;
-        std::string_view extension = {};  // for the content type; else the path's own
+        std::string_view extension = {};    // for the content type; else the path's own
+        std::string_view contentType = {};  // in place of the extension's
+        std::string_view headers = {};      // further lines, each ended by CR LF
     };
     // A file that cannot be read is answered with "not found".
     void setFile(std::string_view path, const FileOptions& options);

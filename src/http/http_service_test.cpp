@@ -6,6 +6,7 @@
 #include <future>
 
 #include "core/crypto/certificates.h"
+#include "http/front_end.h"
 #include "http/service_http_handler.h"
 #include "service/service_listening.h"
 #include "testing/service/test_systems.h"
@@ -89,8 +90,7 @@ private:
     }
     void serveStaticFile(HTTPCall& call) override {
         if (call.request.getPath() == "\\old") return call.reply.setRedirect("\\new page");
-        call.reply.setCacheable(true);
-        call.reply.setFile(folder_ + call.request.getPath().substr(1), {.checkIfModified = true});
+        serveFrontEnd(call, call.request.getHostName() == "bare.example" ? "" : folder_);
     }
     const std::string folder_;
 
@@ -167,7 +167,11 @@ TEST_F(HTTPServiceTest, ServesFiles) {
     EXPECT_THAT(call("HEAD /index.html HTTP/1.1\r\n\r\n"),
                 AllOf(HasSubstr("Content-Length: 12\r\n"), EndsWith("\r\n\r\n")));
     EXPECT_THAT(get("/large.bin"), EndsWith("\r\n\r\n" + std::string(1000000, 'L')));
-    EXPECT_THAT(get("/none"), StartsWith("HTTP/1.1 404 Not Found\r\n"));
+    EXPECT_THAT(get("/LARGE.bin"), EndsWith("LLL"));
+    for (const char* route : {"/", "/none/at/all", "/logs", "/../../../etc/passwd", "//etc/passwd"})
+        EXPECT_THAT(get(route), EndsWith("<p>hello</p>")) << route;
+    EXPECT_THAT(get("/_private"), HasSubstr("\r\nLocation: /\r\n"));
+    EXPECT_THAT(get("/index.html", "Host: bare.example:8000\r\n"), StartsWith("HTTP/1.1 404 Not Found\r\n"));
     EXPECT_THAT(get("/old"), HasSubstr("\r\nLocation: /new%20page\r\n"));
 }
 

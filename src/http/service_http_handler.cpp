@@ -7,7 +7,6 @@ namespace {
 
 constexpr std::uint64_t leastBodyLimit = 104857600;
 constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(2);
-constexpr std::string_view tempFolder = "temp\\";
 
 }  // namespace
 
@@ -18,7 +17,7 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
     while (!bytes.empty() && isConnected() && !shouldStop()) {
         if (!request_) {
             const std::uint64_t limit = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
-            request_ = std::make_unique<HTTPReq>(tempFolder, std::max(limit, leastBodyLimit));
+            request_ = std::make_unique<HTTPReq>(httpTempFolder, std::max(limit, leastBodyLimit));
         }
         bytes.remove_prefix(request_->feed(bytes));
         if (request_->isComplete()) answerRequest();

@@ -1,0 +1,20 @@
+#include "http/front_end.h"
+
+#include "core/files/paths.h"
+#include "platform/files.h"
+namespace ovx {
+
+void serveFrontEnd(HTTPCall& call, std::string_view folder) {
+    if (folder.empty()) return call.reply.setNotFound();  // that would be the program's folder, with all the mail
+    std::string_view path = call.request.getPath();
+    if (path.starts_with("\\_")) return call.reply.setRedirect("\\");
+    if (path.starts_with('\\')) path.remove_prefix(1);
+
+    const std::string base = normalizeFolderPath(folder);
+    std::string file = platform::findAnyCase(base + std::string(path));
+    if (!platform::fileExists(file)) file = platform::findAnyCase(base + "index.html");
+    call.reply.setCacheable(true);
+    call.reply.setFile(file, {.checkIfModified = true});
+}
+
+}  // namespace ovx

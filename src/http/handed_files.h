@@ -1,0 +1,50 @@
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "http/http_response.h"
+#include "platform/outcome.h"
+namespace ovx {
+
+// The files whose paths a session was told, so that its browser may come and fetch them: no other path is ever sent or
+// deleted at a client's word. Each belongs to the API name that serves it. The temporary ones are deleted when the
+// session ends, at the latest. Any thread may call.
+class HandedFiles {
+public:
+    enum class Life {
+        once,     // temporary, and gone when it has been sent
+        session,  // temporary
+        lasting,  // somebody's own file: never deleted
+    };
+    // Beyond `most` files the oldest is dropped.
+    explicit HandedFiles(std::size_t most = SIZE_MAX) : most_(most) {}
+    ~HandedFiles();
+
+    // A new empty file in the folder for temporary files; its path.
+    platform::Outcome<std::string> create(std::string_view api, Life life, std::string_view extension = {});
+    void add(std::string_view api, std::string_view path, Life life);
+    void drop(std::string_view path);  // forgets it, and deletes it if it is temporary
+
+    // Paths may come back with either separator.
+    bool contains(std::string_view api, std::string_view path) const;
+    // Makes it the reply. False, and the reply as it was, when this name was not given that path.
+    bool send(std::string_view api, std::string_view path, HTTPResp& reply, HTTPResp::FileOptions options = {});
+
+private:
+    struct File {
+        std::string api, path;
+        Life life;
+        bool isAt(std::string_view other) const;
+        void discard() const;
+    };
+    std::deque<File>::const_iterator find(std::string_view api, std::string_view path) const;
+
+    const std::size_t most_;
+    mutable std::mutex lock_;
+    std::deque<File> files_;  // the oldest first
+};
+
+}  // namespace ovx
