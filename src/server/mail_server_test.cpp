@@ -117,10 +117,6 @@ TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP (SPAM)]"));
 }
 
-struct RetrievalSettings : ServiceSettings {
-    bool useBayesForAutos = false, useBayesForUsers = false;
-    bool operator==(const RetrievalSettings&) const = default;
-};
 TEST_F(MailServerTest, WarnsOfWhatIsValidAndStillOfNoUse) {
     auto smtp = copyOf<SMTPSettings>();
     smtp.enabled = smtp.useSmtpAuth = true;
@@ -128,7 +124,7 @@ TEST_F(MailServerTest, WarnsOfWhatIsValidAndStillOfNoUse) {
     smtp.useSmtpAuthLogin = smtp.useSmtpAuthPopBefore = false;
     EXPECT_EQ(server.hasSMTPSettingsWarning(smtp), MessageId::noSmtpAuthMethod);
 
-    RetrievalSettings retrievals;
+    POP3RetrSettings retrievals;
     retrievals.useBayesForUsers = true;
     EXPECT_EQ(server.hasPOP3RetrSettingsWarning(retrievals), std::nullopt);
     EXPECT_EQ(server.hasRemoteAdminSettingsWarning(retrievals), std::nullopt);

@@ -65,6 +65,12 @@ Status MailServer::updateMessages(const MessageStore& workingCopy) {
     return logUpdate("Messages", messages_.copyFrom(workingCopy) ? Status() : Status(MessageId::messagesNotSaved));
 }
 
+Status MailServer::updatePOP3RetrSettings(const POP3RetrSettings& settings, POP3RetrChangeLog& changes) {
+    const Status updated = updateSettings(settings);
+    if (updated) changes.applyToStateFiles(pathOf("pop3retr\\"));
+    return updated;
+}
+
 MailServer::LogSizeSettings MailServer::getLogSizeSettings() const {
     const auto settings = logging_.get();
     return {settings->enabled, settings->cacheSizeKB, settings->fileSizeKB};
@@ -73,6 +79,12 @@ MailServer::LogSizeSettings MailServer::getLogSizeSettings() const {
 std::optional<MessageId> MailServer::hasSMTPSettingsWarning(const SMTPSettings& settings) const {
     const bool hasMethod = settings.useSmtpAuthLogin || settings.useSmtpAuthPopBefore;
     if (settings.enabled && settings.useSmtpAuth && !hasMethod) return MessageId::noSmtpAuthMethod;
+    return {};
+}
+std::optional<MessageId> MailServer::hasPOP3RetrSettingsWarning(const POP3RetrSettings& settings) const {
+    const auto smtp = getSettings<SMTPSettings>();
+    const bool usesBayes = settings.enabled && (settings.useBayesForAutos || settings.useBayesForUsers);
+    if (usesBayes && !(smtp->enabled && smtp->spam.useBayes)) return MessageId::bayesianFilterDisabled;
     return {};
 }
 std::optional<MessageId> MailServer::hasRemoteAdminSettingsWarning(const ServiceSettings& settings) const {

@@ -47,6 +47,7 @@ private:
 
 // Fetches nothing, for as long as there is no service that does.
 struct NoRetrievals : RetrievalTrigger {
+    bool isRetrievalEnabled() const override { return false; }
     Status triggerUserRetrievals(const IPAddress&, const EmailAddress&, const POP3RetrUser&) override {
         return MessageId::pop3RetrDisabled;
     }

@@ -13,6 +13,7 @@ public:
     void registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) override {
         seen.push_back(client.toString() + " " + account.getAddress());
     }
+    bool isRetrievalEnabled() const override { return true; }
     Status triggerUserRetrievals(const IPAddress&, const EmailAddress& account, const POP3RetrUser& list) override {
         fetched.push_back(list.connections().at(0).host.str() + " for " + account.getAddress());
         return {};
