@@ -4,6 +4,7 @@
 #include "accounts/accounts_state.h"
 #include "accounts/lists/mailing_list.h"
 #include "message/compose/undeliverable_notice.h"
+#include "store/without_waiting.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {
@@ -44,8 +45,8 @@ std::vector<EmailAddress> expandRecipients(const Registry& registry, const Email
 class LocalDelivery {
 public:
     LocalDelivery(Accounts& accounts, Accounts::State& state, std::string_view client, Email& mail,
-                  std::vector<EmailPtr>& newMails)
-        : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails) {}
+                  std::vector<EmailPtr>& newMails, std::vector<EmailAddress>* busy)
+        : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails), busy_(busy) {}
 
     std::vector<EmailAddress> run() {
         if (!mail_.isReadable() || !state_.get()->isKnown(RecordKind::users)) {
@@ -117,6 +118,8 @@ private:
 
     void deliverToUser(const EmailAddress& recipient, const std::string& user, const std::string& domain) {
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
+        std::optional<WithoutWaiting> hurry;
+        if (busy_) hurry.emplace();
         const Status delivered =
             account ? account->deliverEmail(client_, mail_, {}, &newMails_) : Status(MessageId::accountAccessFailed);
         if (delivered) return;
@@ -124,7 +127,9 @@ private:
             if (wanted) failures_.push_back({recipient, delivered.error()});
         };
         switch (delivered.error()) {
-            case MessageId::accountAccessFailed: again_.push_back(recipient); break;
+            case MessageId::accountAccessFailed:
+                (hurry && hurry->metBusyAccount() ? *busy_ : again_).push_back(recipient);
+                break;
             case MessageId::deletedByAccountFilter: break;
             case MessageId::accountFull: failIf(account->getGroup().sendFailureOnAccountFull); break;
             case MessageId::emailExceedsMaxSize: failIf(account->getGroup().sendFailureOnMailTooBig); break;
@@ -176,6 +181,7 @@ private:
     const std::string client_;
     Email& mail_;
     std::vector<EmailPtr>& newMails_;
+    std::vector<EmailAddress>* const busy_;  // null: it waits for them
     std::vector<RecipientFailure> failures_;
     std::vector<EmailAddress> again_;
 };
@@ -187,9 +193,9 @@ EmailPtr Accounts::buildFailureNotice(const Email& mail, const std::vector<Recip
     return composeUndeliverableNotice(mail, recipients, *state_->systems.general.get(), state_->systems.messages);
 }
 
-std::vector<EmailAddress> Accounts::deliverLocal(std::string_view client, Email& mail,
-                                                 std::vector<EmailPtr>& newMails) {
-    return LocalDelivery(*this, *state_, client, mail, newMails).run();
+std::vector<EmailAddress> Accounts::deliverLocal(std::string_view client, Email& mail, std::vector<EmailPtr>& newMails,
+                                                 std::vector<EmailAddress>* busy) {
+    return LocalDelivery(*this, *state_, client, mail, newMails, busy).run();
 }
 
 }  // namespace ovx

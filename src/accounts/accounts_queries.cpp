@@ -1,6 +1,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/mailing_list.h"
+#include "accounts/server_places.h"
 #include "accounts/user_edit.h"
 #include "core/text/strings.h"
 
@@ -196,6 +197,12 @@ std::optional<std::string> Accounts::getAccountLogFolder(std::string_view user, 
     return found->dir + "@@@logs\\";
 }
 std::string Accounts::getAccountRoot() const { return state_->get()->accountRoot; }
+ServerPlaces Accounts::getServerPlaces() const {
+    std::unique_lock hold(state_->textLock);
+    const std::string base = state_->baseFolder;
+    hold.unlock();
+    return {base, state_->systems.general.get()->accountPath.str()};
+}
 
 void Accounts::writeStatistics(FileAccessTxt& report) const {
     const auto registry = state_->get();

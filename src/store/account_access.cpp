@@ -8,7 +8,11 @@ constexpr platform::FileTime missing = -1;
 }  // namespace
 
 AccountControl::Access::Access(AccountControl& account, Purpose purpose, bool evenIfDisabled)
-    : account_(account), state_(*account.state_), hold_(state_.lock) {
+    : account_(account), state_(*account.state_), isEntered_(state_.lock.enter()) {
+    if (!isEntered_) {
+        status_ = Status(MessageId::accountAccessFailed, platform::Cause::locked());
+        return;
+    }
     const auto latest = state_.latest();
     const bool canBeSeen = !latest->removed && !latest->user.dir.empty();
     if (!canBeSeen || (!evenIfDisabled && !latest->isUsable())) {
@@ -17,16 +21,14 @@ AccountControl::Access::Access(AccountControl& account, Purpose purpose, bool ev
         return;
     }
     const bool ready = (latest == state_.inUse || takeOver(latest)) &&
-                       (purpose == reading || state_.folderLock.acquire(FolderHold::longestWait)) && loadData();
+                       (purpose == reading || state_.lock.holdLockFile()) && loadData();
     if (ready) return;
     status_ = MessageId::accountAccessFailed;
     release();
 }
 AccountControl::Access::~Access() { release(); }
 void AccountControl::Access::release() {
-    if (!hold_.owns_lock()) return;
-    state_.folderLock.release();
-    hold_.unlock();
+    if (std::exchange(isEntered_, false)) state_.lock.leave();
 }
 
 // What was read before holds on as long as the account stays in its place.
@@ -38,7 +40,7 @@ bool AccountControl::Access::takeOver(std::shared_ptr<const State::Records> late
         state_.fileStoreBytes.reset();
         state_.restoredFolders = false;
         state_.settings = std::make_unique<KeptSettings>(latest->user.dir);
-        state_.folderLock.setPath(latest->user.dir + "sync");
+        state_.lock.setLockFile(latest->user.dir + "sync");
     }
     state_.inUse = latest;
     state_.dataTime = 0;  // the group's folders may be others
@@ -68,14 +70,14 @@ bool AccountControl::Access::loadData() {
     const AccountOptions& options = data().choices.options;
     const auto sinceLast = DateTime::now().diffHours(DateTime::fromText(counters().lastAutoDeleteTime));
     if (!options.usePutDeletedIntoDir || !options.useAutoDeleteMailsAfterDays || sinceLast <= 11) return true;
-    const FolderHold folder(state_.folderLock);
+    const FolderHold folder(state_.lock);
     if (!folder || !refreshData()) return false;
     performAutoDelete();
     return save();  // so that it is not due again
 }
 
 bool AccountControl::Access::readData() {
-    const FolderHold folder(state_.folderLock);
+    const FolderHold folder(state_.lock);
     if (!folder) return false;
     SettingsFileIni file;
     const auto written = platform::lastWriteTime(dataPath()).value_or(missing);
@@ -131,7 +133,7 @@ std::uint32_t AccountControl::Access::findHighestMailUid() {
 }
 
 bool AccountControl::Access::save() {
-    const FolderHold folder(state_.folderLock);
+    const FolderHold folder(state_.lock);
     if (!folder) return false;
     AccountData::Counters& now = counters();
     ++now.updateVal;

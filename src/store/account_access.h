@@ -16,6 +16,7 @@
 #include "store/account_control.h"
 #include "store/kept_settings.h"
 #include "store/mail_folders.h"
+#include "store/mailbox/account_lock.h"
 namespace ovx {
 
 struct AccountControl::State {
@@ -53,9 +54,8 @@ struct AccountControl::State {
     static std::uint32_t makeIdentity();
 
     // The account's own lock. It is taken before the folder's lock file and guards everything below.
-    std::mutex lock;
+    AccountLock lock;
     std::shared_ptr<const Records> inUse;  // what the rest was set up for
-    LockFileGateway folderLock;
     AccountData data;
     platform::FileTime dataTime = 0;      // of "config.ini" as last read or written
     AccountData::Choices savedChoices;    // as they stand in the file
@@ -72,19 +72,16 @@ constexpr std::uint32_t uidReserve = 500;  // left free when the next message's 
 // Holds a folder's lock file, unless that is held already.
 class FolderHold {
 public:
-    static constexpr std::chrono::minutes longestWait{1};  // for another process that works on the account
-    explicit FolderHold(LockFileGateway& lock) : lock_(lock), mine_(!lock.isHeld()) {
-        held_ = !mine_ || lock_.acquire(longestWait);
-    }
+    explicit FolderHold(AccountLock& lock) : lock_(lock), mine_(!lock.holdsLockFile()) { held_ = lock_.holdLockFile(); }
     ~FolderHold() {
-        if (mine_ && held_) lock_.release();
+        if (mine_ && held_) lock_.releaseLockFile();
     }
     FolderHold(const FolderHold&) = delete;
     FolderHold& operator=(const FolderHold&) = delete;
     explicit operator bool() const { return held_; }
 
 private:
-    LockFileGateway& lock_;
+    AccountLock& lock_;
     bool mine_, held_;
 };
 
@@ -182,7 +179,7 @@ private:
 
     AccountControl& account_;
     State& state_;
-    std::unique_lock<std::mutex> hold_;
+    bool isEntered_;
     Status status_;
 };
 

@@ -153,7 +153,7 @@ Status AccountControl::Access::restoreDirectories(std::string_view client) {
     };
     if (!onDisk || std::none_of(onDisk->begin(), onDisk->end(), isUnknown)) return {};
 
-    const FolderHold hold(state_.folderLock);
+    const FolderHold hold(state_.lock);
     if (!hold || !loadData()) return MessageId::accountAccessFailed;
     const std::uint32_t before = counters().nextDirUid;
     for (const auto& folder : *onDisk) {

@@ -33,7 +33,7 @@ bool AccountControl::Access::tidyNumbers(const Folder& folder) {
     const auto lags = [&] { return highest >= counters().nextMailUid && highest < highestBelievedUid; };
     if (!lags() && repeated.empty()) return true;
 
-    const FolderHold hold(state_.folderLock);
+    const FolderHold hold(state_.lock);
     if (!hold || !refreshData()) return false;
     if (lags()) counters().nextMailUid = highest + uidReserve;
     std::vector<MailState> renamed;

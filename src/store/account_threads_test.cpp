@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <set>
 #include <thread>
 
+#include "core/files/lock_file.h"
+#include "store/without_waiting.h"
 #include "testing/message/test_emails.h"
 #include "testing/store/test_account.h"
 namespace ovx {
@@ -68,6 +71,39 @@ TEST(AccountControl, LosesNothingWhileManyWorkOnIt) {
     EXPECT_EQ(uids.size(), messages);
     a.open();
     EXPECT_EQ(*a->viewDirectoryListingEx("TEST"), known);
+}
+
+TEST(AccountControl, TurnsAwayWhoDoesNotWaitAndSaysWhenItIsFree) {
+    const TestEmails emails;
+    TestAccount a;
+    const EmailPtr mail = TestEmails::make("Subject: one\n\n");
+    std::promise<void> begun, mayEnd;
+    std::jthread longOperation([&] {
+        (void)a->changeSubscribedDirectories("LONG", [&](SubscribedDirsList&) {
+            begun.set_value();
+            mayEnd.get_future().wait();
+            return false;
+        });
+    });
+    begun.get_future().wait();
+
+    std::atomic<int> told{0};
+    const WithoutWaiting hurry([&] { ++told; });
+    EXPECT_EQ(a->deliverEmail("TEST", *mail, {}, nullptr).error(), MessageId::accountAccessFailed);
+    EXPECT_TRUE(hurry.metBusyAccount());
+    EXPECT_EQ(told, 0);
+    mayEnd.set_value();
+    longOperation.join();
+    EXPECT_EQ(told, 1);
+
+    LockFileGateway backup(a.file("sync"));
+    ASSERT_TRUE(backup.acquire({}));
+    const WithoutWaiting again;
+    EXPECT_FALSE(a->deliverEmail("TEST", *mail, {}, nullptr));
+    EXPECT_TRUE(again.metBusyAccount());
+    backup.release();
+    EXPECT_TRUE(a->deliverEmail("TEST", *mail, {}, nullptr));
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getCount(), 1u);
 }
 
 }  // namespace
