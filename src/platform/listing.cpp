@@ -53,6 +53,27 @@ Outcome<std::vector<std::string>> listNames(std::string_view path) {
     return names;
 }
 
+Outcome<std::vector<KindOfEntry>> listKinds(std::string_view path) {
+    std::vector<KindOfEntry> found;
+    const Done read = readFolder(path, [&](int folder, const dirent& entry) {
+        const auto typeOf = [&](int flags) -> int {
+            struct stat s {};
+            return ::fstatat(folder, entry.d_name, &s, flags) == 0 ? IFTODT(s.st_mode) : int(DT_UNKNOWN);
+        };
+        int type = entry.d_type == DT_UNKNOWN ? typeOf(AT_SYMLINK_NOFOLLOW) : entry.d_type;
+        const bool isLink = type == DT_LNK;
+        if (isLink) type = typeOf(0);
+        using Kind = KindOfEntry::Kind;
+        found.push_back({entry.d_name,
+                         type == DT_DIR   ? Kind::folder
+                         : type == DT_REG ? Kind::file
+                                          : Kind::other,
+                         isLink});
+    });
+    if (!read) return read.cause();
+    return found;
+}
+
 Outcome<std::vector<FolderEntry>> listFolder(std::string_view path, Entries wanted) {
     std::vector<FolderEntry> found;
     Cause unseen;

@@ -1,0 +1,40 @@
+#pragma once
+#include "tools/tool_job.h"
+namespace ovx {
+
+class MailSystem;
+struct MailServerSettings;
+
+// Copies the users from "users.ini" to a database's table or back, and loads the registry anew. All edits of accounts
+// must be closed, or else it fails with `accountsDirectoryLocked`. It tells its progress by its counters alone.
+class AccountToolIniToODBC : public ToolJob {
+public:
+    explicit AccountToolIniToODBC(MailSystem& system);
+
+    // `settings` name the database and need not be those in force; a start answers what is wrong with them.
+    Status startIniToODBC(const MailServerSettings& settings);  // a user who cannot be written fails alone
+    // The file changes only once the whole table was read. With `merge` it keeps the users whom the table does not
+    // have.
+    Status startODBCToIni(const MailServerSettings& settings, bool merge);
+
+    unsigned getTotalCount() const { return read(counts_).total; }
+    unsigned getDoneCount() const { return read(counts_).done; }
+    unsigned getFailedCount() const { return read(counts_).failed; }
+    unsigned getProcessedCount() const;
+
+    bool hasFailed() const { return !getResult(); }
+    Status getResult() const { return read(result_); }  // the last failure; its cause is what the database said
+
+private:
+    class Run;
+    Status begin(const MailServerSettings& settings, bool toTable, bool merge);
+    void forgetRun() override;
+
+    MailSystem& system_;
+    struct Counts {
+        unsigned total = 0, done = 0, failed = 0;
+    } counts_;
+    Status result_;
+};
+
+}  // namespace ovx

@@ -1,0 +1,48 @@
+#include "tools/user_csv_settings.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "core/files/csv_file.h"
+namespace ovx {
+
+bool UserCSVExportSettings::isValid() const {
+    const std::pair<bool, std::string_view> columns[] = {{useEnabled, enabledField},
+                                                         {useDomain, domainField},
+                                                         {useUser, userField},
+                                                         {useEmailAddress, emailAddressField},
+                                                         {usePassword, passwordField},
+                                                         {useGroup, groupField},
+                                                         {useDir, dirField}};
+    if (useEnabled && (enabledTrue.empty() || enabledFalse.empty())) return false;
+    return std::ranges::any_of(columns, [](const auto& column) { return column.first; }) &&
+           std::ranges::none_of(columns, [](const auto& column) { return column.first && column.second.empty(); });
+}
+
+bool UserCSVImportSettings::isValid() const {
+    if (useEnabled && (enabledField.empty() || enabledTrue.empty() || enabledFalse.empty())) return false;
+    return !userField.empty() && !passField.empty() && !(useDomain ? domainField : domainSet).empty() &&
+           !(useGroup ? groupField : groupSet).empty() && !(useDir && dirField.empty());
+}
+
+Result<UserCSVImportSettings> mapUserCSVColumns(std::string_view path, SettingsFileCSV& csv) {
+    if (!csv.openRead(path)) return MessageId::csvFileNotOpened;
+    UserCSVImportSettings map;
+    map.indexes = csv.hasBadHeader();
+    const auto propose = [&](std::string& field, std::initializer_list<std::string_view> aliases) {
+        std::size_t index = 0;
+        const auto isThere = [&](std::string_view name) { return !map.indexes && csv.findColumn(name, index); };
+        if (!isThere(field)) field = std::ranges::any_of(aliases, isThere) ? csv.getColumnName(index) : "";
+    };
+    propose(map.dirField, {"dir", "directory", "accountdir", "account dir", "accountdirectory", "account directory"});
+    propose(map.domainField, {"domain", "emailaddress", "email address", "e-mailaddress", "e-mail address"});
+    propose(map.userField,
+            {"user", "userid", "user id", "emailaddress", "email address", "e-mailaddress", "e-mail address"});
+    propose(map.enabledField, {"enable", "enabled", "active", "available"});
+    propose(map.groupField,
+            {"group", "ingroup", "in group", "workgroup", "work group", "organizationalunit", "organizational unit"});
+    propose(map.passField, {"pass", "password", "loginpassword", "login password"});
+    return map;
+}
+
+}  // namespace ovx
