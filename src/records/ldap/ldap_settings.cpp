@@ -9,7 +9,7 @@
 namespace ovx {
 
 Status LDAPDatabaseSettings::validate() const {
-    if (!isValidMailDomain(name)) return MessageId::invalidDatabaseName;
+    if (name.size() < 3 || !isValidMailDomain(name)) return MessageId::invalidDatabaseName;
     if (filePath.empty()) return MessageId::invalidDatabaseFile;
     return {};
 }
