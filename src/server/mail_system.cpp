@@ -12,6 +12,9 @@ constexpr unsigned mostStartDelaySecs = 300;
 milliseconds reloadPeriod(const MailServerSettings& settings) {
     return minutes(std::clamp(settings.autoReloadAndInitTimeMins, 1u, 120u));
 }
+milliseconds compilePeriod(const LDAPSettings& settings) {
+    return minutes(std::max(settings.autoCompileIntervalMins, 1));
+}
 milliseconds cleanUpPeriod(const LoggingSettings& settings) {
     return minutes(std::max(settings.autoCleanupLogsTimeMins, 1u));
 }
@@ -45,6 +48,7 @@ MailSystem::~MailSystem() { shutDown(); }
 void MailSystem::shutDown() {
     if (!std::exchange(isBeating_, false)) return;
     heartbeat_->stop(hours(1));
+    server_.getLDAPCompileJob().stop(seconds(20));
     savePasswords();
     saveAll(MailServer::Save::onlyMissing);
     server_.getContext().antiHammering.saveIfChanged();
@@ -93,12 +97,12 @@ bool MailSystem::initServer(Errors& errors) {
 }
 void MailSystem::startSchedule(bool ranBefore) {
     const auto reload = reloadPeriod(*server_.getSettings<MailServerSettings>());
+    const auto compile = compilePeriod(*server_.getSettings<LDAPSettings>());
     const auto cleanUp = cleanUpPeriod(*server_.getSettings<LoggingSettings>());
     std::scoped_lock hold(lock_);
-    if (ranBefore)
-        schedule_.reload = TimedEvent(reload);
-    else
-        schedule_ = {TimedEvent(reload), TimedEvent(cleanUp)};
+    if (!ranBefore) schedule_ = {.cleanUpLogs = TimedEvent(cleanUp)};
+    schedule_.reload = TimedEvent(reload);
+    schedule_.compileLDAP = TimedEvent(compile);
 }
 
 void MailSystem::deinit() {
@@ -160,7 +164,9 @@ void MailSystem::doWhatIsDue() {
     if (isDue(schedule_.cleanUpLogs, cleanUpPeriod(*logging)))
         server_.log().deleteOldLogFiles(logging->useAutoDeleteAfterDays, logging->autoDeleteAfterDays,
                                         server_.getBaseFolder() + "logs\\");
-    if (isDue(schedule_.reload, reloadPeriod(*general))) loadAndInit();
+    const bool compiles = isDue(schedule_.compileLDAP, compilePeriod(*server_.getSettings<LDAPSettings>()));
+    if (isDue(schedule_.reload, reloadPeriod(*general)) || compiles) loadAndInit();
+    if (compiles) compileDirectories();
     if (isDue(schedule_.save, hours(2)) && loaded_) saveAll(MailServer::Save::all);
 }
 
@@ -171,6 +177,13 @@ void MailSystem::loadAndInit() {
     server_.initAgain(starting);
     server_.initRemoteAdmin(starting);
     report("Auto Re-Init", starting, told);
+}
+
+// A compile that takes longer than the period is left to finish.
+void MailSystem::compileDirectories() {
+    const auto settings = server_.getSettings<LDAPSettings>();
+    LDAPToolCompile& job = server_.getLDAPCompileJob();
+    if (settings->useAutoCompile && !job.isRunning()) (void)job.startAll(*settings);
 }
 
 void MailSystem::saveAll(MailServer::Save which) {

@@ -49,17 +49,19 @@ public:
 private:
     class Heartbeat;
     struct Schedule {
-        TimedEvent reload, cleanUpLogs;
+        TimedEvent reload{std::chrono::minutes(1)}, compileLDAP{std::chrono::minutes(1)};
+        TimedEvent cleanUpLogs{std::chrono::minutes(1)};
         TimedEvent save{std::chrono::hours(2)}, saveAntiHammering{std::chrono::hours(1)};
     };
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    void startSchedule(bool ranBefore);  // all periods begin anew; when it ran before, that of reloading alone
+    void startSchedule(bool ranBefore);  // all periods begin anew; when it ran before, those of reloading and compiling alone
 
     bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
     void tick();
     void doWhatIsDue();
     void loadAndInit();
+    void compileDirectories();
     void saveAll(MailServer::Save which);
     void savePasswords();
     void answerRequests();
@@ -72,7 +74,7 @@ private:
     std::atomic<bool> loaded_{false};  // without an error, so that nothing half-read is ever saved
 
     std::mutex lock_;  // guards the schedule
-    Schedule schedule_{TimedEvent(std::chrono::minutes(1)), TimedEvent(std::chrono::minutes(1))};
+    Schedule schedule_;
     TimedEvent passwordRetry_{std::chrono::minutes(1), true};  // after passwords could not be saved
 
     PoolJob<Heartbeat> heartbeat_;

@@ -85,6 +85,20 @@ TEST_F(MailSystemTest, ReadsWhatChangedAndSavesNowAndThen) {
     EXPECT_THAT(platform::readFile(folder / "mailserver.ini").value_or(""), HasSubstr("primarydomain=edited.example"));
 }
 
+TEST_F(MailSystemTest, CompilesDirectoriesByTheClockAndTellsOfThoseThatFail) {
+    LDAPSettings ldap;
+    ldap.setDatabasesPath(folder / "ldap");
+    ldap.useAutoCompile = true;
+    ldap.autoCompileIntervalMins = 3;
+    ldap.databases = {ldap.makeNewDatabase("first"), ldap.makeNewDatabase("none\\second")};
+    system.server().services().ldap.applySettings(ldap);
+    init();
+    clock.advance(minutes(4));
+    ASSERT_TRUE(logGets("Details=[none\\second: no such file or directory], Error=[Access failed.]"));
+    EXPECT_TRUE(platform::fileExists(folder / "ldap\\first.ldap"));
+    EXPECT_THAT(log(), HasSubstr("Action=[Auto Load]"));
+}
+
 TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     MailSystem::Errors errors;
     Accounts& accounts = system.server().getAccounts();

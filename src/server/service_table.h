@@ -11,6 +11,7 @@
 #include "delivery/sorter.h"
 #include "filtering/antivirus_filtering.h"
 #include "filtering/content_filtering.h"
+#include "ldap/ldap.h"
 #include "message/service_neighbours.h"
 #include "service/service.h"
 #include "smtp/smtp.h"
@@ -70,7 +71,7 @@ struct ServiceTable : ServiceList {
     POP3&               pop3               = add<POP3>(smtp, noRetrievals);
     IMAP4&              imap4              = add<IMAP4>(noRetrievals);
     Service&            webMail            = addMissing("webmail", "WebMail");
-    Service&            ldap               = addMissing("ldap", "LDAP");
+    LDAP&               ldap               = add<LDAP>();
 };
 // clang-format on
 

@@ -1,0 +1,36 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "ldap/protocol/ber.h"
+#include "ldap/protocol/ldap_attributes.h"
+namespace ovx {
+
+// The filter of a search, read once for all records. What is not understood in it does not match. It looks into the
+// request's bytes, and is no deeper than an element may be.
+class LDAPFilter {
+public:
+    explicit LDAPFilter(const BerElement& element);
+
+    directory::Fields fields() const;  // that it looks at
+    bool matches(LDAPEntry& entry) const;
+
+private:
+    enum class Kind { never, allOf, anyOf, noneOf, test };
+    using Comparison = bool (*)(std::string_view value, std::string_view asserted);
+    struct Test {
+        Comparison compare;
+        std::string_view asserted;
+    };
+    void combine(Kind kind, const BerElement& element);
+    void compare(Comparison comparison, const BerElement& element);
+    void compareParts(const BerElement& element);
+    void lookAt(std::optional<std::string_view> attributeName);
+
+    Kind kind_ = Kind::never;
+    std::vector<LDAPFilter> parts_;
+    const LDAPAttribute* attribute_ = nullptr;
+    std::vector<Test> tests_;  // one of them holds for one of the attribute's values
+};
+
+}  // namespace ovx
