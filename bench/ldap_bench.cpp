@@ -75,12 +75,14 @@ int main() {
     ask(client, ldap_request::bind("all"));
 
     const std::string smith = element(0xA1, holds("cn", "smith") + holds("mail", "smith") + holds("sn", "smith"));
-    const std::string grep = "grep -ci smith '" + platform::nativePath(path) + "' > '" + platform::nativePath(path) + ".count'";
+    const std::string grep =
+        "grep -ci smith '" + platform::nativePath(path) + "' > '" + platform::nativePath(path) + ".count'";
     const double searched = secondsFor(20, [&] { ask(client, search({smith, {}})); });
     const double grepped = secondsFor(20, [&] { (void)!std::system(grep.c_str()); });
     std::cout << "a search with few hits: " << searched / grepped << " times the time of grep\n";
 
     std::size_t bytes = 0;
     const double listed = secondsFor(10, [&] { bytes = ask(client, search({.attributes = {}})); });
-    std::cout << "all entries: " << secondsFor(10, [&] { sendPlainly(bytes); }) / listed << " of a plain socket's rate\n";
+    std::cout << "all entries: " << secondsFor(10, [&] { sendPlainly(bytes); }) / listed
+              << " of a plain socket's rate\n";
 }

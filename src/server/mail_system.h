@@ -55,7 +55,8 @@ private:
     };
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    void startSchedule(bool ranBefore);  // all periods begin anew; when it ran before, those of reloading and compiling alone
+    void startSchedule(
+        bool ranBefore);  // all periods begin anew; when it ran before, those of reloading and compiling alone
 
     bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
     void tick();

@@ -21,13 +21,13 @@ class Directory(unittest.TestCase):
         cls.server = MailServer({"ann": "secret", "bob": "other"}, {"ldap": {
             "enabled": True, "ports": cls.port, "usesslimplicit": True, "sslports": cls.tls_port, "sslcertificate": "x",
             "usedefault": True, "default": "staff", "useautocompile": True, "autocompileintervalmins": 1,
-            "useblockedips": True, "blockedips": {"-": {"type": 0, "ip": "127.0.0.2"}}, "dbs": {"-": databases}}})
+            "useblockedips": True, "blockedips": "127.0.0.2", "dbs": {"-": databases}}})
         accounts = cls.server.config / "accounts"
         users = accounts / "users.ini"
         users.write_bytes(users.read_bytes().replace(b"<Default>", b"Board", 1))
-        settings_files.write(accounts / "groups.ini", {"-": [{"enabled": True, "name": "Board"}]})
-        settings_files.write(accounts / "addressbooks.ini", {"-": [{"name": "Partners", "-": [
-            {"commonname": "Pat Smith", "userid": "pat", "domaincomponent": "example.net"}]}]})
+        settings_files.write(accounts / "groups.ini", {"-": [{"group": "Board"}]})
+        settings_files.write(accounts / "addressbooks.ini", {"-": [{"name": "Partners", "book": {"-": [
+            {"commonname": "Pat Smith", "userid": "pat", "domaincomponent": "example.net"}]}}]})
         settings_files.write(accounts / "example.org/ann/personal.ini", {"commonname": "Ann Müller", "surname": "Müller"})
         settings_files.write(accounts / "example.org/bob/personal.ini", {"surname": "Smith"})
         cls.enterClassContext(cls.server)

@@ -25,8 +25,23 @@ TEST(DirectoryFile, KeepsItsFormat) {
     EXPECT_EQ(at(1290 + 9 * 264 + 4, 4), "14000000");       // that of the states
     EXPECT_EQ(at(1290 + 14 * 264, 8), "8719000041000000");  // the records: 65 bytes at 6535
     EXPECT_EQ(at(6274, 21), "0200000087190000" + bytesToHex("Ay") + "03000000A5190000" + bytesToHex("Bee"));
-    EXPECT_EQ(at(6535, 100), "024179" "0161" "0B" + bytesToHex("example.org") + "0000000000000000" "025553" "0000" +
-                                 "03426565" "0142" "0B" + bytesToHex("example.org") + "000000000000" "044F68696F" "00" "025553" "0000");
+    EXPECT_EQ(at(6535, 100),
+              "024179"
+              "0161"
+              "0B" +
+                  bytesToHex("example.org") +
+                  "0000000000000000"
+                  "025553"
+                  "0000" +
+                  "03426565"
+                  "0142"
+                  "0B" +
+                  bytesToHex("example.org") +
+                  "000000000000"
+                  "044F68696F"
+                  "00"
+                  "025553"
+                  "0000");
     EXPECT_TRUE(LDAPCompiler().finish(folder / "x"));
     EXPECT_EQ(platform::getFileSize(folder / "x"), 6274u);
 }
@@ -76,8 +91,9 @@ TEST(DirectoryFile, IsNotBelieved) {
     const TestDirectory directory({testCard("ann", "Ann")});
     const std::string whole = platform::readFile(directory.path()).value();
     const auto with = [&](std::size_t position, char byte) { return std::string(whole).replace(position, 1, 1, byte); };
-    for (const std::string& damaged : {whole.substr(0, 100), whole.substr(0, whole.size() - 1), with(0, 2), with(265, 1),
-                                       with(1293, 1), with(6274, 100), with(6274 + 7, 1), with(whole.size() - 1, 1)}) {
+    for (const std::string& damaged :
+         {whole.substr(0, 100), whole.substr(0, whole.size() - 1), with(0, 2), with(265, 1), with(1293, 1),
+          with(6274, 100), with(6274 + 7, 1), with(whole.size() - 1, 1)}) {
         ASSERT_TRUE(platform::replaceFile(directory.path(), damaged));
         LDAPSearch reader;
         if (!reader.open(directory.path(), Fields().set(commonName))) continue;

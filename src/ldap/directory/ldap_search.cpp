@@ -22,7 +22,8 @@ platform::Done LDAPSearch::open(std::string_view path, Fields wanted) {
     records_ = {header->records, header->records.offset};
     if (wanted.count() > mostSections) return {};
     for (std::size_t field = 0; field < fieldCount; ++field)
-        if (wanted[field]) sections_.push_back({Field(field), {header->sections[field], header->sections[field].offset}});
+        if (wanted[field])
+            sections_.push_back({Field(field), {header->sections[field], header->sections[field].offset}});
     return {};
 }
 

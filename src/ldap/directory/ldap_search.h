@@ -8,14 +8,15 @@
 #include "platform/files.h"
 namespace ovx {
 
-// Walks through a directory file, one record at a time. It stays with the file that it opened, whatever takes its place.
+// Walks through a directory file, one record at a time. It stays with the file that it opened, whatever takes its
+// place.
 class LDAPSearch {
 public:
     // Before the first record. Of each it reads the fields wanted, and all when that is no dearer.
     platform::Done open(std::string_view path, directory::Fields wanted);
 
-    [[nodiscard]] bool next();        // false at the end, and when `failure` tells why
-    [[nodiscard]] bool loadRecord();  // brings the fields that were not wanted
+    [[nodiscard]] bool next();                                   // false at the end, and when `failure` tells why
+    [[nodiscard]] bool loadRecord();                             // brings the fields that were not wanted
     const directory::Record& record() const { return record_; }  // until the next of those two calls
     platform::Cause failure() const { return failure_; }
 

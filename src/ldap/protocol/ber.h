@@ -30,7 +30,9 @@ struct BerElement {
     std::optional<std::string_view> readContextString() const;
 
 private:
-    bool isPrimitive(int universalTag) const { return tagClass == Class::universal && !constructed && tag == universalTag; }
+    bool isPrimitive(int universalTag) const {
+        return tagClass == Class::universal && !constructed && tag == universalTag;
+    }
     std::optional<std::int32_t> readNumber(int universalTag) const;
 };
 
@@ -39,7 +41,8 @@ private:
 enum class BerParsed { element, incomplete, malformed };
 [[nodiscard]] BerParsed takeBerElement(std::string_view& bytes, BerElement& element);
 
-// Writes elements front to back, so whoever begins a constructed one knows the length of its content: see `encodedSize`.
+// Writes elements front to back, so whoever begins a constructed one knows the length of its content: see
+// `encodedSize`.
 class BerWriter {
 public:
     enum Identifier : std::uint8_t { integer = 2, octetString = 4, enumerated = 10, sequence = 0x30, set = 0x31 };

@@ -19,7 +19,8 @@ struct LDAPAttribute {
     static const LDAPAttribute* find(std::string_view name);  // in any letter case; null when there is none
 };
 
-// Records as clients see them: what cannot be shown, being a control byte or no UTF-8, is "\" and two hexadecimal digits.
+// Records as clients see them: what cannot be shown, being a control byte or no UTF-8, is "\" and two hexadecimal
+// digits.
 class LDAPEntry {
 public:
     explicit LDAPEntry(std::string_view databaseName);

@@ -22,8 +22,8 @@ struct RequestedAttribute {
     const LDAPAttribute* attribute;
 };
 
-// What the server says to one client. Entries gather into blocks; everything else leaves at once. `id` is the content of
-// the request's message id.
+// What the server says to one client. Entries gather into blocks; everything else leaves at once. `id` is the content
+// of the request's message id.
 class LDAPReplies {
 public:
     using Send = std::function<bool(std::string_view bytes)>;  // false when the client is gone

@@ -14,7 +14,9 @@ std::optional<std::vector<RequestedAttribute>> readAttributes(const BerElement& 
         if (names.empty() || names.back() != *name) names.push_back(*name);
     }
 
-    const auto holds = [&](std::string_view name) { return std::find(names.begin(), names.end(), name) != names.end(); };
+    const auto holds = [&](std::string_view name) {
+        return std::find(names.begin(), names.end(), name) != names.end();
+    };
     std::vector<RequestedAttribute> attributes;
     if (names.empty() || holds("*")) {
         for (const LDAPAttribute& attribute : LDAPAttribute::all()) attributes.push_back({attribute.name, &attribute});

@@ -12,7 +12,7 @@ namespace ovx {
 // What a client searches for. It looks into the request's bytes.
 struct LDAPSearchRequest {
     std::string_view base;
-    bool isBaseObject = false;  // else the base restricts nothing
+    bool isBaseObject = false;   // else the base restricts nothing
     std::int32_t sizeLimit = 0;  // this and the next: 0 is none
     std::chrono::seconds timeLimit{0};
     bool typesOnly = false;

@@ -60,12 +60,16 @@ TEST_F(LDAPSessionTest, BindsByTheNameOfADatabase) {
         return message(element(0x60, number(version) + text(name) + authentication));
     };
     const std::string sasl = element(0xA3, text("PLAIN"));
-    const std::pair<std::string, const char*> cases[] = {
-        {bind("STAFF", "anything"), "1:0"},       {bindWith(2, "staff", sasl), "1:0"},
-        {bind("board", "sécret"), "1:0"},         {bind("board", "Sécret"), "1:49"},
-        {bind("nobody"), "1:49"},                 {bindWith(3, "board", sasl), "1:7"},
-        {bindWith(3, "board", text("sécret")), "1:2"}, {bindWith(0, "staff", sasl), "1:2"},
-        {bindWith(128, "staff", sasl), "1:2"},    {message(element(0x60, number(3))), "1:2"}};
+    const std::pair<std::string, const char*> cases[] = {{bind("STAFF", "anything"), "1:0"},
+                                                         {bindWith(2, "staff", sasl), "1:0"},
+                                                         {bind("board", "sécret"), "1:0"},
+                                                         {bind("board", "Sécret"), "1:49"},
+                                                         {bind("nobody"), "1:49"},
+                                                         {bindWith(3, "board", sasl), "1:7"},
+                                                         {bindWith(3, "board", text("sécret")), "1:2"},
+                                                         {bindWith(0, "staff", sasl), "1:2"},
+                                                         {bindWith(128, "staff", sasl), "1:2"},
+                                                         {message(element(0x60, number(3))), "1:2"}};
     for (const auto& [request, reply] : cases) {
         ask(bind("staff"));
         EXPECT_THAT(ask(request), ElementsAre(reply)) << bytesToHex(request);
@@ -73,7 +77,8 @@ TEST_F(LDAPSessionTest, BindsByTheNameOfADatabase) {
     }
     EXPECT_EQ(punished, 1u);
     EXPECT_THAT(logText(), HasSubstr("Success: Action=[Bind Request], Details=[user=Staff]"));
-    EXPECT_THAT(logText(), HasSubstr("Failed: Action=[Bind Request], Details=[user=board: Invalid credentials provided.]"));
+    EXPECT_THAT(logText(),
+                HasSubstr("Failed: Action=[Bind Request], Details=[user=board: Invalid credentials provided.]"));
     EXPECT_THAT(logText(), HasSubstr("Failed: Action=[Search Request], Details=[Protocol error.: Not logged in.]"));
     EXPECT_THAT(logText(), Not(HasSubstr("cret")));
 }
@@ -123,8 +128,9 @@ TEST_F(LDAPSessionTest, SendsTheAttributesAskedFor) {
     const auto entry = [&](std::vector<std::string> attributes, bool typesOnly = false) {
         return ask(search({.filter = holds("uid", "zed"), .attributes = attributes, .typesOnly = typesOnly})).front();
     };
-    EXPECT_EQ(entry({"1.1", "*"}), name + " objectClass=inetOrgPerson=dcObject mail=zed@example.org "
-                                   "displayName=Z\\E9\\01 Müller cn=Z\\E9\\01 Müller uid=zed c=US description=cut");
+    EXPECT_EQ(entry({"1.1", "*"}), name +
+                                       " objectClass=inetOrgPerson=dcObject mail=zed@example.org "
+                                       "displayName=Z\\E9\\01 Müller cn=Z\\E9\\01 Müller uid=zed c=US description=cut");
     EXPECT_EQ(entry({}), entry({"*"}));
     EXPECT_EQ(entry({"UID", "UID", "sn", "photo", "c", "UID"}), name + " UID=zed c=US UID=zed");
     EXPECT_EQ(entry({"cn", "1.1"}), name);
