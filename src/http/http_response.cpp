@@ -44,8 +44,14 @@ void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64
 }
 
 void HTTPResp::setJson(const JsonSerializable& object) {
+    JsonValue value;
+    object.toJson(value);
+    setJson(value);
+}
+
+void HTTPResp::setJson(const JsonValue& value) {
     reset();
-    const std::string text = writeStyledJson(object);
+    const std::string text = writeStyledJson(value);
     compose(Kind::ok,
             "200 OK\r\n"
             "Access-Control-Allow-Origin: *\r\n"

@@ -19,6 +19,7 @@ public:
     HTTPResp& operator=(const HTTPResp&) = delete;
 
     void setJson(const JsonSerializable& object);
+    void setJson(const JsonValue& value);
     void setJsonError(std::string_view error);  // an envelope with that one error
     struct FileOptions {
         bool checkIfModified = false;  // a client that has it gets a 304

@@ -2,11 +2,13 @@
 
 #include <json/json.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <memory>
 
 #include "core/text/charsets.h"
+#include "core/text/strings.h"
 
 namespace ovx {
 namespace {
@@ -35,17 +37,97 @@ JsonValue fromLibrary(const Json::Value& value) {
     return {};
 }
 
-Json::Value toLibrary(const JsonValue& value) {
-    if (value.isBool()) return value.asBool();
-    if (value.isInt()) return Json::Int64(value.asInt());
-    if (value.isNumber()) return std::isfinite(value.asDouble()) ? Json::Value(value.asDouble()) : Json::Value();
-    if (value.isText()) return value.asText();
-    Json::Value out(value.isList() ? Json::arrayValue : value.isObject() ? Json::objectValue : Json::nullValue);
-    if (value.isList())
-        for (std::size_t i = 0; i < value.size(); ++i) out.append(toLibrary(value.at(i)));
-    for (const auto& [key, member] : value.members()) out[key] = toLibrary(member);
-    return out;
-}
+// Writes the library's two layouts without building its tree first: a reply may hold a million rows or a whole log.
+class Writer {
+public:
+    explicit Writer(bool styled) : styled_(styled) {}
+    std::string take() { return std::move(out_); }
+
+    void write(const JsonValue& value) {
+        if (value.isObject()) return writeObject(value);
+        if (value.isList()) return writeList(value);
+        if (value.isText()) return writeText(value.viewText());
+        if (value.isBool())
+            out_ += value.asBool() ? "true" : "false";
+        else if (value.isInt())
+            out_ += Json::valueToString(Json::LargestInt(value.asInt()));
+        else if (value.isNumber() && std::isfinite(value.asDouble()))
+            out_ += Json::valueToString(value.asDouble());
+        else
+            out_ += "null";
+    }
+
+private:
+    static constexpr std::size_t indent = 3, margin = 74, pieceSize = 65536;
+
+    void writeText(std::string_view text) {
+        if (text.size() > pieceSize) out_.reserve(std::max(out_.capacity(), out_.size() + text.size() / 4 * 5));
+        out_ += '"';
+        while (!text.empty()) {
+            std::string_view piece = truncateString(text, pieceSize);
+            piece = piece.substr(0, piece.find('\0'));  // the library would take it for the end
+            const std::string quoted =
+                piece.empty() ? R"("\u0000")" : Json::valueToQuotedString(std::string(piece).c_str());
+            out_.append(quoted, 1, quoted.size() - 2);
+            text.remove_prefix(std::max<std::size_t>(piece.size(), 1));
+        }
+        out_ += '"';
+    }
+
+    void writeObject(const JsonValue& object) {
+        out_ += '{';
+        ++depth_;
+        bool isFirst = true;
+        for (const auto& [key, member] : object.members()) {
+            beginItem(std::exchange(isFirst, false));
+            writeText(key);
+            out_ += styled_ ? " : " : ":";
+            write(member);
+        }
+        end(object, '}');
+    }
+
+    void writeList(const JsonValue& list) {
+        if (styled_ && writeInOneLine(list)) return;
+        out_ += '[';
+        ++depth_;
+        for (std::size_t i = 0; i < list.size(); ++i) {
+            beginItem(i == 0);
+            write(list.at(i));
+        }
+        end(list, ']');
+    }
+
+    // False, and nothing written, unless it is a short list of plain values.
+    bool writeInOneLine(const JsonValue& list) {
+        Writer line(false);
+        for (std::size_t i = 0; i < list.size(); ++i) {
+            if (list.at(i).size() > 0) return false;
+            line.out_ += i == 0 ? "[ " : ", ";
+            line.write(list.at(i));
+            if (line.out_.size() + 2 >= margin) return false;
+        }
+        if (list.size() > 0) out_.append(line.out_).append(" ]");
+        return list.size() > 0;
+    }
+
+    void beginItem(bool isFirst) {
+        if (!isFirst) out_ += ',';
+        newLine();
+    }
+    void end(const JsonValue& container, char bracket) {
+        --depth_;
+        if (container.size() > 0) newLine();
+        out_ += bracket;
+    }
+    void newLine() {
+        if (styled_) out_.append(1, '\n').append(depth_ * indent, ' ');
+    }
+
+    const bool styled_;
+    std::size_t depth_ = 0;
+    std::string out_;
+};
 
 const JsonValue nullValue;
 }  // namespace
@@ -104,6 +186,10 @@ std::string JsonValue::asText(std::string_view otherwise) const {
     const auto* text = std::get_if<std::string>(&value_);
     return text ? *text : std::string(otherwise);
 }
+std::string_view JsonValue::viewText() const {
+    const auto* text = std::get_if<std::string>(&value_);
+    return text ? std::string_view(*text) : std::string_view();
+}
 
 std::optional<JsonValue> parseJson(std::string_view text) try {
     Json::CharReaderBuilder builder;
@@ -116,11 +202,15 @@ std::optional<JsonValue> parseJson(std::string_view text) try {
     return {};
 }
 
-std::string writeStyledJson(const JsonValue& value) { return Json::StyledWriter().write(toLibrary(value)); }
+std::string writeStyledJson(const JsonValue& value) {
+    Writer writer(true);
+    writer.write(value);
+    return writer.take() + '\n';
+}
 std::string writeCompactJson(const JsonValue& value) {
-    Json::FastWriter writer;
-    writer.omitEndingLineFeed();
-    return writer.write(toLibrary(value));
+    Writer writer(false);
+    writer.write(value);
+    return writer.take();
 }
 
 bool parseJsonInto(JsonSerializable& record, std::string_view text) {

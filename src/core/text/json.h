@@ -46,7 +46,8 @@ public:
     std::uint32_t asUInt(std::uint32_t otherwise = 0) const;  // negative and too large numbers give `otherwise`
     double asDouble(double otherwise = 0) const;
     std::string asText(std::string_view otherwise = {}) const;
-    const Object& members() const;  // empty when it is no object
+    std::string_view viewText() const;  // looks into this value; empty when it is no text
+    const Object& members() const;      // empty when it is no object
 
 private:
     std::variant<std::monostate, bool, std::int64_t, double, std::string, List, Object> value_;

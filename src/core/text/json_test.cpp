@@ -1,6 +1,7 @@
 #include "core/text/json.h"
 
 #include <gtest/gtest.h>
+#include <json/json.h>
 namespace ovx {
 namespace {
 
@@ -16,6 +17,19 @@ TEST(Json, WritesTheStyledForm) {
     EXPECT_EQ(writeStyledJson(value),
               "{\n   \"count\" : 4294967295,\n   \"list\" : [],\n   \"name\" : \"caf\\u00e9\",\n   \"on\" : true\n}\n");
     EXPECT_EQ(writeCompactJson(value), R"({"count":4294967295,"list":[],"name":"caf\u00e9","on":true})");
+}
+
+TEST(Json, WritesWhatTheLibraryWould) {
+    std::string manyPieces = "x";
+    for (int i = 0; i < 50000; ++i) manyPieces += "\xE2\x82\xAC";
+    for (const std::string& text :
+         {R"({"a":[1,-2.5,null,[],{}],"b":{"c":[[1],{"d":{}},"\u0000\u0001\\"]},"\"":[true]})"s,
+          "[\"" + std::string(67, 'x') + "\"]", "[\"" + std::string(68, 'x') + "\"]", "\"" + manyPieces + "\""}) {
+        Json::Value value;
+        ASSERT_TRUE(Json::Reader().parse(text, value));
+        EXPECT_EQ(writeStyledJson(*parseJson(text)), Json::StyledWriter().write(value));
+        EXPECT_EQ(writeCompactJson(*parseJson(text)) + "\n", Json::FastWriter().write(value));
+    }
 }
 
 TEST(Json, ReadsBackWhatItWrote) {
