@@ -35,13 +35,16 @@ HTTPSession::HTTPSession(std::string id, const IPAddress& clientIp)
 bool HTTPSession::handleRequest(HTTPCall& call) {
     std::scoped_lock hold(lock_);
     if (ended_) return false;  // logged out while this request waited
-    lastUse_ = platform::steadyNow();
     call.loggedIn = true;
     createApi(apiName(call.request).value_or(std::string()))->handleRequest(call);
+    lastUse_ = platform::steadyNow();
     return true;
 }
 
-bool HTTPSession::isExpired(Time now, Time idleLimit) const { return ended_ || now - lastUse_.load() > idleLimit; }
+bool HTTPSession::isExpired(Time now, Time idleLimit) {
+    if (isBusy()) lastUse_ = now;
+    return ended_ || now - lastUse_.load() > idleLimit;
+}
 
 void HTTPSessions::setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp) {
     std::scoped_lock hold(lock_);
@@ -67,6 +70,14 @@ void HTTPSessions::expireSessions() {
             ++i;
         }
     }
+}
+
+void HTTPSessions::endAllSessions() {
+    {
+        std::scoped_lock hold(lock_);
+        for (const auto& [id, session] : sessions_) session->ended_ = true;
+    }
+    expireSessions();
 }
 
 // The session of that id; nobody else may use it from another address.

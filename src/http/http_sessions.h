@@ -23,12 +23,15 @@ public:
 protected:
     // The endpoint for a name; never null. The name is empty when the path has no "\api\".
     virtual std::unique_ptr<HTTPApi> createApi(const std::string& name) = 0;
+    // While work goes on that must not be cut short, the session is not idle. Asked between its requests; must not
+    // wait.
+    virtual bool isBusy() const { return false; }
 
 private:
     friend class HTTPSessions;
     using Time = std::chrono::milliseconds;  // of the steady clock
     bool handleRequest(HTTPCall& call);      // false when it has ended
-    bool isExpired(Time now, Time idleLimit) const;
+    bool isExpired(Time now, Time idleLimit);
 
     const std::string id_;
     const IPAddress clientIp_;
@@ -49,6 +52,7 @@ public:
     std::size_t sessionCount() const;
     void handleRequest(HTTPCall& call);
     void expireSessions();
+    void endAllSessions();  // one whose request runs goes once that is answered and sessions are expired again
 
 protected:
     struct Login {
