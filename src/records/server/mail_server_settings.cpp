@@ -1,32 +1,8 @@
 #include "records/server/mail_server_settings.h"
 
 #include "core/text/strings.h"
+#include "records/server/connect_string.h"
 namespace ovx {
-namespace {
-
-// Whoever reads a summary of the settings learns no password from the connect string.
-std::string withoutPassword(std::string_view connectString) {
-    std::string out;
-    while (!connectString.empty()) {
-        const auto equals = connectString.find_first_of("=;");
-        const bool hasValue = equals != connectString.npos && connectString[equals] == '=';
-        // A value in braces may hold a ";".
-        const auto start = hasValue ? connectString.find_first_not_of(" \t", equals + 1) : equals;
-        const bool braced = hasValue && start != connectString.npos && connectString[start] == '{';
-        const auto end = connectString.find(';', braced ? connectString.find('}', start) : equals);
-        const std::string_view key = trim(connectString.substr(0, equals));
-        if (hasValue && (equalsNoCase(key, "PWD") || equalsNoCase(key, "PASSWORD")))
-            out.append(connectString.substr(0, equals)).append("=***");
-        else
-            out.append(connectString.substr(0, end));
-        if (end == connectString.npos) break;
-        out += ';';
-        connectString.remove_prefix(end + 1);
-    }
-    return out;
-}
-
-}  // namespace
 
 Status MailServerSettings::validateOdbc() const {
     if (accountPath.empty()) return MessageId::accountDirectoryNotSpecified;
@@ -78,7 +54,7 @@ std::vector<std::string> MailServerSettings::describe() const {
                                    "Admin Email Address: " + adminEmail.getAddress()};
     if (useODBC) {
         lines.push_back("ODBC Mode: Enabled");
-        lines.push_back("ODBC Connection Text: " + withoutPassword(odbcConnectString.str()));
+        lines.push_back("ODBC Connection Text: " + maskConnectString(odbcConnectString.str(), "***"));
         lines.push_back("ODBC Table: " + odbcTable.str());
     } else {
         lines.push_back("ODBC Mode: Disabled");

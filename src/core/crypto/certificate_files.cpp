@@ -1,0 +1,63 @@
+#include "core/crypto/certificate_files.h"
+
+#include <ctime>
+
+#include "core/crypto/openssl.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "platform/files.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view certificateEnding = ".crt";
+
+std::string withoutEnding(std::string_view folder, std::string_view name) {
+    return ensureTrailingBackslash(folder).append(name);
+}
+
+std::string commonNameOf(const X509_NAME* name) {
+    const int place = X509_NAME_get_index_by_NID(name, NID_commonName, -1);
+    if (place < 0) return {};
+    const BioPtr text(BIO_new(BIO_s_mem()));
+    const ASN1_STRING* value = X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, place));
+    if (!text || ASN1_STRING_print_ex(text.get(), value, ASN1_STRFLGS_UTF8_CONVERT) < 0) return {};
+    return std::string(truncateString(bioText(*text), 255));
+}
+
+std::string dateOf(const ASN1_TIME* time) {
+    std::tm day{};
+    if (ASN1_TIME_to_tm(time, &day) != 1) return {};
+    return intToString(day.tm_year + 1900, 4) + "-" + intToString(day.tm_mon + 1, 2) + "-" +
+           intToString(day.tm_mday, 2);
+}
+
+}  // namespace
+
+std::vector<std::string> listCertificateNames(std::string_view folder) {
+    std::vector<std::string> names;
+    for (const auto& file : platform::listFolder(folder, platform::Entries::files).value_or({}))
+        if (endsWithNoCase(file.name, certificateEnding))
+            names.push_back(file.name.substr(0, file.name.size() - certificateEnding.size()));
+    return names;
+}
+
+std::string getCertificatePath(std::string_view folder, std::string_view name) {
+    return platform::findAnyCase(withoutEnding(folder, name).append(certificateEnding));
+}
+
+CertificateInfo readCertificateInfo(std::string_view file) {
+    constexpr std::size_t mostBytes = 1 << 20;
+    OpenSslErrorsEnd errorsEnd;
+    const CertificatePtr certificate = readCertificatePem(platform::readFile(file, mostBytes).value_or({}));
+    if (!certificate) return {};
+    return {commonNameOf(X509_get_issuer_name(certificate.get())), dateOf(X509_get0_notAfter(certificate.get()))};
+}
+
+bool deleteCertificate(std::string_view folder, std::string_view name) {
+    const bool deleted = platform::removeFile(getCertificatePath(folder, name));
+    // In their exact spelling: another one may be the key of another certificate.
+    for (const char* ending : {".key", ".csr"}) (void)platform::removeFile(withoutEnding(folder, name) + ending);
+    return deleted;
+}
+
+}  // namespace ovx
