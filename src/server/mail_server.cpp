@@ -74,9 +74,10 @@ void MailServer::readOwnSettings(Errors& errors) {
 }
 
 Status MailServer::loadGeneral() {
-    const Accounts::LoadHold accountsRest(accounts_);
+    std::optional<Accounts::LoadHold> accountsRest;  // only for a file that has changed: it turns editors away
     bool refused = false;
     const auto accept = [&](MailServerSettings& next) {
+        accountsRest.emplace(accounts_);
         if (next.accountPath.empty()) next.accountPath = FolderPath(pathOf("accounts"));
         refused = accounts_.isEditLockHeld() && next != *general_.get();
         return !refused;
@@ -87,7 +88,9 @@ Status MailServer::loadGeneral() {
 
 void MailServer::loadAccounts(Errors& errors) {
     const Accounts::LoadHold accountsRest(accounts_);
-    if (!accounts_.isEditLockHeld()) (void)accounts_.load(errors);
+    if (accounts_.isEditLockHeld()) return;
+    accountsLoadedWith_ = general_.get();
+    (void)accounts_.load(errors);
 }
 
 void MailServer::configureAntiHammering() {
@@ -128,6 +131,8 @@ void MailServer::startServices(Errors& errors) {
     (void)systems_.pool.preGrow(std::min(general->threadPoolSize, mostWorkers));  // it grows with its jobs in any case
     dns_.setLookupMode(ipLookupModeFromSetting(general->ipLookupMode.value));
     applyLogSettings(true);
+    configureAntiHammering();
+    if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general)) loadAccounts(errors);
     systems_.running = true;
     for (const auto& service : services_.all())
         if (service.get() != remoteAdmin_) add(errors, service->init());

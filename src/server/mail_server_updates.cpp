@@ -9,6 +9,21 @@ Status MailServer::logUpdate(std::string_view what, Status outcome) const {
     return outcome;
 }
 
+template <>
+Status MailServer::loadChangedSettings<MailServerSettings>() {
+    std::scoped_lock hold(updating_);
+    return loadGeneral();
+}
+template <>
+Status MailServer::loadChangedSettings<LoggingSettings>() {
+    std::scoped_lock hold(updating_);
+    return statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
+}
+template <>
+Status MailServer::loadChangedSettings<SPAMSettings>() {
+    return loadChangedSettings<SMTPSettings>();
+}
+
 Status MailServer::updateSettings(const SMTPSettings& settings) {
     std::scoped_lock hold(updating_);
     return update(settings, settings.validateSMTP());
@@ -18,6 +33,14 @@ Status MailServer::updateSettings(const SPAMSettings& settings) {
     SMTPSettings all = *getSettings<SMTPSettings>();
     all.spam = settings;
     return update(all, settings.validate(), " (SPAM)");
+}
+
+bool MailServer::haveSameAccounts(const MailServerSettings& a, const MailServerSettings& b) {
+    const auto place = [](const MailServerSettings& s) {
+        return std::tie(s.accountPath, s.useODBC, s.odbcConnectString, s.odbcTable, s.odbcDomainField, s.odbcUserField,
+                        s.odbcPassField, s.odbcInGroupField, s.odbcEnabledField, s.odbcDirField);
+    };
+    return place(a) == place(b);
 }
 
 Status MailServer::applyGeneral(const MailServerSettings& settings, Status valid) {
@@ -36,13 +59,9 @@ Status MailServer::updateSettings(const MailServerSettings& settings) {
 }
 Status MailServer::updateServerSettingsFromWizard(const MailServerSettings& settings) {
     std::scoped_lock hold(updating_);
-    // Whatever says where the accounts are; the wizard has them open.
-    const auto accountsPlace = [](const MailServerSettings& s) {
-        return std::tie(s.accountPath, s.useODBC, s.odbcConnectString, s.odbcTable, s.odbcDomainField, s.odbcUserField,
-                        s.odbcPassField, s.odbcInGroupField, s.odbcEnabledField, s.odbcDirField);
-    };
     Status valid = settings.validate();
-    if (valid && accountsPlace(settings) != accountsPlace(*general_.get())) valid = MessageId::fileAccessError;
+    // The wizard has the accounts open.
+    if (valid && !haveSameAccounts(settings, *general_.get())) valid = MessageId::fileAccessError;
     return applyGeneral(settings, valid);
 }
 

@@ -47,6 +47,8 @@ MailSystem::~MailSystem() { shutDown(); }
 
 void MailSystem::shutDown() {
     if (!std::exchange(isBeating_, false)) return;
+    auto* toolOwner = dynamic_cast<ToolOwner*>(server_.getRemoteAdmin());
+    if (toolOwner) toolOwner->requestToolsStop();
     heartbeat_->stop(hours(1));
     server_.getLDAPCompileJob().stop(seconds(20));
     savePasswords();
@@ -55,6 +57,7 @@ void MailSystem::shutDown() {
     isEnding_ = true;
     answerRequests();
     deinit();
+    if (toolOwner) toolOwner->stopTools();
     savePasswords();  // somebody may have changed his until the services had stopped
 }
 
@@ -216,6 +219,7 @@ void MailSystem::answerRequests() {
         const bool answerFirst = remoteAdmin && !remoteAdmin->isEnabled();
         if (!answerFirst) server_.initRemoteAdmin(found);
         const bool succeeded = report("Init", found, told);
+        refreshStatus();  // whoever asked looks at it next
         control_.complete(*request, {succeeded, found});
         if (answerFirst) server_.initRemoteAdmin(found);
     }

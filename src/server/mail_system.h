@@ -16,6 +16,17 @@ class MailSystem;
 // Builds the service that administers the server from afar; it belongs to a floor above.
 using RemoteAdminFactory = std::function<std::unique_ptr<Service>(MailSystem&)>;
 
+// What that service is too when it runs tools. They go on while it is closed and opened again, and they call the
+// engine, so they are ended apart from it and without a lock.
+class ToolOwner {
+public:
+    virtual void requestToolsStop() = 0;
+    virtual void stopTools() = 0;  // waits, and leaves behind what does not answer
+
+protected:
+    ~ToolOwner() = default;
+};
+
 // The mail engine with its heartbeat: once a second it looks what is due, such as settings files that changed, saving,
 // old logs and requests to initialise the server anew. What comes of it stands in the server's log.
 class MailSystem {

@@ -84,6 +84,7 @@ void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& ac
 
 // --- The Bayesian filter
 
+Status SMTP::canQueueBayesAction() const { return maintenance_->canQueue(); }
 Result<SMTP::BayesRequest> SMTP::queueBayesAction(const BayesLearnSource& source) {
     return maintenance_->queue(source);
 }

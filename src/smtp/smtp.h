@@ -44,6 +44,7 @@ public:
 
     // --- What administrators ask of the Bayesian filter; one thing at a time ---
     using BayesRequest = std::uint32_t;  // never 0
+    Status canQueueBayesAction() const;
     Result<BayesRequest> queueBayesAction(const BayesLearnSource& source);
     void cancelBayesAction(BayesRequest request);  // nothing happens when it is over, whatever runs since
     bool isBayesianBusy() const;                   // also with what it does by the clock

@@ -49,12 +49,20 @@ void SMTPMaintenance::run() {
 
 // --- What is asked for
 
-Result<std::uint32_t> SMTPMaintenance::queue(const BayesLearnSource& source) {
-    const bool isUsed = settings_.get()->spam.useBayes;
-    std::scoped_lock hold(lock_);
+Status SMTPMaintenance::takesRequest() const {
     if (suspended_) return MessageId::bayesianBusy;
-    if (!accepting_ || !isUsed) return MessageId::bayesianNotActive;
-    if (request_) return MessageId::bayesianBusy;
+    if (!accepting_ || !settings_.get()->spam.useBayes) return MessageId::bayesianNotActive;
+    return request_ ? Status(MessageId::bayesianBusy) : Status();
+}
+
+Status SMTPMaintenance::canQueue() const {
+    std::scoped_lock hold(lock_);
+    return takesRequest();
+}
+
+Result<std::uint32_t> SMTPMaintenance::queue(const BayesLearnSource& source) {
+    std::scoped_lock hold(lock_);
+    if (const Status taken = takesRequest(); !taken) return taken;
     if (++lastNumber_ == 0) ++lastNumber_;
     request_ = Request{lastNumber_, source};
     work_.set();

@@ -28,6 +28,7 @@ public:
     [[nodiscard]] bool ensureRunning();  // also when it was asked to stop
     void settingsChanged() { work_.set(); }
 
+    Status canQueue() const;
     Result<std::uint32_t> queue(const BayesLearnSource& source);  // the request's number
     void cancel(std::uint32_t number);
     bool isBusy() const;
@@ -46,6 +47,7 @@ private:
     };
     void run() override;
     void accept(bool requests);
+    Status takesRequest() const;  // under the lock
     std::optional<BayesLearnSource> beginRequest();
     bool beginDueWork();  // false while it is suspended
     void end();
