@@ -1,0 +1,79 @@
+#include "remoteadmin/ra_api.h"
+
+#include <algorithm>
+
+#include "server/mail_system.h"
+namespace ovx {
+
+RAApi::RAApi(const ApiPath& path, RAContext& context, RASessionState& session)
+    : HTTPApi(std::string(path.name)), path_(path), context_(context), session_(session) {}
+
+void RAApi::handleRequest(HTTPCall& call) {
+    const bool isGet = call.request.getMethod() == HTTPMethod::get;
+    const ApiPath::Endpoint endpoint = isGet ? path_.get : call.request.getBody() ? path_.post : nullptr;
+    if (!endpoint) return HTTPApi::handleRequest(call);
+
+    call_ = &call;
+    BaseVM reply = endpoint(*this);
+    if (call.reply.hasReply()) return;
+    // The data may be a whole log: it is moved into the envelope, not copied.
+    JsonValue data = std::exchange(reply.data, {}), envelope;
+    reply.toJson(envelope);
+    envelope["data"] = std::move(data);
+    call.reply.setJson(envelope);
+}
+
+MailServer& RAApi::server() const { return system().server(); }
+Accounts& RAApi::accounts() const { return server().getAccounts(); }
+
+void RAApi::logOutcome(std::string_view action, std::string_view details, const Status& outcome) const {
+    if (outcome)
+        log().logResult(action, details, true);
+    else
+        log().logError(action, details, outcome);
+}
+
+BaseVM RAApi::sendFile(std::string_view file) const {
+    call_->reply.setFile(file);
+    return {};
+}
+BaseVM RAApi::sendNotFound() const {
+    call_->reply.setNotFound();
+    return {};
+}
+BaseVM RAApi::sendHandedFile() const {
+    const std::string file = query("path");
+    return file.empty() || session_.files.send(path(), file, call_->reply) ? BaseVM() : sendNotFound();
+}
+
+// --- Replies ---
+
+BaseVM makeResponse(JsonValue::Object data) { return makeResponseWith(std::move(data)); }
+BaseVM makeResponseWith(JsonValue data) {
+    BaseVM reply;
+    reply.data = std::move(data);
+    return reply;
+}
+BaseVM makeResponseOf(std::string_view key, JsonValue value) {
+    BaseVM reply;
+    reply.data[key] = std::move(value);
+    return reply;
+}
+BaseVM makeErrorResponse(std::string_view error, JsonValue data) {
+    BaseVM reply;
+    reply.errors.emplace_back(error);
+    reply.data = std::move(data);
+    return reply;
+}
+
+BaseVM makeSaveResponse(const SaveReply& reply) {
+    return makeResponse(
+        {{"locked", reply.locked}, {"reinitRequired", reply.reinitRequired}, {"warnings", jsonList(reply.warnings)}});
+}
+
+std::string_view errorKeyOf(MessageId code, ErrorKeys keys, std::string_view otherwise) {
+    const auto found = std::ranges::find(keys, code, &ErrorKey::code);
+    return found == keys.end() ? otherwise : found->key;
+}
+
+}  // namespace ovx

@@ -1,0 +1,105 @@
+#pragma once
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/logs/logging.h"
+#include "http/handed_files.h"
+#include "http/http_api.h"
+#include "message/dkim/dkim_keys.h"
+#include "remoteadmin/jobs/job_slot.h"
+namespace ovx {
+class Accounts;
+class MailServer;
+class MailSystem;
+class RAApi;
+
+// What all sessions of the service share. It outlives them.
+struct RAContext {
+    MailSystem& system;
+    const Logging log;
+    EndingJobs endingJobs = {};
+    DKIMKeys dkimKeys = {};
+    std::mutex changingSettings = {};  // held from a record's copy to its save, so that no change undoes another
+};
+
+// What one administrator's session keeps between its requests.
+struct RASessionState {
+    explicit RASessionState(RAContext& context) : testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
+    HandedFiles files;
+    JobSlot testsSlot, toolsSlot;
+};
+
+// A path below "\api\" and who answers its two methods. One that has nobody gets the empty envelope.
+struct ApiPath {
+    using Endpoint = BaseVM (*)(RAApi&);
+    std::string_view name;
+    Endpoint get = nullptr, post = nullptr;
+};
+
+// One request of an administrator who has logged in. An endpoint is a function that gets it and answers the reply:
+//
+//     BaseVM getUsers(RAApi& api) { return makeResponseOf("users", jsonArray(api.accounts().getUserNames(...))); }
+//
+// It is entered in api_paths.cpp. The requests of a session run one after the other, those of several side by side.
+class RAApi : public HTTPApi {
+public:
+    RAApi(const ApiPath& path, RAContext& context, RASessionState& session);
+    void handleRequest(HTTPCall& call) override;
+
+    // --- The request ---
+    std::string_view path() const { return path_.name; }
+    std::string query(std::string_view name) const { return request().getQueryParam(name); }  // empty when absent
+    const HTTPReq& request() const { return call_->request; }
+    POSTReader form() const { return POSTReader(*request().getBody()); }  // of a POST; uploads are in its `body()`
+    // Whoever waits heeds it: the connection is being closed.
+    const platform::WakeUp& stopSignal() const { return call_->stop; }
+
+    // --- What it works on ---
+    MailSystem& system() const { return context_.system; }
+    MailServer& server() const;
+    Accounts& accounts() const;
+    RAContext& context() const { return context_; }
+    RASessionState& session() const { return session_; }
+    Logging log() const { return context_.log.withPrefix(call_->remoteIp); }
+    // A success or a failure with its catalogue text.
+    void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;
+
+    // --- Replies that are no envelope; the endpoint returns what these answer ---
+    BaseVM sendFile(std::string_view file) const;
+    BaseVM sendNotFound() const;
+    // What the query's "path" names, if `session().files` has it for this API path; all else is not found. Without a
+    // "path" it is the empty envelope.
+    BaseVM sendHandedFile() const;
+
+private:
+    const ApiPath& path_;
+    RAContext& context_;
+    RASessionState& session_;
+    HTTPCall* call_ = nullptr;
+};
+
+// --- Replies ---
+BaseVM makeResponse(JsonValue::Object data);                   // makeResponse({{"name", name}, {"count", 3}})
+BaseVM makeResponseWith(JsonValue data);                       // what a field table wrote
+BaseVM makeResponseOf(std::string_view key, JsonValue value);  // moves the value, where a list in braces copies it
+BaseVM makeErrorResponse(std::string_view error, JsonValue data = {});
+
+// To whatever was saved, or was not since somebody else edits the accounts.
+struct SaveReply {
+    bool locked = false, reinitRequired = false;
+    std::vector<std::string> warnings = {};
+};
+BaseVM makeSaveResponse(const SaveReply& reply);
+
+// What the front end is told in place of a code of the catalogue.
+struct ErrorKey {
+    MessageId code;
+    std::string_view key;
+};
+using ErrorKeys = std::span<const ErrorKey>;
+std::string_view errorKeyOf(MessageId code, ErrorKeys keys, std::string_view otherwise = "errorSaveFailed");
+
+}  // namespace ovx

@@ -1,0 +1,80 @@
+#include "remoteadmin/ra_sessions.h"
+
+#include "http/front_end.h"
+#include "remoteadmin/api_paths.h"
+#include "server/mail_system.h"
+namespace ovx {
+namespace {
+
+constexpr std::chrono::seconds delayAfterWrongLogin{5};
+
+class RASession : public HTTPSession {
+public:
+    RASession(std::string id, const IPAddress& clientIp, RAContext& context)
+        : HTTPSession(std::move(id), clientIp), context_(context), state_(context) {}
+
+private:
+    std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
+        if (const ApiPath* path = findApiPath(name)) return std::make_unique<RAApi>(*path, context_, state_);
+        return std::make_unique<HTTPApi>(name);
+    }
+    bool isBusy() const override { return state_.toolsSlot.keepsSession(); }
+
+    RAContext& context_;
+    RASessionState state_;
+};
+
+// Tells the login page what to ask for.
+class RAApiLogin : public HTTPApi {
+public:
+    using HTTPApi::HTTPApi;
+
+private:
+    Reply xGet() override { return std::make_unique<BaseVM>(makeResponseOf("useDomains", false)); }
+};
+
+}  // namespace
+
+std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& login) {
+    const Logging log = context_.log.withPrefix(call.remoteIp);
+    const auto refuse = [&](std::string_view reason, std::string_view error) {
+        log.logResult("Login", login.user + std::string(reason), false);
+        call.reply.setJsonError(error);
+        return nullptr;
+    };
+    MailServer& server = context_.system.server();
+    AntiHammering& antiHammering = server.getContext().antiHammering;
+
+    if (login.atLimit) return refuse(": Maximum sessions reached.", "errorMaxSessions");
+    if (!antiHammering.isAllowed(call.remoteIp, call.localIp))
+        return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");
+    if (!server.checkAdminLogin(login.user, login.password)) {
+        refuse({}, "errorLoginFailed");
+        antiHammering.recordFailure(call.remoteIp);
+        (void)call.stop.wait(delayAfterWrongLogin);
+        return nullptr;
+    }
+
+    SessionVM reply;
+    reply.id = login.id;
+    reply.user = login.user;
+    reply.language = "en";
+    call.reply.setJson(reply);
+    log.logResult("Login", login.user, true);
+    return std::make_shared<RASession>(login.id, call.remoteIp, context_);
+}
+
+void RASessions::replyInvalidSession(HTTPCall& call, const std::string& id) {
+    BaseVM reply;
+    reply.invalidSessionId = id;
+    call.reply.setJson(reply);
+}
+
+std::unique_ptr<HTTPApi> RASessions::createApi(HTTPCall&, const std::string& name) {
+    if (name == "login") return std::make_unique<RAApiLogin>(name);
+    return std::make_unique<HTTPApi>(name);
+}
+
+void RASessions::serveStaticFile(HTTPCall& call) { serveFrontEnd(call, settings_.get()->defaultTemplateDir); }
+
+}  // namespace ovx

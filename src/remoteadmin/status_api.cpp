@@ -1,0 +1,77 @@
+#include "remoteadmin/status_api.h"
+
+#include "server/mail_system.h"
+namespace ovx {
+namespace {
+
+JsonValue& addRow(JsonValue::List& rows, std::string_view key, std::string_view label) {
+    JsonValue& row = rows.emplace_back();
+    row["key"] = key;
+    row["label"] = label;
+    return row;
+}
+
+JsonValue serviceRows(const StatusLines& lines) {
+    JsonValue::List rows;
+    const auto add = [&](std::string_view key, std::string_view label, const std::string& detail) {
+        JsonValue& row = addRow(rows, key, label);
+        row["running"] = !detail.starts_with("Offline");
+        row["detail"] = detail;
+    };
+    add("smtp", "SMTP", lines.smtp);
+    add("pop3", "POP3", lines.pop3);
+    add("imap4", "IMAP4", lines.imap4);
+    add("webmail", "WebMail", lines.webMail);
+    add("ldap", "LDAP", lines.ldap);
+    add("remoteAdmin", "Remote Admin", lines.remoteAdmin);
+    add("outMail", "Outgoing Email", lines.outMail);
+    add("pop3Retr", "POP3 Retrievals", lines.pop3Retr);
+    return rows;
+}
+
+JsonValue filterRows(const MailServer& server) {
+    JsonValue::List rows;
+    addRow(rows, "spam", "SPAM Filtering")["enabled"] = server.isSPAMEnabled();
+    addRow(rows, "content", "Content Filtering")["enabled"] = server.isEnabled<ContentFilteringSettings>();
+    addRow(rows, "antivirus", "Antivirus Filtering")["enabled"] = server.isEnabled<AntivirusFilteringSettings>();
+    return rows;
+}
+
+JsonValue accountRows(const Accounts& accounts) {
+    JsonValue::List rows;
+    addRow(rows, "domains", "Domains")["count"] = accounts.getDomainCount();
+    addRow(rows, "groups", "Groups")["count"] = accounts.getGroupCount();
+    addRow(rows, "users", "Users")["count"] = accounts.getUserCount();
+    addRow(rows, "mailingLists", "Mailing Lists")["count"] = accounts.getMailingListCount();
+    addRow(rows, "sharedAddressBooks", "Shared Address Books")["count"] = accounts.getSharedAddressBookCount();
+    return rows;
+}
+
+}  // namespace
+
+BaseVM getStatus(RAApi& api) {
+    const StatusLines lines = api.system().status().getAll();
+    const auto logs = api.server().getLogSizeSettings();
+    BaseVM reply = makeResponseOf("server", lines.summary);
+    reply.data["services"] = serviceRows(lines);
+    reply.data["filters"] = filterRows(api.server());
+    reply.data["accounts"] = accountRows(api.accounts());
+    reply.data["logs"] = JsonValue::Object{
+        {"enabled", logs.enabled}, {"cacheSizeKB", logs.cacheSizeKB}, {"fileSizeKB", logs.fileSizeKB}};
+    return reply;
+}
+
+BaseVM postReinitialise(RAApi& api) {
+    constexpr std::string_view action = "Reinitialise System";
+    MailSystemControl& control = api.system().control();
+    const auto outcome = control.fetchResult(control.post(), api.stopSignal());
+    const bool succeeded = outcome && outcome->succeeded;
+
+    if (succeeded || !outcome) api.log().logResult(action, {}, succeeded);
+    if (outcome)
+        for (const MessageId error : outcome->errors) api.log().logError(action, {}, error);
+    const JsonValue data = JsonValue::Object{{"success", succeeded}};
+    return succeeded ? makeResponseWith(data) : makeErrorResponse("errorReinitFailed", data);
+}
+
+}  // namespace ovx
