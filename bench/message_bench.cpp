@@ -39,6 +39,11 @@ std::string longLine(std::string_view name, std::string_view word, std::size_t s
     while (text.size() < size) text += word;
     return text + "\r\n\r\n";
 }
+std::string attached(int count, const std::string& message) {
+    std::string text = "Content-Type: multipart/digest; boundary=b\r\n\r\n";
+    for (int i = 0; i < count; ++i) text += "--b\r\n\r\n" + message;
+    return text + "--b--\r\n";
+}
 
 struct Sample {
     const char* name;
@@ -55,6 +60,9 @@ const std::vector<Sample>& samples() {
         {"1 MB of parameters", longLine("Content-Type: a/b", "; a=b", 1'000'000)},
         {"1 MB of addresses", longLine("To: ", "a <a@x>,", 1'000'000)},
         {"1 MB of encoded words", longLine("Subject: ", "=?utf-8?Q?a?= ", 1'000'000)},
+        {"1 MB of attached subjects in many charsets",
+         attached(100, longLine("Subject: ", "=?koi8-r?Q?a?= =?big5?Q?a?= =?gbk?Q?a?= =?sjis?Q?a?= ", 10'000))},
+        {"9 MB of attached addresses", attached(1'499, longLine("To: ", "a,", 6'000))},
     };
     return all;
 }

@@ -194,12 +194,29 @@ TEST_F(AntivirusFilteringTest, AScannerSeesAFileForEachPart) {
         (void)platform::removeFile("seen");
         return all;
     };
-    EXPECT_THAT(seen(), ::testing::MatchesRegex("AV[0-9]+~1.txt\nSee below.\r\n\\|2\\|Hello\n"
+    EXPECT_THAT(seen(), ::testing::MatchesRegex("AV[0-9]+~1.txt\nSee below.\\|2\\|Hello\n"
                                                 "AV[0-9]+~1.btouchxlong01234\ncontent\\|2\\|Hello\n"));
     made.scanBodyParts = false;
     EXPECT_THAT(seen(), ::testing::StartsWith("AV"));
     made.scanEntireMail = true;
     EXPECT_THAT(seen(), AllOf(HasSubstr("~1.mailscan\nSubject: Hello\r\n"), Not(HasSubstr("~1.txt"))));
+}
+
+TEST_F(AntivirusFilteringTest, AScannerSeesWhatAMailProgramWould) {
+    Scanner made = scanner("case \"$1\" in *.exe) test \"$(cat \"$1\")\" != virus;; esac", {action(Type::deleteEmail)});
+    made.scanBodyParts = made.scanEntireMail = false;
+    use({made});
+    const std::string encoded = "\n\n" + base64Encode("virus");
+    for (const std::string& text : {
+             mixed("\nharmless\n--b \n" + attachment("virus")),
+             "Content-Type: message/rfc822\n\n" + mixed(attachment("virus")),
+             mixed("Content-Type: a/b; name=a.exe\nContent-Transfer-Encoding: base64 (x)" + encoded),
+             mixed("Content-Disposition: inline; filename*=''a.%65xe\nContent-Transfer-Encoding: base64" + encoded),
+         }) {
+        EmailPtr mail = make(text);
+        (void)scan(mail);
+        EXPECT_FALSE(mail) << text;
+    }
 }
 
 TEST_F(AntivirusFilteringTest, TheVerdictFollowsTheSettings) {

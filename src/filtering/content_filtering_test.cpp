@@ -203,7 +203,7 @@ TEST_F(ContentFilteringTest, AllAttachmentsAreCopied) {
     const auto files = platform::listFolder("kept", platform::Entries::files).value();
     ASSERT_EQ(files.size(), 2U);
     for (const auto& file : files)
-        EXPECT_EQ(platform::readFile("kept\\" + file.name), file.name.ends_with("_run.exe") ? "MZ" : "paper\r\n");
+        EXPECT_EQ(platform::readFile("kept\\" + file.name), file.name.ends_with("_run.exe") ? "MZ" : "paper");
 }
 
 TEST_F(ContentFilteringTest, TrafficIsLogged) {

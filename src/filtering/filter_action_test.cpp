@@ -211,7 +211,7 @@ TEST_F(FilterActionTest, TakesOutWhatAScannerFound) {
     EXPECT_THAT(TestEmails::textOf(*mail_), AllOf(Not(HasSubstr("virus")), HasSubstr("text")));
     const auto kept = platform::listFolder("kept").value();
     ASSERT_EQ(kept.size(), 1U);
-    EXPECT_EQ(platform::readFile("kept\\" + kept[0].name), "virus\r\n");
+    EXPECT_EQ(platform::readFile("kept\\" + kept[0].name), "virus");
 
     mail_ = make(text);  // nobody knows where it is
     ASSERT_TRUE(perform(copy, {}) && perform(strip, {}));

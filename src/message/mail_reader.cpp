@@ -31,17 +31,25 @@ MailReader::~MailReader() = default;
 
 bool MailReader::readFile(std::string_view path) {
     if (finished_ && isSameFile(path) && !isNotice_) return true;
-    reset();
     MessageLines lines;
+    (void)lines.open(path);
+    const bool isReadable = read(lines);
+    setFilePath(path);
+    return isReadable;
+}
+bool MailReader::read(MessageLines& lines) {
+    reset();
     std::string_view line;
-    if (lines.open(path))
-        while (!(headerOnly_ && isHeaderComplete()) && lines.next(line)) feedLine(line);
+    for (std::uint64_t start = 0; !(headerOnly_ && isHeaderComplete()) && lines.nextStart(line);) {
+        const std::uint64_t end = lines.position();
+        feed(line, end - start);
+        start = end;
+    }
     const bool isReadable = lines.isOpen() && !lines.hasFailed();
     if (isReadable)
         finishReading();
     else
         replaceWithBadEmailNotice();
-    setFilePath(path);
     return isReadable;
 }
 
@@ -50,7 +58,7 @@ void MailReader::reset() {
     parser_.reset();
     path_.clear();
     envelope_.reset();
-    decodedSubject_.clear();
+    decodedSubject_.reset();
     owned_.clear();
     parts_ = nullptr;
     partCount_ = 0;
@@ -58,23 +66,25 @@ void MailReader::reset() {
     endLineReading();
     notice_.clear();
 }
-void MailReader::feedLine(std::string_view line) {
+void MailReader::feedLine(std::string_view line) { feed(line, line.size() + 2); }
+void MailReader::feed(std::string_view line, std::uint64_t size) {
     if (finished_ || (headerOnly_ && isHeaderComplete())) return;
     if (!parser_) parser_ = std::make_unique<MimeParser>(*this);
-    parser_->feedLine(line);
+    parser_->feedLine(line, size);
 }
 void MailReader::finishReading() {
     if (finished_) return;
-    if (!parser_ || !parser_->finish()) return replaceWithBadEmailNotice();
+    if (!parser_) return replaceWithBadEmailNotice();
+    parser_->finish();
     parser_.reset();
     for (MailPart& part : owned_)
         if (part.message) part.message->finishStructure();
     finishStructure();
+    decodedSubject_ = decodedText(envelope_.getSubject());
 }
 void MailReader::finishStructure() {
     finished_ = true;
     chooseBodyParts();
-    decodedSubject_ = decodedText(envelope_.getSubject());
 }
 void MailReader::setFilePath(std::string_view path) {
     path_ = path;
@@ -106,6 +116,7 @@ void MailReader::chooseBodyParts() {
 
     if (!multipart_) {
         parts_[0].id.back() = '1';  // the only part instead of the whole
+        if (isPartNestedMessage(0)) return;
         if (isText(0) || !partHasFileName(0, PartNames::given)) choose(0, isText(0) && isHtml(0));
         return;
     }
@@ -124,6 +135,10 @@ std::uint64_t MailReader::getTotalSize() const {
     return finished_ && partCount_ > 0 ? getPartHeaderSize(0) + getPartBodySize(0) : 0;
 }
 
+const std::string& MailReader::getDecodedSubject() const {
+    if (!decodedSubject_) decodedSubject_ = decodedText(envelope_.getSubject());
+    return *decodedSubject_;
+}
 EmailAddress MailReader::getFromAddress() const { return withDecodedName(envelope_.getFrom()); }
 EmailAddress MailReader::getReplyToAddress() const { return withDecodedName(envelope_.getReplyTo()); }
 EmailAddress MailReader::getFirstToAddress() const {

@@ -28,7 +28,9 @@ enum class PartNames {
 // then "1", "2", "2.1", ... in their order. The parts of an attached message follow the part that holds it; it has a
 // reader of its own, which lives as long as this one keeps its message.
 //
-// A message that cannot be understood reads as a short notice, so that everybody sees a sound one.
+// All headers of a message share one budget of memory; where it is spent, attached messages have empty envelopes.
+//
+// A file that is empty or cannot be read reads as a short notice, so that everybody sees a sound message.
 class MailReader {
 public:
     static constexpr int none = -1;
@@ -42,6 +44,7 @@ public:
     // Reads a stored message unless this is the one already held. False when the file cannot be read: the reader then
     // holds the notice.
     bool readFile(std::string_view path);
+    bool read(MessageLines& lines);  // the same of a file that is open at its start; its path is not known then
 
     // For those who bring the lines themselves, each without its end.
     void reset();
@@ -65,7 +68,7 @@ public:
     // --- The header, with decoded texts.
 
     const MailHeaderEnvelope& getEnvelope() const { return envelope_; }
-    const std::string& getDecodedSubject() const { return decodedSubject_; }
+    const std::string& getDecodedSubject() const;
     EmailAddress getFromAddress() const;
     EmailAddress getReplyToAddress() const;
     EmailAddress getFirstToAddress() const;
@@ -86,13 +89,15 @@ public:
 
     const MailHeader& getPartHeader(int part) const { return parts_[part].header; }
     const std::string& getPartId(int part) const { return parts_[part].id; }
-    // Bytes from the start of the file, and lines, each counted with its end. The header has its empty line.
+    // Bytes from the start of the file, and lines, each counted with its end. The header has its empty line. In a
+    // multipart message the end of a part's last line belongs to the delimiter behind it, and not to the body's size.
     std::uint64_t getPartHeaderOffset(int part) const { return parts_[part].headerOffset; }
     std::uint64_t getPartHeaderSize(int part) const { return parts_[part].headerSize; }
     std::uint64_t getPartHeaderLineCount(int part) const { return parts_[part].headerLines; }
     std::uint64_t getPartBodyOffset(int part) const { return parts_[part].bodyOffset; }
     std::uint64_t getPartBodySize(int part) const { return parts_[part].bodySize; }
     std::uint64_t getPartBodyLineCount(int part) const { return parts_[part].bodyLines; }
+    std::uint64_t getPartEndOffset(int part) const { return parts_[part].endOffset; }  // behind that line end
     std::uint64_t getPartLineCount(int part) const { return getPartHeaderLineCount(part) + getPartBodyLineCount(part); }
     bool isPartMultipart(int part) const { return getPartHeader(part).isType("multipart"); }
     bool isPartNestedMessage(int part) const { return parts_[part].message != nullptr; }
@@ -119,7 +124,7 @@ public:
     // --- The raw lines, from any place. One reading at a time.
 
     [[nodiscard]] bool beginLineReading();
-    [[nodiscard]] bool readNextLine(std::string& line);  // false at the end
+    [[nodiscard]] bool readNextLine(std::string& line);  // false at the end; endless lines come in pieces
     [[nodiscard]] bool seekTo(std::uint64_t offset);
     [[nodiscard]] bool seekToPart(int part) { return seekTo(getPartHeaderOffset(part)); }
     [[nodiscard]] bool seekToPartBody(int part) { return seekTo(getPartBodyOffset(part)); }
@@ -130,6 +135,7 @@ public:
 
 private:
     friend class MimeParser;
+    void feed(std::string_view line, std::uint64_t size);
     void finishStructure();
     void chooseBodyParts();
 
@@ -139,8 +145,8 @@ private:
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;
     MailHeaderEnvelope envelope_;
-    std::string decodedSubject_;
-    std::vector<MailPart> owned_;  // of the outermost reader; the others look into it
+    mutable std::optional<std::string> decodedSubject_;  // of an attached message only once it is asked for
+    std::vector<MailPart> owned_;                        // of the outermost reader; the others look into it
     MailPart* parts_ = nullptr;
     int partCount_ = 0, textPart_ = none, htmlPart_ = none;
     MessageLines lines_;

@@ -71,12 +71,20 @@ TEST(MailReaderTest, SeesTheStructure) {
          "0 1* 1.1 2t"},
         {"no closing delimiter", "Content-Type: multipart/mixed; boundary=b\n\n--b\n\nx\n--b\n\ny", "0 1t 2"},
         {"two delimiters in a row", "Content-Type: multipart/mixed; boundary=b\n\n--b\n--b\n\nx\n--b--", "0 1t"},
-        {"trailing blanks are no delimiter", "Content-Type: multipart/mixed; boundary=b\n\n--b\n\nx\n--b \ny\n--b--",
-         "0 1t"},
+        {"blanks behind a delimiter",
+         "Content-Type: multipart/mixed; boundary=b\n\n--b\n\nx\n--b \t\n\ny\n--b-- \n--b\n\nz", "0 1t 2"},
+        {"boundary in sections", "Content-Type: multipart/mixed; boundary*0=a; boundary*1=b\n\n--ab\n\nx", "0 1t"},
+        {"message at the top", "Content-Type: message/rfc822\n\nContent-Type: multipart/mixed; boundary=b\n\n--b\n\nx",
+         "1* 1.0 1.1"},
+        {"and another one in it", "Content-Type: message/rfc822\n\nContent-Type: message/rfc822\n\nA: b\n\nx",
+         "1* 1.1* 1.1.1"},
+        {"no body", "Subject: s", "1t"},
+        {"the file ends the header of a part", "Content-Type: multipart/mixed; boundary=b\n\n--b\n\nx\n--b\nA: b",
+         "0 1t 2"},
         {"multipart without a boundary", "Content-Type: multipart/mixed\n\n--b\n\nx", "1t"},
         {"a part without a boundary",
          "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/x\n\n--\n--b--", "0 1"},
-        {"nothing between", "Content-Type: multipart/mixed; boundary=b\n\nno parts", "0"},
+        {"nothing between", "Content-Type: multipart/mixed; boundary=b\n\nno parts", "1t"},
     };
     for (const auto& c : cases) {
         const auto reader = read(c.text);
@@ -117,12 +125,12 @@ TEST(MailReaderTest, KnowsWhereThePartsAre) {
     EXPECT_EQ(reader.getTotalSize(), text.size());
     EXPECT_EQ(reader.getPartLineCount(0), 18u);
     EXPECT_EQ(header(1), "X: 1\r\n\r\n");
-    EXPECT_EQ(body(1), "one\r\ntwo\r\n");
+    EXPECT_EQ(body(1), "one\r\ntwo");
     EXPECT_EQ(reader.getPartBodyLineCount(1), 2u);
     EXPECT_EQ(header(2), "Content-Type: multipart/mixed; boundary=c\r\n\r\n");
-    EXPECT_EQ(body(2), "--c\r\n\r\nin\r\n");
+    EXPECT_EQ(body(2), "--c\r\n\r\nin\r\n--c--\r\nafter");
     EXPECT_EQ(header(3), "\r\n");
-    EXPECT_EQ(body(3), "in\r\n");
+    EXPECT_EQ(body(3), "in");
 }
 
 TEST(MailReaderTest, LimitsPartsAndDepth) {
@@ -145,6 +153,41 @@ TEST(MailReaderTest, LimitsPartsAndDepth) {
     EXPECT_TRUE(nested->hasUnreadParts());
 }
 
+TEST(MailReaderTest, HasOneBudgetForAllHeaders) {
+    std::string addresses, mail(mixed);
+    for (int i = 0; i < 1000; ++i) addresses += "a,";
+    for (int i = 0; i < 200; ++i)
+        mail += "--b\nContent-Type: message/rfc822\n\nTo: " + addresses + "\nContent-Type: a/b; name=n\n\n";
+    const auto reader = read(mail);
+    ASSERT_EQ(reader->getPartCount(), 401);
+    EXPECT_EQ(reader->getPartNestedMessage(1)->getEnvelope().getTo().size(), 1000u);
+    EXPECT_EQ(reader->getPartNestedMessage(399)->getEnvelope().getTo().size(), 0u);
+    EXPECT_EQ(reader->getPartFileName(400, PartNames::given), "n");
+
+    mail = mixed;
+    for (int i = 0; i < 400; ++i) mail += "--b\nContent-Description: " + std::string(60'000, 'x') + "\n\n";
+    const auto described = read(mail);
+    EXPECT_LT(described->getPartCount(), 300);
+    EXPECT_TRUE(described->hasUnreadParts());
+}
+
+TEST(MailReaderTest, ReadsEndlessLinesInPieces) {
+    TestFolder folder;
+    std::string encoded;
+    while (encoded.size() < 4 * MessageLines::longLine) encoded += "=41";
+    const std::string header = "X: " + encoded + "\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n";
+    ASSERT_TRUE(platform::replaceFile(folder / "mail", header + encoded));
+    MailReader reader;
+    ASSERT_TRUE(reader.readFile(folder / "mail"));
+    EXPECT_EQ(reader.getPartBodyOffset(0), header.size());
+    EXPECT_EQ(reader.getPartBodySize(0), encoded.size());
+    EXPECT_EQ(reader.getPartLineCount(0), 4u);
+    EXPECT_EQ(reader.getPartDecodedSize(0), encoded.size() / 3);
+    std::string line;
+    ASSERT_TRUE(reader.beginLineReading() && reader.readNextLine(line));
+    EXPECT_LT(line.size(), 2 * MessageLines::longLine);
+}
+
 TEST(MailReaderTest, TellsWhenPartsMayBeMissing) {
     const std::string message = std::string(mixed) + "--b\nContent-Type: message/rfc822\n\n";
     EXPECT_FALSE(read("Subject: s\n\n--b\nbody")->hasUnreadParts());
@@ -163,8 +206,8 @@ TEST(MailReaderTest, ReadsUnderstandableNoticesForTheRest) {
     EXPECT_EQ(reader.getDecodedSubject(), "Bad Email Found");
     EXPECT_EQ(reader.getFromAddress().getPersonalName(), "Email System");
 
-    const std::string path = folder / "no end";
-    ASSERT_TRUE(platform::replaceFile(path, "Subject: s\r\n"));
+    const std::string path = folder / "empty";
+    ASSERT_TRUE(platform::replaceFile(path, ""));
     EXPECT_TRUE(reader.readFile(path));  // the file is there, whatever it holds
     EXPECT_TRUE(reader.isBadEmailNotice());
 
@@ -200,6 +243,8 @@ TEST(MailReaderTest, DecodesContents) {
     } cases[] = {
         {"base64", "SGVs\nbG8g \n\nd29y bGQ=", "Hello world"},
         {"base64", "SGVsbG8gd29ybGQ", "Hello world"},  // its end is missing
+        {"(x) base64 (y)", "SGVsbG8=", "Hello"},
+        {"\"base64\";", "SGVsbG8=", "Hello"},
         {"BASE64", "SGVs\nbG8=", "Hello"},
         {"quoted-printable", "a=\nb", "ab"},
         {"quoted-printable", "a  \nb=3D=00=zz", std::string_view("a\r\nb=\0=zz", 9)},
@@ -229,7 +274,8 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
         {"Content-Type: image/x; name=\"a\xEF\xBD\xB1.x\"", "a.x", "a.x"},
         {"Content-Type: image/x; name=\"a\xEF\xBF\xBD.x\"", "a\xEF\xBF\xBD.x", "a\xEF\xBF\xBD.x"},
         {"Content-Type: image/x; name=\"../..\"", "1_#.dat", "1_#.dat"},
-        {"Content-Type: image/x; name*=utf-8''a", "", "1_#.dat"},
+        {"Content-Type: image/x; name=a.txt; name*=utf-8'en'a%2Eexe", "a.exe", "a.exe"},
+        {"Content-Disposition: inline; filename*1=.e; filename*0*=''a%20b; filename*2*=%78e", "a b.exe", "a b.exe"},
         {"Content-Type: message/x", "", ""},
         {"Content-Type: text/plain", "", ""},  // the text itself
     };

@@ -9,48 +9,56 @@ namespace {
 
 constexpr std::size_t pieceSize = 65536;
 
-// Each kind of content takes the lines of a body one by one and adds what they stand for.
-class Base64Lines {
-public:
-    void take(std::string_view line, bool isLast, std::string& out) {
-        decoder_.decodeChunk(line, out);
-        if (isLast) decoder_.finish(out);
-    }
+// Once there is enough of it.
+bool handOver(std::string& out, std::size_t least, const MailReader::Sink& sink) {
+    if (out.size() < least) return true;
+    const bool isTaken = sink(out);
+    out.clear();
+    return isTaken;
+}
 
-private:
-    Base64Decoder decoder_;
-};
-struct QuotedPrintableLines {
-    void take(std::string_view line, bool isLast, std::string& out) {
-        line = trimRight(line);
-        const bool goesOn = line.ends_with('=');
-        if (goesOn) line.remove_suffix(1);
-        if (line.find('=') == std::string_view::npos) {
-            out += line;
-        } else {
-            std::string text(line);
-            decodeEscapedHex(text, '=', true);
-            out += text;
-        }
-        if (!goesOn && !isLast) out += "\r\n";
+bool writePlain(MessageLines& file, std::uint64_t size, const MailReader::Sink& sink) {
+    while (size > 0) {
+        const std::string_view bytes = file.nextBytes(size);
+        if (bytes.empty() || !sink(bytes)) return false;
+        size -= bytes.size();
     }
-};
-struct PlainLines {
-    void take(std::string_view line, bool /*isLast*/, std::string& out) { out.append(line).append("\r\n"); }
-};
+    return true;
+}
 
-template <class Decoder>
-bool writeBody(MessageLines& lines, std::uint64_t count, Decoder decoder, const MailReader::Sink& sink) {
+bool writeBase64(MessageLines& file, std::uint64_t size, const MailReader::Sink& sink) {
+    Base64Decoder decoder;
     std::string out;
-    std::string_view line;
-    for (; count > 0; --count) {
-        if (!lines.next(line)) return false;
-        decoder.take(line, count == 1, out);
-        if (out.size() < pieceSize) continue;
-        if (!sink(out)) return false;
-        out.clear();
+    const auto decode = [&](std::string_view text) {
+        decoder.decodeChunk(text, out);
+        return handOver(out, pieceSize, sink);
+    };
+    if (!writePlain(file, size, decode)) return false;
+    decoder.finish(out);
+    return handOver(out, 1, sink);
+}
+
+bool writeQuotedPrintable(MessageLines& file, std::uint64_t lines, const MailReader::Sink& sink) {
+    std::string out, text, held;  // held: the start of an escape that the next piece of a line completes
+    for (std::string_view line; lines > 0;) {
+        if (!file.next(line)) return false;
+        text.assign(held).append(line);
+        held.clear();
+        if (file.lineGoesOn()) {
+            held = text.substr(std::min(text.find('=', text.size() - 2), text.size()));
+            text.resize(text.size() - held.size());
+        } else {
+            --lines;
+            text.resize(trimRight(text).size());
+            if (text.ends_with('='))
+                text.pop_back();
+            else if (lines > 0)
+                text += "\r\n";
+        }
+        if (text.find('=') != text.npos) decodeEscapedHex(text, '=', true);
+        if (!handOver(out += text, pieceSize, sink)) return false;
     }
-    return out.empty() || sink(out);
+    return handOver(out, 1, sink);
 }
 
 }  // namespace
@@ -63,9 +71,9 @@ bool MailReader::writePartContent(int part, const Sink& sink) const {
     MessageLines lines;
     if (!lines.open(path_, getPartBodyOffset(part))) return false;
     const std::string& encoding = getPartHeader(part).getContentTransferEncoding();
-    if (equalsNoCase(encoding, "base64")) return writeBody(lines, count, Base64Lines(), sink);
-    if (equalsNoCase(encoding, "quoted-printable")) return writeBody(lines, count, QuotedPrintableLines(), sink);
-    return writeBody(lines, count, PlainLines(), sink);
+    if (equalsNoCase(encoding, "base64")) return writeBase64(lines, getPartBodySize(part), sink);
+    if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(lines, count, sink);
+    return writePlain(lines, getPartBodySize(part), sink);
 }
 
 bool MailReader::writePartContentToFile(int part, std::string_view path) const {

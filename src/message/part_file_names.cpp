@@ -70,12 +70,18 @@ std::string cleanName(const MailPart& part, std::string given) {
     return lostStem ? makeStem(part) + name : name;
 }
 
-// In the order in which they count.
-std::vector<const std::string*> givenNames(const MailHeader& header) {
-    std::vector<const std::string*> names = {
-        header.findDispositionParameter("filename"), header.findContentTypeParameter("name"),
-        header.findContentTypeParameter("filename"), header.findDispositionParameter("name")};
-    std::erase(names, nullptr);
+// In the order in which they count. As for mail programs, the extended form of a parameter comes before the plain one.
+std::vector<std::string> givenNames(const MailHeader& header) {
+    std::vector<std::string> names;
+    const auto add = [&](const std::vector<HeaderParameter>& parameters, std::string_view name) {
+        if (auto extended = findExtendedParameter(parameters, name)) names.push_back(std::move(*extended));
+        for (const HeaderParameter& parameter : parameters)
+            if (equalsNoCase(parameter.name, name)) names.push_back(parameter.value);
+    };
+    add(header.getDispositionParameters(), "filename");
+    add(header.getContentTypeParameters(), "name");
+    add(header.getContentTypeParameters(), "filename");
+    add(header.getDispositionParameters(), "name");
     return names;
 }
 
@@ -90,13 +96,13 @@ bool getsMadeUpName(const MailPart& part, PartNames names) {
 
 std::vector<std::string> MailReader::collectPartFileNames(int part, PartNames names) const {
     std::vector<std::string> out;
-    for (const std::string* given : givenNames(getPartHeader(part))) out.push_back(cleanName(parts_[part], *given));
+    for (const std::string& given : givenNames(getPartHeader(part))) out.push_back(cleanName(parts_[part], given));
     if (out.empty() && getsMadeUpName(parts_[part], names)) out.push_back(makeName(parts_[part]));
     return out;
 }
 std::optional<std::string> MailReader::getPartFileName(int part, PartNames names) const {
     const auto given = givenNames(getPartHeader(part));
-    if (!given.empty()) return cleanName(parts_[part], *given.front());
+    if (!given.empty()) return cleanName(parts_[part], given.front());
     if (getsMadeUpName(parts_[part], names)) return makeName(parts_[part]);
     return {};
 }

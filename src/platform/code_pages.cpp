@@ -4,6 +4,10 @@
 
 #include <array>
 #include <cerrno>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <utility>
 namespace ovx::platform {
 namespace {
 constexpr std::string_view unknownCharacter = "\xEF\xBF\xBD";  // U+FFFD
@@ -51,13 +55,31 @@ std::string nameOf(unsigned codePage) {
     return "CP" + std::to_string(codePage);
 }
 
-struct Conversion {
-    iconv_t handle;
-    explicit Conversion(const std::string& from) : handle(::iconv_open("UTF-8", from.c_str())) {}
-    ~Conversion() {
-        if (isOpen()) ::iconv_close(handle);
+struct CloseConverter {
+    void operator()(iconv_t converter) const { ::iconv_close(converter); }
+};
+using Converter = std::unique_ptr<void, CloseConverter>;
+
+// To open a converter loads a library, and to close the last of its kind unloads it: one of each is kept.
+class IdleConverters {
+public:
+    Converter take(unsigned codePage) {  // null when the code page is not known
+        {
+            const std::scoped_lock lock(mutex_);
+            const auto kept = idle_.find(codePage);
+            if (kept != idle_.end() && kept->second) return std::move(kept->second);
+        }
+        const iconv_t opened = ::iconv_open("UTF-8", nameOf(codePage).c_str());
+        return Converter(opened == iconv_t(-1) ? nullptr : opened);
     }
-    bool isOpen() const { return handle != iconv_t(-1); }
+    void giveBack(unsigned codePage, Converter converter) {
+        const std::scoped_lock lock(mutex_);
+        std::swap(idle_[codePage], converter);
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<unsigned, Converter> idle_;
 };
 }  // namespace
 
@@ -66,8 +88,9 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         out = decodeWindows1252(bytes);
         return true;
     }
-    Conversion conversion(nameOf(codePage));
-    if (!conversion.isOpen()) return false;
+    static IdleConverters converters;
+    Converter converter = converters.take(codePage);
+    if (!converter) return false;
     std::string text;
     char piece[4096];
     char* in = const_cast<char*>(bytes.data());  // the call's type; it only reads
@@ -76,8 +99,7 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         char* to = piece;
         std::size_t room = sizeof piece;
         const bool atEnd = left == 0;  // then the last call hands out what the conversion still holds back
-        const std::size_t result =
-            ::iconv(conversion.handle, atEnd ? nullptr : &in, atEnd ? nullptr : &left, &to, &room);
+        const std::size_t result = ::iconv(converter.get(), atEnd ? nullptr : &in, atEnd ? nullptr : &left, &to, &room);
         const int error = result == std::size_t(-1) ? errno : 0;
         text.append(piece, std::size_t(to - piece));
         more = !atEnd || error == E2BIG;
@@ -87,6 +109,7 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         in += bad;
         left -= bad;
     }
+    converters.giveBack(codePage, std::move(converter));  // the last call has put it back to its start
     out = std::move(text);
     return true;
 }

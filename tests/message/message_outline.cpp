@@ -22,8 +22,6 @@ int main(int argc, char** argv) {
                     content += bytes;
                     return true;
                 })) {
-                // The line end in front of a delimiter belongs to it, and the reader cannot tell.
-                content.resize(content.find_last_not_of("\r\n") + 1);
                 std::cout << " " << ovx::toLowerCase(ovx::bytesToHex(ovx::digest(ovx::DigestType::md5, content)));
             }
             std::cout << "\n";

@@ -51,7 +51,7 @@ class Writer:
         body = self.text() if self.maybe(0.5) else []
         for _ in range(self.random.randrange(4)):
             for _ in range(2 if self.maybe(0.1) else 1):
-                body.append(b"--" + delimiter)
+                body.append(b"--" + delimiter + self.random.choice([b"", b"", b" \t"]))
             # A digest's parts without a type are messages, and their text here is no header.
             part_header, part_body = self.entity(depth + 1, needs_type=kind == b"digest")
             body += part_header + [b""] + part_body
@@ -60,17 +60,16 @@ class Writer:
             body += self.text()
         return header, body
 
-    def entity(self, depth, needs_type=False, is_message=False):
+    def entity(self, depth, needs_type=False):
         if depth < 5 and self.maybe(0.5):
             return self.multipart(depth)
-        # A message that is nothing but another message is left whole.
-        if depth < 5 and not is_message and self.maybe(0.3):
+        if depth < 5 and self.maybe(0.3):
             header, body = self.message(depth + 1)
             return [b"Content-Type: message/rfc822"], header + [b""] + body
         return self.leaf(needs_type)
 
     def message(self, depth=0):
-        header, body = self.entity(depth, is_message=True)
+        header, body = self.entity(depth)
         fields = [b"Subject: =?utf-8?q?a_?= =?iso-8859-1?B?5A==?= b", "X-Raw: ä".encode("latin-1"), b"To: a@x,\r\n\tb@x"]
         self.random.shuffle(fields)
         return fields[:2] + header + fields[2:], body
@@ -80,22 +79,25 @@ class Writer:
         return b"\r\n".join(header + [b""] + body) + b"\r\n"
 
 
-def outline(entity, own_id, prefix):
+def outline(entity, own_id, prefix, is_divided):
     line = f"{own_id} {entity.get_content_type()}"
     if entity.get_content_type() == "message/rfc822":
         yield line
-        yield from message_outline(entity.get_payload(0), own_id + ".")
+        yield from message_outline(entity.get_payload(0), own_id + ".", is_divided)
     elif entity.get_content_maintype() == "multipart":
         yield line
         for number, part in enumerate(entity.get_payload() if entity.is_multipart() else [], 1):
-            yield from outline(part, f"{prefix}{number}", f"{prefix}{number}.")
+            yield from outline(part, f"{prefix}{number}", f"{prefix}{number}.", True)
     else:
-        content = entity.get_payload(decode=True).rstrip(b"\r\n")
+        content = entity.get_payload(decode=True)
+        if not is_divided and entity["content-transfer-encoding"] == "quoted-printable":
+            content = content.removesuffix(b"\r\n")  # the reader gives the last line of that encoding no end
         yield f"{line} {hashlib.md5(content).hexdigest()}"
 
 
-def message_outline(message, prefix=""):
-    yield from outline(message, prefix + ("0" if message.get_content_maintype() == "multipart" else "1"), prefix)
+def message_outline(message, prefix="", is_divided=False):
+    has_parts = message.get_content_maintype() == "multipart" and message.is_multipart()
+    yield from outline(message, prefix + ("0" if has_parts else "1"), prefix, is_divided)
 
 
 def main():

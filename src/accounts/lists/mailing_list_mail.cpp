@@ -7,6 +7,7 @@
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_converter.h"
 #include "message/compose/mail_creator.h"
+#include "message/mime/encoded_words.h"
 
 // What a list does with a message that is sent to it.
 namespace ovx {
@@ -73,11 +74,24 @@ private:
         return true;
     }
 
+    std::string subjectForMembers() const {
+        const std::string& written = mail_.getReader().getEnvelope().getSubject();
+        if (findUndecodableWord(written).empty())
+            return containsNonAscii(subject_) ? "=?UTF-8?B?" + base64Encode(subject_) + "?=" : subject_;
+        // What cannot be decoded keeps its bytes, and a trigger text among them stays.
+        std::string subject;
+        for (std::string_view rest = written; !rest.empty();) {
+            const std::string_view word = findUndecodableWord(rest);
+            std::string text(rest.substr(0, word.empty() ? rest.size() : std::size_t(word.data() - rest.data())));
+            rest.remove_prefix(text.size() + word.size());
+            if (!settings_.triggerText.empty()) replaceAllNoCase(text, settings_.triggerText.str(), "");
+            subject.append(text).append(word);
+        }
+        return subject;
+    }
     bool sendToMembers() {
         MailConverter converter;
-        converter.addStandardHeaderEdit(StandardHeader::subject, containsNonAscii(subject_)
-                                                                     ? "=?UTF-8?B?" + base64Encode(subject_) + "?="
-                                                                     : subject_);
+        converter.addStandardHeaderEdit(StandardHeader::subject, subjectForMembers());
         if (settings_.useTriggeredReplyTo)
             converter.addStandardHeaderEdit(StandardHeader::replyTo,
                                             "<" + settings_.triggeredReplyTo.getAddress() + ">");

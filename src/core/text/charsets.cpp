@@ -54,6 +54,13 @@ unsigned charsetToCodePage(std::string_view charset) {
     return 0;
 }
 
+bool isKnownCharset(std::string_view charset) {
+    const unsigned codePage = charsetToCodePage(charset);
+    std::string nothing;
+    return codePage == usAscii || codePage == utf8 ||
+           (codePage != 0 && platform::decodeCodePage(codePage, {}, nothing));
+}
+
 bool convertCharsetToUtf8(std::string& text, std::string_view charset) {
     const unsigned codePage = charsetToCodePage(charset);
     if (text.empty() || codePage == 0 || codePage == usAscii || codePage == utf8) return false;

@@ -5,6 +5,7 @@ namespace ovx {
 
 // Text inside the system is UTF-8.
 unsigned charsetToCodePage(std::string_view charset);  // 0 when unknown
+bool isKnownCharset(std::string_view charset);         // its texts can be made UTF-8
 // False, and unchanged, when the text is empty or the charset needs no conversion or is unknown.
 bool convertCharsetToUtf8(std::string& text, std::string_view charset);
 bool isValidUtf8(std::string_view text);

@@ -31,6 +31,23 @@ std::string plainText(std::string text) {
     return controlCharactersToBlanks(toUtf8(text));
 }
 
+// Nobody here knows what a word of an unknown charset says: it stays, and the text around it is encoded by itself.
+std::string encodeText(std::string_view value) {
+    std::string out;
+    while (!value.empty()) {
+        const std::string_view kept = findUndecodableWord(value);
+        const std::size_t length = kept.empty() ? value.size() : std::size_t(kept.data() - value.data());
+        const std::string text = plainText(std::string(value.substr(0, length)));
+        if (containsNonAscii(text) || containsText(text, "=?"))
+            out.append(out.empty() ? "" : " ").append(encodeWords(text)).append(kept.empty() ? "" : " ");
+        else
+            out += text;
+        out += kept;
+        value.remove_prefix(length + kept.size());
+    }
+    return out;
+}
+
 }  // namespace
 
 bool isFieldNamed(std::string_view field, std::string_view name) {
@@ -59,12 +76,11 @@ std::string encodeHeaderValue(std::string_view fieldName, std::string value) {
     std::string list;
     for (const EmailAddress& address : addresses) {
         if (address.empty()) continue;
-        const std::string name = plainText(address.getPersonalName());
+        const std::string& given = address.getPersonalName();
+        const std::string name = findUndecodableWord(given).empty() ? plainText(given) : encodeText(given);
         list += (list.empty() ? "" : ", ") + EmailAddress(address.getAddress(), name).formatForHeader(true);
     }
-    if (!list.empty()) return list;
-    value = plainText(std::move(value));
-    return containsNonAscii(value) || containsText(value, "=?") ? encodeWords(value) : value;
+    return list.empty() ? encodeText(value) : list;
 }
 
 std::string foldField(std::string_view field) {

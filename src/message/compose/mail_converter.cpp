@@ -20,6 +20,14 @@ namespace {
 constexpr std::string_view oldTextTag = "####ORIGHEADERTEXT####";
 constexpr std::string_view removedTag = "####REMOVEDATTACHMENTS####";
 constexpr std::uint64_t toTheEnd = std::numeric_limits<std::uint64_t>::max();
+constexpr std::size_t longestField = 1 << 20;  // what is folded on behind that is left out
+
+std::string inAscii(std::string text) {
+    std::erase_if(text, [](char c) { return (c & 0xC0) == 0x80; });  // all bytes of a character but its first
+    std::ranges::replace_if(
+        text, [](char c) { return (c & 0x80) != 0; }, '?');
+    return text;
+}
 
 std::string typeOf(const MailHeader& header) {
     return header.getMediaType() + (header.getMediaSubtype().empty() ? "" : "/" + header.getMediaSubtype());
@@ -91,11 +99,11 @@ public:
 
 private:
     struct Change {
-        enum Kind { strip, rename, signText, signHtml, rewriteText };
+        enum Kind { strip, rename, sign, rewriteText };
         std::uint64_t offset;
         int part;
         Kind kind;
-        std::string newName = {};
+        std::string text = {};  // the new name, or the signature
     };
 
     // --- What is to change.
@@ -116,12 +124,12 @@ private:
             return reader_.partHasFileName(part, PartNames::attachments);
         });
         if (c_.addNotice_ && named != stripped_.end()) noticePart_ = *named;
-        if (c_.addHtmlBody_ && reader_.hasTextPart() && !reader_.hasHtmlPart())
+        if (c_.addHtmlBody_ && reader_.hasTextPart() && !reader_.hasHtmlPart() &&
+            RewrittenText::canBeRewritten(reader_, reader_.getTextPartIndex()))
             rewriteText(reader_.getTextPartIndex());
         else if (c_.addSignature_ && reader_.hasTextPart())
-            sign(reader_.getTextPartIndex(), Change::signText, c_.signatureText_);
-        if (c_.addSignature_ && reader_.hasHtmlPart())
-            sign(reader_.getHtmlPartIndex(), Change::signHtml, c_.signatureHtml_);
+            sign(reader_.getTextPartIndex(), c_.signatureText_);
+        if (c_.addSignature_ && reader_.hasHtmlPart()) sign(reader_.getHtmlPartIndex(), c_.signatureHtml_);
         std::stable_sort(changes_.begin(), changes_.end(),
                          [](const Change& a, const Change& b) { return a.offset < b.offset; });
     }
@@ -136,13 +144,16 @@ private:
         else if (reader_.getPartLineCount(part) > 0)
             changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
     }
-    void sign(int part, Change::Kind kind, std::string_view signature) {
+    void sign(int part, const std::string& signature) {
+        if (!RewrittenText::canBeContinued(reader_, part)) return;
         const std::string* charset = reader_.getPartHeader(part).findContentTypeParameter("charset");
         const bool isUtf8 = charset && charsetToCodePage(*charset) == charsetToCodePage("utf-8");
         if (isUtf8 || !containsNonAscii(signature))
-            changes_.push_back({reader_.getPartBodyOffset(part), part, kind});
-        else
+            changes_.push_back({reader_.getPartBodyOffset(part), part, Change::sign, signature});
+        else if (RewrittenText::canBeRewritten(reader_, part))
             rewriteText(part);
+        else
+            changes_.push_back({reader_.getPartBodyOffset(part), part, Change::sign, inAscii(signature)});
     }
     // The fields of a message in one piece are among those of its header, which is done before its body.
     void rewriteText(int part) {
@@ -170,7 +181,7 @@ private:
 
     // --- Copying what stays.
 
-    std::uint64_t endOf(int part) const { return reader_.getPartBodyOffset(part) + reader_.getPartBodySize(part); }
+    std::uint64_t endOf(int part) const { return reader_.getPartEndOffset(part); }
     bool copyTo(std::uint64_t end) {
         std::string_view line;
         while (lines_.position() < end && lines_.next(line))
@@ -187,7 +198,7 @@ private:
         std::string_view line;
         while (lines_.position() < end && lines_.next(line)) {
             if (!field.empty() && startsWithBlank(line)) {
-                field.append("\r\n").append(line);
+                if (field.size() < longestField) field.append("\r\n").append(line);
                 continue;
             }
             if (!field.empty() && !write(field)) return false;
@@ -249,8 +260,7 @@ private:
         switch (change.kind) {
             case Change::strip: return stripPart(change.part);
             case Change::rename: return renamePart(change);
-            case Change::signText: return signPart(change.part, c_.signatureText_);
-            case Change::signHtml: return signPart(change.part, c_.signatureHtml_);
+            case Change::sign: return signPart(change.part, change.text);
             case Change::rewriteText: return rewritePart(change.part);
         }
         return false;
@@ -269,10 +279,10 @@ private:
         const MailHeader& header = reader_.getPartHeader(change.part);
         if (isFieldNamed(field, "Content-Type"))
             return target_.appendLine(
-                renamedField("Content-Type: " + typeOf(header), header.getContentTypeParameters(), change.newName));
+                renamedField("Content-Type: " + typeOf(header), header.getContentTypeParameters(), change.text));
         if (isFieldNamed(field, "Content-Disposition"))
             return target_.appendLine(renamedField("Content-Disposition: " + header.getDisposition(),
-                                                   header.getDispositionParameters(), change.newName));
+                                                   header.getDispositionParameters(), change.text));
         return target_.appendLine(field);
     }
 

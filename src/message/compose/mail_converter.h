@@ -22,7 +22,8 @@ public:
         addHeaderEdit(standardHeaderName(header), value);
     }
 
-    // Below the text and the HTML that are shown as the message, where it has them.
+    // Below the text and the HTML that are shown as the message, where it has them. What is no text keeps its
+    // bytes, and so does a text that cannot be decoded: below that the signature has "?" for characters beyond ASCII.
     void setSignature(std::string_view text, std::string_view html);
     // Puts an HTML form beside the text of a message that has none.
     void setAddHtmlBody(bool add) { addHtmlBody_ = add; }

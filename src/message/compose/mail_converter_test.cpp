@@ -158,6 +158,18 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
     EXPECT_EQ(convert(start + latin + end), start + utf8 + end);
 }
 
+TEST_F(MailConverterTest, KeepsTheBytesOfWhatItCannotDecode) {
+    converter_.setSignature("\xC2\xA9 us", "");
+    converter_.setAddHtmlBody(true);
+    const std::string japanese = "Content-Type: text/plain; charset=ISO-2022-JP\n\n\x1B$BF|K\\\x1B(B\n";
+    EXPECT_EQ(convert(japanese), japanese + "? us\n\n");
+    for (const std::string_view type : {"application/pdf", "text/plain; charset=UTF-16"}) {
+        const std::string mail =
+            "Content-Type: " + std::string(type) + "\nContent-Transfer-Encoding: base64\n\n//5hAA==\n";
+        EXPECT_EQ(convert(mail), mail);
+    }
+}
+
 TEST_F(MailConverterTest, PutsHtmlBesideAText) {
     converter_.setAddHtmlBody(true);
     EXPECT_THAT(
@@ -175,6 +187,9 @@ TEST_F(MailConverterTest, EncodesWhatAHeaderCannotHold) {
         {"Subject", "a\tb\r\nBcc: c", "a b  Bcc: c"},
         {"Subject", "gr\xC3\xBC\xC3\x9F", "=?utf-8?B?Z3LDvMOf?="},
         {"Subject", "=?utf-8?Q?a=0D=0ABcc:_b?=", "a  Bcc: b"},
+        {"Subject", "[l] =?ISO-2022-JP?B?GyRCRnxLXBsoQg==?=", "[l] =?ISO-2022-JP?B?GyRCRnxLXBsoQg==?="},
+        {"Subject", "\xC3\xBC =?x?Q?=1B?= =?x?Q?=FF?= a", "=?utf-8?B?w7wg?= =?x?Q?=1B?= =?x?Q?=FF?= a"},
+        {"From", "=?x?Q?=1B?= <j@b.example>", "\"=?x?Q?=1B?=\" <j@b.example>"},
         {"From", "J\xC3\xB6rg, B <j@b.example>", "\"B\" <j@b.example>"},
         {"To", "\"J\xC3\xB6rg\" <j@b.example>, k@b.example", "\"=?utf-8?B?SsO2cmc=?=\" <j@b.example>, <k@b.example>"},
     };

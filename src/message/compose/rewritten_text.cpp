@@ -1,5 +1,7 @@
 #include "message/compose/rewritten_text.h"
 
+#include <algorithm>
+
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "message/compose/html_text.h"
@@ -9,8 +11,30 @@ namespace {
 
 constexpr std::string_view utf8Parameter = ";\r\n\tcharset=\"utf-8\"";
 constexpr std::string_view encodingField = "Content-Transfer-Encoding: quoted-printable";
+constexpr std::uint64_t longestText = 2'000'000;
+constexpr std::string_view knownEncodings[] = {"", "7bit", "8bit", "binary", "quoted-printable", "base64"};
+constexpr std::string_view wideCharsets[] = {"utf-16", "utf-32", "ucs-", "iso-10646"};
+
+std::string_view charsetOf(const MailHeader& header) {
+    const std::string* charset = header.findContentTypeParameter("charset");
+    return charset && !charset->empty() ? std::string_view(*charset) : "us-ascii";
+}
 
 }  // namespace
+
+bool RewrittenText::canBeContinued(const MailReader& reader, int part) {
+    const MailHeader& header = reader.getPartHeader(part);
+    const auto isEncoding = [&](std::string_view name) {
+        return equalsNoCase(header.getContentTransferEncoding(), name);
+    };
+    const auto isCharset = [&](std::string_view start) { return startsWithNoCase(charsetOf(header), start); };
+    return (header.isType("text") || header.getMediaType().empty()) &&
+           std::ranges::any_of(knownEncodings, isEncoding) && std::ranges::none_of(wideCharsets, isCharset);
+}
+bool RewrittenText::canBeRewritten(const MailReader& reader, int part) {
+    return canBeContinued(reader, part) && isKnownCharset(charsetOf(reader.getPartHeader(part))) &&
+           reader.getPartBodySize(part) <= longestText;
+}
 
 bool RewrittenText::writeFields(Email& to) const {
     if (!htmlBoundary_.empty())
@@ -33,8 +57,7 @@ bool RewrittenText::writeBody(Email& to) const {
         return true;
     };
     if (!reader_.writePartContent(part_, append)) return false;
-    const std::string* charset = reader_.getPartHeader(part_).findContentTypeParameter("charset");
-    if (charset) (void)convertCharsetToUtf8(text, *charset);
+    (void)convertCharsetToUtf8(text, charsetOf(reader_.getPartHeader(part_)));
     text = stripCarriageReturns(toUtf8(text));
     replaceAll(text, "\n", "\r\n");
     if (!signature_.empty() && !text.empty() && !text.ends_with('\n')) text += "\r\n";

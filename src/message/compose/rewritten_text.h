@@ -8,6 +8,11 @@ namespace ovx {
 // beside it. What it refers to outlives it.
 class RewrittenText {
 public:
+    // Whether the part is a text at all, in an encoding in which lines of ASCII can follow it.
+    static bool canBeContinued(const MailReader& reader, int part);
+    // Whether such a text can be decoded, and is small enough to be held in memory.
+    static bool canBeRewritten(const MailReader& reader, int part);
+
     RewrittenText(const MailReader& reader, int part, const std::string& signature, std::string htmlBoundary)
         : reader_(reader), part_(part), signature_(signature), htmlBoundary_(std::move(htmlBoundary)) {}
 

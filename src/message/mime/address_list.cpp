@@ -2,25 +2,31 @@
 
 #include <string>
 
+#include "core/text/charsets.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
 
 constexpr std::size_t mostAddresses = 1000, longestEncodedName = 2000;
 
+bool isAddressCharacter(char c) {
+    return c > ' ' && c < 127 && std::string_view("\"(),:;<>[\\]").find(c) == std::string_view::npos;
+}
 std::string addressCharacters(std::string_view text) {
     std::string out(trim(text));
-    removeInvalidChars(out, {.extra = "!#$%&'*+-/=?^_`{}|~.@"});
+    // Without its letters beyond ASCII an address would be somebody else's.
+    const bool isInternational = containsNonAscii(out) && isValidUtf8(out);
+    std::erase_if(out, [&](char c) { return (c & 0x80) != 0 ? !isInternational : !isAddressCharacter(c); });
     return out;
 }
 
 // Walks through the value character by character. What it cannot make sense of is skipped up to the next comma.
 class ListParser {
 public:
-    explicit ListParser(std::vector<EmailAddress>& out) : out_(out) {}
+    ListParser(std::vector<EmailAddress>& out, std::size_t most) : out_(out), most_(most) {}
 
     void parse(std::string_view text) {
-        for (std::size_t i = 0; i < text.size(); ++i) {
+        for (std::size_t i = 0; i < text.size() && out_.size() < most_; ++i) {
             const char c = text[i];
             if (inComment_) {
                 if (c == '\\')
@@ -115,7 +121,7 @@ private:
             add({}, text);
     }
     void add(std::string_view address, std::string_view name) {
-        if (out_.size() >= mostAddresses) return;
+        if (out_.size() >= most_) return;
         // An encoded name says less than its length: it is cut when it is decoded, or its end would be lost and nobody
         // could read it.
         const bool isEncoded = name.find("=?") != std::string_view::npos;
@@ -126,6 +132,7 @@ private:
     }
 
     std::vector<EmailAddress>& out_;
+    const std::size_t most_;
     State state_ = between;
     bool inComment_ = false, quoted_ = false, inGroup_ = false, skipping_ = false;
     std::string phrase_, angle_;
@@ -133,11 +140,13 @@ private:
 
 }  // namespace
 
-void parseAddressList(std::string_view text, std::vector<EmailAddress>& out) { ListParser(out).parse(text); }
+void parseAddressList(std::string_view text, std::vector<EmailAddress>& out) {
+    ListParser(out, mostAddresses).parse(text);
+}
 
 EmailAddress parseFirstAddress(std::string_view text) {
     std::vector<EmailAddress> list;
-    parseAddressList(text, list);
+    ListParser(list, 1).parse(text);
     return list.empty() ? EmailAddress() : list.front();
 }
 

@@ -1,7 +1,10 @@
 #include "message/mime/content_value.h"
 
 #include <algorithm>
+#include <map>
 
+#include "core/text/charsets.h"
+#include "core/text/hex.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -140,6 +143,32 @@ private:
 }  // namespace
 
 ContentValue parseContentValue(std::string_view value) { return ValueParser(value).parse(); }
+
+std::optional<std::string> findExtendedParameter(const std::vector<HeaderParameter>& parameters,
+                                                 std::string_view name) {
+    std::map<std::uint32_t, const HeaderParameter*> sections;
+    for (const HeaderParameter& parameter : parameters) {
+        if (!startsWithNoCase(parameter.name, name)) continue;
+        const std::string_view mark = std::string_view(parameter.name).substr(name.size());
+        if (mark.starts_with('*')) sections.try_emplace(textToULong(mark.substr(1)), &parameter);
+    }
+    if (sections.empty()) return {};
+    std::string text, charset;
+    for (const auto& [number, section] : sections) {
+        std::string value = section->value;
+        if (section->name.ends_with('*')) {
+            const auto charsetEnd = value.find('\''), languageEnd = value.find('\'', charsetEnd + 1);
+            if (number == sections.begin()->first && languageEnd != value.npos) {
+                charset = value.substr(0, charsetEnd);
+                value.erase(0, languageEnd + 1);
+            }
+            decodeEscapedHex(value, '%');
+        }
+        text += value;
+    }
+    (void)convertCharsetToUtf8(text, charset);
+    return toUtf8(text);
+}
 
 bool endsWithComma(std::string_view text) { return trimRight(text).ends_with(','); }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,8 @@ struct ContentValue {
     std::vector<HeaderParameter> parameters;
 };
 ContentValue parseContentValue(std::string_view value);
+// What a parameter says in its extended form, in UTF-8: "name*=utf-8''a%20b", or in sections, "name*0=a; name*1*=%20b".
+std::optional<std::string> findExtendedParameter(const std::vector<HeaderParameter>& parameters, std::string_view name);
 
 bool endsWithComma(std::string_view text);              // blanks after it do not count
 bool looksLikeFieldStart(std::string_view line);        // "Name:"

@@ -86,4 +86,15 @@ bool decodeEncodedWords(std::string& text) {
     return found;
 }
 
+std::string_view findUndecodableWord(std::string_view text) {
+    for (std::size_t start = text.find("=?"); start != npos;) {
+        const auto word = readWord(text, start);
+        if (!word) break;
+        const std::string_view written = text.substr(start, word->end - start);
+        if (word->isValid && !isKnownCharset(word->charset) && !containsNonAscii(written)) return written;
+        start = text.find("=?", word->end);
+    }
+    return {};
+}
+
 }  // namespace ovx

@@ -7,4 +7,7 @@ namespace ovx {
 // one.
 bool decodeEncodedWords(std::string& text);
 
+// The first encoded word whose charset is not known here, as it stands in the text. Empty when there is none.
+std::string_view findUndecodableWord(std::string_view text);
+
 }  // namespace ovx

@@ -4,7 +4,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t longestField = 10240;
+constexpr std::size_t longestField = 10240, longestLine = 65536;
 
 const std::string* findParameter(const std::vector<HeaderParameter>& list, std::string_view name) {
     for (const auto& parameter : list)
@@ -12,16 +12,22 @@ const std::string* findParameter(const std::vector<HeaderParameter>& list, std::
     return nullptr;
 }
 
+// As mail programs read it: without comments, quotes and whatever follows.
+std::string firstWord(std::string_view value) {
+    std::string text = stripParenComments(value);
+    text.erase(0, text.find_first_not_of(" \t\""));
+    return text.substr(0, text.find_first_of(" \t\";"));
+}
+
 }  // namespace
 
 bool MailHeader::read(MessageLines& lines, int skipLines) {
     std::string_view line;
     for (; skipLines > 0; --skipLines)
-        if (!lines.next(line)) return false;
-    while (lines.next(line))
-        if (!addLine(line)) return true;
-    reset();
-    return false;
+        if (!lines.nextStart(line)) return false;
+    while (lines.nextStart(line) && addLine(line)) continue;
+    finish();
+    return !lines.hasFailed();
 }
 bool MailHeader::readFile(std::string_view path, int skipLines) {
     MessageLines lines;
@@ -36,14 +42,15 @@ bool MailHeader::addLine(std::string_view line) {
             if (flagsOverlongField(pendingField_)) overflow_ = true;
             return true;
         }
-        pendingField_.append(" ").append(trimLeft(line));
+        pendingField_.append(" ").append(trimLeft(line).substr(0, longestLine));
         if (!isBlank(line)) expectsMore_ = endsWithComma(line);
         return true;
     }
     completeField();
-    pendingField_ = line;
+    pendingField_ = line.substr(0, longestLine);
     expectsMore_ = endsWithComma(line);
     complete_ = line.empty();
+    if (complete_) pendingField_.shrink_to_fit();
     return !complete_;
 }
 void MailHeader::finish() {
@@ -56,6 +63,17 @@ void MailHeader::reset() {
     contentLength_ = 0;
     for (std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
         text->clear();
+}
+
+std::size_t MailHeader::countKeptBytes() const {
+    std::size_t bytes = 0;
+    for (const std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
+        bytes += text->size();
+    for (const ContentValue* value : {&contentType_, &disposition_}) {
+        bytes += value->main.size() + value->sub.size();
+        for (const HeaderParameter& p : value->parameters) bytes += sizeof p + p.name.size() + p.value.size();
+    }
+    return bytes;
 }
 
 void MailHeader::completeField() {
@@ -75,7 +93,7 @@ void MailHeader::completeField() {
         disposition_ = parseContentValue(value);
         disposition_.main += disposition_.sub;
     } else if (is("Content-Transfer-Encoding:")) {
-        transferEncoding_ = value;
+        transferEncoding_ = firstWord(value);
     } else if (is("Content-Length:")) {
         if (isAllDigits(value)) contentLength_ = textToULong(value);
     } else if (is("Content-ID:")) {

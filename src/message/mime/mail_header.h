@@ -21,7 +21,7 @@ public:
     MailHeader(MailHeader&&) = default;
     MailHeader& operator=(MailHeader&&) = default;
 
-    // Reads a block from an open file after some lines. False, and an empty block, when the file ends inside it.
+    // Reads a block from an open file after some lines; the end of the file ends it too. False when it cannot be read.
     [[nodiscard]] bool read(MessageLines& lines, int skipLines = 0);
     [[nodiscard]] bool readFile(std::string_view path, int skipLines = 0);
 
@@ -33,6 +33,7 @@ public:
 
     bool isComplete() const { return complete_; }
     bool isOverlong() const { return overflow_; }  // a field was too long and lost its rest
+    virtual std::size_t countKeptBytes() const;    // about what its texts and lists take of memory
 
     // All texts as they were written.
     const std::string& getMediaType() const { return contentType_.main; }
@@ -45,7 +46,7 @@ public:
     const std::string& getDisposition() const { return disposition_.main; }
     const std::vector<HeaderParameter>& getDispositionParameters() const { return disposition_.parameters; }
     const std::string* findDispositionParameter(std::string_view name) const;
-    const std::string& getContentTransferEncoding() const { return transferEncoding_; }
+    const std::string& getContentTransferEncoding() const { return transferEncoding_; }  // the word alone
     std::uint32_t getContentLength() const { return contentLength_; }  // what the header claims; 0 when absent
     const std::string& getContentId() const { return contentId_; }     // without its angle brackets
     const std::string& getContentDescription() const { return description_; }

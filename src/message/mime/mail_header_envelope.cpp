@@ -5,7 +5,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t mostTraceLines = 20, mostOtherHeaders = 20;
+constexpr std::size_t mostTraceLines = 20, mostOtherHeaders = 20, longestReference = 10240;
 
 std::string keepOnly(std::string_view characters, std::string_view text) {
     std::string out(text);
@@ -14,6 +14,7 @@ std::string keepOnly(std::string_view characters, std::string_view text) {
 }
 // Several fields of one kind add up; a value without angle brackets replaces what was there.
 void addReference(std::string& reference, std::string_view value, std::string_view characters) {
+    if (reference.size() >= longestReference) return;
     if (extractBetween(value, '<', '>', value))
         reference += keepOnly(characters, value);
     else
@@ -33,7 +34,10 @@ struct MailHeaderEnvelope::KnownField {
 // clang-format off
 const MailHeaderEnvelope::KnownField MailHeaderEnvelope::knownFields[] = {
     {"Received:",    [](MailHeaderEnvelope& e, std::string_view value) { e.addTraceLine(value); }},
-    {"Date:",        [](MailHeaderEnvelope& e, std::string_view value) { e.date_ = keepOnly("+-.,: ", value); }},
+    {"Date:",        [](MailHeaderEnvelope& e, std::string_view value) {
+        e.date_ = keepOnly("+-.,: ", value);
+        e.written_.date = value;
+    }},
     {"Subject:",     [](MailHeaderEnvelope& e, std::string_view value) { e.subject_ = value; }},
     {"From:",        [](MailHeaderEnvelope& e, std::string_view value) { e.from_ = parseFirstAddress(value); }},
     {"Sender:",      [](MailHeaderEnvelope& e, std::string_view value) { e.sender_ = parseFirstAddress(value); }},
@@ -43,9 +47,11 @@ const MailHeaderEnvelope::KnownField MailHeaderEnvelope::knownFields[] = {
     {"Bcc:",         [](MailHeaderEnvelope& e, std::string_view value) { parseAddressList(value, e.bcc_); }},
     {"In-Reply-To:", [](MailHeaderEnvelope& e, std::string_view value) {
         addReference(e.inReplyTo_, value, "!#$%&'*+-/=?^_`{}|~.,@<>:; ");
+        e.written_.inReplyTo = value;
     }},
     {"Message-ID:",  [](MailHeaderEnvelope& e, std::string_view value) {
         addReference(e.messageId_, value, "!#$%&'*+-/=?^_`{}|~.@<>");
+        e.written_.messageId = value;
     }},
     {"X-Priority:",  [](MailHeaderEnvelope& e, std::string_view value) {
         const auto number = textToULong(plainWord(value));  // 1 is the most urgent
@@ -73,6 +79,7 @@ const MailHeaderEnvelope::KnownField* MailHeaderEnvelope::findKnownField(std::st
 }
 
 void MailHeaderEnvelope::handleOtherField(std::string_view field) {
+    if (keepsBodyFieldsAlone_) return;
     if (const KnownField* known = findKnownField(field))
         known->take(*this, trim(field.substr(known->name.size())));
     else
@@ -99,6 +106,22 @@ const std::string* MailHeaderEnvelope::findOtherHeader(std::string_view name) co
     for (const auto& header : otherHeaders_)
         if (equalsNoCase(header.name, name)) return &header.value;
     return nullptr;
+}
+
+std::size_t MailHeaderEnvelope::countKeptBytes() const {
+    std::size_t bytes = MailHeader::countKeptBytes();
+    for (const std::string* text :
+         {&date_, &subject_, &inReplyTo_, &messageId_, &written_.date, &written_.inReplyTo, &written_.messageId})
+        bytes += text->size();
+    const auto count = [&](const EmailAddress& a) {
+        bytes += sizeof a + a.getAddress().size() + a.getPersonalName().size();
+    };
+    for (const EmailAddress* address : {&from_, &sender_, &replyTo_, &readReceipt_}) count(*address);
+    for (const auto* list : {&to_, &cc_, &bcc_})
+        for (const EmailAddress& address : *list) count(address);
+    for (const HeaderParameter& other : otherHeaders_) bytes += sizeof other + other.name.size() + other.value.size();
+    for (const std::string& line : traceLines_) bytes += sizeof line + line.size();
+    return bytes;
 }
 
 void MailHeaderEnvelope::reset() { *this = {}; }

@@ -15,6 +15,8 @@ public:
 
     void reset() override;
     void applyFilter(const MailHeaderFilter& filter) override;
+    std::size_t countKeptBytes() const override;
+    void keepBodyFieldsAlone() { keepsBodyFieldsAlone_ = true; }  // from here on, like a plain `MailHeader`
 
     const std::string& getDate() const { return date_; }
     const std::string& getSubject() const { return subject_; }
@@ -29,6 +31,11 @@ public:
     const std::vector<EmailAddress>& getBcc() const { return bcc_; }
     const std::string& getInReplyTo() const { return inReplyTo_; }  // both without angle brackets
     const std::string& getMessageId() const { return messageId_; }
+    // The three texts above that are cleaned, with all that was written in their fields.
+    struct Written {
+        std::string date, inReplyTo, messageId;
+    };
+    const Written& getWritten() const { return written_; }
     Priority getPriority() const { return priority_; }
     unsigned getDraftNumber() const { return draftNumber_; }
     bool isDraft() const { return draftNumber_ != 0; }
@@ -56,12 +63,14 @@ private:
     EmailAddress from_, sender_, replyTo_, readReceipt_;
     std::vector<EmailAddress> to_, cc_, bcc_;
     std::string inReplyTo_, messageId_;
+    Written written_;
     Priority priority_ = normalPriority;
     unsigned draftNumber_ = 0;
     std::vector<HeaderParameter> otherHeaders_;
     bool moreOtherHeaders_ = false;
     std::vector<std::string> traceLines_;
     int traceCount_ = 0;
+    bool keepsBodyFieldsAlone_ = false;
 };
 
 }  // namespace ovx

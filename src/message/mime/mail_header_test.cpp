@@ -80,8 +80,8 @@ TEST(MailHeaderTest, ReadsABlockFromAFile) {
     EXPECT_TRUE(header.readFile(folder / "mail"));
     EXPECT_EQ(header.getSubject(), "2");
     header.reset();
-    EXPECT_FALSE(header.readFile(folder / "mail", 3));  // the file ends inside the block
-    EXPECT_FALSE(header.isComplete());
+    EXPECT_TRUE(header.readFile(folder / "mail", 3));  // the file ends the block
+    EXPECT_TRUE(header.isComplete());
     EXPECT_FALSE(header.readFile(folder / "mail", 5));
 }
 
@@ -157,6 +157,7 @@ TEST(MailHeaderTest, ReadsAddressLists) {
         {"\"a\\\"b\" <a@x>", "a\"b<a@x>"},
         {longWord + " <a@x>", longWord + "<a@x>"},
         {std::string(200, 'n') + " <a@x>", std::string(100, 'n') + "<a@x>"},
+        {"<j\xC3\xB6rg@x>, <j\xF6rg@x>", "<j\xC3\xB6rg@x> <jrg@x>"},
         {" ,;, ", ""},
     };
     for (const auto& c : cases) {

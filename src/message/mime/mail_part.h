@@ -15,7 +15,8 @@ struct MailPart {
     std::string id;
     std::uint64_t headerOffset = 0, headerLines = 0, headerSize = 0;
     std::uint64_t bodyOffset = 0, bodyLines = 0, bodySize = 0;
-    int depth = 0;  // how many attached messages it lies inside
+    std::uint64_t endOffset = 0;  // behind the end of its last line, which can belong to a delimiter
+    int depth = 0;                // how many attached messages it lies inside
     Kind kind = Kind::other;
     std::unique_ptr<MailReader> message;  // of a part that is an attached message
 };

@@ -27,6 +27,7 @@ bool MessageLines::open(std::string_view path, std::uint64_t offset) {
 
 bool MessageLines::next(std::string_view& line) {
     joined_.clear();
+    goesOn_ = false;
     for (;;) {
         const std::string_view ahead = file_.ahead();
         if (ahead.empty()) {
@@ -41,6 +42,11 @@ bool MessageLines::next(std::string_view& line) {
             file_.take(end);
             return true;
         }
+        if (end == std::string_view::npos && joined_.size() >= longLine) {
+            line = joined_;
+            goesOn_ = true;
+            return true;
+        }
         const std::string_view piece = ahead.substr(0, end);
         joined_ += piece;
         file_.take(piece.size());
@@ -49,6 +55,15 @@ bool MessageLines::next(std::string_view& line) {
         line = joined_;
         return true;
     }
+}
+
+bool MessageLines::nextStart(std::string_view& line) {
+    if (!next(line)) return false;
+    if (!goesOn_) return true;
+    std::string start = std::move(joined_);
+    while (goesOn_ && next(line)) continue;
+    line = joined_ = std::move(start);
+    return !hasFailed();
 }
 
 std::string_view MessageLines::nextBytes(std::uint64_t most) {

@@ -8,6 +8,9 @@ namespace {
 
 // Beyond these a container is a part like any other.
 constexpr std::size_t mostParts = 3000, longestId = 100;
+// One budget for all headers of a message. Behind the first mark attached messages keep only the fields that describe
+// a body, so that their attachments are still found; behind the second no more parts are kept.
+constexpr std::size_t mostBytesWithEnvelopes = 8'000'000, mostBytes = 16'000'000;
 
 }  // namespace
 
@@ -21,6 +24,7 @@ void MimeParser::openLevel(std::size_t part, MailReader* message) {
     level.part = part;
     level.body = now_;
     level.message = message;
+    level.isInMultipart = !levels_.empty() && (levels_.back().isInMultipart || !levels_.back().delimiter.empty());
     if (message) {
         // A message is a part of its own, "0" among its parts.
         const std::string prefix = parts_.empty() ? "" : parts_[part].id + ".";
@@ -38,23 +42,24 @@ void MimeParser::openLevel(std::size_t part, MailReader* message) {
 }
 
 void MimeParser::takeOverHeader(Level& level, const MailHeader& header) {
-    level.body = now_;
     if (!header.isType("multipart")) return;
-    const std::string* boundary = header.findContentTypeParameter("boundary");
-    if (!boundary || boundary->empty()) return;
-    level.delimiter = "--" + *boundary;
+    const std::string* plain = header.findContentTypeParameter("boundary");
+    const std::string boundary =
+        plain ? *plain : findExtendedParameter(header.getContentTypeParameters(), "boundary").value_or("");
+    if (isBlank(boundary)) return;
+    level.delimiter = "--" + std::string(trimRight(boundary));
     level.closingDelimiter = level.delimiter + "--";
     level.isDigest = equalsNoCase(header.getMediaSubtype(), "digest");
 }
 
-void MimeParser::feedLine(std::string_view line) {
+void MimeParser::feedLine(std::string_view line, std::uint64_t size) {
     const Position lineStart = now_;
-    now_.bytes += line.size() + 2;
-    ++now_.lines;
+    now_ = {now_.bytes + size, now_.lines + 1, size >= line.size() + 2};
     // An outer delimiter ends whatever is open inside.
     if (line.size() >= 3 && line.starts_with("--")) {
+        const std::string_view mark = trimRight(line);
         for (std::size_t i = 0; i < levels_.size(); ++i) {
-            const Delimiter kind = classify(levels_[i], line);
+            const Delimiter kind = classify(levels_[i], mark);
             if (kind != Delimiter::none) return takeDelimiter(i, kind, lineStart);
         }
     }
@@ -73,26 +78,34 @@ void MimeParser::takeDelimiter(std::size_t index, Delimiter kind, Position lineS
     endPart(level, lineStart);
     if (kind == Delimiter::next)
         startPart(level);
-    else if (level.message)
-        level.isClosed = true;  // what follows still belongs to the message
     else
-        endLevel(lineStart);
+        level.isClosed = true;  // what follows still belongs to the container
 }
 
 void MimeParser::takeLine(std::string_view line) {
     Level& level = levels_.back();
     if (level.message && !level.message->envelope_.isComplete()) {
-        MailHeaderEnvelope& envelope = level.message->envelope_;
-        if (envelope.addLine(line)) return;
+        if (level.message->envelope_.addLine(line)) return;
+        endMessageHeader(level, now_);
         MailPart& whole = parts_[level.part];
-        whole.header = envelope;  // the fields that describe a body
-        whole.headerSize = now_.bytes - whole.headerOffset;
-        whole.headerLines = now_.lines - level.body.lines;
-        whole.bodyOffset = now_.bytes;
-        takeOverHeader(level, envelope);
+        takeOverHeader(level, whole.header);
+        if (!whole.header.isType("message", "rfc822") || message_.headerOnly_) return;
+        whole.id.back() = '1';  // the only part instead of the whole
+        openContainer(level.part);
     } else if (level.openPart != 0 && !parts_[level.openPart].header.isComplete()) {
-        if (!parts_[level.openPart].header.addLine(line)) endPartHeader(level);
+        if (parts_[level.openPart].header.addLine(line)) return;
+        endPartHeader(level, now_);
+        openContainer(level.openPart);
     }
+}
+void MimeParser::endMessageHeader(Level& level, Position end) {
+    MailPart& whole = parts_[level.part];
+    whole.header = level.message->envelope_;  // the fields that describe a body
+    whole.headerSize = end.bytes - whole.headerOffset;
+    whole.headerLines = end.lines - level.body.lines;
+    whole.bodyOffset = end.bytes;
+    level.body = end;
+    keptBytes_ += level.message->envelope_.countKeptBytes() + whole.header.countKeptBytes();
 }
 
 void MimeParser::startPart(Level& level) {
@@ -103,83 +116,95 @@ void MimeParser::startPart(Level& level) {
     part.headerOffset = now_.bytes;
     part.depth = parts_[level.part].depth;
 }
-void MimeParser::endPartHeader(Level& level) {
-    const std::size_t index = level.openPart;
-    MailPart& part = parts_[index];
-    part.headerSize = now_.bytes - part.headerOffset;
-    part.headerLines = now_.lines - level.openBody.lines;
-    part.bodyOffset = now_.bytes;
-    level.openBody = now_;
+void MimeParser::endPartHeader(Level& level, Position end) {
+    MailPart& part = parts_[level.openPart];
+    part.headerSize = end.bytes - part.headerOffset;
+    part.headerLines = end.lines - level.openBody.lines;
+    part.bodyOffset = end.bytes;
+    level.openBody = end;
     if (level.isDigest) part.header.setDefaultType("message", "rfc822");
-    const bool isContainer = part.header.isType("multipart") || part.header.isType("message", "rfc822");
-    if (isContainer && isFull(part.id)) message_.hasUnreadParts_ = true;
-    if (!isContainer || isFull(part.id)) return;
-
-    if (part.header.isType("multipart")) {
-        level.openPart = 0;  // the new level looks after it
-        openLevel(index, nullptr);
-    } else {
-        part.message = std::make_unique<MailReader>();
-        part.message->nested_ = true;
-        part.message->depth_ = part.depth + 1;
-        openLevel(index, part.message.get());
+    keptBytes_ += part.header.countKeptBytes();
+}
+void MimeParser::openContainer(std::size_t index) {
+    MailPart& part = parts_[index];
+    const bool isMultipart = part.header.isType("multipart");
+    if (!isMultipart && !part.header.isType("message", "rfc822")) return;
+    const bool hasRoom = !isFull() && part.id.size() < longestId;
+    // No container may be encoded, but mail programs open those that are.
+    const std::string& encoding = part.header.getContentTransferEncoding();
+    if (!hasRoom || equalsNoCase(encoding, "base64") || equalsNoCase(encoding, "quoted-printable"))
+        message_.hasUnreadParts_ = true;
+    if (!hasRoom) return;
+    if (isMultipart) {
+        levels_.back().openPart = 0;  // the new level looks after it
+        return openLevel(index, nullptr);
     }
+    part.message = std::make_unique<MailReader>();
+    part.message->nested_ = true;
+    part.message->depth_ = part.depth + 1;
+    if (keptBytes_ > mostBytesWithEnvelopes) part.message->envelope_.keepBodyFieldsAlone();
+    openLevel(index, part.message.get());
 }
 
 void MimeParser::endPart(Level& level, Position end) {
     if (level.openPart == 0) return;
     const std::size_t index = std::exchange(level.openPart, 0);
-    if (!parts_[index].header.isComplete() || parts_.size() >= mostParts) return drop(index);
-    endBody(index, level.openBody, end);
+    // What has parts that were kept stays with them.
+    const bool isAlone = index + 1 == parts_.size();
+    if (!parts_[index].header.isComplete() || (isFull() && isAlone)) return drop(index);
+    endBody(index, level.openBody, end, true);
     ++level.finishedParts;
 }
 void MimeParser::endLevel(Position end) {
     endPart(levels_.back(), end);
-    const Level level = std::move(levels_.back());
+    Level level = std::move(levels_.back());
     levels_.pop_back();
+    MailReader* message = level.message;
+    if (message && !message->envelope_.isComplete()) {
+        // The file, or the part around an attached message, ends its header at the latest.
+        message_.hasUnreadParts_ = true;
+        message->envelope_.finish();
+        endMessageHeader(level, end);
+    }
+    endBody(level.part, level.body, end, level.isInMultipart);
     const bool isEmpty = parts_[level.part].header.isType("multipart") && level.finishedParts == 0;
     if (isEmpty) message_.hasUnreadParts_ = true;
-    if (MailReader* message = level.message) {
-        MailPart& whole = parts_[level.part];
-        if (!message->envelope_.isComplete()) {
-            message_.hasUnreadParts_ = true;
-            // The part around an attached message ends its header at the latest.
-            message->envelope_.finish();
-            whole.header = message->envelope_;
-            whole.headerSize = end.bytes - whole.headerOffset;
-            whole.headerLines = end.lines - level.body.lines;
-            whole.bodyOffset = end.bytes;
-        } else {
-            endBody(level.part, level.body, end);
-        }
-        message->multipart_ = !level.delimiter.empty();
+    if (message) {
+        message->multipart_ = !level.delimiter.empty() && (!isEmpty || message_.headerOnly_);
         message->partCount_ = int(parts_.size() - level.part);
-    } else if (parts_.size() >= mostParts) {
+    } else if (isFull() && isEmpty) {
         drop(level.part);
     } else {
-        endBody(level.part, level.body, end);
         ++levels_.back().finishedParts;
     }
 }
-void MimeParser::endBody(std::size_t part, Position begin, Position end) {
-    parts_[part].bodySize = end.bytes - begin.bytes;
-    parts_[part].bodyLines = end.lines - begin.lines;
+// The line end in front of a delimiter belongs to the delimiter, also where that is missing at the end of the file.
+void MimeParser::endBody(std::size_t index, Position begin, Position end, bool isInMultipart) {
+    MailPart& part = parts_[index];
+    part.endOffset = end.bytes;
+    part.bodyLines = end.lines - begin.lines;
+    part.bodySize = end.bytes - begin.bytes;
+    if (isInMultipart && part.bodyLines > 0 && end.isBehindLineEnd) part.bodySize -= 2;
 }
 
-bool MimeParser::isFull(std::string_view id) const { return parts_.size() >= mostParts || id.size() >= longestId; }
+bool MimeParser::isFull() const { return parts_.size() >= mostParts || keptBytes_ > mostBytes; }
 void MimeParser::drop(std::size_t fromPart) {
     parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end());
     message_.hasUnreadParts_ = true;
 }
 
-bool MimeParser::finish() {
-    if (!message_.envelope_.isComplete()) return false;
+void MimeParser::finish() {
+    Level& last = levels_.back();
+    if (last.openPart != 0 && !parts_[last.openPart].header.isComplete() && now_.lines > last.openBody.lines) {
+        message_.hasUnreadParts_ = true;
+        parts_[last.openPart].header.finish();
+        endPartHeader(last, now_);
+    }
     while (!levels_.empty()) endLevel(now_);
     // Each attached message looks into the list from its own first part on.
     message_.parts_ = parts_.data();
     for (MailPart& part : parts_)
         if (part.message) part.message->parts_ = &part + 1;
-    return true;
 }
 
 }  // namespace ovx

@@ -14,13 +14,14 @@ class MimeParser {
 public:
     explicit MimeParser(MailReader& message);
 
-    void feedLine(std::string_view line);
-    // Ends everything that is open and hands the parts to the readers. False when the top header never ended.
-    [[nodiscard]] bool finish();
+    // `size` is what the line takes in the file: more when this is only its start, less when it lacks its end.
+    void feedLine(std::string_view line, std::uint64_t size);
+    void finish();  // ends everything that is open and hands the parts to the readers
 
 private:
     struct Position {
         std::uint64_t bytes = 0, lines = 0;
+        bool isBehindLineEnd = false;
     };
     struct Level {
         std::size_t part = 0;           // what it describes as a whole
@@ -28,6 +29,7 @@ private:
         std::string idPrefix;           // of the parts in it
         MailReader* message = nullptr;  // when it is a message, whose header may still be coming
         bool isDigest = false, isClosed = false;
+        bool isInMultipart = false;               // it lies in a part of one, however deep
         std::string delimiter, closingDelimiter;  // empty when nothing divides the body
         int finishedParts = 0;
         std::size_t openPart = 0;  // the part being read; 0 between parts
@@ -41,18 +43,21 @@ private:
 
     void openLevel(std::size_t part, MailReader* message);
     void takeOverHeader(Level& level, const MailHeader& header);
+    void endMessageHeader(Level& level, Position end);
     void startPart(Level& level);
-    void endPartHeader(Level& level);
+    void endPartHeader(Level& level, Position end);
+    void openContainer(std::size_t part);
     void endPart(Level& level, Position end);
     void endLevel(Position end);  // the innermost one
-    void endBody(std::size_t part, Position begin, Position end);
-    bool isFull(std::string_view id) const;
+    void endBody(std::size_t part, Position begin, Position end, bool isInMultipart);
+    bool isFull() const;
     void drop(std::size_t fromPart);
 
     MailReader& message_;
     std::vector<MailPart>& parts_;
     std::vector<Level> levels_;
-    Position now_;  // behind the last line
+    Position now_;               // behind the last line
+    std::size_t keptBytes_ = 0;  // of all headers so far
 };
 
 }  // namespace ovx
