@@ -13,16 +13,18 @@ namespace ovx {
 namespace {
 constexpr std::size_t mostAddresses = 50;
 
-// Adds the addresses of one family.
-void lookUp(const std::string& host, int family, std::vector<IPAddress>& out) {
+// Adds the addresses of one family. False when the answer is neither addresses nor that there are none.
+bool lookUp(const std::string& host, int family, std::vector<IPAddress>& out) {
     addrinfo wanted{};
     wanted.ai_family = family;
     wanted.ai_socktype = SOCK_STREAM;  // or each address comes once for every kind of socket
     addrinfo* results = nullptr;
-    if (::getaddrinfo(host.c_str(), nullptr, &wanted, &results) != 0) return;
+    const int error = ::getaddrinfo(host.c_str(), nullptr, &wanted, &results);
+    if (error != 0) return error == EAI_NONAME || error == EAI_NODATA || error == EAI_ADDRFAMILY;
     for (const addrinfo* one = results; one && out.size() < mostAddresses; one = one->ai_next)
         out.push_back(SocketAddress::from(one->ai_addr).address());
     ::freeaddrinfo(results);
+    return true;
 }
 }  // namespace
 
@@ -31,16 +33,20 @@ IPLookupMode ipLookupModeFromSetting(unsigned value) {
 }
 
 std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view host, Literals literals) {
-    std::vector<IPAddress> out;
-    if (IPAddress literal; literal.parse(host)) {
-        if (literals == Literals::accepted) out.push_back(literal);
-        return out;
-    }
+    if (IPAddress literal; literal.parse(host))
+        return literals == Literals::accepted ? std::vector{literal} : std::vector<IPAddress>();
+    return tryToResolveName(mode, host).value_or(std::vector<IPAddress>());
+}
+
+std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name) {
     followNameServerInstead();
-    const std::string name(host);
-    if (mode == IPLookupMode::ip6 || mode == IPLookupMode::ip6ThenIp4) lookUp(name, AF_INET6, out);
-    if (mode != IPLookupMode::ip6) lookUp(name, AF_INET, out);
-    if (mode == IPLookupMode::ip4ThenIp6) lookUp(name, AF_INET6, out);
+    const std::string host(name);
+    std::vector<IPAddress> out;
+    bool isAnswered = true;
+    if (mode == IPLookupMode::ip6 || mode == IPLookupMode::ip6ThenIp4) isAnswered &= lookUp(host, AF_INET6, out);
+    if (mode != IPLookupMode::ip6) isAnswered &= lookUp(host, AF_INET, out);
+    if (mode == IPLookupMode::ip4ThenIp6) isAnswered &= lookUp(host, AF_INET6, out);
+    if (out.empty() && !isAnswered) return {};
     return out;
 }
 

@@ -18,6 +18,8 @@ enum class Literals { accepted, refused };
 std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view host,
                                             Literals literals = Literals::accepted);    // 50 at the most
 std::optional<IPAddress> resolveHostAddress(IPLookupMode mode, std::string_view host);  // the first of them
+// The addresses of a name. Nothing when nobody can say just now, which is not the same as none.
+std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name);
 std::optional<std::string> reverseLookupName(const IPAddress& address);
 
 // "a.b.example.org" becomes "b.example.org", then "example.org", then stays: false. Never a country's ending alone, nor

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/text/hex.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "smtp/antispam/spf_record.h"
@@ -15,6 +16,23 @@ constexpr std::chrono::seconds longestAnswer(10);
 
 bool isPolicy(std::string_view text) { return startsWithNoCase(text, SPFRecord::start); }
 
+// A name that no question can hold has no records, now and later.
+bool canBeAsked(std::string_view name) {
+    const auto isTooLong = [](const std::string& label) { return label.size() > 63; };
+    return !name.starts_with('.') && !name.ends_with('.') && name.find("..") == name.npos &&
+           std::ranges::none_of(splitString(name, '.'), isTooLong);
+}
+
+// Of IPv6 each half of a byte is a label.
+std::string inLabels(const IPAddress& address) {
+    if (address.isIPv4()) return address.toString();
+    std::string labels;
+    for (std::size_t i = 0; i < 16; ++i)
+        for (const char digit : byteToHex(address.getByte(i)))
+            labels.append(labels.empty() ? "" : ".") += lowerAscii(digit);
+    return labels;
+}
+
 }  // namespace
 
 SPF::SPF(DNSResolver& resolver, bool useGivenServers, const ExtensionList& dnsServers, std::string_view receivingHost,
@@ -26,6 +44,7 @@ SPF::SPF(DNSResolver& resolver, bool useGivenServers, const ExtensionList& dnsSe
 
 SPFResult SPF::check(const IPAddress& client, std::string_view heloName, const EmailAddress& sender) {
     client_ = client;
+    heloName_ = heloName;
     sender_ = sender.empty() ? EmailAddress("postmaster@" + std::string(heloName)) : sender;
     domain_ = sender.empty() ? heloName : sender.getDomain();
     clientName_.reset();
@@ -83,12 +102,11 @@ std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& d
     }
     if (++lookups_ > mostLookups) return SPFResult::permError;
     const std::string& host = target.empty() ? domain : target;
-    switch (term.mechanism) {
-        case Mechanism::a: return matched(hasClient(host, term.ip4Prefix, term.ip6Prefix));
-        case Mechanism::mx: return matched(hasClientAsMX(host, term));
-        case Mechanism::ptr: return matched(isNamedUnder(host));
-        default: return matched(!lookUp(resolver_.getLookupMode(), target).empty());
-    }
+    if (term.mechanism == Mechanism::ptr) return matched(isNamedUnder(host));
+    const Found found = term.mechanism == Mechanism::a    ? findClient(host, term.ip4Prefix, term.ip6Prefix)
+                        : term.mechanism == Mechanism::mx ? findClientAsMX(host, term)
+                                                          : findAnyAddress(target);
+    return found == Found::unknown ? SPFResult::tempError : matched(found == Found::yes);
 }
 
 SPFResult SPF::fail(std::string_view reason) {
@@ -107,27 +125,39 @@ void SPF::explain(const SPFRecord& record, const std::string& domain) {
         explanation_ = controlCharactersToBlanks(expand(answer.texts.front(), domain, Use::explanation));
 }
 
-bool SPF::hasClient(const std::string& host, int ip4Prefix, int ip6Prefix) {
+SPF::Found SPF::findClient(const std::string& host, int ip4Prefix, int ip6Prefix) {
     // Addresses of the other kind cannot match.
     const bool isIPv4 = client_.isIPv4();
-    if (resolver_.getLookupMode() == (isIPv4 ? IPLookupMode::ip6 : IPLookupMode::ip4)) return false;
-    return std::ranges::any_of(lookUp(isIPv4 ? IPLookupMode::ip4 : IPLookupMode::ip6, host), [&](const IPAddress& a) {
-        return client_.isInSubnet(a, isIPv4 ? ip4Prefix : ip6Prefix);
-    });
+    if (resolver_.getLookupMode() == (isIPv4 ? IPLookupMode::ip6 : IPLookupMode::ip4)) return Found::no;
+    const auto addresses = lookUp(isIPv4 ? IPLookupMode::ip4 : IPLookupMode::ip6, host);
+    if (!addresses) return Found::unknown;
+    const auto isClient = [&](const IPAddress& a) { return client_.isInSubnet(a, isIPv4 ? ip4Prefix : ip6Prefix); };
+    return std::ranges::any_of(*addresses, isClient) ? Found::yes : Found::no;
 }
-bool SPF::hasClientAsMX(const std::string& domain, const SPFTerm& term) {
+SPF::Found SPF::findClientAsMX(const std::string& domain, const SPFTerm& term) {
+    if (!canBeAsked(domain)) return Found::no;
     const DNSAnswer answer = ask(&DNSResolver::queryMX, domain);
-    return std::ranges::any_of(answer.records, [&](const DNSAnswer::Record& mx) {
-        return hasClient(mx.text, term.ip4Prefix, term.ip6Prefix);
-    });
+    Found all = answer.outcome == Outcome::failed ? Found::unknown : Found::no;
+    for (const DNSAnswer::Record& mx : answer.records) {
+        const Found one = findClient(mx.text, term.ip4Prefix, term.ip6Prefix);
+        if (one == Found::yes) return one;
+        if (one == Found::unknown) all = one;
+    }
+    return all;
+}
+SPF::Found SPF::findAnyAddress(const std::string& host) {
+    const auto addresses = lookUp(resolver_.getLookupMode(), host);
+    return !addresses ? Found::unknown : addresses->empty() ? Found::no : Found::yes;
 }
 bool SPF::isNamedUnder(const std::string& domain) {
     const std::string& name = clientName();
-    return !name.empty() && endsWithNoCase("." + name, "." + domain) && hasClient(name);
+    return !name.empty() && endsWithNoCase("." + name, "." + domain) && findClient(name) == Found::yes;
 }
 
 std::string SPF::expand(std::string_view text, const std::string& domain, Use use) {
-    return expandSPFMacros(text, [&](char macro) { return valueOf(macro, domain, use); });
+    std::string expanded = expandSPFMacros(text, [&](char macro) { return valueOf(macro, domain, use); });
+    if (use == Use::domain && expanded.ends_with('.')) expanded.pop_back();
+    return expanded;
 }
 
 std::optional<std::string> SPF::valueOf(char macro, const std::string& domain, Use use) {
@@ -136,9 +166,10 @@ std::optional<std::string> SPF::valueOf(char macro, const std::string& domain, U
         case 'l': return std::string(sender_.getLocalPart());
         case 'o': return std::string(sender_.getDomain());
         case 'd': return domain;
-        case 'i': return client_.toString();
+        case 'h': return heloName_;
+        case 'i': return inLabels(client_);
         case 'p': return clientName().empty() ? "unknown" : clientName();
-        case 'v': return "in-addr";
+        case 'v': return client_.isIPv4() ? "in-addr" : "ip6";
         default: break;
     }
     if (use == Use::domain) return std::nullopt;
@@ -173,10 +204,11 @@ DNSAnswer SPF::ask(Query query, std::string_view name) {
     return last;
 }
 
-std::vector<IPAddress> SPF::lookUp(IPLookupMode mode, const std::string& host) {
-    if (host.empty() || IPAddress().parse(host) || !mayAsk()) return {};
+std::optional<std::vector<IPAddress>> SPF::lookUp(IPLookupMode mode, const std::string& host) {
+    if (host.empty() || IPAddress().parse(host)) return std::vector<IPAddress>();
+    if (!mayAsk()) return std::nullopt;
     // The dot keeps the system from trying the name below the machine's own domain too, where anything may exist.
-    return resolveHostAddresses(mode, host.ends_with('.') ? host : host + '.');
+    return tryToResolveName(mode, host.ends_with('.') ? host : host + '.');
 }
 
 const std::string& SPF::clientName() {

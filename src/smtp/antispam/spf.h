@@ -42,8 +42,10 @@ private:
     SPFResult fail(std::string_view reason);
     void explain(const SPFRecord& record, const std::string& domain);
 
-    bool hasClient(const std::string& host, int ip4Prefix = 32, int ip6Prefix = 128);
-    bool hasClientAsMX(const std::string& domain, const SPFTerm& term);
+    enum class Found { no, yes, unknown };  // unknown: a lookup failed for the moment
+    Found findClient(const std::string& host, int ip4Prefix = 32, int ip6Prefix = 128);
+    Found findClientAsMX(const std::string& domain, const SPFTerm& term);
+    Found findAnyAddress(const std::string& host);
     bool isNamedUnder(const std::string& domain);
 
     enum class Use { domain, explanation };
@@ -52,7 +54,7 @@ private:
 
     bool mayAsk();
     DNSAnswer ask(Query query, std::string_view name);
-    std::vector<IPAddress> lookUp(IPLookupMode mode, const std::string& host);
+    std::optional<std::vector<IPAddress>> lookUp(IPLookupMode mode, const std::string& host);  // nothing: it failed
     const std::string& clientName();
 
     DNSResolver& resolver_;
@@ -63,7 +65,7 @@ private:
     IPAddress client_;
     EmailAddress sender_;
     std::optional<std::string> clientName_;  // once it was looked up; empty when there is none
-    std::string domain_, reason_, explanation_;
+    std::string heloName_, domain_, reason_, explanation_;
     unsigned lookups_ = 0, openIncludes_ = 0;
     std::chrono::milliseconds end_{0};
     bool isCutShort_ = false;  // a lookup was left out

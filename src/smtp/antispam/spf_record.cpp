@@ -28,12 +28,12 @@ constexpr std::array outcomes{SPFResult::pass, SPFResult::fail, SPFResult::softF
 
 int prefixLength(std::string_view text) { return int(std::min(textToULong(text), 128u)); }
 
-// "24", or "24//64" where both kinds of addresses are meant.
+// "24", or "24//64" and "/64" where both kinds of addresses are meant.
 bool readPrefixes(std::string_view text, Prefixes allowed, SPFTerm& term) {
     const auto slash = text.find('/');
     const auto first = text.substr(0, slash);
-    if (allowed == Prefixes::none || first.empty()) return false;
-    (term.mechanism == Mechanism::ip6 ? term.ip6Prefix : term.ip4Prefix) = prefixLength(first);
+    if (allowed == Prefixes::none || text.empty()) return false;
+    if (!first.empty()) (term.mechanism == Mechanism::ip6 ? term.ip6Prefix : term.ip4Prefix) = prefixLength(first);
     if (slash == text.npos) return true;
     const auto second = text.substr(text.rfind('/') + 1);
     term.ip6Prefix = prefixLength(second);

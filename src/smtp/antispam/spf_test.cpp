@@ -22,6 +22,10 @@ protected:
         server.addReverse("192.0.2.3", "host.example");
         server.addReverse("192.0.2.4", "host.example");  // which it is not
         server.addAddress("3.2.0.192.in-addr.ann.known.example", "127.0.0.2");
+        server.addAddress("1.0.0.2.ip6.known.example", "127.0.0.2");
+        server.addAddress("helo.example", "192.0.2.5");
+        server.addMX("half.example", 10, "broken.example");
+        server.addMX("half.example", 20, "host.example");
         server.addTXT("passes.example", "v=spf1 ip4:192.0.2.0/24 -all");
         server.addTXT("fails.example", "v=spf1 -all exp=why.example");
         server.addTXT("silent.example", "no policy");
@@ -89,6 +93,19 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 exists:%{ir}.%{v}.%{l}.known.example -all", SPFResult::pass},
         {"v=spf1 exists:%{ir}.%{v}.%{l}.known.example -all", SPFResult::fail, "192.0.2.4"},
 
+        {"v=spf1 a:%{h} -all", SPFResult::pass, "192.0.2.5"},
+        {"v=spf1 a:host.example//64 -all", SPFResult::pass, "2001:db8::4"},
+        {"v=spf1 a:host.example//0 -all", SPFResult::fail, "192.0.2.4"},
+        {"v=spf1 exists:%{i4r}.%{v}.known.example -all", SPFResult::pass, "2001:db8::3"},
+        {"v=spf1 mx:mail.example. -all", SPFResult::pass},
+        {"v=spf1 redirect=passes.example.", SPFResult::pass},
+        {"v=spf1 a:broken.example -all", SPFResult::tempError},
+        {"v=spf1 mx:broken.example -all", SPFResult::tempError},
+        {"v=spf1 exists:broken.example -all", SPFResult::tempError},
+        {"v=spf1 mx:half.example -all", SPFResult::pass},
+        {"v=spf1 mx:half.example -all", SPFResult::tempError, "192.0.2.4"},
+        {"v=spf1 a:empty.example a:a..example mx:a..example a:%{x}.example mx:%{x}.example -all", SPFResult::fail},
+
         {"v=spf1 include:passes.example -all", SPFResult::pass},
         {"v=spf1 ?include:passes.example -all", SPFResult::neutral},
         {"v=spf1 include:fails.example ~all", SPFResult::softFail},
@@ -106,7 +123,7 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 redirect=a redirect=b", SPFResult::permError},
         {"v=spf1 exp=a EXP=b -all", SPFResult::permError},
         {"v=spf1 a/24 mx/24//64 mx/24/64 -all", SPFResult::fail},
-        {"v=spf1 a//64 -all", SPFResult::permError},
+        {"v=spf1 a// -all", SPFResult::permError},
         {"v=spf1 a/ -all", SPFResult::permError},
         {"v=spf1 all/8", SPFResult::permError},
         {"v=spf1 include:x/24 -all", SPFResult::permError},
