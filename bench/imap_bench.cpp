@@ -100,6 +100,14 @@ void list(benchmark::State& state) {
     }
 }
 
+// Both ask what is remembered of each message.
+void askAgain(benchmark::State& state, std::string_view command) {
+    IMAP4Dialogue client = server().connect(Mailbox::of(10000).user, "Inbox");
+    (void)ask(*client.socket, command);
+    for (auto _ : state)
+        if (ask(*client.socket, command) == 0) state.SkipWithError("no answer");
+}
+
 void plainSend(benchmark::State& state) {
     const Mailbox& mailbox = Mailbox::of(bodies, bodySize);
     std::array<char, 65536> buffer;
@@ -145,6 +153,8 @@ void search(benchmark::State& state) {
 BENCHMARK(plainRead)->Name("plain read of the headers of")->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(list)->Name("SELECT and FETCH of the list for the first time of")->Arg(10000)->Arg(100000)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(list)->Name("SELECT and FETCH of the list once more of")->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(askAgain, fetch, "FETCH 1:* ENVELOPE")->Name("FETCH of 10,000 envelopes once more")->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(askAgain, search, "SEARCH SUBJECT 4711")->Name("SEARCH in 10,000 subjects once more")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(plainSend)->Name("plain program sends 10,000 files")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(fetchBodies)->Name("FETCH of 10,000 bodies")->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(grep)->Name("grep for a word in 10,000 bodies")->Unit(benchmark::kMillisecond)->UseRealTime();

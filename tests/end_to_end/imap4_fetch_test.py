@@ -3,6 +3,7 @@ import email
 import email.message
 import email.policy
 import imaplib
+import random
 import unittest
 
 import mail_server
@@ -37,6 +38,7 @@ def leaves(part, number=""):
     """The parts as IMAP4 numbers them."""
     if part.get_content_type() == "message/rfc822":
         held = part.get_payload(0)
+        number = number or "1"
         yield number, part
         yield from leaves(held, number) if held.is_multipart() else [(number + ".1", held)]
     elif part.is_multipart():
@@ -44,6 +46,55 @@ def leaves(part, number=""):
             yield from leaves(child, f"{number}.{i}".lstrip("."))
     else:
         yield number or "1", part
+
+
+def multipart(body, boundary="b"):
+    return f"Content-Type: multipart/mixed; boundary={boundary}\n\n{body}"
+
+
+ODD_MESSAGES = [
+    multipart("--b\n\nno end\n--b\n\none end\n\n--b\n\n\n--b\nContent-Type: a/b\n\n\xff\x01\n\n\n--b--\n"),
+    multipart("before\n--b \t\nContent-Transfer-Encoding: quoted-printable\n\na=\nb=3D\n\n--b\n\n--bb\n--b-- \nafter"),
+    multipart("--b\n" + multipart("--c\n\ninner, never closed\n", "c") + "--b\n\nouter, never closed\n"),
+    multipart("--b\n" + multipart("--c\n\nin\n--c--\nafter\n", "c") + "--b\nContent-Type: a/b\n"),
+    multipart("no parts at all\n"),
+    "Content-Type: message/rfc822\n\nSubject: at the top\n\ntext\n",
+    "Content-Type: message/rfc822\n\n" + multipart("--b\nContent-Transfer-Encoding: base64\n\nQUJD\n--b--\n"),
+    "Subject: no body",
+]
+
+# Each key with what RFC 3501 says of it, for a message with its number, its flags and its parsed text.
+KEYS = {
+    "ALL": lambda n, flags, mail: True,
+    "SEEN": lambda n, flags, mail: "Seen" in flags,
+    "UNFLAGGED": lambda n, flags, mail: "Flagged" not in flags,
+    "KEYWORD Done": lambda n, flags, mail: False,
+    "UNKEYWORD Done": lambda n, flags, mail: True,
+    "2": lambda n, flags, mail: n == 2,
+    "1,4:5": lambda n, flags, mail: n in (1, 4, 5),
+    "9:*": lambda n, flags, mail: n == 6,
+    "UID {2}:{4}": lambda n, flags, mail: 2 <= n <= 4,
+    "SUBJECT sub": lambda n, flags, mail: "sub" in mail["Subject"].lower(),
+    "SUBJECT 2024": lambda n, flags, mail: "2024" in mail["Subject"],
+    'SUBJECT "list (a)"': lambda n, flags, mail: "list (a)" in mail["Subject"],
+    "FROM from": lambda n, flags, mail: False,
+    'CC ""': lambda n, flags, mail: "Cc" in mail,
+    'HEADER X-Mark ""': lambda n, flags, mail: "X-Mark" in mail,
+    "HEADER x-mark two": lambda n, flags, mail: "two" in mail.get_all("X-Mark", []),
+    "BODY odd": lambda n, flags, mail: "odd" in mail.get_payload(),
+}
+
+
+def random_key(chance, depth=0):
+    """Its text, and its meaning."""
+    kind = chance.choice(["key", "NOT", "OR", "list"]) if depth < 4 else "key"
+    if kind == "key":
+        return chance.choice(list(KEYS.items()))
+    count = {"NOT": 1, "OR": 2, "list": chance.randint(1, 3)}[kind]
+    texts, meanings = zip(*(random_key(chance, depth + 1) for _ in range(count)))
+    join = {"NOT": lambda answers: not any(answers), "OR": any, "list": all}[kind]
+    text = f"({' '.join(texts)})" if kind == "list" else f"{kind} {' '.join(texts)}"
+    return text, lambda *message: join(meaning(*message) for meaning in meanings)
 
 
 class Fetch(unittest.TestCase):
@@ -82,19 +133,53 @@ class Fetch(unittest.TestCase):
         self.assertIn(f"RFC822.SIZE {len(data)})".encode(), self.fetch("(RFC822.SIZE)"))
         self.assertEqual(self.section("HEADER") + self.section("TEXT"), data)
         seen = []
-        for number, part in leaves(sent):
+        for number, part in leaves(email.message_from_bytes(data, policy=POLICY)):
             read = email.message_from_bytes(self.section(number + ".MIME") + self.section(number), policy=POLICY)
             with self.subTest(number):
                 self.assertEqual(read.get_content_type(), part.get_content_type())
                 if part.get_content_type() == "message/rfc822":
                     held = part.get_payload(0).as_bytes()
-                    self.assertEqual(read.get_payload(0).as_bytes().rstrip(), held.rstrip())
+                    self.assertEqual(read.get_payload(0).as_bytes(), held)
                     nested = self.section(number + ".HEADER") + self.section(number + ".TEXT")
-                    self.assertEqual(nested.rstrip(), held.rstrip())
+                    self.assertEqual(nested, held)
                 else:
-                    self.assertEqual(read.get_payload(decode=True).rstrip(), part.get_payload(decode=True).rstrip())
+                    self.assertEqual(read.get_payload(decode=True), part.get_payload(decode=True))
             seen.append(number)
         self.assertEqual(seen, ["1.1", "1.2.1", "1.2.2", "2", "3", "3.1", "4", "4.1", "4.2"])
+
+    def test_parts_of_odd_messages_are_what_python_finds(self):
+        for index, text in enumerate(ODD_MESSAGES, 1):
+            data = self.append(text.replace("\n", "\r\n").encode("latin-1"))
+            structure = self.fetch("(BODYSTRUCTURE)", str(index))
+            self.assertNotIn(b"()", structure)
+            for number, part in leaves(email.message_from_bytes(data)):
+                if part.is_multipart():
+                    continue
+                with self.subTest(text=text, number=number):
+                    content = self.section(number, str(index))
+                    self.assertIn(f'" {len(content)} '.encode(), structure)
+                    encoding = f"Content-Transfer-Encoding: {part['Content-Transfer-Encoding']}\r\n\r\n"
+                    read = email.message_from_bytes(encoding.encode() + content)
+                    self.assertEqual(read.get_payload(decode=True), part.get_payload(decode=True))
+
+    def test_an_empty_folder_keeps_the_session(self):
+        self.assertEqual(self.client.fetch("1:*", "(FLAGS)")[0], "NO")
+
+    def test_searches_agree_with_a_plain_model(self):
+        folder = []
+        for n, subject in enumerate(["Submarine", "list (a)", "2024", "parts", "list (a) 2024", "none"], 1):
+            mail = plain("odd\n" if n % 2 else "even\n", Subject=subject, **({"Cc": "c@example.org"} if n > 4 else {}))
+            for mark in ["one", "two"][:n % 3]:
+                mail["X-Mark"] = mark
+            self.append(mail)
+            flags = " ".join([r"\Seen"] * (n in (2, 3, 6)) + [r"\Flagged"] * (n in (1, 2)))
+            self.client.store(str(n), "FLAGS", f"({flags})")
+            folder.append((n, flags, mail))
+        uids = [None] + self.client.uid("search", None, "ALL")[1][0].decode().split()
+        chance = random.Random(1)
+        for text, meaning in list(KEYS.items()) + [random_key(chance) for _ in range(500)]:
+            expected = " ".join(str(message[0]) for message in folder if meaning(*message))
+            self.assertEqual(self.client.search(None, text.format(*uids)), ("OK", [expected.encode()]), text)
 
     def test_a_message_in_pieces_is_the_whole(self):
         data = self.append(with_parts())

@@ -56,32 +56,11 @@ protected:
 };
 
 TEST_F(MessageSets, AreResolvedAgainstTheView) {
-    struct Case {
-        std::string_view text, strict, lenient;
-    };
-    const Case cases[] = {
-        {"2:4", "2:4", "2:4"},
-        {"4:2,3", "2:4", "2:4"},
-        {"6", "-", ""},
-        {"0", "-", ""},
-        {"3:*", "3:5", "3:5"},
-        {"6:*", "-", ""},
-        {"0:*", "-", "1:5"},
-        {"*", "5", "5"},
-        {"4:9", "-", "4:5"},
-        {"1,1", "1", "1"},
-        {"1, 2", "-", "-"},
-        {"", "-", "-"},
-        {":5", "-", "-"},
-        {"1:2:3", "2:3", "2:3"},
-        {"5,3,1", "1,3,5", "1,3,5"},
-        {"1,2,3,5", "5,1:3", "5,1:3"},
-        {"1:4294967295", "-", "1:5"},
-    };
-    for (const Case& c : cases) {
-        EXPECT_EQ(resolve(c.text), c.strict) << c.text;
-        EXPECT_EQ(resolve(c.text, {.strict = false}), c.lenient) << c.text;
-    }
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"2:4", "2:4"}, {"4:2,3", "2:4"}, {"6", "-"},         {"0", "-"},           {"3:*", "3:5"},       {"6:*", "-"},
+        {"0:*", "-"},   {"*", "5"},       {"4:9", "-"},       {"1,1", "1"},         {"1, 2", "-"},        {"", "-"},
+        {":5", "-"},    {"1:2:3", "2:3"}, {"5,3,1", "1,3,5"}, {"1,2,3,5", "5,1:3"}, {"1:4294967295", "-"}};
+    for (const auto& [text, expected] : cases) EXPECT_EQ(resolve(text), expected) << text;
     const std::pair<std::string_view, std::string_view> uids[] = {
         {"1:15", "10:12"}, {"31:*", "30"}, {"*", "30"}, {"13", ""}, {"*:12", "12,20,30"}, {"11,30:20", "11,20,30"}};
     for (const auto& [text, expected] : uids) EXPECT_EQ(resolve(text, {.uidMode = true}), expected) << text;

@@ -30,7 +30,7 @@ TEST_F(IMAP4FetchTest, AnswersWithWhatWasAsked) {
            "> a UID FETCH 2 RFC822.SIZE\n< * 2 FETCH (RFC822.SIZE 20 UID 2)\n< a OK FETCH completed.\n"
            "> a UID FETCH 2 (uid flags)\n< * 2 FETCH (UID 2 FLAGS ())\n< a OK FETCH completed.\n"
            "> a UID FETCH 9 FLAGS\n< a OK FETCH completed.\n"
-           "> a FETCH 9 FLAGS\n< a No Fetch Failure: Invalid message set.\n"
+           "> a FETCH 9 FLAGS\n< a NO Fetch Failure: Invalid message set.\n"
            "> a FETCH 1 (FLAGS BOGUS)\n< a NO Fetch Failure: Invalid fetch field specified.\n"
            "> a FETCH 1\n< a BAD Protocol Error: Too few arguments.\n"
            "> a FETCH 1 (BODY.PEEK[9] BODY.PEEK[TEXT]<1.9> FLAGS)\n< * 1 FETCH (BODY[9] NIL BODY[TEXT]<1> {2}\n< \n"
@@ -69,7 +69,27 @@ TEST_F(IMAP4FetchTest, LeavesOutWhatCannotBeRead) {
     ASSERT_TRUE(platform::removeFile(open("ann")->viewDirectory("TEST", "Inbox")->findByUid(2)->getPath()));
     expect(client,
            "> a FETCH 1:3 BODY.PEEK[TEXT]\n< * 1 FETCH (BODY[TEXT] {3}\n< 1\n< )\n"
-           "< * 3 FETCH (BODY[TEXT] {5}\n< 333\n< )\n< a NO Fetch Failure: The UID does not exist.\n");
+           "< * 3 FETCH (BODY[TEXT] {5}\n< 333\n< )\n< a NO Fetch Failure: The UID does not exist.\n"
+           "> a SEARCH NOT BODY 1\n< * SEARCH 3\n< a OK SEARCH completed.\n");
+}
+
+TEST_F(IMAP4FetchTest, TellsTheSizeOfWhatItSends) {
+    IMAP4Dialogue client = connect("ann", "Inbox");
+    const std::string path = open("ann")->viewDirectory("TEST", "Inbox")->findByUid(2)->getPath();
+    ASSERT_TRUE(platform::File(path, platform::File::Open::createEmpty).write("Subj"));
+    expect(client,
+           "> a FETCH 2 (RFC822.SIZE BODY.PEEK[])\n< * 2 FETCH (RFC822.SIZE 4 BODY[] {4}\n< Subj)\n< a OK FETCH "
+           "completed.\n");
+}
+
+TEST_F(IMAP4FetchTest, TakesNoUnreadableMessageForGoneOrEmpty) {
+    IMAP4Dialogue client = connect("ann", "Inbox");
+    const std::string path = open("ann")->viewDirectory("TEST", "Inbox")->findByUid(2)->getPath();
+    const UnreachableFolder unreadable(path);
+    expect(client,
+           "> a FETCH 2 BODY.PEEK[]\n< a NO Fetch Failure: Access to the account failed (may be too busy).\n"
+           "> a SEARCH NOT BODY 22\n< * SEARCH 1 3\n< a NO Search Failure: Access to the account failed (may be too "
+           "busy).\n");
 }
 
 TEST_F(IMAP4FetchTest, Searches) {
@@ -83,11 +103,12 @@ TEST_F(IMAP4FetchTest, Searches) {
         {"SEARCH 9 UNSEEN", "* SEARCH"},
         {"SEARCH UID 2:3 UNSEEN", "* SEARCH 3"},
         {"SEARCH 1:2 UID 2:3", "* SEARCH 2"},
-        {"SEARCH 9 UID 2:3", "* SEARCH 2 3"},
+        {"SEARCH 9 UID 2:3", "* SEARCH"},
         {"SEARCH (1:2 (UNSEEN))", "* SEARCH 1"},
         {"SEARCH LARGER 19", "* SEARCH 2 3"},
-        {"SEARCH SUBJECT \"t\" NOT TEXT {2+}\r\n22", "* SEARCH 1 3 4"},  // "Subject" holds one
-        {"SEARCH SUBJECT 1", "BAD Protocol Error: Invalid search field specified."},
+        {"SEARCH SUBJECT \"t\" NOT TEXT {2+}\r\n22", "* SEARCH 3"},
+        {"SEARCH (SUBJECT {1+}\r\nt) SEEN", "* SEARCH 2"},
+        {"SEARCH SUBJECT 1", "* SEARCH"},
         {"SEARCH TEXT \"1\"", "* SEARCH 1 4"},
         {"SEARCH UID", "NO Protocol Error: Invalid UID set specified."},
         {"SEARCH UID abc SEEN", "BAD Protocol Error: Invalid search field specified."},

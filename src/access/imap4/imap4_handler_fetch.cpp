@@ -1,8 +1,13 @@
 // FETCH: what messages hold, as much of it as the client asks for.
+#include <algorithm>
+#include <utility>
+
 #include "access/imap4/imap4_handler.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
+
+constexpr std::size_t longestHeldLine = 65536;
 
 Result<std::string> render(IMAP4MailSearch& search, const MailState& mail, IMAP4FetchItem::Kind kind) {
     switch (kind) {
@@ -24,7 +29,7 @@ void IMAP4Handler::fetch(bool uidMode) {
     if (!needsSelected("Fetch") || !needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     const std::string set = args()[0].text;
     auto numbers = resolveMessageSet(selected_.mails(), set, {.uidMode = uidMode});
-    if (!numbers) return answer(" No ", "Fetch Failure: Invalid message set.");
+    if (!numbers) return no("Fetch Failure: Invalid message set.");
     if (uidMode) numbers = uidsToSequence(selected_.mails(), *numbers);
     if (numbers->isEmpty()) return ok("FETCH completed.");
 
@@ -46,7 +51,7 @@ void IMAP4Handler::fetch(bool uidMode) {
 
     const std::string details = (uidMode ? "UIDs=" : "IDs=") + set;
     if (!status) {
-        log().logError("Fetch Mail Data", details, status.error());
+        log().logError("Fetch Mail Data", details, status);
         return no("Fetch", status.error());
     }
     log().logResult("Fetch Mail Data", details, true);
@@ -58,9 +63,13 @@ void IMAP4Handler::fetch(bool uidMode) {
 Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
                                   std::vector<std::uint32_t>& read) {
     MailState mail = selected_.getMail(number - 1);
+    // A file that was damaged since it was listed is sent as it is now. To miss a file takes long, so none is looked at
+    // while some are known to be gone.
+    if (std::ranges::count(items, IMAP4FetchItem::size, &IMAP4FetchItem::kind) > 0 && !selected_.isBehind())
+        mail.size = platform::getFileSize(mail.getPath()).value_or(mail.size);
     std::string line = "* " + uintToString(number) + " FETCH (";
     bool isSent = false;
-    const auto giveUp = [&](MessageId reason) {
+    const auto giveUp = [&](Status reason) {
         if (isSent) closeConnection();
         return reason;
     };
@@ -68,12 +77,15 @@ Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4F
         if (&item != &items.front()) line += ' ';
         if (item.kind != IMAP4FetchItem::bodySection) {
             const auto value = render(search_, mail, item.kind);
-            if (!value) return giveUp(value.error());
+            if (!value) return giveUp(value.status());
             line += *value;
+            if (line.size() < longestHeldLine) continue;
+            isSent = true;
+            if (!queueBytes(std::exchange(line, {}))) return giveUp(MessageId::accountAccessFailed);
             continue;
         }
         const auto literal = search_.renderBodySection(mail, item);
-        if (!literal) return giveUp(literal.error());
+        if (!literal) return giveUp(literal.status());
         line += item.name;
         if (const auto& text = *literal) {
             queueLine(line + " {" + uintToString(text->size) + '}');

@@ -31,7 +31,7 @@ void IMAP4Handler::logStatus(std::string_view action, std::string_view details, 
     if (status)
         log().logResult(action, details, true);
     else
-        log().logError(action, details, status.error());
+        log().logError(action, details, status);
 }
 
 // --- Opening one
@@ -50,7 +50,7 @@ void IMAP4Handler::openFolder(bool readOnly) {
         return no(name + " Failure: Mailbox does not exist or is not accessible.");
     }
     if (!listing) {
-        log().logError(action, folder, listing.error());
+        log().logError(action, folder, listing.status());
         return no(name, listing.error());
     }
     log().logResult(action, folder, true);
@@ -202,7 +202,10 @@ void IMAP4Handler::handleList() {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
         const auto folders = account_->viewDirectoryListing(client);
-        if (!folders) return no("List", folders.error());
+        if (!folders) {
+            log().logError("List Directories", {}, folders.status());
+            return no("List", folders.error());
+        }
         const std::string pattern = args()[0].text + args()[1].text;
         const DirList all = folders->expandParents();
         for (std::size_t i = 0; i < all.getCount(); ++i) {
@@ -222,7 +225,10 @@ void IMAP4Handler::handleLsub() {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
         const auto names = account_->viewSubscribedDirectories(client);
-        if (!names) return no("Lsub", names.error());
+        if (!names) {
+            log().logError("List Subscribed Directories", {}, names.status());
+            return no("Lsub", names.error());
+        }
         const std::string pattern = args()[0].text + args()[1].text;
         for (std::size_t i = 0; i < names->getItemCount(); ++i)
             if (matchFolderPattern(pattern, names->getItem(i)))
@@ -240,7 +246,7 @@ void IMAP4Handler::handleStatus() {
     const std::uint32_t nextUid = account_->getNextMailUid();
     const auto listing = account_->viewDirectory(client, folder);
     if (!listing) {
-        log().logError("View Status", folder, listing.error());
+        log().logError("View Status", folder, listing.status());
         return no("Status", listing.error());
     }
 

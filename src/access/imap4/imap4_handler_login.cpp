@@ -86,7 +86,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     const std::string failure = std::string(answers.name) + " Failure: ";
     auto opened = systems().accounts->logIn(client, login.user, login.password, secure);
     if (!opened) {
-        log().logError("Login", login.user, opened.error());
+        log().logError("Login", login.user, opened.status());
         // The password may well be right: nobody should be blocked.
         if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
         recordFailedLogin();
@@ -103,7 +103,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     if (account_->canTriggerPop3RetrievalOnImap4Login())
         triggerRetrievalsOfLogin(shared_.retrievals, remoteIp(), *account_, log());
     if (const auto folders = account_->viewDirectoryListing(client); !folders) {
-        log().logError("Login", address, folders.error());
+        log().logError("Login", address, folders.status());
         no(answers.name, folders.error());
         return closeConnection();
     }

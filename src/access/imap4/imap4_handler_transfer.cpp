@@ -44,7 +44,7 @@ bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
     const auto known = account_->directoryExists(folder);
     if (!known) {
         no("Append", known.error());
-        log().logError("Start Insert Mail", {}, known.error());
+        log().logError("Start Insert Mail", {}, known.status());
         return false;
     }
     if (*known == 0) {
@@ -66,11 +66,12 @@ bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
         if (!parseDateTime(target.date))
             return bad(hasFlags ? "Invalid date specified." : "Invalid flags/date specified."), false;
     }
-    upload_ = MessageUpload::start(std::move(target));
-    if (!upload_) {
+    auto upload = MessageUpload::start(std::move(target));
+    if (!upload) {
         no("Append Failure: Error while creating email.");
-        return refuse("Unable to allocate resources for new mail.");
+        return refuse(withCause("Unable to allocate resources for new mail.", upload.cause().text()));
     }
+    upload_ = *std::move(upload);
     log().logResult("Start Insert Mail", {}, true);
     return true;
 }
@@ -79,15 +80,18 @@ bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
 void IMAP4Handler::finishAppend(const std::string& line) {
     const auto store = [&] {
         if (!isBlank(line)) return bad("Unexpected additional characters received.");
-        if (!upload_->finish()) return no("Append Failure: Error while creating email.");
+        if (const platform::Done written = upload_->finish(); !written) {
+            log().logResult("Insert Email", uintToString(upload_->getSizeKB()) + " KB", written);
+            return no("Append Failure: Error while creating email.");
+        }
         const MessageUpload::Target& target = upload_->target();
         const auto uid = account_->insertFinishedFile(client, upload_->getPath(), target.folder, target.flags);
-        logStatus("Insert Email", uintToString(upload_->getSizeKB()) + " KB", uid ? Status() : uid.error());
+        logStatus("Insert Email", uintToString(upload_->getSizeKB()) + " KB", uid.status());
         if (!uid) return no("Append", uid.error());
 
         sendUpdates(Updates::all);
         const auto folder = account_->directoryExists(target.folder);
-        if (!folder) return no("Append", folder.error());
+        if (!folder) return ok("APPEND completed.");  // it is stored: a refusal would bring it once more
         if (*folder == 0) return no("[TRYCREATE] Append Failure: Destination folder has been removed.");
         ok("[APPENDUID " + uintToString(*folder) + " " + uintToString(*uid) + "] APPEND completed.");
     };
@@ -104,8 +108,7 @@ void IMAP4Handler::handleClose() {
     if (!selected_.isReadOnly()) {
         const Status removed = account_->deleteEmails(client, folder, true).status;
         if (!removed) {
-            log().logError("Close Selected Directory", folder + ": During deletion of flagged emails.",
-                           removed.error());
+            log().logError("Close Selected Directory", folder + ": During deletion of flagged emails.", removed);
             return no("Close", removed.error());
         }
     }
@@ -146,7 +149,7 @@ void IMAP4Handler::copy(bool uidMode) {
     const std::string details = (uidMode ? "UIDs=" : "IDs=") + args()[0].text + ", From=" + from + ", To=" + to;
     const auto target = account_->directoryExists(to);
     if (!target) {
-        log().logError("Copy Emails", details, target.error());
+        log().logError("Copy Emails", details, target.status());
         return no("Copy", target.error());
     }
     if (*target == 0) {

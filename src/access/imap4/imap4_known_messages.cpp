@@ -11,6 +11,11 @@ std::size_t sizeOf(const IMAP4Structure& structure) {
     return sizeof structure + structure.body.size() + structure.bodyStructure.size() +
            structure.parts.size() * (sizeof(IMAP4Structure::Part) + id);
 }
+std::size_t sizeOf(const IMAP4KnownMessages::Fields& fields) {
+    std::size_t size = sizeof fields;
+    for (const HeaderParameter& field : fields) size += sizeof field + field.value.size();
+    return size;
+}
 
 }  // namespace
 
@@ -24,7 +29,7 @@ IMAP4KnownMessages::Facts& IMAP4KnownMessages::entry(const MailState& mail) {
         if (const auto old = older_.extract(at->first)) at->second = std::move(old.mapped());
         const Facts& facts = at->second;
         recentBytes_ += sizeof(Table::value_type) + at->first.size() + facts.envelope.size() +
-                        (facts.structure ? sizeOf(*facts.structure) : 0);
+                        (facts.structure ? sizeOf(*facts.structure) : 0) + (facts.fields ? sizeOf(*facts.fields) : 0);
     }
     return at->second;
 }
@@ -34,14 +39,11 @@ void IMAP4KnownMessages::forgetOldest() {
     recentBytes_ = 0;
 }
 
-IMAP4KnownMessages::Facts IMAP4KnownMessages::find(const MailState& mail) {
-    const std::scoped_lock lock(mutex_);
-    const std::string name = nameOf(mail);
-    if (const auto at = recent_.find(name); at != recent_.end()) return at->second;
-    if (!older_.contains(name)) return {};
-    Facts facts = entry(mail);
+const IMAP4KnownMessages::Facts* IMAP4KnownMessages::findFacts(const MailState& mail) {
     forgetOldest();
-    return facts;
+    const std::string name = nameOf(mail);
+    if (const auto at = recent_.find(name); at != recent_.end()) return &at->second;
+    return older_.contains(name) ? &entry(mail) : nullptr;
 }
 void IMAP4KnownMessages::keepEnvelope(const MailState& mail, std::string envelope) {
     const std::scoped_lock lock(mutex_);
@@ -53,6 +55,12 @@ void IMAP4KnownMessages::keepStructure(const MailState& mail, std::shared_ptr<co
     const std::scoped_lock lock(mutex_);
     recentBytes_ += sizeOf(*structure);
     entry(mail).structure = std::move(structure);
+    forgetOldest();
+}
+void IMAP4KnownMessages::keepFields(const MailState& mail, std::shared_ptr<const Fields> fields) {
+    const std::scoped_lock lock(mutex_);
+    recentBytes_ += sizeOf(*fields);
+    entry(mail).fields = std::move(fields);
     forgetOldest();
 }
 

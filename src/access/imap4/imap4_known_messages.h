@@ -4,6 +4,7 @@
 #include <mutex>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "access/imap4/imap4_structure.h"
 #include "store/mail_state.h"
@@ -13,18 +14,32 @@ namespace ovx {
 // into once however many programs list it. Those that nobody has asked for in a long time are forgotten.
 class IMAP4KnownMessages {
 public:
-    struct Facts {
-        std::string envelope;                             // empty while nobody has asked for it
-        std::shared_ptr<const IMAP4Structure> structure;  // the same, null
-    };
-    Facts find(const MailState& mail);
+    using Fields = std::vector<HeaderParameter>;  // those that are searched most, with names in small letters
+
+    // Each is empty or null while it was not kept.
+    std::string findEnvelope(const MailState& mail) { return find(mail, &Facts::envelope); }
+    std::shared_ptr<const IMAP4Structure> findStructure(const MailState& mail) { return find(mail, &Facts::structure); }
+    std::shared_ptr<const Fields> findFields(const MailState& mail) { return find(mail, &Facts::fields); }
     void keepEnvelope(const MailState& mail, std::string envelope);
     void keepStructure(const MailState& mail, std::shared_ptr<const IMAP4Structure> structure);
+    void keepFields(const MailState& mail, std::shared_ptr<const Fields> fields);
 
     static std::string nameOf(const MailState& mail);  // one that stays, whatever its flags
 
 private:
+    struct Facts {
+        std::string envelope;
+        std::shared_ptr<const IMAP4Structure> structure;
+        std::shared_ptr<const Fields> fields;
+    };
     using Table = std::unordered_map<std::string, Facts>;
+    template <class Fact>
+    Fact find(const MailState& mail, Fact Facts::*fact) {
+        const std::scoped_lock lock(mutex_);
+        const Facts* facts = findFacts(mail);
+        return facts ? facts->*fact : Fact();
+    }
+    const Facts* findFacts(const MailState& mail);
     Facts& entry(const MailState& mail);
     void forgetOldest();
 

@@ -22,57 +22,49 @@ std::string IMAP4MailSearch::renderRfc822Size(const MailState& mail) {
 std::string IMAP4MailSearch::renderUid(const MailState& mail) { return "UID " + uintToString(mail.uid); }
 
 Result<std::string> IMAP4MailSearch::renderEnvelope(const MailState& mail) {
-    std::string envelope = known_.find(mail).envelope;
+    std::string envelope = known_.findEnvelope(mail);
     if (envelope.empty()) {
-        if (const Status opened = open(mail); !opened) return opened.error();
+        if (const Status opened = openAtStart(mail); !opened) return opened;
         MailHeaderEnvelope header;
-        if (file_.seek(0) && header.read(file_)) {
-            envelope = buildEnvelope(std::move(header));
-            known_.keepEnvelope(mail, envelope);
-        } else {
-            MailReader notice;
-            notice.replaceWithBadEmailNotice();
-            envelope = buildEnvelope(notice.getEnvelope());
-        }
+        if (!header.read(file_)) return unreadable();
+        envelope = buildEnvelope(header);
+        known_.keepEnvelope(mail, envelope);
     }
     return "ENVELOPE " + envelope;
 }
 Result<std::string> IMAP4MailSearch::renderBody(const MailState& mail) {
     const auto structure = getStructure(mail);
-    if (!structure) return structure.error();
+    if (!structure) return structure.status();
     return "BODY " + (*structure)->body;
 }
 Result<std::string> IMAP4MailSearch::renderBodyStructure(const MailState& mail) {
     const auto structure = getStructure(mail);
-    if (!structure) return structure.error();
+    if (!structure) return structure.status();
     return "BODYSTRUCTURE " + (*structure)->bodyStructure;
 }
 
 // --- The message's file
 
-Status IMAP4MailSearch::open(const MailState& mail) {
+Status IMAP4MailSearch::openAtStart(const MailState& mail) {
     const std::string name = IMAP4KnownMessages::nameOf(mail);
-    if (file_.isOpen() && name == opened_) return {};
+    if (file_.isOpen() && name == opened_) return file_.seek(0) ? Status() : unreadable();
     opened_ = name;
-    return openFile_(mail, file_) ? Status() : MessageId::uidDoesNotExist;
+    if (openFile_(mail, file_)) return {};
+    return file_.cause().isAbsent() ? MessageId::uidDoesNotExist : unreadable();
 }
 void IMAP4MailSearch::endReading() { file_ = {}; }  // an idle session holds no buffer
 
 Result<std::shared_ptr<const IMAP4Structure>> IMAP4MailSearch::getStructure(const MailState& mail) {
-    if (auto known = known_.find(mail).structure) return known;
-    if (const Status opened = open(mail); !opened) return opened.error();
-    if (!file_.seek(0)) return MessageId::accountAccessFailed;
+    if (auto known = known_.findStructure(mail)) return known;
+    if (const Status opened = openAtStart(mail); !opened) return opened;
     MailReader message;
-    for (std::string_view line; file_.next(line);) message.feedLine(line);
-    if (file_.hasFailed()) return MessageId::accountAccessFailed;
-    message.finishReading();
-    auto structure = IMAP4Structure::of(message, file_.size());
+    if (!message.read(file_)) return unreadable();
+    auto structure = IMAP4Structure::of(message);
     known_.keepStructure(mail, structure);
     return structure;
 }
-std::uint64_t IMAP4MailSearch::seekBody() {
-    if (file_.seek(0))
-        for (std::string_view line; file_.next(line) && !line.empty();) continue;
+std::uint64_t IMAP4MailSearch::skipHeader() {
+    for (std::string_view line; file_.nextStart(line) && !line.empty();) continue;
     return file_.position();
 }
 
@@ -80,69 +72,58 @@ std::uint64_t IMAP4MailSearch::seekBody() {
 
 Result<std::optional<IMAP4MailSearch::Literal>> IMAP4MailSearch::renderBodySection(const MailState& mail,
                                                                                    const IMAP4FetchItem& item) {
-    if (const Status opened = open(mail); !opened) return opened.error();
-    const std::string& section = item.section;
-    std::optional<Literal> literal;
-    if (section.empty()) {
-        literal = {{{0, file_.size()}}};
-    } else if (equalsNoCase(section, "TEXT")) {
-        const std::uint64_t body = seekBody();
-        literal = {{{body, file_.size() - body}}};
-    } else if (equalsNoCase(section, "HEADER") || startsWithNoCase(section, "HEADER.FIELDS")) {
-        literal = selectHeaderLines(item);
-    } else {
-        const auto structure = getStructure(mail);
-        if (!structure) return structure.error();
-        literal = findPartSection(**structure, section);
-        // What cannot be divided is handed out in one piece, which is its part 1.
-        if ((*structure)->parts.empty() && section == "1") {
-            const std::uint64_t body = seekBody();
-            literal = {{{body, file_.size() - body}}};
-        }
-    }
-    if (file_.hasFailed()) return MessageId::accountAccessFailed;
-    if (!literal) return literal;
-    if (!literal->isHeader)
-        for (const FileRange& range : literal->ranges) literal->size += range.size;
-    if (item.partial) {
+    const auto found = findSection(mail, item);
+    if (!found) return found;
+    if (file_.hasFailed()) return unreadable();
+    std::optional<Literal> literal = *found;
+    if (literal && item.partial) {
         literal->skip = std::min<std::uint64_t>(item.partial->start, literal->size);
         literal->size = std::min<std::uint64_t>(item.partial->length, literal->size - literal->skip);
     }
     return literal;
 }
 
-// The whole header or the fields that are asked for, with the empty line behind them.
-IMAP4MailSearch::Literal IMAP4MailSearch::selectHeaderLines(const IMAP4FetchItem& item) {
-    const bool isWhole = equalsNoCase(item.section, "HEADER");
+Result<std::optional<IMAP4MailSearch::Literal>> IMAP4MailSearch::findSection(const MailState& mail,
+                                                                             const IMAP4FetchItem& item) {
+    if (const Status opened = openAtStart(mail); !opened) return opened;
+    const auto of = [](FileRange range) { return std::optional(Literal{.range = range, .size = range.size}); };
+    const auto text = [&] {
+        const std::uint64_t body = file_.seek(0) ? skipHeader() : 0;
+        return of({body, file_.size() - body});
+    };
+    const std::string& section = item.section;
+    if (section.empty()) return of({0, file_.size()});
+    if (equalsNoCase(section, "TEXT")) return text();
+    if (equalsNoCase(section, "HEADER")) return of({0, skipHeader()});
+    if (startsWithNoCase(section, "HEADER.FIELDS")) {
+        Literal literal{.fields = &item};
+        (void)writeFields(item, [&](std::string_view bytes) { return literal.size += bytes.size(), true; });
+        return std::optional(literal);
+    }
+    const auto structure = getStructure(mail);
+    if (!structure) return structure.status();
+    // What cannot be divided is handed out in one piece, which is its part 1.
+    if ((*structure)->parts.empty() && section == "1") return text();
+    const auto range = findPartSection(**structure, section);
+    return range ? of(*range) : std::nullopt;
+}
+
+// The fields that are asked for, with the empty line behind them. The file stands at its start.
+bool IMAP4MailSearch::writeFields(const IMAP4FetchItem& item, const Sink& sink) {
     const bool isExcluding = startsWithNoCase(item.section, "HEADER.FIELDS.NOT");
     const auto isNamed = [&](std::string_view line) {
         return std::ranges::any_of(item.fields, [&](const std::string& name) { return startsWithNoCase(line, name); });
     };
-    Literal literal{.isHeader = true};
-    bool isSelected = isWhole;
-    std::uint64_t start = 0;
-    if (!file_.seek(0)) return literal;
-    for (std::string_view line; file_.next(line); start = file_.position()) {
-        if (!isWhole && line.empty()) break;
-        const bool isContinued = startsWithBlank(line);
-        if (!isWhole && !isContinued) isSelected = isNamed(line) != isExcluding;
-        if (!isSelected) continue;
-        const std::uint64_t size = file_.position() - start;  // a last line can lack its end
-        literal.size += size;
-        if (!literal.ranges.empty() && literal.ranges.back().offset + literal.ranges.back().size == start)
-            literal.ranges.back().size += size;
-        else
-            literal.ranges.push_back({start, size});
-        if (line.empty()) break;
+    bool isSelected = false, isLineStart = true;
+    for (std::string_view line; file_.next(line) && !line.empty(); isLineStart = !file_.lineGoesOn()) {
+        if (isLineStart && !startsWithBlank(line)) isSelected = isNamed(line) != isExcluding;
+        if (isSelected && !(sink(line) && (file_.lineGoesOn() || sink("\r\n")))) return false;
     }
-    if (!isWhole) literal.tail = "\r\n";
-    literal.size += literal.tail.size();
-    return literal;
+    return !file_.hasFailed() && sink("\r\n");
 }
 
 // "2", "2.MIME", or of the message that part 2 holds "2.HEADER" and "2.TEXT".
-std::optional<IMAP4MailSearch::Literal> IMAP4MailSearch::findPartSection(const IMAP4Structure& structure,
-                                                                         std::string_view section) {
+std::optional<FileRange> IMAP4MailSearch::findPartSection(const IMAP4Structure& structure, std::string_view section) {
     using Part = IMAP4Structure::Part;
     const auto find = [&](std::string_view suffix) -> const Part* {
         const std::string_view id = section.substr(0, section.size() - suffix.size());
@@ -156,50 +137,31 @@ std::optional<IMAP4MailSearch::Literal> IMAP4MailSearch::findPartSection(const I
     if (endsWithNoCase(section, ".HEADER")) {
         const Part* message = findHeld(".HEADER");
         if (!message) return {};
-        return Literal{.ranges = {message->header}, .isHeader = true, .size = message->header.size};
+        return message->header;
     }
     const bool isMime = endsWithNoCase(section, ".MIME"), isText = endsWithNoCase(section, ".TEXT");
     const Part* part = isText ? findHeld(".TEXT") : find(isMime ? ".MIME" : "");
     if (!part) return {};
-    return Literal{.ranges = {isMime ? part->header : part->body}};
+    return isMime ? part->header : part->body;
 }
 
 bool IMAP4MailSearch::writeLiteral(const Literal& literal, const Sink& sink) {
     std::uint64_t skip = literal.skip, left = literal.size;
-    const auto give = [&](std::string_view bytes) {
-        const std::uint64_t skipped = std::min<std::uint64_t>(skip, bytes.size());
-        skip -= skipped;
-        bytes = bytes.substr(skipped, left);
-        left -= bytes.size();
-        return bytes.empty() || sink(bytes);
-    };
-    for (FileRange range : literal.ranges) {
-        if (left == 0) break;
-        if (literal.isHeader) {
-            if (!writeHeaderLines(range, give)) return false;
-            continue;
-        }
-        const std::uint64_t skipped = std::min(skip, range.size);
-        skip -= skipped;
-        range.size = std::min(range.size - skipped, left);
-        if (!file_.seek(range.offset + skipped)) return false;
-        while (range.size > 0) {
-            const std::string_view bytes = file_.nextBytes(range.size);
-            if (bytes.empty() || !give(bytes)) return false;
-            range.size -= bytes.size();
-        }
+    if (literal.fields) {
+        const auto give = [&](std::string_view bytes) {
+            const std::uint64_t skipped = std::min<std::uint64_t>(skip, bytes.size());
+            skip -= skipped;
+            bytes = bytes.substr(skipped, left);
+            left -= bytes.size();
+            return bytes.empty() || sink(bytes);
+        };
+        return file_.seek(0) && writeFields(*literal.fields, give) && left == 0;
     }
-    return (left == 0 || give(literal.tail)) && left == 0;
-}
-bool IMAP4MailSearch::writeHeaderLines(const FileRange& range, const Sink& give) {
-    if (!file_.seek(range.offset)) return false;
-    std::string text;
-    for (std::string_view line; file_.position() < range.offset + range.size;) {
-        if (!file_.next(line)) return false;
-        text = line;
-        std::ranges::replace_if(
-            text, [](char c) { return c != '\t' && static_cast<signed char>(c) < ' '; }, ' ');
-        if (!give(text.append("\r\n"))) return false;
+    if (left > 0 && !file_.seek(literal.range.offset + skip)) return false;
+    while (left > 0) {
+        const std::string_view bytes = file_.nextBytes(left);
+        if (bytes.empty() || !sink(bytes)) return false;
+        left -= bytes.size();
     }
     return true;
 }

@@ -21,8 +21,8 @@ public:
     using OpenFile = std::function<bool(const MailState& mail, MessageLines& file)>;
     IMAP4MailSearch(IMAP4KnownMessages& known, OpenFile openFile) : known_(known), openFile_(std::move(openFile)) {}
 
-    // --- Values as they stand in an answer, with their names. Those of the second group need the message's file and
-    // fail when it cannot be opened.
+    // --- Values as they stand in an answer, with their names. Those of the second group need the message's file, and
+    // fail with `uidDoesNotExist` when it is gone, with `accountAccessFailed` when it cannot be read.
     static std::string renderFlags(MailFlags flags);
     static std::string renderInternalDate(const MailState& mail);
     static std::string renderRfc822Size(const MailState& mail);
@@ -34,11 +34,10 @@ public:
 
     // --- Texts of a message, of any size: first where they are, then their bytes.
     struct Literal {
-        std::vector<FileRange> ranges = {};
-        bool isHeader = false;       // goes out in whole lines, with blanks for control characters and 8-bit bytes
-        std::string_view tail = {};  // behind the ranges
-        std::uint64_t skip = 0;      // how much of it all is left out at the front
-        std::uint64_t size = 0;      // how much is left then
+        FileRange range = {};
+        const IMAP4FetchItem* fields = nullptr;  // in place of a range: the item that selects fields of the header
+        std::uint64_t skip = 0;                  // how much of it all is left out at the front
+        std::uint64_t size = 0;                  // how much is left then
     };
     // No literal when the message has no such section: its value is NIL.
     Result<std::optional<Literal>> renderBodySection(const MailState& mail, const IMAP4FetchItem& item);
@@ -46,32 +45,30 @@ public:
     using Sink = std::function<bool(std::string_view bytes)>;
     [[nodiscard]] bool writeLiteral(const Literal& literal, const Sink& sink);
 
-    // --- SEARCH. Keys that ask for the text of a message whose file cannot be opened do not match it.
-    bool matchesCriteria(const MailState& mail, const std::vector<IMAP4SearchKey>& keys);
+    // --- SEARCH. It fails like the values above when the answer depends on a file that is not to be had.
+    struct Candidate {
+        const MailState& mail;
+        std::uint32_t number;
+        bool isLast;  // of its folder
+    };
+    Result<bool> matchesCriteria(const Candidate& candidate, const IMAP4SearchKey& key);
 
     void endReading();  // when a command is done
 
 private:
-    Status open(const MailState& mail);
+    Status openAtStart(const MailState& mail);
+    Status unreadable() const { return {MessageId::accountAccessFailed, file_.cause()}; }
     Result<std::shared_ptr<const IMAP4Structure>> getStructure(const MailState& mail);
-    std::uint64_t seekBody();  // where it begins
-    Literal selectHeaderLines(const IMAP4FetchItem& item);
-    static std::optional<Literal> findPartSection(const IMAP4Structure& structure, std::string_view section);
-    bool writeHeaderLines(const FileRange& range, const Sink& give);
+    std::uint64_t skipHeader();  // answers where the body begins
+    Result<std::optional<Literal>> findSection(const MailState& mail, const IMAP4FetchItem& item);
+    static std::optional<FileRange> findPartSection(const IMAP4Structure& structure, std::string_view section);
+    bool writeFields(const IMAP4FetchItem& item, const Sink& sink);
 
-    // The keys from `next` on: all of them, or one of the next two. `isAsked` is false when the answer is known
-    // already.
-    struct Place {
-        std::size_t next = 0;
-        int depth = 0;
-    };
-    bool matchesKeys(const MailState& mail, const std::vector<IMAP4SearchKey>& keys, Place& place, bool either,
-                     bool isAsked);
-    bool matches(const MailState& mail, const IMAP4SearchKey& key);
-    bool matchesSentDay(const MailState& mail, const IMAP4SearchKey& key);
-    bool searchHeaderField(const MailState& mail, const IMAP4SearchKey& key);
-    bool searchText(const MailState& mail, const IMAP4SearchKey& key);
-    bool containsText(const CaselessSearch& words);
+    using ValueTest = std::function<bool(std::string_view value)>;
+    Result<bool> matchesSentDay(const MailState& mail, const IMAP4SearchKey& key);
+    Result<bool> searchHeaderField(const MailState& mail, std::string_view name, const ValueTest& test);
+    Result<std::shared_ptr<const IMAP4KnownMessages::Fields>> getUsualFields(const MailState& mail);  // null: too long
+    Result<bool> searchText(const MailState& mail, const IMAP4SearchKey& key);
 
     IMAP4KnownMessages& known_;
     OpenFile openFile_;

@@ -39,11 +39,11 @@ protected:
         return text;
     }
     bool matches(const MailState& mail, std::string_view keys) {
-        auto args = argumentsOf("SEARCH " + std::string(keys));
-        flattenSearchKeys(args);
-        const auto checked = checkSearchKeys(args);
+        const auto checked = checkSearchKeys(argumentsOf("SEARCH " + std::string(keys)));
         EXPECT_TRUE(checked) << keys;
-        return checked && search.matchesCriteria(mail, *checked);
+        const auto result = search.matchesCriteria({mail, 1, true}, checked.value_or(IMAP4SearchKey()));
+        EXPECT_TRUE(result) << keys;
+        return result && *result;
     }
 
     TestFolder folder;
@@ -70,27 +70,32 @@ TEST_F(IMAP4MailSearchTest, DescribesHowMessagesAreBuilt) {
          multipart +
              "--b\n\nhi\n--b\nContent-Type: a/b; name=\xE9\nContent-ID: <1@x>\nContent-Description: \"\\\"\n"
              "Content-Disposition: attachment; filename=x.bin\nContent-Transfer-Encoding: base64\n\nQQ==\n--b--\n",
-         R"((("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 4 1 NIL NIL NIL))"
-         R"(("a" "b" ("name" "#") "1@x" "\"\\\"" "base64" 6 NIL ("attachment" ("filename" "x.bin")) NIL))"
+         R"((("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 2 0 NIL NIL NIL))"
+         "(\"a\" \"b\" (\"name\" {1}\r\n\xE9)"
+         R"( "1@x" "\"\\\"" "base64" 4 NIL ("attachment" ("filename" "x.bin")) NIL))"
          R"( "mixed" ("boundary" "b") NIL NIL))"},
         {"a forwarded message in one piece",
          multipart +
              "--b\nContent-Type: message/rfc822\n\nSubject: \"in\"\nFrom: Ann <ann@x.org>\n\nhi\n--b\n\n.\n--b--\n",
-         R"((("message" "rfc822" ("charset" "us-ascii") NIL NIL "7bit" 44 )"
-         R"((NIL "in" (("Ann" NIL "ann" "x.org")) NIL NIL NIL NIL NIL NIL NIL) )"
-         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 4 1 NIL NIL NIL) 4 NIL NIL NIL))"
-         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 3 1 NIL NIL NIL) "mixed" ("boundary" "b") NIL NIL))"},
+         R"((("message" "rfc822" ("charset" "us-ascii") NIL NIL "7bit" 42 )"
+         R"((NIL "\"in\"" (("Ann" NIL "ann" "x.org")) NIL NIL NIL NIL NIL NIL NIL) )"
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 2 0 NIL NIL NIL) 3 NIL NIL NIL))"
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 1 0 NIL NIL NIL) "mixed" ("boundary" "b") NIL NIL))"},
         {"one with parts, and a container without any",
          multipart + "--b\nContent-Type: message/rfc822\n\nContent-Type: multipart/x; boundary=c\n\n--c\n\n1\n--c--\n"
                      "--b\nContent-Type: multipart/y; boundary=d\n\n--b\n\n.\n--b--\n",
-         R"((("message" "rfc822" ("charset" "us-ascii") NIL NIL "7bit" 58 )"
+         R"((("message" "rfc822" ("charset" "us-ascii") NIL NIL "7bit" 56 )"
          R"((NIL NIL NIL NIL NIL NIL NIL NIL NIL NIL) )"
-         R"((("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 3 1 NIL NIL NIL) "x" ("boundary" "c") NIL NIL) 6 )"
-         R"(NIL NIL NIL)(() "y" ("boundary" "d") NIL NIL))"
-         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 3 1 NIL NIL NIL) "mixed" ("boundary" "b") NIL NIL))"},
-        {"a message that nobody looks into", "Content-Type: message/rfc822\n\nSubject: x\n\n.\n",
-         R"(("application" "octet-stream" ("charset" "us-ascii") NIL NIL "7bit" 17 NIL NIL NIL))"},
-        {"no end of the header", "Subject: x\n", notice},
+         R"((("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 1 0 NIL NIL NIL) "x" ("boundary" "c") NIL NIL) 5 )"
+         R"(NIL NIL NIL)("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 0 0 NIL NIL NIL))"
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 1 0 NIL NIL NIL) "mixed" ("boundary" "b") NIL NIL))"},
+        {"nothing but another message", "Content-Type: message/rfc822\n\nSubject: x\n\n.\n",
+         R"(("message" "rfc822" ("charset" "us-ascii") NIL NIL "7bit" 17 (NIL "x" NIL NIL NIL NIL NIL NIL NIL NIL) )"
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 3 1 NIL NIL NIL) 3 NIL NIL NIL))"},
+        {"no parts at all", multipart + "text\n",
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 6 1 NIL NIL NIL))"},
+        {"no end of the header", "Subject: x\n",
+         R"(("text" "plain" ("charset" "us-ascii") NIL NIL "7bit" 0 0 NIL NIL NIL))"},
         {"more parts than anybody sends", tooMany, notice},
     };
     for (const auto& c : cases) {
@@ -103,17 +108,19 @@ TEST_F(IMAP4MailSearchTest, DescribesHowMessagesAreBuilt) {
 
 TEST_F(IMAP4MailSearchTest, TellsTheEnvelopeWithoutReadingOn) {
     const MailState mail = store(
-        "Date: Fri, 05 Jan 2024 09:08:07 +0100\nSubject: [x] \"A\\b\" \xE9 <c>\nFrom: \"Doe, J.\" <ann@x.org>\n"
-        "To: a@x.org, b@x.org\nIn-Reply-To: <1@x>\nMessage-ID: <2@x>\n\n");
+        "Date: Fri, 05 Jan 2024 09:08:07 +0100 (CET)\nSubject: [x] \"A\\b\"; <c>\nFrom: \"Doe, J\xE9\" <ann@x.org>\n"
+        "To: a@x.org, b@x.org\nIn-Reply-To: <1@x>\nMessage-ID: <2@[::1]>");
     EXPECT_EQ(*search.renderEnvelope(mail),
-              R"(ENVELOPE ("Fri, 05 Jan 2024 09:08:07 +0100" "x Ab  <c>" (("Doe, J." NIL "ann" "x.org")) NIL NIL )"
-              R"(((NIL NIL "a" "x.org")(NIL NIL "b" "x.org")) NIL NIL "<1@x>" "<2@x>"))");
+              R"x(ENVELOPE ("Fri, 05 Jan 2024 09:08:07 +0100 (CET)" "[x] \"A\\b\"; <c>" )x"
+              "(({7}\r\nDoe, J\xE9"
+              R"( NIL "ann" "x.org")) NIL NIL )"
+              R"(((NIL NIL "a" "x.org")(NIL NIL "b" "x.org")) NIL NIL "<1@x>" "<2@[::1]>"))");
 }
 
 TEST_F(IMAP4MailSearchTest, HandsOutSections) {
     const std::string held = "Subject: in\n\nhi\n",
                       header = "To: \xE9,\n\tb\nContent-Type: multipart/mixed; boundary=b\nX-To: c\n\n",
-                      body = "--b\n\none\n--b\nContent-Type: message/rfc822\n\n" + held + "--b--\n";
+                      body = "--b\n\none\n--b\nContent-Type: message/rfc822\n\n" + held + "\n--b--\n";
     const MailState mail = store(header + body);
     const struct {
         const char* items;
@@ -122,13 +129,13 @@ TEST_F(IMAP4MailSearchTest, HandsOutSections) {
         {"RFC822", header + body},
         {"BODY[]<4.5>", "\xE9,\n\t"},
         {"BODY[]<99999.1>", ""},
-        {"RFC822.HEADER", "To:  ,\n\tb\nContent-Type: multipart/mixed; boundary=b\nX-To: c\n\n"},
+        {"RFC822.HEADER", header},
         {"BODY[text]", body},
-        {"BODY.PEEK[HEADER.FIELDS (\"TO\" Cc)]", "To:  ,\n\tb\n\n"},
+        {"BODY.PEEK[HEADER.FIELDS (\"TO\" Cc)]", "To: \xE9,\n\tb\n\n"},
         {"(BODY[HEADER.FIELDS.NOT (Content-Type TO)])", "X-To: c\n\n"},
         {"BODY[HEADER.FIELDS ()]", "\n"},
         {"BODY[HEADER.FIELDS (X-To)]<5.6>", " c\n\n"},
-        {"BODY[1]", "one\n"},
+        {"BODY[1]", "one"},
         {"BODY[2]", held},
         {"BODY[2.MIME]", "Content-Type: message/rfc822\n\n"},
         {"BODY[2.HEADER]", "Subject: in\n\n"},
@@ -193,7 +200,7 @@ TEST_F(IMAP4MailSearchTest, FindsMessages) {
         {"NEW", false},
         {"OLD FLAGGED", true},
         {"SEEN DELETED", false},
-        {"NOT NOT SEEN", false},
+        {"NOT NOT SEEN", true},
         {"OR SEEN DELETED FLAGGED", true},
         {"OR DELETED DRAFT FLAGGED", false},
         {"OR OR DELETED SEEN DRAFT FLAGGED", true},
@@ -202,13 +209,13 @@ TEST_F(IMAP4MailSearchTest, FindsMessages) {
         {"OR (SEEN DELETED) DRAFT", false},
         {"KEYWORD \\Flagged UNKEYWORD $MDNSent", true},
         {"KEYWORD Junk", false},
-        {"NOT KEYWORD Junk", false},
+        {"NOT KEYWORD Junk", true},
         {"LARGER 0 SMALLER 100000", true},
         {"SMALLER 0", false},
-        {"SUBJECT subject", true},
+        {"SUBJECT subject", false},
         {"SUBJECT \"hello\"", true},
-        {"SUBJECT second", false},
-        {"SUBJECT world", true},
+        {"SUBJECT second", true},
+        {"SUBJECT \"hello world\"", true},
         {"HEADER date 2024", true},
         {"HEADER cc ann", false},
         {"SENTON 5-Jan-2024", true},
@@ -217,18 +224,35 @@ TEST_F(IMAP4MailSearchTest, FindsMessages) {
         {"SINCE 5-Jan-2024 NOT BEFORE 5-Jan-2024", true},
         {"TEXT \"TO: ANN\"", true},
         {"BODY ann", false},
-        {"BODY \"line\"", false},  // a text of more than 20480 characters ends the search
+        {"BODY behind", true},
         {"TEXT hello", true},
     };
     for (const auto& c : cases) EXPECT_EQ(matches(mail, c.keys), c.matches) << c.keys;
     EXPECT_TRUE(matches(store("\n" + std::string(32760, 'x') + "needle"), "BODY Needle"));
 
-    for (const char* keys : {"BOGUS", "SUBJECT", "SUBJECT \"\"", "\"SEEN\"", "LARGER x", "SINCE 2024-01-05",
-                             "HEADER to", "NOT", "OR SEEN", "ON 31-Foo-2020"})
+    for (const char* keys : {"BOGUS", "SUBJECT", "(SEEN", "SEEN)", "()", "OR (SEEN SEEN)", "\"SEEN\"", "LARGER x",
+                             "SINCE 2024-01-05", "HEADER to", "NOT", "OR SEEN", "ON 31-Foo-2020"})
         EXPECT_FALSE(checkSearchKeys(argumentsOf("SEARCH " + std::string(keys)))) << keys;
-    std::string nested = "DELETED";
-    for (int i = 0; i < 250; ++i) nested.insert(0, "OR ");
-    (void)matches(mail, nested + " DRAFT");  // soon enough
+    EXPECT_TRUE(matches(mail, std::string(200, '(') + "SEEN" + std::string(200, ')')));
+    EXPECT_FALSE(checkSearchKeys(argumentsOf("SEARCH " + std::string(5000, '(') + "SEEN" + std::string(5000, ')'))));
+}
+
+TEST_F(IMAP4MailSearchTest, SearchesTheUsualFieldsFromMemory) {
+    const MailState mail = store("Subject: one\nX-Mark: two\n\n");
+    const MailState crowded = store("To: " + std::string(20000, 'a') + "\nSubject: one\n\n");
+    EXPECT_TRUE(matches(mail, "SUBJECT one") && matches(crowded, "SUBJECT one"));
+    search.endReading();
+    ASSERT_TRUE(platform::removeFile(mail.getPath()));
+    EXPECT_TRUE(matches(mail, "SUBJECT one NOT FROM one"));
+    EXPECT_TRUE(matches(mail, "OR HEADER X-Mark two ALL"));  // the file is the last thing to look at
+}
+
+TEST_F(IMAP4MailSearchTest, HandsOutEndlessLines) {
+    const std::string field = "X: " + std::string(3 * MessageLines::longLine, 'x') + "\n";
+    const MailState mail = store(field + "Subject: s\n\nbody");
+    EXPECT_TRUE(fetch(mail, "BODY[HEADER.FIELDS (X)]") == field + "\n");
+    EXPECT_EQ(fetch(mail, "BODY[HEADER.FIELDS.NOT (X)]"), "Subject: s\n\n");
+    EXPECT_EQ(fetch(mail, "BODY[1]"), "body");
 }
 
 }  // namespace

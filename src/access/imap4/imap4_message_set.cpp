@@ -50,50 +50,53 @@ NumberList resolveUids(const MailList& view, const NumberList& wanted, bool with
     return result;
 }
 
-std::optional<NumberList> resolveNumbers(const NumberList& wanted, std::uint32_t count, bool withLast, bool strict) {
+std::optional<NumberList> resolveNumbers(const NumberList& wanted, std::uint32_t count, bool withLast) {
     NumberList result;
     const auto exists = [&](std::uint32_t n) { return n >= 1 && n <= count; };
     for (std::size_t i = 0; i < wanted.getNumberCount(); ++i) {
         const std::uint32_t n = wanted.getNumberAt(i);
-        if (exists(n))
-            result.addNumber(n);
-        else if (strict)
-            return {};
+        if (!exists(n)) return {};
+        result.addNumber(n);
     }
     const auto addRange = [&](std::uint32_t first, std::uint32_t last) {
-        for (std::uint32_t n = std::max(first, 1u); n <= std::min(last, count); ++n) result.addNumber(n);
+        for (std::uint32_t n = first; n <= std::min(last, count); ++n) result.addNumber(n);
     };
     for (std::size_t i = 0; i < wanted.getRangeCount(); ++i) {
         const auto [first, last] = wanted.getRangeAt(i);
-        if (strict && !(exists(first) && exists(last))) return {};
+        if (!(exists(first) && exists(last))) return {};
         addRange(first, last);
     }
     if (wanted.isOpen()) {
-        if (strict && wanted.getOpenStart() == 0) return {};
+        if (wanted.getOpenStart() == 0) return {};
         addRange(wanted.getOpenStart(), count);
     }
     if (withLast && count > 0) result.addNumber(count);
-    if (strict && result.isEmpty()) return {};
+    if (result.isEmpty()) return {};
     return result;
 }
 
 }  // namespace
 
+std::optional<NamedNumbers> NamedNumbers::parse(std::string_view text) {
+    NamedNumbers named{{}, namesLast(text)};
+    if (!named.numbers.parse(text) || (named.numbers.isEmpty() && !named.withLast)) return {};
+    named.numbers.normalize();
+    return named;
+}
+
 std::optional<NumberList> resolveMessageSet(const MailList& view, std::string_view text, MessageSetRules rules) {
-    NumberList wanted;
-    const bool withLast = namesLast(text);
-    if (!wanted.parse(text) || (wanted.isEmpty() && !withLast)) return {};
-    wanted.normalize();
-    auto result = rules.uidMode ? resolveUids(view, wanted, withLast)
-                                : resolveNumbers(wanted, std::uint32_t(view.size()), withLast, rules.strict);
-    if (result && rules.compact) result->normalize();
+    const auto wanted = NamedNumbers::parse(text);
+    if (!wanted) return {};
+    auto result = rules.uidMode ? resolveUids(view, wanted->numbers, wanted->withLast)
+                                : resolveNumbers(wanted->numbers, std::uint32_t(view.size()), wanted->withLast);
+    if (result) result->normalize();
     return result;
 }
 
-NumberList uidsToSequence(const MailList& view, const NumberList& uids, bool compact) {
+NumberList uidsToSequence(const MailList& view, const NumberList& uids) {
     NumberList result;
     eachOf(view, uids, [&](std::size_t i) { result.addNumber(std::uint32_t(i + 1)); });
-    if (compact) result.normalize();
+    result.normalize();
     return result;
 }
 

@@ -12,16 +12,26 @@ namespace ovx {
 
 // The messages that a command names: "1,3:5,9:*". All work on the view of the selected folder.
 
+// As it was written, without a look at the folder.
+struct NamedNumbers {
+    NumberList numbers;
+    bool withLast = false;  // "*" stands by itself
+
+    static std::optional<NamedNumbers> parse(std::string_view text);  // nothing when it is no set
+    bool contains(std::uint32_t n, bool isLast) const {
+        return numbers.contains(n) || (isLast && (withLast || numbers.isOpen()));
+    }
+};
+
 struct MessageSetRules {
     bool uidMode = false;  // the numbers are UIDs, and so are those of the result; unknown ones are left out
-    bool compact = true;   // the result is normalized
-    bool strict = true;    // of sequence numbers: one that does not exist makes the set invalid, else it is left out
 };
-// Nothing when the set is invalid. Only messages of the view are in the result, and it has no open end.
+// Nothing when the set is invalid, as one is with a sequence number that does not exist. Only messages of the view are
+// in the result, and it has no open end.
 std::optional<NumberList> resolveMessageSet(const MailList& view, std::string_view text, MessageSetRules rules = {});
 
 // The sequence numbers of the messages with these UIDs; unknown ones are skipped.
-NumberList uidsToSequence(const MailList& view, const NumberList& uids, bool compact = true);
+NumberList uidsToSequence(const MailList& view, const NumberList& uids);
 
 // All numbers in the order in which commands visit them: the single ones, then the ranges.
 std::vector<std::uint32_t> inVisitingOrder(const NumberList& numbers);

@@ -5,34 +5,36 @@
 #include <vector>
 
 #include "access/imap4/imap4_command.h"
+#include "access/imap4/imap4_message_set.h"
 #include "core/text/caseless_search.h"
 #include "core/time/mail_dates.h"
 #include "store/mail_state.h"
 namespace ovx {
 
-// One key of a SEARCH with its operands.
+// One key of a SEARCH with its operands, which can be keys again.
 struct IMAP4SearchKey {
     // clang-format off
     enum Kind {
-        all, hasFlag, lacksFlag, isNew, never,
+        hasFlag, lacksFlag, isNew, never,
+        numbers, uids,
         larger, smaller,
         before, on, since, sentBefore, sentOn, sentSince,
         header, body, text,
-        negate,  // the next key
-        either,  // of the next two
+        all, any, none,  // of its keys
     };
     // clang-format on
     Kind kind = all;
     MailFlags::Bit flag = {};
     std::uint32_t number = 0;
     DayMonthYear day = {};
-    std::string field = {};  // of `header`, with its ":"
+    std::string field = {};  // of `header`, in small letters
     CaselessSearch words = {};
+    NamedNumbers set = {};
+    std::vector<IMAP4SearchKey> keys = {};  // those that need no look into a message stand first
 };
 
-// Takes the parentheses off: they do not group keys, the keys in them stand in line with the others.
-void flattenSearchKeys(std::vector<IMAP4Argument>& args);
-// Nothing when an argument is no key or lacks an operand.
-std::optional<std::vector<IMAP4SearchKey>> checkSearchKeys(const std::vector<IMAP4Argument>& args);
+// One key that stands for all arguments. Nothing when an argument is no key or lacks an operand, when parentheses do
+// not pair, and when keys lie more than 200 deep in each other.
+std::optional<IMAP4SearchKey> checkSearchKeys(const std::vector<IMAP4Argument>& args);
 
 }  // namespace ovx

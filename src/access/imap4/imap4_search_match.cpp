@@ -1,59 +1,71 @@
 // Whether a message is one that SEARCH asks for.
+#include <algorithm>
+
 #include "access/imap4/imap4_mail_search.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
 
-// A line with those that continue it is searched as one text; a longer one ends the search.
-constexpr std::size_t longestUnit = 20480, deepestEither = 200;
+// These are remembered for each message, unless they are longer than anybody writes them.
+constexpr std::string_view usualFields[] = {"subject", "from", "to", "cc", "bcc", "date", "message-id"};
+constexpr std::size_t mostRemembered = 16384;
+
+bool isUsual(std::string_view name) {
+    return std::ranges::any_of(usualFields, [&](std::string_view usual) { return equalsNoCase(name, usual); });
+}
 
 DayMonthYear dayOf(platform::FileTime time) {
     const platform::CalendarTime local = platform::toLocal(time);
     return {local.year, local.month, local.day};
 }
 
-}  // namespace
-
-bool IMAP4MailSearch::matchesCriteria(const MailState& mail, const std::vector<IMAP4SearchKey>& keys) {
-    Place start;
-    return matchesKeys(mail, keys, start, false, true);
-}
-
-bool IMAP4MailSearch::matchesKeys(const MailState& mail, const std::vector<IMAP4SearchKey>& keys, Place& place,
-                                  bool either, bool isAsked) {
-    if (place.depth > int(deepestEither)) return false;
-    bool isNegated = false, isSatisfied = false;
-    for (int operands = 0; place.next < keys.size();) {
-        // NOT and its key are one operand.
-        if (either && !isNegated && ++operands > 2) break;
-        const IMAP4SearchKey& key = keys[place.next++];
-        if (key.kind == IMAP4SearchKey::negate) {
-            isNegated = true;
+// Goes through the header until `test` answers true for a field whose name `isWanted`. Values are unfolded; of an
+// endless one only the start counts.
+template <class IsWanted, class Test>
+bool findField(MessageLines& file, const IsWanted& isWanted, const Test& test) {
+    std::string name, value;  // no name: the field is not wanted
+    for (std::string_view line;;) {
+        if (!file.nextStart(line)) line = {};
+        if (startsWithBlank(line)) {
+            if (!name.empty() && value.size() < MessageLines::longLine) value += line;
             continue;
         }
-        const bool matters = isAsked && !(either && isSatisfied);
-        bool result = false;
-        if (key.kind == IMAP4SearchKey::either) {
-            ++place.depth;
-            result = matchesKeys(mail, keys, place, true, matters) != isNegated;
-            --place.depth;
-        } else if (matters && key.kind != IMAP4SearchKey::never) {
-            result = matches(mail, key) != isNegated;
-        }
-        if (result) isSatisfied = true;
-        if (!result && !either) return false;
-        isNegated = false;
+        if (!name.empty() && test(name, trimLeft(value))) return true;
+        if (line.empty()) return false;
+        name.clear();
+        const std::size_t colon = line.find(':');
+        if (colon == line.npos || !isWanted(trimRight(line.substr(0, colon)))) continue;
+        name = trimRight(line.substr(0, colon));
+        value = line.substr(colon + 1);
     }
-    return isSatisfied || !either;
 }
 
-bool IMAP4MailSearch::matches(const MailState& mail, const IMAP4SearchKey& key) {
+// In what is left of the file, in whole buffers.
+bool containsText(MessageLines& file, const CaselessSearch& words) {
+    const std::size_t length = words.part().size();
+    if (length == 0) return true;
+    std::string seam;  // the end of one buffer and the start of the next
+    for (std::string_view bytes; !(bytes = file.nextBytes()).empty();) {
+        seam.append(bytes.substr(0, length - 1));
+        if (words.isIn(bytes) || words.isIn(seam)) return true;
+        if (bytes.size() >= length) seam = bytes.substr(bytes.size() - length);
+        seam.erase(0, seam.size() - std::min(seam.size(), length - 1));
+    }
+    return false;
+}
+
+}  // namespace
+
+Result<bool> IMAP4MailSearch::matchesCriteria(const Candidate& candidate, const IMAP4SearchKey& key) {
     using Key = IMAP4SearchKey;
+    const MailState& mail = candidate.mail;
     switch (key.kind) {
-        case Key::all: return true;
         case Key::hasFlag: return mail.flags.has(key.flag);
         case Key::lacksFlag: return !mail.flags.has(key.flag);
         case Key::isNew: return mail.flags.has(MailFlags::recent) && !mail.flags.has(MailFlags::seen);
+        case Key::never: return false;
+        case Key::numbers: return key.set.contains(candidate.number, candidate.isLast);
+        case Key::uids: return key.set.contains(mail.uid, candidate.isLast);
         case Key::larger: return mail.size > key.number;
         case Key::smaller: return mail.size < key.number;
         case Key::before: return dayOf(mail.time) < key.day;
@@ -62,76 +74,75 @@ bool IMAP4MailSearch::matches(const MailState& mail, const IMAP4SearchKey& key) 
         case Key::sentBefore:
         case Key::sentOn:
         case Key::sentSince: return matchesSentDay(mail, key);
-        case Key::header: return searchHeaderField(mail, key);
+        case Key::header:
+            return searchHeaderField(mail, key.field, [&](std::string_view value) {
+                return key.words.part().empty() || key.words.isIn(value);
+            });
         case Key::body:
         case Key::text: return searchText(mail, key);
-        case Key::negate:
-        case Key::either:
-        case Key::never: break;
+        case Key::all:
+        case Key::any:
+        case Key::none: break;
     }
-    return false;
+    const bool deciding = key.kind != Key::all;  // the answer of one key that settles it
+    for (const Key& inner : key.keys) {
+        const Result<bool> matches = matchesCriteria(candidate, inner);
+        if (!matches) return matches;
+        if (*matches == deciding) return key.kind == Key::any;
+    }
+    return key.kind != Key::any;
 }
 
-bool IMAP4MailSearch::matchesSentDay(const MailState& mail, const IMAP4SearchKey& key) {
-    MailHeaderEnvelope header;
-    if (!open(mail) || !file_.seek(0) || !header.read(file_)) return false;
-    const auto day = parseDayMonthYear(header.getDate());
-    if (!day) return false;
-    return key.kind == IMAP4SearchKey::sentBefore ? *day < key.day
-           : key.kind == IMAP4SearchKey::sentOn   ? *day == key.day
-                                                  : *day >= key.day;
+Result<bool> IMAP4MailSearch::matchesSentDay(const MailState& mail, const IMAP4SearchKey& key) {
+    return searchHeaderField(mail, "date", [&](std::string_view value) {
+        const auto day = parseDayMonthYear(value);
+        if (!day) return false;
+        return key.kind == IMAP4SearchKey::sentBefore ? *day < key.day
+               : key.kind == IMAP4SearchKey::sentOn   ? *day == key.day
+                                                      : *day >= key.day;
+    });
 }
 
-// Only the first field of that name counts, with its name and as it was written.
-bool IMAP4MailSearch::searchHeaderField(const MailState& mail, const IMAP4SearchKey& key) {
-    if (!open(mail) || !file_.seek(0)) return false;
-    std::string field;
+Result<bool> IMAP4MailSearch::searchHeaderField(const MailState& mail, std::string_view name, const ValueTest& test) {
+    if (isUsual(name)) {
+        const auto known = getUsualFields(mail);
+        if (!known) return known.status();
+        const auto isIt = [&](const HeaderParameter& field) { return field.name == name && test(field.value); };
+        if (*known) return std::ranges::any_of(**known, isIt);
+    }
+    if (const Status opened = openAtStart(mail); !opened) return opened;
+    const bool isFound = findField(
+        file_, [&](std::string_view other) { return equalsNoCase(other, name); },
+        [&](std::string_view, std::string_view value) { return test(value); });
+    if (file_.hasFailed()) return unreadable();
+    return isFound;
+}
+
+Result<std::shared_ptr<const IMAP4KnownMessages::Fields>> IMAP4MailSearch::getUsualFields(const MailState& mail) {
+    using Fields = IMAP4KnownMessages::Fields;
+    if (auto known = known_.findFields(mail)) return known;
+    if (const Status opened = openAtStart(mail); !opened) return opened;
+    Fields fields;
     std::size_t size = 0;
-    bool isWanted = false;
-    for (std::string_view line; file_.next(line) && !line.empty();) {
-        if (startsWithBlank(line)) {
-            size += 2 + line.size();
-            if (size > longestUnit) return false;
-            if (isWanted) field.append("\r\n").append(line);
-        } else {
-            if (isWanted) break;
-            size = line.size();
-            isWanted = startsWithNoCase(line, key.field);
-            if (isWanted) field = line;
-        }
-    }
-    return isWanted && key.words.isIn(field);
+    const bool areTooLong = findField(file_, isUsual, [&](std::string_view name, std::string_view value) {
+        fields.push_back({toLowerCase(name), std::string(value)});
+        size += sizeof(HeaderParameter) + value.size();
+        return size > mostRemembered;
+    });
+    if (file_.hasFailed()) return unreadable();
+    if (areTooLong) return std::shared_ptr<const Fields>();
+    fields.shrink_to_fit();
+    const auto kept = std::make_shared<const Fields>(std::move(fields));
+    known_.keepFields(mail, kept);
+    return kept;
 }
 
-bool IMAP4MailSearch::searchText(const MailState& mail, const IMAP4SearchKey& key) {
-    if (!open(mail)) return false;
-    const std::uint64_t start = key.kind == IMAP4SearchKey::body ? seekBody() : 0;
-    // Most messages are passed over quickly: what is in no part of the file is in none of its lines.
-    if (!file_.seek(start) || !containsText(key.words) || !file_.seek(start)) return false;
-    std::string unit;
-    for (std::string_view line; file_.next(line);) {
-        if (!startsWithBlank(line)) {
-            if (key.words.isIn(unit)) return true;
-            unit = line;
-        } else if (unit.append("\r\n").append(line).size() > longestUnit) {
-            return false;
-        }
-    }
-    return key.words.isIn(unit);
-}
-
-// In what is left of the file, in whole buffers.
-bool IMAP4MailSearch::containsText(const CaselessSearch& words) {
-    const std::size_t length = words.part().size();
-    if (length == 0) return false;
-    std::string seam;  // the end of one buffer and the start of the next
-    for (std::string_view bytes; !(bytes = file_.nextBytes()).empty();) {
-        seam.append(bytes.substr(0, length - 1));
-        if (words.isIn(bytes) || words.isIn(seam)) return true;
-        if (bytes.size() >= length) seam = bytes;
-        seam.erase(0, seam.size() - std::min(seam.size(), length - 1));
-    }
-    return false;
+Result<bool> IMAP4MailSearch::searchText(const MailState& mail, const IMAP4SearchKey& key) {
+    if (const Status opened = openAtStart(mail); !opened) return opened;
+    if (key.kind == IMAP4SearchKey::body) skipHeader();
+    const bool isFound = containsText(file_, key.words);
+    if (file_.hasFailed()) return unreadable();
+    return isFound;
 }
 
 }  // namespace ovx

@@ -6,10 +6,22 @@
 namespace ovx {
 namespace {
 
-// What clients are shown of subjects and personal names, besides letters and digits.
-const MailHeaderFilter shownCharacters{.textCharacters = " !#$%&'*+-/=?^_`{}|~.,@():<>",
-                                       .nameCharacters = " !#$%&'*+-/=?^_`{}|~.,@():"};
+constexpr std::size_t longestAddressList = 500'000;
 
+// Between double quotes, or as a literal where those cannot hold it. A zero byte, which neither can, becomes "#".
+std::string quoteText(std::string_view text) {
+    if (!std::ranges::all_of(text, isTextChar)) {
+        std::string literal = '{' + std::to_string(text.size()) + "}\r\n" + std::string(text);
+        replaceChar(literal, '\0', '#');
+        return literal;
+    }
+    std::string out = "\"";
+    for (const char c : text) {
+        if (c == '"' || c == '\\') out += '\\';
+        out += c;
+    }
+    return out += '"';
+}
 std::string quoteOr(std::string_view missing, std::string_view text) {
     return text.empty() ? std::string(missing) : quoteText(text);
 }
@@ -24,10 +36,10 @@ std::string addressText(const EmailAddress& address) {
 }
 std::string addressesText(const std::vector<EmailAddress>& addresses) {
     std::string all;
-    for (const EmailAddress& address : addresses) all += addressText(address);
+    for (const EmailAddress& address : addresses)
+        if (all.size() < longestAddressList) all += addressText(address);
     return all.empty() ? "NIL" : '(' + all + ')';
 }
-std::string referenceText(const std::string& id) { return id.empty() ? "NIL" : quoteText('<' + id + '>'); }
 
 std::string parametersText(const std::vector<HeaderParameter>& parameters) {
     std::string all;
@@ -42,146 +54,128 @@ std::string dispositionText(const MailHeader& header) {
     return '(' + quoteText(header.getDisposition()) + ' ' + parametersText(header.getDispositionParameters()) + ')';
 }
 
-// The reader counts an end for every line, but the file's last one can lack it.
-FileRange inFile(std::uint64_t offset, std::uint64_t size, std::uint64_t fileSize) {
-    return {offset, std::min(size, fileSize - std::min(fileSize, offset))};
-}
-FileRange headerOf(const MailReader& message, int part, std::uint64_t fileSize) {
-    return inFile(message.getPartHeaderOffset(part), message.getPartHeaderSize(part), fileSize);
-}
-FileRange bodyOf(const MailReader& message, int part, std::uint64_t fileSize) {
-    return inFile(message.getPartBodyOffset(part), message.getPartBodySize(part), fileSize);
-}
-
-// Walks along the list of parts once; how deep one lies is told by the dots in its id.
+// Walks along the list of parts once. The reader bounds how deep they lie in each other.
 class StructureText {
 public:
-    StructureText(const MailReader& message, std::uint64_t fileSize, bool isLong)
-        : message_(message), fileSize_(fileSize), isLong_(isLong) {}
+    StructureText(const MailReader& message, bool isLong) : message_(message), isLong_(isLong) {}
 
-    // False when attached messages and containers lie too deep in each other.
+    // False when it grows too long.
     bool build(std::string& out) {
-        const bool good = addMessage(message_.isMultipart(), -1, 0);
+        addNextPart();
         out = std::move(text_);
-        return good;
+        return out.size() <= IMAP4Structure::longestText;
     }
 
 private:
-    int level(int part) const { return int(std::ranges::count(message_.getPartId(part), '.')); }
-
-    bool addMessage(bool isMultipart, int parentLevel, int depth) {
-        if (isMultipart) return addMultipart(parentLevel, depth + 1);
-        addSinglePart();
-        return depth <= IMAP4Structure::mostDepth;
-    }
-
-    // Both leave `part_` at the last part that belongs to them.
-    bool addMultipart(int parentLevel, int depth) {
-        if (depth > IMAP4Structure::mostDepth) return false;
-        const int whole = part_++;
+    // With all that lies in it.
+    void addNextPart() {
+        const int part = next_++;
+        if (text_.size() > IMAP4Structure::longestText) return;
         text_ += '(';
-        for (; part_ < message_.getPartCount() && level(part_) > parentLevel; ++part_) {
-            if (message_.isPartMultipart(part_)) {
-                if (!addMultipart(level(part_), depth + 1)) return false;
-            } else if (message_.isPartNestedMessage(part_)) {
-                if (!addNestedMessage(depth + 1)) return false;
-            } else {
-                addSinglePart();
-            }
-        }
-        if (--part_ == whole) text_ += "()";
-
-        const MailHeader& header = message_.getPartHeader(whole);
-        text_ += ' ' + quoteOr("\"plain\"", header.getMediaSubtype());
-        if (isLong_) {
-            text_ += ' ' + parametersText(header.getContentTypeParameters());
-            text_ += ' ' + dispositionText(header) + ' ' + quoteOrNil(header.getContentLanguage());
-        }
+        if (message_.isPartNestedMessage(part))
+            addNestedMessage(part);
+        else if (holdsNextPart(part))
+            addMultipart(part);
+        else
+            addSinglePart(part);
         text_ += ')';
-        return true;
     }
-    bool addNestedMessage(int depth) {
-        const int whole = part_++;
-        const MailReader& nested = *message_.getPartNestedMessage(whole);
-        const MailHeader& header = message_.getPartHeader(whole);
-        text_ += '(' + quoteText(header.getMediaType()) + ' ' + quoteText(header.getMediaSubtype()) + ' ';
-        addFields(whole, parametersText(header.getContentTypeParameters()));
-        text_ += ' ' + buildEnvelope(nested.getEnvelope()) + ' ';
-        if (!addMessage(nested.isMultipart(), level(whole), depth)) return false;
-        addLineCount(whole);
-        addLongFields(whole);
-        return true;
+    // "2" and the whole "2.0" hold "2.1".
+    bool holdsNextPart(int part) const {
+        const std::string& id = message_.getPartId(part);
+        const std::string prefix = id == "0" || id.ends_with(".0") ? id.substr(0, id.size() - 1) : id + '.';
+        return next_ < message_.getPartCount() && message_.getPartId(next_).starts_with(prefix);
     }
 
-    void addSinglePart() {
-        const MailHeader& header = message_.getPartHeader(part_);
-        // Clients expect more behind the name of a message than is known when nobody has looked into this one.
-        const bool isUnread = header.isType("message", "rfc822");
-        const std::string type = isUnread ? "\"application\"" : quoteOr("\"text\"", header.getMediaType());
-        const std::string subtype = isUnread ? "\"octet-stream\"" : quoteOr("\"plain\"", header.getMediaSubtype());
-        const auto& parameters = header.getContentTypeParameters();
-        text_ += '(' + type + ' ' + subtype + ' ';
-        addFields(part_, parameters.empty() ? "(\"charset\" \"us-ascii\")" : parametersText(parameters));
-        if (equalsNoCase(type, "\"text\"")) addLineCount(part_);
-        addLongFields(part_);
+    void addMultipart(int part) {
+        while (holdsNextPart(part)) addNextPart();
+        const MailHeader& header = message_.getPartHeader(part);
+        text_ += ' ' + quoteOr("\"plain\"", header.getMediaSubtype());
+        if (isLong_) text_ += ' ' + parametersText(header.getContentTypeParameters());
+        addLastFields(header);
     }
+    void addNestedMessage(int part) {
+        const MailHeader& header = message_.getPartHeader(part);
+        text_ += quoteText(header.getMediaType()) + ' ' + quoteText(header.getMediaSubtype()) + ' ';
+        addFields(part, parametersText(header.getContentTypeParameters()));
+        text_ += ' ' + buildEnvelope(message_.getPartNestedMessage(part)->getEnvelope()) + ' ';
+        addNextPart();
+        addLineCount(part);
+        addLongFields(header);
+    }
+    // Clients expect more behind the name of a container than is known of one without parts.
+    void addSinglePart(int part) {
+        const MailHeader& header = message_.getPartHeader(part);
+        const bool isEmpty = header.isType("multipart");
+        if (isEmpty)
+            text_ += R"("text" "plain" )";
+        else if (header.isType("message", "rfc822"))
+            text_ += R"("application" "octet-stream" )";
+        else
+            text_ +=
+                quoteOr("\"text\"", header.getMediaType()) + ' ' + quoteOr("\"plain\"", header.getMediaSubtype()) + ' ';
+        const auto& parameters = header.getContentTypeParameters();
+        addFields(part, isEmpty || parameters.empty() ? R"(("charset" "us-ascii"))" : parametersText(parameters));
+        if (isEmpty || header.isType("text") || header.getMediaType().empty()) addLineCount(part);
+        addLongFields(header);
+    }
+
     void addFields(int part, const std::string& parameters) {
         const MailHeader& header = message_.getPartHeader(part);
         text_ += parameters + ' ' + quoteOrNil(header.getContentId()) + ' ' +
                  quoteOrNil(header.getContentDescription()) + ' ' +
                  quoteOr("\"7bit\"", header.getContentTransferEncoding()) + ' ' +
-                 std::to_string(bodyOf(message_, part, fileSize_).size);
+                 std::to_string(message_.getPartBodySize(part));
     }
-    void addLineCount(int part) { text_ += ' ' + std::to_string(message_.getPartBodyLineCount(part)); }
-    void addLongFields(int part) {
-        const MailHeader& header = message_.getPartHeader(part);
-        if (isLong_)
-            text_ += ' ' + quoteOrNil(header.getContentMD5()) + ' ' + dispositionText(header) + ' ' +
-                     quoteOrNil(header.getContentLanguage());
-        text_ += ')';
+    // A line whose end belongs to a delimiter does not count.
+    void addLineCount(int part) {
+        const bool isCut =
+            message_.getPartBodyOffset(part) + message_.getPartBodySize(part) < message_.getPartEndOffset(part);
+        text_ += ' ' + std::to_string(message_.getPartBodyLineCount(part) - isCut);
+    }
+    void addLongFields(const MailHeader& header) {
+        if (isLong_) text_ += ' ' + quoteOrNil(header.getContentMD5());
+        addLastFields(header);
+    }
+    void addLastFields(const MailHeader& header) {
+        if (isLong_) text_ += ' ' + dispositionText(header) + ' ' + quoteOrNil(header.getContentLanguage());
     }
 
     const MailReader& message_;
-    const std::uint64_t fileSize_;
     const bool isLong_;
     std::string text_;
-    int part_ = 0;
+    int next_ = 0;
 };
 
 }  // namespace
 
-std::string quoteText(std::string_view text) {
-    std::string out = "\"";
-    for (const char c : text) {
-        if (c == '"' || c == '\\') out += '\\';
-        out += isTextChar(c) ? c : '#';
-    }
-    return out += '"';
-}
-
-std::string buildEnvelope(MailHeaderEnvelope header) {
-    header.applyFilter(shownCharacters);
-    return '(' + quoteOrNil(header.getDate()) + ' ' + quoteOrNil(header.getSubject()) + ' ' +
+std::string buildEnvelope(const MailHeaderEnvelope& header) {
+    const MailHeaderEnvelope::Written& written = header.getWritten();
+    return '(' + quoteOrNil(written.date) + ' ' + quoteOrNil(header.getSubject()) + ' ' +
            addressesText({header.getFrom()}) + ' ' + addressesText({header.getSender()}) + ' ' +
            addressesText({header.getReplyTo()}) + ' ' + addressesText(header.getTo()) + ' ' +
-           addressesText(header.getCc()) + ' ' + addressesText(header.getBcc()) + ' ' +
-           referenceText(header.getInReplyTo()) + ' ' + referenceText(header.getMessageId()) + ')';
+           addressesText(header.getCc()) + ' ' + addressesText(header.getBcc()) + ' ' + quoteOrNil(written.inReplyTo) +
+           ' ' + quoteOrNil(written.messageId) + ')';
 }
 
-std::shared_ptr<const IMAP4Structure> IMAP4Structure::of(const MailReader& message, std::uint64_t fileSize) {
+std::shared_ptr<const IMAP4Structure> IMAP4Structure::of(const MailReader& message) {
     const auto structure = std::make_shared<IMAP4Structure>();
-    const bool isReadable = !message.isBadEmailNotice() && message.getPartCount() <= mostParts &&
-                            StructureText(message, fileSize, false).build(structure->body) &&
-                            StructureText(message, fileSize, true).build(structure->bodyStructure);
-    if (!isReadable) {
+    const auto describe = [&](const MailReader& reader) {
+        return StructureText(reader, false).build(structure->body) &&
+               StructureText(reader, true).build(structure->bodyStructure);
+    };
+    if (message.isBadEmailNotice() || message.getPartCount() > mostParts || !describe(message)) {
         MailReader notice;
         notice.replaceWithBadEmailNotice();
-        (void)StructureText(notice, notice.getTotalSize(), false).build(structure->body);
-        (void)StructureText(notice, notice.getTotalSize(), true).build(structure->bodyStructure);
+        (void)describe(notice);
+        structure->body.shrink_to_fit();
+        structure->bodyStructure.shrink_to_fit();
         return structure;
     }
     for (int i = 0; i < message.getPartCount(); ++i)
-        structure->parts.push_back({message.getPartId(i), headerOf(message, i, fileSize), bodyOf(message, i, fileSize),
+        structure->parts.push_back({message.getPartId(i),
+                                    {message.getPartHeaderOffset(i), message.getPartHeaderSize(i)},
+                                    {message.getPartBodyOffset(i), message.getPartBodySize(i)},
                                     message.isPartNestedMessage(i)});
     return structure;
 }

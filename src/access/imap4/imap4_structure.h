@@ -8,12 +8,8 @@
 #include "message/mail_reader.h"
 namespace ovx {
 
-// How IMAP4 writes a text: between double quotes, which are escaped in it, as backslashes are. Control characters and
-// bytes above 127 become "#".
-std::string quoteText(std::string_view text);
-
 // What a header says of a message, in parentheses: date, subject, senders, recipients and references.
-std::string buildEnvelope(MailHeaderEnvelope header);
+std::string buildEnvelope(const MailHeaderEnvelope& header);
 
 // Some bytes of a file.
 struct FileRange {
@@ -22,7 +18,8 @@ struct FileRange {
 
 // How a message is built: all that FETCH has to know of its parts.
 struct IMAP4Structure {
-    static constexpr int mostParts = 500, mostDepth = 200;
+    static constexpr int mostParts = 500;
+    static constexpr std::size_t longestText = 2'000'000;
 
     std::string body, bodyStructure;  // the short and the long description, in parentheses
     struct Part {
@@ -34,7 +31,7 @@ struct IMAP4Structure {
 
     // A message beyond the limits, or one that cannot be understood, is described as the notice that stands for it, and
     // has no parts.
-    static std::shared_ptr<const IMAP4Structure> of(const MailReader& message, std::uint64_t fileSize);
+    static std::shared_ptr<const IMAP4Structure> of(const MailReader& message);
 };
 
 }  // namespace ovx

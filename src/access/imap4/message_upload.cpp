@@ -3,11 +3,12 @@
 #include "core/time/mail_dates.h"
 namespace ovx {
 
-std::unique_ptr<MessageUpload> MessageUpload::start(Target target) {
+platform::Outcome<std::unique_ptr<MessageUpload>> MessageUpload::start(Target target) {
     auto path = platform::makeTemporaryFile("temp\\", "append");
-    if (!path) return nullptr;
+    if (!path) return path.cause();
     std::unique_ptr<MessageUpload> upload(new MessageUpload(std::move(target), std::move(*path)));
-    if (!upload->file_.open(upload->path_, platform::File::Open::write)) return nullptr;
+    if (const auto opened = upload->file_.open(upload->path_, platform::File::Open::write); !opened)
+        return opened.cause();
     return upload;
 }
 MessageUpload::~MessageUpload() {
@@ -17,12 +18,12 @@ MessageUpload::~MessageUpload() {
 
 void MessageUpload::add(std::string_view octets) {
     size_ += octets.size();
-    if (!failed_) failed_ = !file_.write(octets);
+    if (written_) written_ = file_.write(octets);
 }
-bool MessageUpload::finish() {
+platform::Done MessageUpload::finish() {
     file_.close();
     if (!target_.date.empty()) (void)setFileTimeFromText(path_, target_.date);
-    return !failed_;
+    return written_;
 }
 
 }  // namespace ovx

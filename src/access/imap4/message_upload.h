@@ -15,13 +15,13 @@ public:
         MailFlags flags;
         std::string date = {};  // of arrival; empty: now
     };
-    static std::unique_ptr<MessageUpload> start(Target target);  // null when no file can be made
+    static platform::Outcome<std::unique_ptr<MessageUpload>> start(Target target);
     ~MessageUpload();
     MessageUpload(const MessageUpload&) = delete;
     MessageUpload& operator=(const MessageUpload&) = delete;
 
     void add(std::string_view octets);
-    [[nodiscard]] bool finish();  // false when the disk did not take all of it
+    platform::Done finish();  // false when the disk did not take all of it
 
     const Target& target() const { return target_; }
     const std::string& getPath() const { return path_; }
@@ -34,7 +34,7 @@ private:
     const std::string path_;
     platform::File file_;
     std::uint64_t size_ = 0;
-    bool failed_ = false;
+    platform::Done written_;
 };
 
 }  // namespace ovx

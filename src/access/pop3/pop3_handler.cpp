@@ -142,7 +142,7 @@ void POP3Handler::handleQuit() {
         if (change) {
             log().logResult("Quit (Purge Flagged Emails)", details, true);
         } else {
-            log().logError("Quit (Purge Flagged Emails)", details, change.error());
+            log().logError("Quit (Purge Flagged Emails)", details, change.status);
             answer = "-ERR Server Error: " + systems().messages.getText(change.error());
         }
     }

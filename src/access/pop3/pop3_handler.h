@@ -94,7 +94,7 @@ private:
     void sendMessage(const MailState& mail, std::optional<int> bodyLines = {});
     enum class Sent { all, part, failed };
     Sent sendLines(MessageLines& lines, std::optional<int> bodyLines);
-    bool queueMailLine(std::string_view line);
+    bool queueMailLine(std::string_view piece, MessageLines& rest);  // with its further pieces
 
     static constexpr std::string_view client = "POP3";  // as the accounts know this service
     POP3::Shared& shared_;

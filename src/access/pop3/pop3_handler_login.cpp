@@ -77,7 +77,7 @@ void POP3Handler::continueAuth(const std::string& line) {
 void POP3Handler::logIn(const SaslLogin& login, bool secure, const LoginReplies& replies) {
     auto account = systems().accounts->logIn(client, login.user, login.password, secure);
     if (account) return completeLogin(std::move(*account), login.user, replies);
-    log().logError("Login", login.user, account.error());
+    log().logError("Login", login.user, account.status());
     // The password may well be right: nobody should type it again or be blocked.
     if (account.error() == MessageId::accountAccessFailed) return reply(serverError);
     refuseLogin(replies.refused);
@@ -101,7 +101,7 @@ void POP3Handler::completeLogin(Accounts::OpenAccount account, const std::string
 
     auto inbox = account->viewDirectory(client, inboxName);
     if (!inbox) {
-        log().logError("Login", address.getAddress(), inbox.error());
+        log().logError("Login", address.getAddress(), inbox.status());
         return reply(serverError);
     }
     inbox_ = std::move(*inbox);

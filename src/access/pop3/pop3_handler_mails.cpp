@@ -87,12 +87,13 @@ void POP3Handler::handleRetr(const MailState& mail, const std::string&) { sendMe
 
 void POP3Handler::sendMessage(const MailState& mail, std::optional<int> bodyLines) {
     if (const Status usable = account_->readMail(client, mail); !usable) {
-        log().logError("Retrieve Email", uidText(mail), usable.error());
+        log().logError("Retrieve Email", uidText(mail), usable);
         return reply("-ERR Server Error: " + systems().messages.getText(usable.error()));
     }
     MessageLines lines;
     if (!openStoredMessage(*account_, mail, lines)) {
-        log().logResult("Retrieve Email", uidText(mail) + ": Unable to open mail file.", false);
+        const platform::Cause cause = lines.cause().isAbsent() ? platform::Cause() : lines.cause();
+        log().logResult("Retrieve Email", withCause(uidText(mail) + ": Unable to open mail file.", cause), false);
         return reply("-ERR Server Error: Unable to open mail file.");
     }
     reply(bodyLines ? "+OK Message header and " + intToString(*bodyLines) + " lines being sent."
@@ -103,7 +104,7 @@ void POP3Handler::sendMessage(const MailState& mail, std::optional<int> bodyLine
         case Sent::failed: break;
     }
     // The closing line is left out, so that no client takes the message for whole and deletes it.
-    if (lines.hasFailed()) log().logResult("Retrieve Email", uidText(mail), false);
+    if (lines.hasFailed()) log().logResult("Retrieve Email", uidText(mail), platform::Done(lines.cause()));
     closeConnection();
 }
 
@@ -112,7 +113,7 @@ POP3Handler::Sent POP3Handler::sendLines(MessageLines& lines, std::optional<int>
     bool isInBody = false, isFirst = true;
     int count = 0;
     for (std::string_view line; lines.next(line); isFirst = false) {
-        if (shouldStop() || !queueMailLine(line)) return Sent::failed;
+        if (shouldStop() || !queueMailLine(line, lines)) return Sent::failed;
         if (isInBody) {
             ++count;
         } else if (line.empty()) {
@@ -128,11 +129,23 @@ POP3Handler::Sent POP3Handler::sendLines(MessageLines& lines, std::optional<int>
 
 // A line that begins with "." gets another one in front, or it could be taken for the end of the message. Many clients
 // see a line begin behind a bare line feed too.
-bool POP3Handler::queueMailLine(std::string_view line) {
-    if (!line.starts_with('.') && line.find("\n.") == line.npos) return queueLine(line);
-    std::string safe(line);
-    replaceAll(safe, "\n.", "\n..");
-    return queueLine(safe.starts_with('.') ? "." + safe : safe);
+bool POP3Handler::queueMailLine(std::string_view piece, MessageLines& rest) {
+    const auto queuePiece = [&](std::string_view text) {
+        return rest.lineGoesOn() ? queueBytes(text) : queueLine(text);
+    };
+    for (bool isAtStart = true;;) {
+        const bool beginsWithDot = isAtStart && piece.starts_with('.');
+        if (!beginsWithDot && piece.find("\n.") == piece.npos) {
+            if (!queuePiece(piece)) return false;
+        } else {
+            std::string safe(piece);
+            replaceAll(safe, "\n.", "\n..");
+            if (!queuePiece(beginsWithDot ? "." + safe : safe)) return false;
+        }
+        if (!rest.lineGoesOn()) return true;
+        isAtStart = piece.ends_with('\n');
+        if (!rest.next(piece)) return false;
+    }
 }
 
 }  // namespace ovx
