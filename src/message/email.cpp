@@ -88,7 +88,14 @@ bool Email::appendLine(std::string_view text) {
     // A folded field comes whole: every line of it is a line of the file.
     for (;;) {
         const auto end = text.find("\r\n");
-        const std::string_view line = text.substr(0, end);
+        std::string_view line = text.substr(0, end);
+        std::string harmless;
+        if (line.find('\n') != line.npos || line.find('\0') != line.npos) {
+            harmless = line;
+            std::ranges::replace_if(
+                harmless, [](char c) { return c == '\n' || c == '\0'; }, ' ');
+            line = harmless;
+        }
         if (!(line.size() <= longestLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
         if (end == std::string_view::npos) return true;
         text.remove_prefix(end + 2);
@@ -139,8 +146,13 @@ bool Email::appendFile(std::string_view path, std::uint64_t offset) {
     MessageLines lines;
     if (!lines.open(path, offset)) return false;
     std::string_view line;
-    while (lines.next(line))
-        if (!appendLine(line)) return false;
+    while (lines.next(line)) {
+        bool hasBareLF = false;
+        for (std::size_t end; (end = line.find('\n')) != line.npos; line.remove_prefix(end + 1), hasBareLF = true)
+            if (!appendLine(line.substr(0, end))) return false;
+        const bool isFileEnd = hasBareLF && line.empty() && lines.position() == lines.size();
+        if (!isFileEnd && !appendLine(line)) return false;
+    }
     return !lines.hasFailed();
 }
 

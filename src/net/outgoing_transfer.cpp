@@ -6,7 +6,7 @@
 namespace ovx {
 using std::chrono::milliseconds;
 namespace {
-constexpr std::size_t longestLine = 1024;
+constexpr std::size_t longestLine = 1024, longestBodyLine = 51200;
 constexpr std::size_t mostPending = 4096;
 constexpr milliseconds verdictLimit = std::chrono::seconds(5);
 }  // namespace
@@ -78,7 +78,7 @@ bool ServiceTCPTransfer::flushPending() {
 bool ServiceTCPTransfer::receiveLine(std::string& line) {
     if (!flushPending()) return false;
     while (!shouldStop() && isConnected()) {
-        if (connection_.receiveLine(line, longestLine, patience())) {
+        if (connection_.receiveLine(line, isInBody_ ? longestBodyLine : longestLine, patience())) {
             noteReceived(line);
             return true;
         }

@@ -35,6 +35,8 @@ bool TCPSocketSSL::startClientTLS(std::string_view host, TLSPeer peer, milliseco
 
 // Puts a fresh session on the open connection.
 bool TCPSocketSSL::begin(const std::shared_ptr<ssl_ctx_st>& context) {
+    tlsFailure_.clear();
+    wasCertificateRefused_ = false;
     if (!isConnected()) return fail(SocketError::notConnected);
     tls_.reset(context ? ::SSL_new(context.get()) : nullptr);
     if (tls_ && ::SSL_set_fd(tls_.get(), descriptor()) != 1) tls_.reset();
@@ -50,8 +52,17 @@ bool TCPSocketSSL::shakeHands(int (*step)(ssl_st*), milliseconds limit) {
         if (attempt.state == Attempt::done) return true;
         if (attempt.state == Attempt::lost || !wait(attempt.state, until, false)) break;
     }
+    noteFailure();
     close();
     return fail(SocketError::none);  // the connection did its part
+}
+
+void TCPSocketSSL::noteFailure() {
+    const long verdict = ::SSL_get_verify_result(tls_.get());
+    wasCertificateRefused_ = verdict != X509_V_OK && (::SSL_get_verify_mode(tls_.get()) & SSL_VERIFY_PEER);
+    const char* reason = wasCertificateRefused_ ? ::X509_verify_cert_error_string(verdict)
+                                                : ::ERR_reason_error_string(::ERR_peek_error());
+    tlsFailure_ = reason ? reason : "no answer";
 }
 
 TCPSocket::Attempt TCPSocketSSL::judge(int result) const {

@@ -29,6 +29,9 @@ public:
     [[nodiscard]] bool startClientTLS(std::string_view host, TLSPeer peer = TLSPeer::anybody,
                                       std::chrono::milliseconds limit = handshakeLimit);
     bool isTLSActive() const { return isConnected() && tls_; }
+    // Of the last handshake: why it failed, for people, and whether the server's certificate was the reason.
+    const std::string& getTLSFailure() const { return tlsFailure_; }
+    bool wasCertificateRefused() const { return wasCertificateRefused_; }
 
     void close() override;
 
@@ -45,9 +48,12 @@ private:
     };
     bool begin(const std::shared_ptr<ssl_ctx_st>& context);
     bool shakeHands(int (*step)(ssl_st*), std::chrono::milliseconds limit);
+    void noteFailure();
     Attempt judge(int result) const;
 
     std::unique_ptr<ssl_st, Free> tls_;
+    std::string tlsFailure_;
+    bool wasCertificateRefused_ = false;
 };
 
 }  // namespace ovx

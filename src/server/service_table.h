@@ -13,6 +13,7 @@
 #include "filtering/content_filtering.h"
 #include "ldap/ldap.h"
 #include "message/service_neighbours.h"
+#include "retrieval/pop3_retr.h"
 #include "service/service.h"
 #include "smtp/smtp.h"
 namespace ovx {
@@ -46,20 +47,10 @@ private:
     std::vector<std::unique_ptr<Service>> all_;
 };
 
-// Fetches nothing, for as long as there is no service that does.
-struct NoRetrievals : RetrievalTrigger {
-    bool isRetrievalEnabled() const override { return false; }
-    Status triggerUserRetrievals(const IPAddress&, const EmailAddress&, const POP3RetrUser&) override {
-        return MessageId::pop3RetrDisabled;
-    }
-};
-
 // The mail services, in the order in which they start. Each is a line, below those that it needs.
 // clang-format off
 struct ServiceTable : ServiceList {
     using ServiceList::ServiceList;
-
-    NoRetrievals noRetrievals;
 
     ContentFiltering&   contentFiltering   = add<ContentFiltering>();
     AntivirusFiltering& antivirusFiltering = add<AntivirusFiltering>();
@@ -67,9 +58,9 @@ struct ServiceTable : ServiceList {
     Sorter&             sorter             = add<Sorter>(outMail, antivirusFiltering, contentFiltering);
     OutMailReturns&     outMailReturns     = add<OutMailReturns>(sorter, outMail);
     SMTP&               smtp               = add<SMTP>(sorter);
-    Service&            pop3Retr           = addMissing("pop3retr", "POP3 Retrievals");
-    POP3&               pop3               = add<POP3>(smtp, noRetrievals);
-    IMAP4&              imap4              = add<IMAP4>(noRetrievals);
+    POP3Retr&           pop3Retr           = add<POP3Retr>(sorter, smtp, smtp);
+    POP3&               pop3               = add<POP3>(smtp, pop3Retr);
+    IMAP4&              imap4              = add<IMAP4>(pop3Retr);
     Service&            webMail            = addMissing("webmail", "WebMail");
     LDAP&               ldap               = add<LDAP>();
 };

@@ -22,7 +22,7 @@ void POP3RetrChangeLog::applyToStateFiles(std::string_view stateRoot) {
         } else {
             const std::string newFile = POP3RetrServerState::statePath(root, change.after);
             if (newFile == file) continue;
-            if (platform::fileExists(file)) {
+            if (!platform::fileIsAbsent(file)) {
                 (void)platform::makeFolder(root + POP3RetrServerState::stateFolderName(change.after));
                 (void)platform::renameOver(file, newFile);
             }

@@ -4,7 +4,6 @@
 #include "core/crypto/hash.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
-#include "platform/files.h"
 namespace ovx {
 namespace {
 constexpr std::size_t longestPlainName = 40;
@@ -35,11 +34,11 @@ bool POP3RetrServerState::Order::operator()(std::string_view a, std::string_view
     return lessNoCase(a, b) || (!lessNoCase(b, a) && a < b);
 }
 
-bool POP3RetrServerState::load(std::string_view path) {
+platform::Done POP3RetrServerState::load(std::string_view path) {
     entries_.clear();
-    if (!platform::fileExists(path)) return true;
+    isChanged_ = false;
     SettingsFileIni file(true);
-    if (!file.load(path)) return false;
+    if (const platform::Done loaded = file.load(path); !loaded) return loaded.isAbsent() ? platform::Done() : loaded;
     for (std::size_t i = 0; i < file.getSectionCount() && entries_.size() < most; ++i) {
         const SettingsFileIni& section = file.getSectionAt(i);
         MultiLineText uidl;
@@ -49,9 +48,9 @@ bool POP3RetrServerState::load(std::string_view path) {
         // Of two with one identifier the first stays.
         entries_.emplace_hint(entries_.end(), std::move(uidl.text), entry);
     }
-    return true;
+    return {};
 }
-bool POP3RetrServerState::save(std::string_view path) const {
+platform::Done POP3RetrServerState::save(std::string_view path) const {
     SettingsFileIni file(true);
     for (const auto& [uidl, entry] : entries_) {
         SettingsFileIni* section = file.addSection("-");
@@ -72,12 +71,16 @@ void POP3RetrServerState::markDownloaded(std::string_view uidl, DateTime now) {
     if (!entry) return;
     entry->isDownloaded = entry->seen = true;
     entry->downloadedTime = now;
+    isChanged_ = true;
 }
 void POP3RetrServerState::recordFailedDownload(std::string_view uidl, DateTime now) {
-    if (Entry* entry = findOrAdd(uidl, now)) ++entry->failedDownloadCount;
+    Entry* entry = findOrAdd(uidl, now);
+    if (!entry) return;
+    ++entry->failedDownloadCount;
+    isChanged_ = true;
 }
 void POP3RetrServerState::pruneUnseen() {
-    std::erase_if(entries_, [](const auto& item) { return !item.second.seen; });
+    if (std::erase_if(entries_, [](const auto& item) { return !item.second.seen; }) > 0) isChanged_ = true;
 }
 
 const POP3RetrServerState::Entry* POP3RetrServerState::find(std::string_view uidl) const {
@@ -90,7 +93,7 @@ POP3RetrServerState::Entry* POP3RetrServerState::findOrAdd(std::string_view uidl
     if (entries_.size() >= most) return nullptr;
     Entry& entry = entries_[std::string(uidl)];
     entry.firstSeenTime = now;
-    entry.seen = true;
+    entry.seen = isChanged_ = true;
     return &entry;
 }
 

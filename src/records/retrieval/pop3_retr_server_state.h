@@ -20,10 +20,12 @@ public:
     static std::string stateFileName(const POP3RetrConnection& connection);
     static std::string statePath(std::string_view stateRoot, const POP3RetrConnection& connection);
 
-    // A missing file is an empty history. False when it is there and cannot be read.
-    [[nodiscard]] bool load(std::string_view path);
+    // A missing file is an empty history. It fails when it cannot be looked at or read.
+    platform::Done load(std::string_view path);
     // The folder must exist. When it fails the old file stays.
-    [[nodiscard]] bool save(std::string_view path) const;
+    platform::Done save(std::string_view path) const;
+    bool hasUnsavedChanges() const { return isChanged_; }  // since it was loaded, or called saved
+    void markSaved() { isChanged_ = false; }
 
     void clearSeenMarks();
     void markSeen(std::string_view uidl, DateTime now);
@@ -58,6 +60,7 @@ private:
     Entry* findOrAdd(std::string_view uidl, DateTime now);  // null when there are too many
 
     std::map<std::string, Entry, Order> entries_;
+    bool isChanged_ = false;
 };
 // clang-format on
 

@@ -1,0 +1,274 @@
+#include "retrieval/download/pop3_download.h"
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "core/text/strings.h"
+#include "store/account_control.h"
+namespace ovx {
+namespace {
+constexpr unsigned mostConnections = 1001;
+constexpr unsigned mostFailures = 3;        // then a message is given up
+constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a message
+
+constexpr std::string_view accessError = "Retrieved email failed due to access error.";
+
+std::string because(std::string_view sentence, const std::string& cause) {
+    return std::string(sentence) + (cause.empty() ? "" : " (" + cause + ")");
+}
+}  // namespace
+
+POP3Download::POP3Download(Order order)
+    : POP3Client(order.systems.pool, ipLookupModeFromSetting(order.systems.general.get()->ipLookupMode.value),
+                 order.log, order.request.connection, order.timeout),
+      order_(std::move(order)),
+      general_(order_.systems.general.get()),
+      delivery_(request_, {.systems = order_.systems,
+                           .neighbours = order_.neighbours,
+                           .settings = settings_,
+                           .general = *general_,
+                           .log = log(),
+                           .logTransfer = [this](std::string_view text, bool success) { logTransfer(text, success); },
+                           .stop = stopSignal()}) {}
+
+void POP3Download::transfer() {
+    struct LastAct {  // also when the job throws: the mailbox would count as being processed for good
+        POP3Download& download;
+        ~LastAct() {
+            download.account_.reset();
+            download.order_.ended();
+        }
+    } const lastAct{*this};
+    runSession();
+}
+
+void POP3Download::runSession() {
+    if (!checkUser() || !loadState()) return;
+    Visit last = Visit::moreToFetch;
+    for (unsigned i = 0; i < mostConnections && last == Visit::moreToFetch; ++i) {
+        last = visit();
+        saveState();  // first: QUIT makes the deletions final
+        if (isConnected()) quit();
+    }
+    logTransfer("Retrieval complete, downloaded " + uintToString(downloaded_) + " emails.",
+                last != Visit::failed || downloaded_ > 0);
+}
+
+bool POP3Download::checkUser() {
+    if (!(request_.automatic ? request_.automatic->validate() : mailbox().validate()))
+        return fail("Settings are invalid.");
+    if (request_.automatic) return true;
+
+    const EmailAddress& user = request_.user;
+    auto account = order_.systems.accounts->openAccount(retrievalSource, user.getLocalPart(), user.getDomain(), false);
+    if (!account) return fail("Invalid user: " + user.getAddress());
+    account_ = *account;
+    if (!account_->checkUsable()) return fail("User not enabled: " + user.getAddress());
+    const std::uint64_t most = account_->getMaxAccountSizeKb();
+    freeBytes_ = (most - std::min(most, account_->getAccountSizeKb())) * 1024;
+    return freeBytes_ >= spareBytes || fail("User account full: " + user.getAddress());
+}
+
+// --- The history
+
+bool POP3Download::loadState() {
+    constexpr std::string_view failure = "Unable to load server state.";
+    if (!account_) {
+        const platform::Done loaded = state_.load(POP3RetrServerState::statePath(order_.stateRoot, mailbox()));
+        return loaded || fail(because(failure, loaded.cause().text()));
+    }
+    auto loaded = account_->loadPop3RetrServerState(mailbox());
+    if (!loaded) return fail(because(failure, loaded.status().cause()));
+    state_ = std::move(*loaded);
+    return true;
+}
+
+void POP3Download::saveState() {
+    if (!state_.hasUnsavedChanges()) return;
+    Status saved;
+    if (account_) {
+        saved = account_->savePop3RetrServerState(mailbox(), state_);
+    } else {
+        (void)platform::makeFolder(order_.stateRoot + POP3RetrServerState::stateFolderName(mailbox()));
+        saved =
+            statusOf(state_.save(POP3RetrServerState::statePath(order_.stateRoot, mailbox())), MessageId::accessFailed);
+    }
+    if (saved)
+        state_.markSaved();
+    else
+        fail(because("Unable to save server state.", saved.cause()));
+}
+
+// --- One connection
+
+POP3Download::Visit POP3Download::visit() {
+    if (!open()) return Visit::failed;
+    delivery_.checkServer(getRemoteIp(), getLocalIp());
+    MailboxListing listing;
+    if (!login() || !listMessages(listing)) return Visit::failed;
+
+    // Only a whole listing says what is gone: else a server that is down once would bring all kept mail again.
+    listedAt_ = DateTime::now();
+    state_.clearSeenMarks();
+    for (const Message& message : listing.messages()) state_.markSeen(message.id, listedAt_);
+    state_.pruneUnseen();
+    return workThrough(listing.messages());
+}
+
+bool POP3Download::listMessages(MailboxListing& listing) {
+    const auto list = [&](std::string_view command, std::string_view (MailboxListing::*take)(std::string_view)) {
+        const Answer answer = ask(command);
+        if (answer == Answer::refused) fail("Transaction rejected with: " + reply());
+        for (std::string line; answer == Answer::accepted && readLine(line);) {
+            if (const std::string_view wrong = (listing.*take)(line); !wrong.empty()) {
+                fail(wrong);
+                disconnect();
+                break;
+            }
+            if (line == ".") return true;
+        }
+        return false;
+    };
+    return list("LIST", &MailboxListing::addSizeLine) && list("UIDL", &MailboxListing::addIdLine);
+}
+
+POP3Download::Visit POP3Download::workThrough(std::span<const Message> messages) {
+    const unsigned most = std::max(settings_.maxMailsPerConnection, POP3RetrSettings::fewestMailsPerConnection);
+    unsigned fetched = 0;
+    std::size_t leftOnServer = messages.size();
+    for (; !messages.empty(); messages = messages.subspan(1)) {
+        if (settings_.useMaxMailsPerConnection && fetched >= most) break;
+        const Message& message = messages.front();
+        const Due due = whatIsDue(message);
+        if (due == Due::noRoom) continue;
+        if (due == Due::fetch) {
+            const Fetch fetch = retrieveMessage(message);
+            if (fetch == Fetch::failed) return Visit::failed;
+            if (fetch == Fetch::refused) continue;
+            state_.markDownloaded(message.id, DateTime::now());
+            ++fetched;
+            ++downloaded_;
+        }
+        if (!isDeletionDue(message, leftOnServer)) continue;
+        const Answer answer = ask("DELE " + uintToString(message.number));
+        if (answer == Answer::none) return Visit::failed;
+        if (answer == Answer::refused) continue;
+        logTransfer("Deleted mail " + uintToString(message.number) + ".", true);
+        --leftOnServer;
+    }
+    const auto isToFetch = [&](const Message& message) { return whatIsDue(message) == Due::fetch; };
+    const bool goesOn = settings_.ifMaxMailsReachedReconnect && std::ranges::any_of(messages, isToFetch);
+    return goesOn ? Visit::moreToFetch : Visit::complete;
+}
+
+// --- One message
+
+POP3Download::Due POP3Download::whatIsDue(const Message& message) {
+    const POP3RetrServerState::Entry* known = state_.find(message.id);
+    if (known && known->isDownloaded) return Due::handled;
+    if (known && known->failedDownloadCount >= mostFailures) {
+        state_.markDownloaded(message.id, DateTime::now());
+        fail("Ignoring email (UID=" + message.id + ") due to " + uintToString(mostFailures) + " transfer failures.");
+        return Due::handled;
+    }
+    // What delivery would refuse is better off where it is.
+    if (!account_ || message.size + spareBytes <= freeBytes_) return Due::fetch;
+    fail("User account full: " + request_.user.getAddress());
+    return Due::noRoom;
+}
+
+POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
+    const auto failHere = [&](std::string_view text) {  // through no fault of the message
+        fail(text);
+        return Fetch::failed;
+    };
+    EmailPtr mail = createEmail(true, getRemoteIp());
+    if (!mail) return failHere("Unable to allocate resources for email.");
+    IncomingText text(*mail, general_->maxMailSizeKB, settings_.useConvertBareLFs);
+    if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(accessError);
+
+    const Answer answer = ask("RETR " + uintToString(message.number));
+    if (answer == Answer::refused) return Fetch::refused;
+    bool isWritten = true;
+    if (answer == Answer::none || !receiveText(text, isWritten)) {
+        if (!stopSignal().isSet()) state_.recordFailedDownload(message.id, DateTime::now());
+        return Fetch::failed;
+    }
+    if (!isWritten || !mail->finishData()) return failHere(accessError);
+    logTransfer("Retrieved email " + uintToString(message.number) + ": " + uintToString(mail->getSizeKB()) + " KB",
+                true);
+
+    using Outcome = RetrievedMailDelivery::Outcome;
+    const std::uint64_t size = mail->getSizeBytes();
+    const Outcome outcome = delivery_.checkAndDeliver(std::move(mail), text);
+    if (outcome == Outcome::notNow) return failHere(accessError);
+    if (outcome == Outcome::delivered) freeBytes_ -= std::min(freeBytes_, size);
+    return Fetch::done;
+}
+
+// False when the connection ends before the message does.
+bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
+    const bool bareLFs = settings_.useConvertBareLFs;
+    setBodyLines(true);
+    setBareLfLineEnds(bareLFs);
+    bool isWhole = false;
+    std::string line;
+    for (bool continues = false; readLine(line); continues = isLineContinued()) {
+        // A server that doubles dots only behind CR LF lets a sender forge the end, and the replies behind it. The true
+        // end is the last thing that the server says.
+        isWhole = IncomingText::isEnd(line, continues) && !(bareLFs && hasBufferedInput());
+        if (isWhole) break;
+        isWritten = isWritten && text.add(line, continues);
+    }
+    setBodyLines(false);
+    setBareLfLineEnds(false);
+    return isWhole;
+}
+
+bool POP3Download::isDeletionDue(const Message& message, std::size_t leftOnServer) const {
+    const POP3RetrServerState::Entry* known = state_.find(message.id);
+    const bool isGivenUp = known && known->failedDownloadCount >= mostFailures;  // nobody ever had it
+    if (isGivenUp || message.hasLaterTwin) return false;
+    const POP3RetrConnection& rules = mailbox();
+    if (!rules.useLeaveCopyOnServer) return true;
+    if (rules.useDeleteAfterCount && leftOnServer > rules.deleteAfterCount) return true;
+    return rules.useDeleteAfterDays && known && known->downloadedTime.diffDays(listedAt_) >= rules.deleteAfterDays;
+}
+
+// --- The log
+
+void POP3Download::tell(Event event, std::string_view reply) {
+    const auto say = [this](std::string_view text, bool success) { logTransfer(text, success); };
+    // clang-format off
+    switch (event) {
+        case Event::connected:          return say("Connection accepted.", true);
+        case Event::connectionFailed:   return say("Connection failed.", false);
+        case Event::reconnected:        return say("Reconnection accepted.", true);
+        case Event::reconnectionFailed: return say("Reconnection failed.", false);
+        case Event::startingSSL:        return say("Starting SSL.", true);
+        case Event::sslStarted:         return say("SSL started.", true);
+        case Event::sslFailed:          return say(because("Connection closed, failed to start SSL.", getTLSFailure()), false);
+        case Event::startingTLS:        return say("Starting TLS.", true);
+        case Event::tlsStarted:         return say("TLS started.", true);
+        case Event::tlsFailed:          return say(because("Connection closed, failed to start TLS.", getTLSFailure()), false);
+        case Event::tlsNotOffered:      return say("Server does not support SSL or TLS.", false);
+        case Event::greetingRejected:   return say("Transaction rejected with: " + std::string(reply), false);
+        case Event::loginAccepted:      return say("Login details were accepted.", true);
+        case Event::loginRejected:      return say("Login details rejected with: " + std::string(reply), false);
+        case Event::connectionLost:     return say("Connection closed unexpectedly or forced shutdown.", false);
+    }
+    // clang-format on
+}
+
+void POP3Download::logTransfer(std::string_view text, bool success) const {
+    std::string details = request_.describe();
+    if (isConnected()) details += ", IP=" + getRemoteIpText();
+    log().logResult("POP3 Transfer", details.append(": ").append(text), success);
+}
+
+bool POP3Download::fail(std::string_view text) const {
+    logTransfer(text, false);
+    return false;
+}
+
+}  // namespace ovx

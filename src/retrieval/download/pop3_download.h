@@ -1,0 +1,68 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "records/retrieval/pop3_retr_server_state.h"
+#include "retrieval/download/mailbox_listing.h"
+#include "retrieval/download/retrieved_mail_delivery.h"
+#include "retrieval/pop3_client.h"
+namespace ovx {
+class AccountControl;
+
+// One retrieval of one remote mailbox, in as many connections as it takes. A message is handed over first, then marked
+// in the mailbox's history, and only then deleted on the server. It keeps the settings that it began with.
+class POP3Download : public POP3Client {
+public:
+    struct Order {
+        RetrievalRequest request;
+        GenSystems& systems;
+        RetrievalNeighbours neighbours;
+        std::shared_ptr<const POP3RetrSettings> settings;
+        Logging log;
+        std::string stateRoot;        // of the histories of domain-wide retrievals
+        std::function<void()> ended;  // its job's last act
+        std::chrono::milliseconds timeout = defaultTimeout;
+    };
+    explicit POP3Download(Order order);
+
+private:
+    using Message = MailboxListing::Message;
+    enum class Visit { failed, complete, moreToFetch };
+    enum class Due { fetch, handled, noRoom };
+    enum class Fetch { done, refused, failed };
+
+    void transfer() override;
+    void runSession();
+    bool checkUser();
+    bool loadState();
+    void saveState();
+
+    Visit visit();  // one connection, up to its QUIT
+    bool listMessages(MailboxListing& listing);
+    Visit workThrough(std::span<const Message> messages);
+    Due whatIsDue(const Message& message);
+    Fetch retrieveMessage(const Message& message);
+    bool receiveText(IncomingText& text, bool& isWritten);
+    bool isDeletionDue(const Message& message, std::size_t leftOnServer) const;
+
+    void tell(Event event, std::string_view reply) override;
+    void logTransfer(std::string_view text, bool success) const;
+    bool fail(std::string_view text) const;  // logs it and answers false
+
+    const Order order_;
+    const RetrievalRequest& request_ = order_.request;
+    const POP3RetrSettings& settings_ = *order_.settings;
+    const std::shared_ptr<const MailServerSettings> general_;
+    RetrievedMailDelivery delivery_;
+
+    std::shared_ptr<AccountControl> account_;  // of a user's retrieval, while the session lasts
+    std::uint64_t freeBytes_ = 0;              // in that account
+    POP3RetrServerState state_;
+    DateTime listedAt_;  // by the connection of now
+    unsigned downloaded_ = 0;
+};
+
+}  // namespace ovx

@@ -1,0 +1,179 @@
+#include "retrieval/download/retrieved_mail_delivery.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "message/compose/undeliverable_notice.h"
+#include "message/spam_findings.h"
+#include "retrieval/download/header_recipients.h"
+namespace ovx {
+namespace {
+
+bool namesSender(const IPGate& list, const Email& mail) {
+    return list.matchesSenderAddress(mail.getEnvelopeSender().getAddress());
+}
+bool namesRecipient(const IPGate& list, const Email& mail) {
+    return std::ranges::any_of(mail.getRecipients(), [&](const EmailAddress& recipient) {
+        return list.matchesRecipientAddress(recipient.getAddress());
+    });
+}
+
+}  // namespace
+
+RetrievedMailDelivery::RetrievedMailDelivery(const RetrievalRequest& request, Surroundings surroundings)
+    : request_(request),
+      around_(std::move(surroundings)),
+      checks_([&s = around_.settings, &request] {
+          return request.automatic ? Checks{s.useSpamWhiteListForAutos, s.useSpamBlackListForAutos, s.useDkimForAutos,
+                                            s.useBayesForAutos}
+                                   : Checks{s.useSpamWhiteListForUsers, s.useSpamBlackListForUsers, s.useDkimForUsers,
+                                            s.useBayesForUsers};
+      }()),
+      notices_{around_.neighbours.intake, retrievalSource, around_.systems.messages, around_.general.primaryDomain,
+               around_.general.adminEmail} {}
+
+void RetrievedMailDelivery::checkServer(const IPAddress& remote, const IPAddress& local) {
+    const auto smtp = around_.neighbours.smtp.settings().get();
+    const SPAMSettings& spam = smtp->spam;
+    server_ = Listing::none;
+    if (!spam.useSpam) return;
+    if (checks_.whiteList && spam.useSpamWhiteList &&
+        spam.spamWhiteList.matchesIP(around_.systems.dns, remote, local, GatePurpose::allows)) {
+        server_ = Listing::white;
+        logWhite("IP is white listed.");
+    } else if (checks_.blackList && spam.useSpamBlackList &&
+               spam.spamBlackList.matchesIP(around_.systems.dns, remote, local, GatePurpose::blocks)) {
+        server_ = Listing::black;
+        logSpam("IP is black listed.");
+    }
+}
+
+bool RetrievedMailDelivery::addReceivedLine(IncomingText& text, const IPAddress& remote) const {
+    if (!around_.settings.insertReceivedLine) return true;
+    const std::string comment = around_.systems.messages.getFullServerName();
+    Email::ReceivedLine trace{.from = request_.connection.host.str(),
+                              .by = notices_.serverHost,
+                              .with = "POP3",
+                              .comment = comment,
+                              .ip = &remote};
+    if (around_.settings.insertForFieldInReceivedLine) {
+        if (!request_.automatic)
+            trace.recipient = &request_.user;
+        else if (!request_.automatic->forAddresses.empty())
+            trace.recipient = &request_.automatic->forAddresses[0];
+    }
+    return text.addOwnTrace(trace);
+}
+
+RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr mail, const IncomingText& text) {
+    const auto droppedIf = [](bool areNoticesSafe) { return areNoticesSafe ? Outcome::dropped : Outcome::notNow; };
+    const POP3RetrSettings& settings = around_.settings;
+    if (!fillEnvelope(*mail)) return Outcome::notNow;
+    if (mail->getRecipientCount() == 0) {
+        around_.logTransfer("Retrieved email contained no recipients.", false);
+        return Outcome::dropped;
+    }
+    if (text.isTooLarge()) {
+        around_.logTransfer("Retrieved email exceeded the general maximum email size of " +
+                                uintToString(around_.general.maxMailSizeKB) + " KB.",
+                            false);
+        return droppedIf(notices_.sendTooLarge(*mail));
+    }
+    if (text.hasMoreHopsThan(settings.maxHopCount)) {
+        around_.logTransfer("Retrieved mail exceeded maximum hop count (" + uintToString(text.hopCount()) + " hops).",
+                            false);
+        return droppedIf(!settings.sendHopCountFailure ||
+                         notices_.sendTooManyHops(*mail, text.hopCount(), settings.maxHopCount));
+    }
+    const auto refusal = checkForSpam(*mail);
+    if (around_.stop.isSet()) return Outcome::notNow;  // it may have cut a check short
+    if (refusal) return droppedIf(!refusal->tellsSender || sendRejectNotice(*mail, refusal->reason));
+    const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
+    return isTaken ? Outcome::delivered : Outcome::notNow;
+}
+
+bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {
+    // It would end up in the commands to other servers.
+    const EmailAddress from = mail.getReader().getFromAddress();
+    if (!from.empty() && controlCharactersToBlanks(from.getAddress()) == from.getAddress())
+        mail.setEnvelopeSender(from);
+    mail.setDeliveryFolder(request_.connection.destinationFolder.str());
+    mail.addOriginEvent(EmailOrigin::pop3Retrieval);
+    if (!request_.automatic) return mail.addRecipient(request_.user, EmailEnvelope::mostRecipients, false);
+
+    const auto recipients = collectRecipients(mail, *request_.automatic, *around_.systems.accounts);
+    if (!recipients) return false;
+    for (const EmailAddress& recipient : *recipients)
+        if (!mail.addRecipient(recipient, EmailEnvelope::mostRecipients, false)) break;
+    return true;
+}
+
+// --- Anti-spam
+
+std::optional<RetrievedMailDelivery::Refusal> RetrievedMailDelivery::checkForSpam(Email& mail) const {
+    const auto smtp = around_.neighbours.smtp.settings().get();
+    const SPAMSettings& spam = smtp->spam;
+    const auto refusal = [&](std::string_view text, bool tellsSender) {
+        return Refusal{fillRefuseText(text, mail, notices_.administrator), tellsSender};
+    };
+    if (isWhiteListed(mail, spam)) {
+        mark(mail, spam.spamWhiteListEvent);
+        return {};
+    }
+    if (isBlackListed(mail, spam))
+        if (const auto text = refuseOrMark(mail, spam.spamBlackListActions))
+            return refusal(*text, around_.settings.useSendSpamBlackListFailure);
+    if (checks_.dkim)
+        if (const auto text = checkDKIM(mail, spam, around_.systems.dns, around_.stop, around_.log))
+            return refusal(*text, around_.settings.useSendDkimFailure);
+    return checks_.bayes ? checkBayes(mail) : std::nullopt;
+}
+
+// Whoever is found on a list has two lines in the log: one of the search, one of its verdict.
+bool RetrievedMailDelivery::isWhiteListed(const Email& mail, const SPAMSettings& spam) const {
+    if (server_ == Listing::white) return true;
+    if (!checks_.whiteList || !spam.useSpam || !spam.useSpamWhiteList) return false;
+    const bool isSender = namesSender(spam.spamWhiteList, mail);
+    if (!isSender && !namesRecipient(spam.spamWhiteList, mail)) return false;
+    const std::string_view verdict = isSender ? "Sender is white listed." : "Recipient is white listed.";
+    logWhite(verdict);
+    logWhite(verdict);
+    return true;
+}
+
+bool RetrievedMailDelivery::isBlackListed(const Email& mail, const SPAMSettings& spam) const {
+    if (!checks_.blackList || !spam.useSpam) return false;
+    if (server_ == Listing::black) return true;
+    if (!spam.useSpamBlackList) return false;
+    const bool isSender = namesSender(spam.spamBlackList, mail);
+    if (!isSender && !namesRecipient(spam.spamBlackList, mail)) return false;
+    logSpam(isSender ? "SPAM detected by Black List." : "Recipient is black listed.");
+    logSpam(isSender ? "Sender is black listed." : "Recipient is black listed.");
+    return true;
+}
+
+std::optional<RetrievedMailDelivery::Refusal> RetrievedMailDelivery::checkBayes(Email& mail) const {
+    const BayesianCheck check = around_.neighbours.scoring.checkBayesian(notices_.administrator, mail);
+    if (!check.checked) {
+        around_.logTransfer("Bayesian Scoring: " + check.text, false);
+        return {};
+    }
+    around_.logTransfer("Bayesian Scoring: Score=" + floatToString(check.score, 2) + "%", true);
+    if (check.learnedAsSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
+    if (check.learnedAsNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
+    if (!check.detected) return {};
+    around_.logTransfer("SPAM Detection Triggered: The mail's bayesian score passed the detection threshold.", true);
+    if (!check.refuse) return {};
+    return Refusal{withoutLineBreaks(check.text), around_.settings.useSendBayesFailure};
+}
+
+bool RetrievedMailDelivery::sendRejectNotice(const Email& mail, std::string_view reason) const {
+    if (!mail.getEnvelopeSender().isValid()) return true;  // nobody can be told
+    std::string recipients;
+    for (const EmailAddress& recipient : mail.getRecipients())
+        recipients.append(recipient.getAddress()).append(" - ").append(reason).append("\r\n");
+    EmailPtr notice = composeUndeliverableNotice(mail, recipients, around_.general, around_.systems.messages, true);
+    return notice && around_.neighbours.intake.addEmail(retrievalSource, false, std::move(notice));
+}
+
+}  // namespace ovx

@@ -1,0 +1,68 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "message/compose/limit_notices.h"
+#include "message/incoming_text.h"
+#include "platform/wake_up.h"
+#include "records/retrieval/pop3_retr_settings.h"
+#include "retrieval/download/retrieval_request.h"
+namespace ovx {
+
+// What becomes of the messages that one download fetches: their envelope, the checks, and the hand-over. It belongs to
+// that download's job.
+class RetrievedMailDelivery {
+public:
+    struct Surroundings {
+        GenSystems& systems;
+        const RetrievalNeighbours& neighbours;
+        const POP3RetrSettings& settings;
+        const MailServerSettings& general;
+        const Logging& log;
+        std::function<void(std::string_view text, bool success)> logTransfer;
+        const platform::WakeUp& stop;
+    };
+    RetrievedMailDelivery(const RetrievalRequest& request, Surroundings surroundings);
+
+    // For each connection. A server that is listed is spoken to all the same: it counts against each message.
+    void checkServer(const IPAddress& remote, const IPAddress& local);
+    [[nodiscard]] bool addReceivedLine(IncomingText& text, const IPAddress& remote) const;
+
+    enum class Outcome {
+        delivered,  // safe on disk
+        dropped,    // on purpose; the notices that replace it are safe
+        notNow,     // nothing is decided, and the remote server must keep it
+    };
+    // Takes a finished message, which `text` has written.
+    Outcome checkAndDeliver(EmailPtr mail, const IncomingText& text);
+
+private:
+    struct Checks {
+        bool whiteList, blackList, dkim, bayes;
+    };
+    struct Refusal {
+        std::string reason;
+        bool tellsSender;
+    };
+    enum class Listing { none, white, black };
+
+    bool fillEnvelope(Email& mail) const;
+    std::optional<Refusal> checkForSpam(Email& mail) const;
+    bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
+    bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;
+    std::optional<Refusal> checkBayes(Email& mail) const;
+    bool sendRejectNotice(const Email& mail, std::string_view reason) const;
+    void logWhite(std::string_view what) const { around_.log.logResult("SPAM White List Check", what, true); }
+    void logSpam(std::string_view what) const { around_.log.logResult("SPAM Detection Triggered", what, true); }
+
+    const RetrievalRequest& request_;
+    const Surroundings around_;
+    const Checks checks_;  // those that hold for this kind of request
+    const LimitNotices notices_;
+    Listing server_ = Listing::none;
+};
+
+}  // namespace ovx

@@ -1,0 +1,139 @@
+#include <gmock/gmock.h>
+
+#include "core/text/strings.h"
+#include "testing/retrieval/test_retrieval.h"
+using namespace ovx;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+
+namespace {
+
+class RetrievedMailTest : public TestRetrieval {
+protected:
+    RetrievedMailTest() {
+        byHeader.useHeaderAddresses = true;
+        EXPECT_TRUE(byHeader.addHeaderDomain({"example.com", false, ""}));
+        EXPECT_TRUE(byHeader.addHeaderDomain({"old.example", true, "example.com"}));
+    }
+    void offerText(std::string text) {
+        replaceAll(text, "\n", "\r\n");
+        remote.add(uintToString(++offered), text);
+    }
+    // A line for each mail, with its recipients. Notices pass no filter.
+    std::vector<std::string> takeRecipients() {
+        std::vector<std::string> all;
+        for (const auto& kept : mails.take()) {
+            std::string& line = all.emplace_back(kept.filter ? "mail" : "notice");
+            for (const EmailAddress& recipient : kept.mail->getRecipients()) line += " " + recipient.getAddress();
+        }
+        return all;
+    }
+    static std::string times(int count, std::string_view text) {
+        std::string all;
+        while (count-- > 0) all += text;
+        return all;
+    }
+    POP3RetrAuto byHeader;
+    unsigned offered = 0;
+};
+
+TEST_F(RetrievedMailTest, SortsADomainsMailByItsHeader) {
+    byHeader.checkHeaders.add("DELIVERED-TO:");
+    offerText("To: Ann <ann@example.com>, eve@far.example\nCc: bob@old.example,\n ANN@example.com\n");
+    offerText(times(30, "X-Other: x\n") + "Delivered-To:\n bob@example.com\nDelivered-To: ann@example.com\n");
+    offerText("To: bob@example.com\nContent-Type: multipart/mixed; boundary=b\n\n" + times(3000, "--b\n\nx\n"));
+    offerText("Bcc: nobody@example.com\n");
+    offerText("To: eve@far.example\n\nTo: ann@example.com\n");
+    EXPECT_THAT(fetch(byHeader), HasSubstr("Retrieved email contained no recipients."));
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com bob@example.com", "mail bob@example.com",
+                                              "mail bob@example.com", "mail nobody@example.com"));
+    EXPECT_THAT(remote.ids(), IsEmpty());
+
+    byHeader.useOnlyDeliverToExistentUsers = true;
+    byHeader.setForAddresses({EmailAddress("archive@far.example")});
+    offerText("To: nobody@example.com, bob@old.example\n");
+    fetch(byHeader);
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail archive@far.example bob@example.com"));
+}
+
+TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {
+    Accounts unread(systems);
+    systems.accounts = &unread;
+    byHeader.useOnlyDeliverToExistentUsers = true;
+    offerText("To: ann@example.com\n");
+    fetch(byHeader);
+    EXPECT_THAT(remote.ids(), SizeIs(1));
+}
+
+TEST_F(RetrievedMailTest, SendsNoticesInPlaceOfMailBeyondALimit) {
+    change([](MailServerSettings& s) { s.maxMailSizeKB = 10; });
+    const std::string head = "From: eve@far.example\nTo: ann@example.com\n";
+    offerText(head + "Bcc: bob@example.com\n\n" + times(2000, "some text\n"));
+    offerText(times(49, "Received: x\n") + head + "\nReceived: in the text\n");
+    offerText(times(50, "received: x\n") + head);
+    EXPECT_THAT(fetch(byHeader), AllOf(HasSubstr("Retrieved email exceeded the general maximum email size of 10 KB."),
+                                       HasSubstr("Retrieved mail exceeded maximum hop count (51 hops)."),
+                                       HasSubstr("downloaded 3 emails.")));
+    EXPECT_THAT(takeRecipients(), ElementsAre("notice ann@example.com", "notice bob@example.com",
+                                              "mail ann@example.com", "notice eve@far.example"));
+    EXPECT_THAT(remote.ids(), IsEmpty());
+}
+
+TEST_F(RetrievedMailTest, AppliesTheAntiSpamChecksThatAreChosenForItsKind) {
+    SMTPSettings smtp;
+    SPAMSettings& s = smtp.spam;
+    s.useSpam = s.useSpamWhiteList = s.useSpamBlackList = s.useDKIM = true;
+    s.spamWhiteListEvent = {true, "WHITE"};
+    s.spamBlackListActions.refuseText = "Not from ####FROMIP####.";
+    s.dkimNoneEvent = {true, "UNSIGNED"};
+    const auto fetchOne = [&](std::string_view white, std::string_view black) {
+        s.spamWhiteList = IPGate(white);
+        s.spamBlackList = IPGate(black);
+        spam.applySettings(smtp);
+        offerText("From: eve@far.example\n");
+        return fetch();
+    };
+    const auto onlyMail = [&] {
+        auto kept = mails.take();
+        EXPECT_THAT(kept, SizeIs(1));
+        return kept.empty() ? TestEmails::make("") : std::move(kept[0].mail);
+    };
+    const std::string server = "127.0.0.1", sender = "s=eve@*", recipient = "d=ann@*";
+
+    settings.useSpamBlackListForAutos = settings.useDkimForAutos = true;
+    fetchOne("", server);
+    EXPECT_THAT(onlyMail()->getCustomEvents(), SizeIs(1));
+
+    settings.useSpamWhiteListForUsers = settings.useSpamBlackListForUsers = settings.useDkimForUsers = true;
+    for (const std::string& white : {server, sender, recipient}) {
+        EXPECT_THAT(fetchOne(white, server), HasSubstr("is white listed."));
+        EXPECT_THAT(onlyMail()->getCustomEvents(), AllOf(Contains("WHITE"), Not(Contains("UNSIGNED"))));
+    }
+    for (const std::string& black : {server, sender, recipient}) {
+        EXPECT_THAT(fetchOne("", black), HasSubstr("is black listed."));
+        EXPECT_THAT(mails.take(), IsEmpty());
+    }
+    settings.useSendSpamBlackListFailure = true;
+    fetchOne("", server);
+    EXPECT_THAT(TestEmails::textOf(*onlyMail()), HasSubstr("ann@example.com - Not from 127.0.0.1."));
+
+    s.spamBlackListActions.refuse = false;
+    settings.useBayesForUsers = settings.useSendBayesFailure = true;
+    spam.bayes.text = "Bayesian filter disabled.";
+    EXPECT_THAT(fetchOne("", server), HasSubstr("Bayesian Scoring: Bayesian filter disabled."));
+    const EmailPtr flagged = onlyMail();
+    EXPECT_TRUE(flagged->isSpamFlagged());
+    EXPECT_THAT(flagged->getCustomEvents(), Contains("UNSIGNED"));
+
+    spam.bayes = {.checked = true, .score = 99.5, .detected = true, .refuse = true, .text = "Spam."};
+    EXPECT_THAT(fetchOne("", ""), HasSubstr("Bayesian Scoring: Score=99.50%"));
+    EXPECT_THAT(takeRecipients(), ElementsAre("notice eve@far.example"));
+    EXPECT_THAT(remote.ids(), IsEmpty());
+}
+
+}  // namespace

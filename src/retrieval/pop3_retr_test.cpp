@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+
+#include "testing/retrieval/test_retrieval.h"
+using namespace ovx;
+using namespace std::chrono_literals;
+using ::testing::AllOf;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+namespace {
+
+class POP3RetrTest : public TestRetrieval {
+protected:
+    POP3RetrConnection mailboxOf(std::string_view user, bool enabled = true) const {
+        POP3RetrConnection other = mailbox;
+        other.user = user;
+        other.enabled = enabled;
+        return other;
+    }
+    POP3RetrAuto& addAutomatic(std::string_view user, bool enabled = true) {
+        POP3RetrAuto& retrieval = settings.retrievals.emplace_back();
+        retrieval.connection = mailboxOf(user, enabled);
+        retrieval.setForAddresses({EmailAddress("bob@example.com")});
+        return retrieval;
+    }
+    std::string awaitLog(std::string_view text) {
+        std::string all;
+        EXPECT_TRUE(waitUntil([&] { return (all += takeLog()).find(text) != all.npos; })) << all;
+        return all;
+    }
+};
+
+TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
+    EXPECT_EQ(trigger({mailbox}).error(), MessageId::pop3RetrDisabled);
+    settings.maxConnections = 0;  // all stay in the queue
+    settings.maxQueueSize = 3;
+    addAutomatic("off", false);
+    for (const char* user : {"FAR", "a", "b", "c"}) addAutomatic(user);
+    service.applySettings(settings);
+    EXPECT_EQ(trigger({mailbox}).error(), MessageId::pop3RetrDisabled);  // not started yet
+    apply();
+
+    EXPECT_TRUE(trigger({mailbox}));
+    EXPECT_EQ(trigger({mailboxOf("Far")}).error(), MessageId::pop3RetrBeingProcessed);
+    POP3RetrConnection otherPassword = mailbox;
+    otherPassword.password = "AWAY";
+    EXPECT_TRUE(trigger({otherPassword, mailbox}));
+    EXPECT_TRUE(service.triggerAutomaticRetrievals());
+    EXPECT_THAT(awaitLog("Unable to add 2 requests due to queue being full."),
+                AllOf(HasSubstr("Success: Action=[Add Request To Queue], Details=[By IP=10.0.0.1, Host=127.0.0.1:"),
+                      HasSubstr("Failed: Action=[Auto-Poll Add Request To Queue], Details=[Host="),
+                      HasSubstr("Success: Action=[Auto-Poll Add Request To Queue], Details=[Host=")));
+    EXPECT_EQ(service.triggerAutomaticRetrieval(settings.retrievals[0]).error(), MessageId::pop3RetrQueueFull);
+    EXPECT_EQ(service.statusText(), "0 connections - 0 KB in and 0 KB out. 3 entries in queue.");
+
+    service.requestStop();
+    settings.maxConnections = 1;
+    apply();
+    awaitEnd();
+    EXPECT_TRUE(service.triggerAutomaticRetrieval(settings.retrievals[0]));  // though it is disabled
+    awaitEnd();
+    const std::string visit = "(connection)|USER|PASS|LIST|UIDL|QUIT";
+    EXPECT_EQ(remote.takeTalk(), visit + "|" + visit + "|" + visit + "|" + visit);
+}
+
+TEST_F(POP3RetrTest, CountsTriggersForADay) {
+    settings.maxTriggersPerDay = 4;
+    settings.maxTriggersPerDayPerIP = 2;
+    apply();
+    const POP3RetrConnection off = mailboxOf("off", false);
+    EXPECT_TRUE(trigger({off, mailboxOf("off too", false)}));
+    EXPECT_EQ(trigger({off}).error(), MessageId::pop3RetrDailyIPLimitReached);
+    EXPECT_TRUE(trigger({off}, "10.0.0.2"));
+    EXPECT_TRUE(trigger({off}, "10.0.0.3"));
+    EXPECT_EQ(trigger({off}, "10.0.0.4").error(), MessageId::pop3RetrDailyLimitReached);
+    EXPECT_EQ(remote.takeTalk(), "");
+
+    const int day = DateTime::now().dayOfMonth();
+    platform::ClockShift later(24h);
+    while (DateTime::now().dayOfMonth() != day) later.advance(23h);  // of another month
+    EXPECT_TRUE(trigger({off}));
+}
+
+TEST_F(POP3RetrTest, PollsOnePeriodAfterItsStart) {
+    offer({"a"});
+    addAutomatic("all");
+    settings.pollFrequencyMins = 71583;  // more milliseconds than 32 bits hold
+    const auto hasPolled = [&] { return fetch().find("Auto-Poll") != std::string::npos; };
+    mailbox.port = 1;  // a session that only shows that the poller has looked at its clock
+    EXPECT_FALSE(hasPolled());
+    platform::ClockShift later(71000min);
+    EXPECT_FALSE(hasPolled());
+    later.advance(583min);
+    apply();  // wakes it
+    awaitLog("downloaded 1 emails.");
+    EXPECT_THAT(takeSubjects(), ElementsAre("a"));
+    EXPECT_FALSE(hasPolled());
+}
+
+TEST_F(POP3RetrTest, AStopEndsADownloadAndIsNotHeldAgainstItsMessage) {
+    offer({"a"});
+    std::atomic<int> asked = 0;
+    remote.setScript([&](std::string_view command, std::string& reply) {
+        if (command == "RETR 1" && ++asked <= 3) reply = "+OK\r\nSubject: and then silence\r\n";
+    });
+    for (int round = 1; round <= 3; ++round) {
+        apply();
+        ASSERT_TRUE(trigger({mailbox}));
+        ASSERT_TRUE(waitUntil([&] { return asked == round; }));
+        EXPECT_EQ(service.getTraffic().connections, 1u);
+        service.deinit();
+        EXPECT_EQ(service.statusText(), "Offline.");
+    }
+    EXPECT_THAT(fetch(), AllOf(HasSubstr("closed unexpectedly or forced shutdown."), Not(HasSubstr("Ignoring"))));
+    EXPECT_THAT(takeSubjects(), ElementsAre("a"));
+}
+
+}  // namespace
