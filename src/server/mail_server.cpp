@@ -131,6 +131,7 @@ void MailServer::startServices(Errors& errors) {
     (void)systems_.pool.preGrow(std::min(general->threadPoolSize, mostWorkers));  // it grows with its jobs in any case
     dns_.setLookupMode(ipLookupModeFromSetting(general->ipLookupMode.value));
     applyLogSettings(true);
+    followWebMailSettings();
     configureAntiHammering();
     if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general)) loadAccounts(errors);
     systems_.running = true;

@@ -1,4 +1,5 @@
 #include "server/mail_server.h"
+#include "webmail/front_end_files.h"
 namespace ovx {
 
 Status MailServer::logUpdate(std::string_view what, Status outcome) const {
@@ -41,6 +42,18 @@ bool MailServer::haveSameAccounts(const MailServerSettings& a, const MailServerS
                         s.odbcPassField, s.odbcInGroupField, s.odbcEnabledField, s.odbcDirField);
     };
     return place(a) == place(b);
+}
+
+Status MailServer::updateSettings(const WebMailSettings& settings) {
+    std::scoped_lock hold(updating_);
+    const Status updated = update(settings, settings.validate());
+    followWebMailSettings();
+    return updated;
+}
+void MailServer::followWebMailSettings() {
+    const auto settings = getSettings<WebMailSettings>();
+    writeFrontEndFiles(*settings);
+    accounts_.setDefaultLanguage(settings->defaultLanguage);
 }
 
 Status MailServer::applyGeneral(const MailServerSettings& settings, Status valid) {
@@ -104,6 +117,12 @@ std::optional<MessageId> MailServer::hasPOP3RetrSettingsWarning(const POP3RetrSe
     const auto smtp = getSettings<SMTPSettings>();
     const bool usesBayes = settings.enabled && (settings.useBayesForAutos || settings.useBayesForUsers);
     if (usesBayes && !(smtp->enabled && smtp->spam.useBayes)) return MessageId::bayesianFilterDisabled;
+    return {};
+}
+std::optional<MessageId> MailServer::hasWebMailSettingsWarning(const WebMailSettings& settings) const {
+    const bool clones = settings.enabled && settings.enableAutoSignups && settings.useCloneUser;
+    if (clones && !accounts_.userExists(settings.cloneUser.getLocalPart(), settings.cloneUser.getDomain()))
+        return MessageId::cloneUserDoesNotExist;
     return {};
 }
 std::optional<MessageId> MailServer::hasRemoteAdminSettingsWarning(const ServiceSettings& settings) const {

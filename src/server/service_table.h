@@ -16,6 +16,7 @@
 #include "retrieval/pop3_retr.h"
 #include "service/service.h"
 #include "smtp/smtp.h"
+#include "webmail/web_mail.h"
 namespace ovx {
 
 // Services in the order in which they were added. They go in the reverse order.
@@ -39,8 +40,6 @@ protected:
         all_.push_back(std::move(service));
         return added;
     }
-    // Keeps the place of a service that this version does not have. It is always offline.
-    Service& addMissing(std::string_view name, std::string_view displayName);
 
 private:
     GenSystems& systems_;
@@ -61,7 +60,7 @@ struct ServiceTable : ServiceList {
     POP3Retr&           pop3Retr           = add<POP3Retr>(sorter, smtp, smtp);
     POP3&               pop3               = add<POP3>(smtp, pop3Retr);
     IMAP4&              imap4              = add<IMAP4>(pop3Retr);
-    Service&            webMail            = addMissing("webmail", "WebMail");
+    WebMail&            webMail            = add<WebMail>(sorter, pop3Retr);
     LDAP&               ldap               = add<LDAP>();
 };
 // clang-format on

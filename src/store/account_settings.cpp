@@ -90,6 +90,24 @@ public:
         });
     }
 
+    template <class Record, class File, class Part = std::identity>
+    Status change(std::string_view action, const std::function<Status(Record&)>& change, FileIn<File> file,
+                  Part part = {}) {
+        return run(action, Access::changing, [&](Access& account) -> Status {
+            File whole;
+            if (!read(account, file, whole)) return MessageId::accountAccessFailed;
+            if (const Status made = changeAndCheck(std::invoke(part, whole), change); !made) return made;
+            if (!write(account, file, std::move(whole))) return MessageId::accountAccessFailed;
+            (void)account.save();
+            return {};
+        });
+    }
+    template <class Record>
+    static Status changeAndCheck(Record& record, const std::function<Status(Record&)>& change) {
+        const Status made = change(record);
+        return made ? record.validate() : made;
+    }
+
     static Status saveOptions(Access& account, const AccountOptions& record) {
         AccountOptions& options = account.data().choices.options;
         AccountOptions before = std::exchange(options, record);
@@ -155,6 +173,13 @@ Status AccountControl::savePop3Retrievals(const POP3RetrUser& record, POP3RetrCh
         [&](Access& account) { changes.applyToStateFiles(account.accountFolder() + std::string(stateRoot)); });
 }
 
+Status AccountControl::changeFilter(const std::function<Status(AccountFilter&)>& change) {
+    return Settings(*this).change("Filter Save", change, &KeptSettings::delivery, &DeliveryControl::filter);
+}
+Status AccountControl::changeAddressBook(const std::function<Status(AddressBook&)>& change) {
+    return Settings(*this).change("Address Book Save", change, &KeptSettings::addressBook);
+}
+
 // The options stand among the account's data, which a disabled account keeps to itself.
 Result<AccountOptions> AccountControl::loadAccountOptions() {
     AccountOptions options;
@@ -169,6 +194,14 @@ Result<AccountOptions> AccountControl::loadAccountOptions() {
 Status AccountControl::saveAccountOptions(const AccountOptions& record) {
     if (const Status valid = record.validate(); !valid) return valid;
     const auto work = [&](Access& account) { return Settings::saveOptions(account, record); };
+    return Settings(*this).run("Account Options Save", Access::changing, work, {}, false);
+}
+Status AccountControl::changeAccountOptions(const std::function<Status(AccountOptions&)>& change) {
+    const auto work = [&](Access& account) {
+        AccountOptions options = account.data().choices.options;
+        const Status made = Settings::changeAndCheck(options, change);
+        return made ? Settings::saveOptions(account, options) : made;
+    };
     return Settings(*this).run("Account Options Save", Access::changing, work, {}, false);
 }
 

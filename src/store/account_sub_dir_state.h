@@ -35,6 +35,9 @@ public:
 
     // A new listing is in ascending order of the messages' numbers. Sorting by a text reads every message once.
     void sortBy(MailOrder order, bool reverse);
+    bool isSortedBy(MailOrder order, bool reverse) const { return order == sortedBy_ && reverse == reversed_; }
+    // Becomes a later listing of its folder, and stays sorted as it is: only new messages are read and placed.
+    void follow(AccountSubDirState later);
 
     // These change this listing alone. `AccountControl::changeFlags` is for the messages on disk.
     void clearDeletedOnAll();
@@ -47,6 +50,10 @@ private:
         std::string sender, recipient, subject;
     };
     void loadHeaderTexts();
+    // By the indexes in `mails_`, which `mailAt` turns into messages.
+    template <class MailAt>
+    auto comparison(MailOrder order, MailAt mailAt) const;
+    void insertInOrder(std::vector<std::uint32_t> indexes);
     void forgetOrder();
 
     std::string name_;
@@ -56,7 +63,7 @@ private:
     MailOrder sortedBy_ = MailOrder::uid;
     bool reversed_ = false;
     std::vector<std::uint32_t> order_;  // the indexes in `mails_` as sorted; empty for ascending numbers
-    std::shared_ptr<const std::vector<HeaderTexts>> texts_;  // as `mails_`, once they were needed
+    std::vector<std::shared_ptr<const HeaderTexts>> texts_;  // as `mails_`, once they were needed
 };
 
 }  // namespace ovx

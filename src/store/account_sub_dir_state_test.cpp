@@ -113,6 +113,30 @@ TEST(AccountSubDirState, SortsByWhatTheHeadersSay) {
     EXPECT_EQ(uidsOf(listing), (std::vector<std::uint32_t>{3, 1, 2}));
     listing.sortBy(MailOrder::sender, true);
     EXPECT_EQ(uidsOf(listing), (std::vector<std::uint32_t>{1, 3, 2}));
+
+    // What was read once is not read again.
+    write("4_0_s.txt", "carl@example.com", "delta");
+    AccountSubDirState later("Inbox", 1);
+    for (const char* name : {"1_0_s.txt", "3_0_s.txt", "4_0_s.txt"}) later.put({*MailState::fromFile(folder / name)});
+    ASSERT_TRUE(platform::removeFile(folder / "1_0_s.txt"));
+    listing.follow(later);
+    EXPECT_EQ(uidsOf(listing), (std::vector<std::uint32_t>{1, 4, 3}));
+}
+
+TEST(AccountSubDirState, FollowsItsFolderAsIfSortedAnew) {
+    std::mt19937 random(11);
+    for (const bool reverse : {false, true}) {
+        AccountSubDirState folder("Inbox", 1), follower;
+        follower.sortBy(MailOrder::date, reverse);
+        for (std::uint32_t round = 0, next = 1; round < 60; ++round) {
+            for (auto n = random() % 30; n > 0; --n) folder.put({makeMail(next++, 0, 1, random() % 50)});
+            for (auto n = random() % 15; n > 0; --n) folder.remove({std::uint32_t(random() % next)});
+            follower.follow(folder);
+            AccountSubDirState anew = folder;
+            anew.sortBy(MailOrder::date, reverse);
+            ASSERT_EQ(uidsOf(follower), uidsOf(anew)) << round;
+        }
+    }
 }
 
 }  // namespace

@@ -1,0 +1,131 @@
+// The one file that knows every endpoint.
+#include "webmail/api_names.h"
+
+#include <algorithm>
+
+#include "webmail/account/navigation.h"
+#include "webmail/compose/compose_endpoints.h"
+#include "webmail/mailbox/mailbox_endpoints.h"
+#include "webmail/visitors/visitor_endpoints.h"
+namespace ovx {
+namespace {
+
+template <class Api>
+struct Endpoint {
+    using Answer = BaseVM (*)(Api& api);
+    std::string_view name;  // in small letters; a "*" at its end stands for anything, such as the name of a download
+    Answer get = nullptr, post = nullptr;
+};
+
+// clang-format off
+constexpr Endpoint<WebMailApi> withoutSession[] = {
+    {"login",         getLoginPage},
+    {"captcha",       sendCaptcha, sendCaptcha},
+    {"resetpassword", nullptr,     postResetPassword},
+    {"register",      getRegister, postRegister},
+    {"countries",     getCountries},
+};
+
+// Inside a session too, whatever has become of its account.
+constexpr Endpoint<WebMailApi> unchecked[] = {
+    {"countries", getCountries},
+    {"languages", getLanguages},
+};
+
+// The first that fits answers.
+constexpr Endpoint<WebMailApiSession> inSession[] = {
+    {"navbar",                     getNavbar},
+    {"language",                   getLanguage, postLanguage},
+
+    {"folders",                    getFolders},
+    {"foldersnew",                 nullptr,     postFoldersNew},
+    {"foldersrename",              nullptr,     postFoldersRename},
+    {"foldersdelete",              nullptr,     postFoldersDelete},
+    {"foldersempty",               nullptr,     postFoldersEmpty},
+    {"foldersread",                nullptr,     postFoldersRead},
+    {"folder",                     getFolder},
+    {"folderread",                 nullptr,     postFolderRead},
+    {"folderunread",               nullptr,     postFolderUnread},
+    {"foldermove",                 nullptr,     postFolderMove},
+    {"foldermoveemails",           nullptr,     postFolderMoveEmails},
+    {"folderdelete",               nullptr,     postFolderDelete},
+    {"email",                      getEmail,    postEmail},
+    {"emailreadreceipt",           nullptr,     postEmailReadReceipt},
+    {"emailblocksender",           nullptr,     postEmailBlockSender},
+
+    {"compose",                    getCompose},
+    {"composeconvertbodytohtml",   nullptr,     postComposeConvertBodyToHtml},
+    {"composeconvertbodytotext",   nullptr,     postComposeConvertBodyToText},
+    {"composesend",                nullptr,     postComposeSend},
+    {"composesavedraft",           nullptr,     postComposeSaveDraft},
+    {"composeattachmentupload",    nullptr,     postComposeAttachmentUpload},
+    {"composeattachmentfilestore", nullptr,     postComposeAttachmentFileStore},
+    {"composeattachmentdelete",    nullptr,     postComposeAttachmentDelete},
+
+    {"file*",                      sendHandedFile,        sendHandedFile},
+    {"emailattachment*",           sendEmailAttachment,   sendEmailAttachment},
+    {"composeattachment*",         sendComposeAttachment, sendComposeAttachment},
+};
+// clang-format on
+
+template <class Api, std::size_t count>
+const Endpoint<Api>* find(const Endpoint<Api> (&table)[count], std::string_view name) {
+    const auto found = std::ranges::find_if(table, [&](const Endpoint<Api>& row) {
+        return row.name.ends_with('*') ? name.starts_with(row.name.substr(0, row.name.size() - 1)) : name == row.name;
+    });
+    return found == std::end(table) ? nullptr : found;
+}
+
+template <class Api>
+BaseVM run(const Endpoint<Api>* endpoint, Api& api) {
+    if (!endpoint) return {};
+    const HTTPMethod method = api.call().request.getMethod();
+    const auto answer = method == HTTPMethod::get    ? endpoint->get
+                        : method == HTTPMethod::post ? endpoint->post
+                                                     : nullptr;
+    return answer ? answer(api) : BaseVM();
+}
+
+class NamedApi : public HTTPApi {
+public:
+    NamedApi(const WebMailContext& context, std::string name, WebMailSessionData* session)
+        : HTTPApi(std::move(name)), context_(context), session_(session) {}
+
+    void handleRequest(HTTPCall& call) override {
+        if (session_) {
+            WebMailApiSession api(context_, call, *session_);
+            const BaseVM reply = answerInSession(api);
+            if (!call.reply.isSuccess()) call.reply.setJson(reply);  // unless a download has found its file
+        } else {
+            WebMailApi api(context_, call);
+            const BaseVM reply = run(find(withoutSession, name()), api);
+            if (!call.reply.hasReply()) call.reply.setJson(reply);
+        }
+    }
+
+private:
+    BaseVM answerInSession(WebMailApiSession& api) const {
+        if (const auto* endpoint = find(unchecked, name())) return run<WebMailApi>(endpoint, api);
+        if (!session_->check(api.isClientBlocked())) {
+            BaseVM refusal;
+            refusal.invalidSessionId = session_->sessionId();
+            return refusal;
+        }
+        // The pictures in a mail's text are linked without "/api/".
+        const std::string path = toLowerCase(api.call().request.getPath());
+        const bool isPicture = path == "\\emailattachment" || path == "\\composeattachment";
+        return run(find(inSession, isPicture ? path.substr(1) : name()), api);
+    }
+
+    const WebMailContext& context_;
+    WebMailSessionData* const session_;
+};
+
+}  // namespace
+
+std::unique_ptr<HTTPApi> createWebMailApi(const WebMailContext& context, std::string name,
+                                          WebMailSessionData* session) {
+    return std::make_unique<NamedApi>(context, std::move(name), session);
+}
+
+}  // namespace ovx

@@ -1,0 +1,83 @@
+#include "core/files/paths.h"
+#include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/web_mail_compose.h"
+#include "webmail/session/message_parts.h"
+namespace ovx {
+namespace {
+
+using Kind = MailCreator::Attachment;
+
+BaseVM listOf(const WebMailCompose& compose) {
+    std::vector<AttachmentEntry> entries;
+    for (const ComposeAttachmentFile& a : compose.attachments())
+        entries.push_back({a.name, int(entries.size()), a.sizeKB * 1024, a.kind == Kind::message,
+                           std::string(getFileExtension(a.name))});
+    return dataResponse({{"attachments", attachmentsToJson(entries)}});
+}
+
+std::string describe(const std::string& name, std::uint64_t kb) { return name + " (" + uintToString(kb) + " KB)"; }
+
+BaseVM refuseTooLarge(const WebMailApi& api, std::string_view action, const std::string& name, std::uint64_t kb) {
+    api.log().logResult(action, describe(name, kb) + ": Attachment too large.", false);
+    return errorResponse("errorAttachmentUploadTooLarge");
+}
+
+}  // namespace
+
+BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
+    constexpr std::string_view action = "Upload Attachment";
+    WebMailCompose& compose = WebMailCompose::of(api);
+    const HTTPBody& body = api.posted().body();
+    for (std::size_t i = 0; i < body.getUploadCount(); ++i) {
+        const HTTPBody::Upload upload = body.getUpload(i);
+        if (upload.fileName.empty()) continue;
+        const std::uint64_t kb = roundedKB(upload.size);
+        if (!compose.hasRoomFor(kb, api.account())) return refuseTooLarge(api, action, upload.fileName, kb);
+        auto file = TemporaryFile::create();
+        if (!file || !body.saveUpload(i, file->path())) return errorResponse("errorAttachmentUpload");
+        const ComposeAttachmentFile& added = compose.addAttachment({Kind::file, upload.fileName, std::move(*file)});
+        api.log().logResult(action, describe(added.name, kb), true);
+    }
+    return listOf(compose);
+}
+
+// All of them or none.
+BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
+    if (!api.account().canUseFileStore()) return errorResponse("errorAttachmentUpload");
+    WebMailCompose& compose = WebMailCompose::of(api);
+    const FileStoreDirState store = api.session().fileStore();
+    std::vector<ComposeAttachmentFile> copies;
+    std::uint64_t totalKB = 0;
+    for (const std::string& name : splitString(api.field("names"), ',')) {
+        const auto index = store.findFile(name);
+        if (!index) return errorResponse("errorAttachmentUpload");
+        const auto& stored = store.getFile(*index);
+        // With those before it, or one name given often enough would fill the disk.
+        if (!compose.hasRoomFor(totalKB + copies.size() + stored.sizeKb, api.account()))
+            return refuseTooLarge(api, "Add Attachment From File Store", stored.name, stored.sizeKb);
+        auto file = TemporaryFile::create();
+        if (!file || !platform::copyFile(store.getFilePath(*index), file->path(), true))
+            return errorResponse("errorAttachmentUpload");
+        totalKB += copies.emplace_back(ComposeAttachmentFile{Kind::file, name, std::move(*file)}).sizeKB;
+    }
+    for (ComposeAttachmentFile& copy : copies) compose.addAttachment(std::move(copy));
+    api.log().logResult("Add Attachments From File Store",
+                        uintToString(copies.size()) + " files, " + uintToString(totalKB) + " KB", true);
+    return listOf(compose);
+}
+
+BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
+    const std::string name = api.field("name");
+    api.log().logResult("Delete Attachment", name, true);
+    WebMailCompose::of(api).removeAttachment(name);
+    return {};
+}
+
+BaseVM sendComposeAttachment(WebMailApiSession& api) {
+    const ComposeAttachmentFile* attachment = WebMailCompose::of(api).findAttachment(api.query("name"));
+    if (!attachment) return {};
+    return api.sendFile(attachment->file.path(),
+                        attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name));
+}
+
+}  // namespace ovx

@@ -1,0 +1,23 @@
+#pragma once
+#include "webmail/session/web_mail_api_session.h"
+
+// Writing mail. A session writes one at a time: "compose" begins it, attachments are added, and sending or saving it
+// with the whole form ends it.
+namespace ovx {
+
+// --- compose_form.cpp: a new mail, a reply, a forward, or a draft to go on with
+BaseVM getCompose(WebMailApiSession& api);
+BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api);
+BaseVM postComposeConvertBodyToText(WebMailApiSession& api);
+
+// --- compose_attachments.cpp
+BaseVM postComposeAttachmentUpload(WebMailApiSession& api);
+BaseVM postComposeAttachmentFileStore(WebMailApiSession& api);
+BaseVM postComposeAttachmentDelete(WebMailApiSession& api);
+BaseVM sendComposeAttachment(WebMailApiSession& api);
+
+// --- compose_finish.cpp
+BaseVM postComposeSend(WebMailApiSession& api);
+BaseVM postComposeSaveDraft(WebMailApiSession& api);
+
+}  // namespace ovx

@@ -1,0 +1,131 @@
+#include "message/service_neighbours.h"
+#include "service/mail_send_usage.h"
+#include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/draft_file.h"
+#include "webmail/compose/message_builder.h"
+#include "webmail/session/message_parts.h"
+#include "webmail/session/open_message.h"
+namespace ovx {
+namespace {
+
+std::string sizeOf(const Email& mail) { return uintToString(mail.getSizeKB()) + " KB"; }
+
+// The folder is made when it is missing.
+Result<std::uint32_t> store(AccountControl& account, const Email& mail, std::string_view folder, MailFlags flags) {
+    if (const auto known = account.directoryExists(folder); known && *known == 0)
+        if (const DirChange made = account.createDirectory(webMailClient, folder); !made && !made.partial)
+            return made.status;
+    return account.insertEmail(webMailClient, mail, folder, flags);
+}
+
+void deleteDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft) {
+    if (api.account().deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false))
+        api.log().logResult("Delete Emails", describeMessages(draft.folder, uintToString(draft.uid)), true);
+}
+
+void markOriginalMessage(WebMailApiSession& api) {
+    const std::string mode = api.field("mode");
+    const bool isReply = mode == "reply" || mode == "replyAll";
+    if (!isReply && mode != "forward" && mode != "forwardAsAttachment") return;
+    const AccountSubDirState& listing = api.session().folderView().listing();
+    if (const MailState* original = listing.findByUid(textToULong(api.field("uid"))))
+        (void)api.account().changeFlags(webMailClient, listing.getName(), {original->uid},
+                                        {.set = isReply ? MailFlags::answered : MailFlags::forwarded});
+}
+
+// False, with nothing left of it, when the sorter does not take it.
+bool send(WebMailApiSession& api, const WebMailCompose& compose, EmailPtr mail) {
+    AccountControl& account = api.account();
+    const std::string &folder = compose.fields.copyToFolder, size = sizeOf(*mail);
+    std::optional<std::uint32_t> copy;
+    if (compose.fields.useCopyTo) {
+        MailFlags flags{MailFlags::seen};
+        flags.set(MailFlags::hasAttachments, !compose.attachments().empty());
+        const auto stored = store(account, *mail, folder, flags);
+        if (api.logOutcome("Save Composed Mail", size, stored.status())) copy = *stored;
+    }
+
+    const std::uint64_t bytes = mail->getSizeBytes();
+    const bool isSent = api.context().sorter.addEmail(webMailClient, true, std::move(mail));
+    api.log().logResult("Send Composed Mail", size, isSent);
+    if (isSent)
+        api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes);
+    else if (copy)
+        (void)account.undoCopies(webMailClient, {*copy}, folder);
+    return isSent;
+}
+
+// The message carries the form as one attachment more.
+Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose) {
+    const auto state = saveDraftState(compose.fields, api.session().sessionId());
+    if (!state) return MessageId::fileAccessError;
+    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return sink(*state); });
+    if (!file) return Status(MessageId::fileAccessError, file.cause());
+
+    compose.removeAttachment(draftFileName);
+    compose.addAttachment({MailCreator::Attachment::file, std::string(draftFileName), std::move(*file)});
+    BuiltMessage built = buildMessage(api, compose, BuildFor::draft);
+    compose.removeAttachment(draftFileName);
+    return std::move(built.mail);
+}
+
+}  // namespace
+
+BaseVM postComposeSend(WebMailApiSession& api) {
+    constexpr std::string_view action = "Send Composed Mail";
+    AccountControl& account = api.account();
+    WebMailCompose& compose = WebMailCompose::of(api);
+    compose.readFormFields(api);
+
+    if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
+                                                           account.getGroup().getSendLimits())) {
+        api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
+        return errorResponse("errorSendFailed");
+    }
+    if (compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
+        api.log().logResult(action, "The mail exceeds the maximum mail size.", false);
+        return errorResponse("errorSendFailedEmailTooLarge");
+    }
+    BuiltMessage built = buildMessage(api, compose, BuildFor::sending);
+    if (built.refusesExternal) {
+        api.log().logResult(action, "Some of the destination addresses were external.", false);
+        return errorResponse("errorSendFailedExternalRelaying");
+    }
+    if (!built.mail) api.log().logError(action, {}, built.mail.status());
+    if (!built.mail || !send(api, compose, std::move(*built.mail))) return errorResponse("errorSendFailed");
+
+    markOriginalMessage(api);
+    if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft);
+    compose.reset(api);
+    return {};
+}
+
+BaseVM postComposeSaveDraft(WebMailApiSession& api) {
+    constexpr std::string_view action = "Save Draft";
+    WebMailCompose& compose = WebMailCompose::of(api);
+    compose.readFormFields(api);
+
+    const AccountOptions& options = api.session().accountOptions();
+    if (!options.useSaveDraftsIntoDir) {
+        api.log().logResult(action, "Drafts folder not enabled.", false);
+        return errorResponse("errorSaveDraft");
+    }
+    if (2 * compose.estimateSizeKB() >= api.account().getMaxMailSizeKb()) {
+        api.log().logResult(action, "Email too large.", false);
+        return errorResponse("errorSaveDraftEmailTooLarge");
+    }
+    const std::string folder = options.saveDraftsIntoDir;
+    constexpr MailFlags flags{MailFlags::recent | MailFlags::draft | MailFlags::hasAttachments};
+    const auto mail = buildDraft(api, compose);
+    if (const Status stored = mail ? store(api.account(), **mail, folder, flags).status() : mail.status(); !stored) {
+        api.log().logError(action, {}, stored);
+        return errorResponse("errorSaveDraft");
+    }
+
+    if (compose.draft) deleteDraft(api, *compose.draft);
+    compose.reset(api);
+    api.log().logResult(action, sizeOf(**mail), true);
+    return dataResponse({{"folder", folder}, {"page", 1}});
+}
+
+}  // namespace ovx

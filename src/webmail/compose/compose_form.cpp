@@ -1,0 +1,161 @@
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "message/compose/html_text.h"
+#include "records/store/signatures.h"
+#include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/draft_file.h"
+#include "webmail/compose/original_message.h"
+#include "webmail/session/open_message.h"
+namespace ovx {
+namespace {
+
+// "Lunch" of " RE: Fwd:Lunch"
+std::string_view withoutPrefixes(std::string_view subject) {
+    subject = trim(subject);
+    while (startsWithNoCase(subject, "fwd:") || startsWithNoCase(subject, "fw:") || startsWithNoCase(subject, "re:"))
+        subject = trimLeft(subject.substr(subject.find(':') + 1));
+    return subject;
+}
+
+// Begins a mail, and answers the form that shows it.
+class ComposeForm {
+public:
+    explicit ComposeForm(WebMailApiSession& api)
+        : api_(api), compose_(WebMailCompose::of(api)), fields_(compose_.fields), mode_(api.query("mode")) {
+        compose_.reset(api);
+        fillFromAndAliases();
+    }
+
+    BaseVM open() {
+        const auto message = OpenMessage::find(api_, api_.query("uid"));
+        if (mode_ == "edit") return message && openDraft(*message) ? reply() : errorResponse("errorEditDraft");
+
+        if (const std::string mailto = api_.query("mailto"); !isBlank(mailto)) {
+            tos_.emplace_back(mailto);
+            fields_.subject = api_.query("subject");
+        }
+        if (message)
+            answer(message->reader());
+        else
+            fields_.body = signature(&Signatures::enabled, &Signatures::signature);
+        return reply();
+    }
+
+private:
+    void fillFromAndAliases() {
+        const EmailAddress own = api_.account().getEmailAddress();
+        const AccountOptions& options = api_.session().accountOptions();
+        fields_.from = own.getAddress();
+        aliases_.push_back(own.getAddress());
+        for (const EmailAddress& alias : api_.accounts().getReceivingAddresses(own)) {
+            if (alias.isSameAddress(own)) continue;
+            aliases_.push_back(alias.getAddress());
+            if (options.useWebMailDefaultFromAddress && alias.isSameAddress(options.webMailDefaultFromAddress))
+                fields_.from = alias.getAddress();
+        }
+    }
+
+    // On a line of its own; nothing when it is switched off.
+    std::string signature(bool Signatures::*isOn, CutLines<10240> Signatures::*which) const {
+        const auto signatures = api_.account().loadSignatures();
+        if (!signatures || !((*signatures).*isOn)) return {};
+        const std::string& html = ((*signatures).*which).str();
+        return fields_.html ? "<br />" + html : "\r\n" + htmlToText(html);
+    }
+
+    void answer(MailReader& message) {
+        const bool isForward = mode_ == "forward" || mode_ == "forwardAsAttachment";
+        if (isForward && message.getEnvelope().getPriority() == MailHeaderEnvelope::highPriority)
+            fields_.importance = MailHeaderEnvelope::highPriority;
+        fields_.subject = (isForward ? "Fwd: " : "Re: ") + std::string(withoutPrefixes(message.getDecodedSubject()));
+        if (mode_ == "reply" || mode_ == "replyAll") fillReplyRecipients(message);
+
+        OriginalMessage original(api_, message);
+        if (const auto quote = original.quote())
+            fields_.body = signature(&Signatures::enableReplyForward, &Signatures::signatureReplyForward) + *quote;
+        if (mode_ == "forward") attachments_ = original.copyAttachments();
+        if (mode_ == "forwardAsAttachment") attachments_ = original.attachWhole();
+    }
+
+    void fillReplyRecipients(const MailReader& message) {
+        const MailHeaderEnvelope& header = message.getEnvelope();
+        fields_.inReplyTo = header.getMessageId();
+        tos_.emplace_back((header.getReplyTo().empty() ? header.getFrom() : header.getReplyTo()).getAddress());
+        if (mode_ != "replyAll") return;
+        const auto addOthers = [&](const std::vector<EmailAddress>& all, std::vector<EmailAddress>& list) {
+            for (const EmailAddress& other : all)
+                if (!other.empty() && !listContainsNoCase(aliases_, other.getAddress()))
+                    list.emplace_back(other.getAddress());
+        };
+        addOthers(header.getTo(), tos_);
+        addOthers(header.getCc(), ccs_);
+    }
+
+    bool openDraft(const OpenMessage& message) {
+        const std::vector<AttachmentEntry> parts = listAttachments(message.reader());
+        const auto form = std::ranges::find_if(parts, &AttachmentEntry::isDraftFile);
+        if (form == parts.end()) return false;
+        std::string file;
+        const auto take = [&](std::string_view bytes) { return (file += bytes).size() <= longestDraftFile; };
+        if (!message.reader().writePartContent(form->index, take)) return false;
+        auto saved = loadDraftState(file, api_.session().sessionId());
+        if (!saved) return false;
+
+        fields_ = std::move(*saved);
+        if (fields_.html && !api_.settings().allowHTMLComposing) fields_.convertBodyToText();
+        compose_.draft = {api_.session().folderView().getName(), message.state().uid};
+        attachments_ = OriginalMessage(api_, message.reader()).copyAttachments();
+        for (const auto& [text, list] : {std::pair{&fields_.to, &tos_}, {&fields_.cc, &ccs_}, {&fields_.bcc, &bccs_}})
+            for (const std::string& piece : splitString(*text, ';')) list->emplace_back(piece);
+        return true;
+    }
+
+    BaseVM reply() const {
+        const FolderView& folder = api_.session().folderView();
+        return dataResponse({
+            {"uid", textToULong(api_.query("uid"))},
+            {"mode", mode_},
+            {"folder", folder.getName()},
+            {"page", folder.pager().getPage()},
+            {"canComposeHtml", api_.settings().allowHTMLComposing},
+            {"canEditFrom", api_.account().canEditFromAddress()},
+            {"canSaveDraft", api_.session().accountOptions().useSaveDraftsIntoDir},
+            {"isAttachedMail", false},
+            {"date", ""},
+            {"from", fields_.from},
+            {"aliases", jsonList(aliases_)},
+            {"tos", jsonAddressList(tos_)},
+            {"ccs", jsonAddressList(ccs_)},
+            {"bccs", jsonAddressList(bccs_)},
+            {"subject", fields_.subject},
+            {"view", fields_.html ? "html" : "text"},
+            {"body", fields_.body},
+            {"attachments", attachmentsToJson(attachments_)},
+            {"useCopyTo", fields_.useCopyTo},
+            {"copyToFolder", fields_.copyToFolder},
+            {"importance", int(fields_.importance)},
+        });
+    }
+
+    WebMailApiSession& api_;
+    WebMailCompose& compose_;
+    ComposeFields& fields_;
+    const std::string mode_;
+    std::vector<std::string> aliases_;  // the account's own address first
+    std::vector<EmailAddress> tos_, ccs_, bccs_;
+    std::vector<AttachmentEntry> attachments_;
+};
+
+}  // namespace
+
+BaseVM getCompose(WebMailApiSession& api) { return ComposeForm(api).open(); }
+
+BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api) {
+    return dataResponse({{"body", textToHtml(api.field("body"))}});
+}
+BaseVM postComposeConvertBodyToText(WebMailApiSession& api) {
+    return dataResponse({{"body", htmlToText(api.field("body"))}});
+}
+
+}  // namespace ovx

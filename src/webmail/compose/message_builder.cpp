@@ -1,0 +1,167 @@
+#include "webmail/compose/message_builder.h"
+
+#include <unordered_map>
+
+#include "accounts/accounts.h"
+#include "core/crypto/random_text.h"
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/html_text.h"
+#include "records/store/personal_data.h"
+#include "webmail/compose/draft_file.h"
+#include "webmail/compose/picture_links.h"
+#include "webmail/compose/recipient_texts.h"
+#include "webmail/session/message_parts.h"
+#include "webmail/session/server_names.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view documentStart =
+    "<html><head><style><!--\r\n"
+    "body { font-family: Arial, Helvetica, sans-serif; font-size: 14px; color: #000; margin: 0; }\r\n"
+    "//-->\r\n</style>\r\n"
+    "<meta http-equiv=\"content-type\" content=\"text/html; charset=utf-8\">\r\n</head>\r\n"
+    "<body style=\"margin-left: 4px; margin-top: 4px; margin-right: 4px; margin-bottom: 4px\">\r\n";
+
+// Neither adds a footer that the text ends with already.
+std::string htmlDocument(std::string_view body, std::string_view footer) {
+    std::string document = std::string(documentStart).append(body);
+    if (!footer.empty()) {
+        const std::string html = textToHtml(footer);
+        const std::string_view inner = std::string_view(html).substr(5, html.size() - 11);  // without its "div"
+        if (!std::string_view(document).substr(0, document.size() - 10).ends_with(inner)) document += html;
+    }
+    return document += "\r\n</body></html>";
+}
+std::string plainText(std::string body, std::string footer) {
+    if (footer.empty()) return body;
+    body = withLineEnds(body);
+    if (body.ends_with("\r\n") && !footer.ends_with("\r\n")) footer += "\r\n";
+    return body.ends_with(footer) ? body : body + footer;
+}
+
+class MessageBuilder {
+public:
+    MessageBuilder(WebMailApiSession& api, const WebMailCompose& compose, BuildFor purpose)
+        : api_(api), compose_(compose), fields_(compose.fields), isDraft_(purpose == BuildFor::draft) {}
+
+    BuiltMessage build() {
+        auto book = api_.account().loadAddressBook();
+        if (!book) return {book.status()};
+        (void)api_.accounts().mergeGroupSharedAddressBooks(api_.account().getGroupName(), *book);
+        const auto personal = api_.account().loadPersonalData();
+        if (!personal) return {personal.status()};
+
+        if (fields_.html)
+            fields_.body =
+                replacePictureLinks(fields_.body, [&](const auto& name) { return "cid:" + contentIdFor(name); });
+        fields_.removeSecret(api_.session().sessionId());
+
+        setSender(personal->card);
+        const Recipients recipients = addRecipients(*book);
+        if (recipients.count > api_.settings().maxRecipientsPerMail) return {MessageId::tooManyComposeRecipients};
+        if (recipients.someRefused) return {MessageId::anErrorOccurred, true};
+        if (isDraft_ && recipients.count == 0) creator_.addTo(EmailAddress(noDraftRecipient));
+        setOtherHeaders();
+        setContents();
+
+        auto mail = creator_.createEmail(true, api_.clientIp());
+        if (mail) (*mail)->addOriginEvent(EmailOrigin::webMail);
+        return {std::move(mail)};
+    }
+
+private:
+    const std::string& contentIdFor(const std::string& attachment) {
+        const auto [link, isNew] = contentIds_.try_emplace(toLowerCase(attachment));
+        if (!isNew) return link->second;
+        std::string name = link->first;
+        removeInvalidChars(name, {.extra = "._-"});  // it stands in a header and in an address as it is
+        return link->second = name + "@" + uintToString(contentIds_.size() - 1) + "-" + randomAlnum(20);
+    }
+
+    EmailAddress chooseFrom() const {
+        const EmailAddress own = api_.account().getEmailAddress();
+        EmailAddress wanted;
+        wanted.setAddress(fields_.from);
+        if (!wanted.isValid()) return own;
+        if (api_.account().canEditFromAddress()) return wanted;
+        for (const EmailAddress& alias : api_.accounts().getReceivingAddresses(own))
+            if (alias.isSameAddress(wanted)) return alias;
+        return own;
+    }
+
+    void setSender(const AddressBookEntry& card) {
+        EmailAddress from = chooseFrom();
+        from.setPersonalName(card.getFullName());
+        creator_.setFrom(from, true);
+        const AccountOptions& options = api_.session().accountOptions();
+        if (options.useWebMailReplyTo) creator_.setReplyTo(options.webMailReplyTo);
+        creator_.setRequestReadReceipt(!isDraft_ && options.useRequestReadReceipt);
+    }
+
+    struct Recipients {
+        std::size_t count = 0;
+        bool someRefused = false;
+    };
+    Recipients addRecipients(const AddressBook& book) {
+        const bool mayGoAnywhere = isDraft_ || api_.account().canSendWebMailToExternal();
+        Recipients recipients;
+        for (const auto& [text, add] : {std::pair{&fields_.to, &MailCreator::addTo},
+                                        {&fields_.cc, &MailCreator::addCc},
+                                        {&fields_.bcc, &MailCreator::addBcc}}) {
+            for (const EmailAddress& address : splitRecipients(*text, book)) {
+                if (!mayGoAnywhere && !api_.accounts().isLocalAddress(address))
+                    recipients.someRefused = true;
+                else if (++recipients.count <= api_.settings().maxRecipientsPerMail)
+                    (creator_.*add)(address);
+            }
+        }
+        return recipients;
+    }
+
+    void setOtherHeaders() {
+        const IPAddress origin = api_.settings().useXOriginatingIP ? api_.clientIp() : IPAddress();
+        creator_.setHostName(server_.host);
+        creator_.setReceivedInfo(server_.host, origin, "HTTP", server_.receivedComment);
+        creator_.setOriginatingIP(origin);
+        creator_.setMailer(server_.mailer);
+        creator_.setSubject(fields_.subject);
+        creator_.setInReplyTo(fields_.inReplyTo);
+        creator_.setImportance(fields_.importance);
+        if (isDraft_) creator_.setDraftNumber(draftVersion);
+    }
+
+    std::string footer() const {
+        if (!api_.settings().useBaseMessage) return {};
+        std::string text = "\r\n\r\n" + std::string(76, '_') + "\r\n" + api_.settings().baseMessage.text;
+        FailureTagProcessor tags;
+        tags.setContext(api_.clientIp(), server_.administrator);
+        tags.replaceTags(text);
+        return text;
+    }
+
+    void setContents() {
+        if (fields_.html)
+            creator_.setBodyHtml(htmlDocument(std::exchange(fields_.body, {}), footer()), true);
+        else
+            creator_.setBodyText(plainText(std::move(fields_.body), footer()));
+        for (const ComposeAttachmentFile& attachment : compose_.attachments())
+            creator_.addAttachment(attachment.kind, attachment.name, attachment.file.path(),
+                                   contentIds_[toLowerCase(attachment.name)]);
+    }
+
+    WebMailApiSession& api_;
+    const WebMailCompose& compose_;
+    ComposeFields fields_;  // as they leave the server
+    const bool isDraft_;
+    const ServerNames server_{api_.systems()};
+    std::unordered_map<std::string, std::string> contentIds_;  // by the attachment's name in small letters
+    MailCreator creator_;
+};
+
+}  // namespace
+
+BuiltMessage buildMessage(WebMailApiSession& api, const WebMailCompose& compose, BuildFor purpose) {
+    return MessageBuilder(api, compose, purpose).build();
+}
+
+}  // namespace ovx

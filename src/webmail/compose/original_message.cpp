@@ -1,0 +1,112 @@
+#include "webmail/compose/original_message.h"
+
+#include "core/text/escapes.h"
+#include "message/compose/html_text.h"
+#include "webmail/compose/picture_links.h"
+#include "webmail/html/html_filter.h"
+namespace ovx {
+namespace {
+
+using Kind = MailCreator::Attachment;
+
+std::string formatQuotedAddresses(const std::vector<EmailAddress>& addresses) {
+    std::string text;
+    for (const EmailAddress& address : addresses) {
+        if (!text.empty()) text += ", ";
+        text += address.getPersonalName().empty() ? address.getAddress() : address.formatForHeader();
+    }
+    return text;
+}
+
+std::string extensionForContentType(const MailHeader& header) {
+    const std::string subtype = toLowerCase(header.getMediaSubtype());
+    return subtype == "jpeg" ? "jpg" : isMadeOf(subtype, "") ? subtype : "img";
+}
+
+}  // namespace
+
+std::optional<std::string> OriginalMessage::quote() {
+    const auto text = quoteText(std::size_t(api_.account().getMaxMailSizeBytes()));
+    if (!text) return {};
+    return quoteHeader() + *text;
+}
+
+std::string OriginalMessage::quoteHeader() const {
+    const bool html = compose_.fields.html;
+    std::vector<EmailAddress> to, cc;
+    original_.copyToAddresses(to);
+    original_.copyCcAddresses(cc);
+
+    const std::string_view lineEnd = html ? "<br />" : "\r\n";
+    std::string header = html ? "<br /><hr />" : "\r\n\r\n\r\n------ Original Email ------\r\n\r\n";
+    const auto add = [&](std::string_view label, const std::string& value) {
+        header.append(label).append(html ? htmlEscape(value) : value).append(lineEnd);
+    };
+    add("From: ", formatQuotedAddresses({original_.getFromAddress()}));
+    add("To: ", formatQuotedAddresses(to));
+    if (!cc.empty()) add("Cc: ", formatQuotedAddresses(cc));
+    add("Sent: ", original_.getEnvelope().getDate());
+    add("Subject: ", original_.getDecodedSubject());
+    return header.append(lineEnd);
+}
+
+// Where the original lacks the form that is wanted, its other one is converted.
+std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
+    const bool wantsHtml = compose_.fields.html;
+    const bool takesHtml = original_.hasHtmlPart() && (wantsHtml || !original_.hasTextPart());
+    const int part = takesHtml ? original_.getHtmlPartIndex() : original_.getTextPartIndex();
+    if (part == MailReader::none) return std::string();
+    const auto text = readPartText(original_, part, most);
+    if (!text) return {};
+    if (!takesHtml) return wantsHtml ? textToHtml(withLineEnds(*text)) : *text;
+
+    HtmlFilterOptions options{.isQuote = true};
+    if (wantsHtml) options.linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); };
+    std::string html;
+    (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
+    return wantsHtml ? html : withLineEnds(htmlToText(html));
+}
+
+// A picture that cannot be attached keeps its reference.
+std::string OriginalMessage::linkInlinePart(std::string_view reference) {
+    const int part = contentIds_.findPart(reference);
+    if (part == MailReader::none) return "cid:" + std::string(reference);
+    const auto [link, isNew] = inlineLinks_.try_emplace(part);
+    if (isNew) {
+        const std::string name = "inline_" + uintToString(inlineLinks_.size()) + "." +
+                                 extensionForContentType(original_.getPartHeader(part));
+        if (auto file = extractPart(original_, part);
+            file && compose_.hasRoomFor(roundedKB(file->size()), api_.account()))
+            link->second = makePictureLink(compose_.addAttachment({Kind::file, name, std::move(*file)}).name,
+                                           api_.session().sessionId());
+    }
+    return link->second.empty() ? "cid:" + std::string(reference) : link->second;
+}
+
+std::vector<AttachmentEntry> OriginalMessage::copyAttachments() {
+    std::vector<AttachmentEntry> copied;
+    for (AttachmentEntry& entry : listAttachments(original_)) {
+        const auto shown = inlineLinks_.find(entry.index);
+        if (entry.isDraftFile() || (shown != inlineLinks_.end() && !shown->second.empty())) continue;
+        auto file = extractPart(original_, entry.index);
+        if (!file) continue;
+        entry.sizeBytes = file->size();
+        if (!compose_.hasRoomFor(roundedKB(entry.sizeBytes), api_.account())) break;
+        const Kind kind = entry.isAttachedMail ? Kind::message : Kind::file;
+        entry.name = compose_.addAttachment({kind, entry.name, std::move(*file)}).name;
+        copied.push_back(std::move(entry));
+    }
+    return copied;
+}
+
+std::vector<AttachmentEntry> OriginalMessage::attachWhole() {
+    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& to) { return writeMessageSource(original_, to); });
+    if (!file) return {};
+    const std::uint64_t size = file->size();
+    if (!compose_.hasRoomFor(roundedKB(size), api_.account())) return {};
+    const int index = int(compose_.attachments().size());
+    const auto& added = compose_.addAttachment({Kind::message, nameOfMessage(original_) + ".eml", std::move(*file)});
+    return {{.name = added.name, .index = index, .sizeBytes = size, .isAttachedMail = true}};
+}
+
+}  // namespace ovx

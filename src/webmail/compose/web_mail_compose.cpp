@@ -1,0 +1,56 @@
+#include "webmail/compose/web_mail_compose.h"
+
+#include <algorithm>
+namespace ovx {
+
+void WebMailCompose::reset(WebMailApiSession& api) {
+    *this = {};
+    const AccountOptions& options = api.session().accountOptions();
+    fields.html = options.webMailComposeHTMLDefault && api.settings().allowHTMLComposing;
+    fields.useCopyTo = options.useSaveCopiesOfSentToDir;
+    fields.copyToFolder = options.saveCopiesOfSentToDir;
+}
+
+void WebMailCompose::readFormFields(WebMailApiSession& api) {
+    const POSTReader& posted = api.posted();
+    fields.from = posted.getField("from");
+    fields.to = posted.getField("to");
+    fields.cc = posted.getField("cc");
+    fields.bcc = posted.getField("bcc");
+    fields.subject = posted.getField("subject");
+    fields.html = api.settings().allowHTMLComposing && posted.getField("view") == "html";
+    fields.body = posted.getField("body");
+    if (fields.html && posted.hasField("buttontextformatting"))
+        fields.convertBodyToText();
+    else if (!fields.html && posted.hasField("buttonhtmlformatting"))
+        fields.convertBodyToHtml();
+    fields.copyToFolder = AccountOptions().saveCopiesOfSentToDir;
+    posted.readField("copytofolder", fields.copyToFolder);
+    fields.useCopyTo = posted.hasField("usecopyto");
+    fields.setImportance(textToULong(posted.getField("importance")));
+}
+
+const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile attachment) {
+    const std::string given = attachment.name;
+    for (unsigned n = 0; !names_.insert(attachment.name).second; ++n) attachment.name = uintToString(n) + "_" + given;
+    return attachments_.emplace_back(std::move(attachment));
+}
+
+const ComposeAttachmentFile* WebMailCompose::findAttachment(std::string_view name) const {
+    const auto found = std::ranges::find_if(attachments_, [&](const auto& a) { return equalsNoCase(a.name, name); });
+    return found == attachments_.end() ? nullptr : &*found;
+}
+
+void WebMailCompose::removeAttachment(std::string_view name) {
+    names_.erase(std::string(name));
+    std::erase_if(attachments_, [&](const auto& a) { return equalsNoCase(a.name, name); });
+}
+
+std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {
+    const std::uint64_t text = 2 * (fields.to.size() + fields.cc.size() + fields.bcc.size()) + fields.body.size() +
+                               fields.inReplyTo.size() + fields.subject.size() + 1536;
+    for (const ComposeAttachmentFile& attachment : attachments_) extraKB += attachment.sizeKB + 1;
+    return text / 1024 + extraKB / 3 * 4;
+}
+
+}  // namespace ovx

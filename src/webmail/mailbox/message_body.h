@@ -1,0 +1,35 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "message/mail_reader.h"
+#include "webmail/session/message_parts.h"
+namespace ovx {
+
+enum class BodyView { html, text, source };
+
+// Makes the page in which a browser shows the text of a message: filtered HTML in UTF-8, whatever the message holds.
+class MessageBody {
+public:
+    explicit MessageBody(MailReader& message);
+
+    // The parts that its HTML shows as pictures are no attachments.
+    std::vector<bool> findInlineParts() const;
+
+    // What stands in front of a picture's content id, and in front of the address of a link to a mail address.
+    struct Links {
+        std::string picture, compose;
+    };
+    // A view for which the message has no part gives an empty page.
+    [[nodiscard]] bool write(BodyView view, const Links& links, const MailReader::Sink& sink) const;
+
+private:
+    bool writeHtml(const Links& links, const MailReader::Sink& sink) const;
+
+    MailReader& message_;
+    const ContentIds contentIds_;
+    const std::optional<std::string> html_;  // nothing when it cannot be read
+};
+
+}  // namespace ovx

@@ -1,0 +1,155 @@
+#include "core/files/paths.h"
+#include "core/text/escapes.h"
+#include "webmail/mailbox/mailbox_endpoints.h"
+#include "webmail/mailbox/message_body.h"
+#include "webmail/mailbox/read_receipts.h"
+#include "webmail/mailbox/special_folders.h"
+namespace ovx {
+namespace {
+
+// The reply that shows one message.
+class MessageView {
+public:
+    MessageView(WebMailApiSession& api, const OpenMessage& message)
+        : api_(api),
+          folder_(api.session().folderView()),
+          mail_(message.state()),
+          reader_(message.reader()),
+          attachedPath_(message.attachedPath()) {
+        const MessageBody body(reader_);
+        fillAttachments(body);
+        fillHeaders();
+        fillBody(body);
+        fillFolderInfo();
+        fillNeighbours();
+    }
+
+    JsonValue::Object data;
+
+private:
+    void fillAttachments(const MessageBody& body) {
+        const std::vector<bool> isInline = body.findInlineParts();
+        std::vector<AttachmentEntry> attachments = listAttachments(reader_);
+        data["isDraft"] = std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile)) > 0;
+        std::erase_if(attachments, [&](const AttachmentEntry& entry) { return isInline[std::size_t(entry.index)]; });
+        for (AttachmentEntry& entry : attachments) entry.sizeBytes = reader_.getPartDecodedSize(entry.index);
+        data["attachments"] = attachmentsToJson(attachments);
+    }
+
+    void fillHeaders() {
+        std::vector<EmailAddress> to, cc, bcc;
+        reader_.copyToAddresses(to);
+        reader_.copyCcAddresses(cc);
+        reader_.copyBccAddresses(bcc);
+        if (mail_.flags.has(MailFlags::draft))
+            std::erase_if(to, [](const EmailAddress& address) { return address.getAddress() == noDraftRecipient; });
+        data["uid"] = mail_.uid;
+        data["subject"] = reader_.getDecodedSubject();
+        data["date"] = mail_.formatDate(true, false);
+        data["from"] = jsonAddress(reader_.getFromAddress());
+        data["tos"] = jsonAddressList(to);
+        data["ccs"] = jsonAddressList(cc);
+        data["bccs"] = jsonAddressList(bcc);
+        data["highPriority"] = reader_.getEnvelope().getPriority() == MailHeaderEnvelope::highPriority;
+        data["isAttachedMail"] = reader_.isNested();
+        data["canEditFilters"] = canBlockSender(api_.account(), reader_.getFromAddress());
+    }
+
+    void fillBody(const MessageBody& body) {
+        const bool canViewHtml = !api_.settings().disableHTMLReading && reader_.hasHtmlPart();
+        const bool canViewText = reader_.hasTextPart();
+        const std::string wanted = toLowerCase(api_.query("view"));
+        const bool prefersText = wanted == "text" || (wanted != "html" && !api_.settings().readHTMLFirst);
+        const BodyView view = wanted == "source"                             ? BodyView::source
+                              : !canViewHtml || (prefersText && canViewText) ? BodyView::text
+                                                                             : BodyView::html;
+        data["canViewHtml"] = canViewHtml;
+        data["canViewText"] = canViewText;
+        data["view"] = view == BodyView::source ? "source" : view == BodyView::text ? "text" : "html";
+        data["bodyPath"] = writeBodyFile(body, view);
+    }
+
+    // Its path; empty when it cannot be made.
+    std::string writeBodyFile(const MessageBody& body, BodyView view) const {
+        std::string path = api_.session().createHandedFile("html").value_or("");
+        platform::File file(path, platform::File::Open::write);
+        if (!file.isOpen() || !body.write(view, links(), [&](std::string_view bytes) { return file.write(bytes); })) {
+            api_.session().handedFiles().drop(path);
+            return {};
+        }
+        replaceChar(path, '\\', '/');
+        return path;
+    }
+
+    MessageBody::Links links() const {
+        const std::string uid = uintToString(mail_.uid);
+        const std::string attached = attachedPath_.empty() ? "" : "&attachmentIndex=" + urlEscape(attachedPath_);
+        return {.picture = "/EmailAttachment?id=" + api_.session().sessionId() + "&uid=" + uid + attached + "&cid=",
+                .compose = "/Compose?folder=" + urlEscape(folder_.getName()) + "&mailtoUid=" + uid + "&mailto="};
+    }
+
+    void fillFolderInfo() {
+        const SpecialFolders special(api_);
+        data["folder"] = folder_.getName();
+        data["page"] = folder_.pager().getPage();
+        data["archiveFolder"] = special.archive;
+        data["junkFolder"] = special.junk;
+        data["openNextAfterDelete"] = api_.settings().openNextAfterDelete;
+        data["useDeletedFolder"] = api_.session().accountOptions().usePutDeletedIntoDir;
+        data["isDeletedFolder"] = equalsNoCase(folder_.getName(), special.deleted);
+    }
+
+    void fillNeighbours() {
+        const auto index = folder_.indexOfUid(mail_.uid);
+        data["previousUid"] = index && *index > 0 ? folder_.getMail(*index - 1).uid : 0;
+        data["nextUid"] = index && *index + 1 < folder_.getCount() ? folder_.getMail(*index + 1).uid : 0;
+    }
+
+    WebMailApiSession& api_;
+    const FolderView& folder_;
+    const MailState& mail_;
+    MailReader& reader_;
+    const std::string& attachedPath_;
+};
+
+int findWantedPart(const WebMailApi& api, const MailReader& message) {
+    if (const auto index = api.findQuery("index")) {
+        const int part = textToInt(*index);
+        return part >= 0 && part < message.getPartCount() ? part : MailReader::none;
+    }
+    const auto contentId = api.findQuery("cid");
+    return contentId ? message.findPartByContentId(*contentId) : MailReader::none;
+}
+
+}  // namespace
+
+BaseVM getEmail(WebMailApiSession& api) {
+    auto message = OpenMessage::find(api, api.query("uid"));
+    if (!message) return errorResponse("errorUid");
+    message->openAttachedMessage(api.query("attachmentIndex"));
+
+    MessageView view(api, *message);
+    const ReceiptStep receipt = receiptStepFor(api, *message);
+    view.data["readReceiptRequested"] = receipt == ReceiptStep::ask;
+    if (receipt == ReceiptStep::send) sendReadReceipt(api, *message, false);
+    if (const MailState& mail = message->state(); !mail.flags.has(MailFlags::seen))
+        api.logOutcome("Mark Read", describeMessages(api.session().folderView().getName(), uintToString(mail.uid)),
+                       message->setFlag(api, MailFlags::seen));
+    return dataResponse(std::move(view.data));
+}
+
+BaseVM sendEmailAttachment(WebMailApiSession& api) {
+    auto message = OpenMessage::find(api, api.query("uid"));
+    const std::string path = api.query("attachmentIndex");
+    if (!message || (!path.empty() && !message->openAttachedMessage(path))) return {};
+    const int part = findWantedPart(api, message->reader());
+    if (part == MailReader::none) return {};
+    auto file = extractPart(message->reader(), part);
+    if (!file) return {};
+    const std::string name = message->reader().getPartFileName(part, PartNames::all).value_or("");
+    return api.sendFile(std::move(*file), getFileExtension(name));
+}
+
+BaseVM sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }
+
+}  // namespace ovx

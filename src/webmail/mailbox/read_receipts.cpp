@@ -1,0 +1,88 @@
+#include "webmail/mailbox/read_receipts.h"
+
+#include "message/compose/failure_tag_processor.h"
+#include "message/compose/mail_creator.h"
+#include "message/service_neighbours.h"
+#include "records/store/personal_data.h"
+#include "service/mail_send_usage.h"
+#include "webmail/mailbox/mailbox_endpoints.h"
+#include "webmail/mailbox/special_folders.h"
+#include "webmail/session/server_names.h"
+namespace ovx {
+namespace {
+
+enum ReceiptMode : unsigned { ask, never, always };
+
+Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown, bool manual) {
+    const ServerNames server(api.systems());
+    const EmailAddress& asker = shown.getEnvelope().getReadReceiptAddress();
+    EmailAddress reader = api.account().getEmailAddress();
+
+    FailureTagProcessor tags;
+    tags.setContextFromReader(api.clientIp(), server.administrator, &shown, {reader}, asker);
+    const auto filled = [&](MessageId id) {
+        std::string text = api.systems().messages.getText(id);
+        replaceAll(text, "####USERADDRESS####", reader.getAddress());
+        tags.replaceTags(text);
+        return text;
+    };
+
+    MailCreator creator;
+    creator.setHostName(server.host);
+    creator.setSubject(filled(MessageId::webmailReadReceiptSubject));
+    creator.setBodyText(filled(MessageId::webmailReadReceiptBody));
+    if (const auto personal = api.account().loadPersonalData()) reader.setPersonalName(personal->card.getFullName());
+    creator.setFrom(reader, false);
+    creator.addTo(asker);
+    creator.setMailer(server.mailer);
+    creator.setInReplyTo(shown.getEnvelope().getMessageId());
+    if (api.settings().useXOriginatingIP) creator.setOriginatingIP(api.clientIp());
+    creator.setReceiptMode(true, manual);
+    creator.setReceivedFromHost(server.host, server.receivedComment);
+    return creator.createEmail(true, api.clientIp());
+}
+
+}  // namespace
+
+ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message) {
+    const unsigned mode = api.session().accountOptions().sendReadReceiptMode.value;
+    const MailFlags flags = message.state().flags;
+    const bool isAsked =
+        !message.reader().isNested() && !message.reader().getEnvelope().getReadReceiptAddress().empty();
+    if (!isAsked || mode == never || flags.has(MailFlags::seen) || flags.has(MailFlags::mdnSent) ||
+        equalsNoCase(api.session().folderView().getName(), SpecialFolders(api).junk))
+        return ReceiptStep::none;
+    return mode == always ? ReceiptStep::send : ReceiptStep::ask;
+}
+
+void sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual) {
+    auto receipt = composeReceipt(api, message.reader(), manual);
+    (void)message.setFlag(api, MailFlags::mdnSent);
+    if (!receipt) return;
+    (*receipt)->addOriginEvent(EmailOrigin::webMail);
+    const std::uint64_t bytes = (*receipt)->getSizeBytes(), kb = (*receipt)->getSizeKB();
+    const bool isSent = api.context().sorter.addEmail(webMailClient, true, std::move(*receipt));
+    if (isSent) api.systems().sendUsage.recordSender(api.account().getEmailAddress().getAddress(), bytes);
+    api.log().logResult("Send Read Receipt", uintToString(kb) + " KB", isSent);
+}
+
+BaseVM postEmailReadReceipt(WebMailApiSession& api) {
+    const auto message = OpenMessage::find(api, api.field("uid"));
+    if (!message) return errorResponse("errorUid");
+    const bool send = api.field("sendReceipt") == "true";
+    if (send) sendReadReceipt(api, *message, true);
+    if (api.field("dontAskAgain") == "true") {
+        (void)api.account().changeAccountOptions([&](AccountOptions& options) {
+            options.setSendReadReceiptMode(send ? always : never);
+            return Status();
+        });
+    }
+    return {};
+}
+
+BaseVM postEmail(WebMailApiSession& api) {
+    const bool isShown = api.session().folderView().listing().findByUid(textToULong(api.query("uid")));
+    return isShown ? postEmailReadReceipt(api) : errorResponse("errorUid");
+}
+
+}  // namespace ovx

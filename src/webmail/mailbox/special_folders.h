@@ -1,0 +1,22 @@
+#pragma once
+#include <string>
+
+#include "webmail/session/web_mail_api_session.h"
+namespace ovx {
+
+// The names of the folders that have a purpose. One whose option is off has none.
+struct SpecialFolders {
+    explicit SpecialFolders(WebMailApiSession& api) {
+        const AccountOptions& options = api.session().accountOptions();
+        const WebMailSettings& settings = api.settings();
+        if (options.useSaveDraftsIntoDir) drafts = options.saveDraftsIntoDir;
+        if (options.useSaveCopiesOfSentToDir) sent = options.saveCopiesOfSentToDir;
+        if (options.usePutDeletedIntoDir) deleted = options.putDeletedIntoDir;
+        if (settings.useArchiveButton) archive = settings.archiveButtonToDir;
+        if (settings.useJunkButton) junk = settings.junkButtonToDir;
+    }
+
+    std::string inbox{inboxName}, drafts, sent, deleted, archive, junk;
+};
+
+}  // namespace ovx

@@ -1,0 +1,82 @@
+#include "webmail/session/message_parts.h"
+
+#include "core/files/paths.h"
+#include "core/text/charsets.h"
+#include "http/http_api.h"
+#include "http/url_text.h"
+namespace ovx {
+
+JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments) {
+    return jsonListOf(attachments, [](const AttachmentEntry& entry) {
+        return JsonValue::Object{{"name", entry.name},
+                                 {"index", entry.index},
+                                 {"sizeBytes", entry.sizeBytes},
+                                 {"isAttachedMail", entry.isAttachedMail},
+                                 {"fileExtension", entry.fileExtension}};
+    });
+}
+
+std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
+    std::vector<AttachmentEntry> entries;
+    for (int part = 0; part < message.getPartCount(); ++part) {
+        if (message.isPartOfNestedMessage(part)) continue;
+        if (const MailReader* attached = message.getPartNestedMessage(part))
+            entries.push_back({.name = nameOfMessage(*attached), .index = part, .isAttachedMail = true});
+        else if (const auto name = message.getPartFileName(part, PartNames::attachments))
+            entries.push_back({.name = *name, .index = part, .fileExtension = std::string(getFileExtension(*name))});
+    }
+    return entries;
+}
+
+std::string nameOfMessage(const MailReader& message) {
+    return isBlank(message.getDecodedSubject()) ? "No Subject" : message.getDecodedSubject();
+}
+
+std::optional<std::string> readPartText(const MailReader& message, int part, std::size_t most) {
+    std::string text;
+    text.reserve(std::size_t(std::min<std::uint64_t>(message.getPartBodySize(part), most)));
+    const bool isWhole = message.writePartContent(part, [&](std::string_view bytes) {
+        text += bytes;
+        return text.size() <= most;
+    });
+    if (!isWhole && text.size() <= most) return {};
+
+    const std::string* charset = message.getPartHeader(part).findContentTypeParameter("charset");
+    const bool isUtf8 = charset && (convertCharsetToUtf8(text, *charset) || charsetToCodePage(*charset) == 65001);
+    if (!isUtf8) ensureUtf8(text);
+    text.resize(truncateString(text, most).size());
+    return text;
+}
+
+platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part) {
+    return TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return message.writePartContent(part, sink); });
+}
+
+bool writeMessageSource(MailReader& message, const MailReader::Sink& sink) {
+    if (message.getPartCount() == 0 || !message.beginLineReading() || !message.seekToPart(0)) return false;
+    // An attached message ends inside the file.
+    std::uint64_t linesLeft = message.isNested() ? message.getPartLineCount(0) : UINT64_MAX;
+    std::string line, piece;
+    bool isTaken = true;
+    for (; isTaken && linesLeft > 0 && message.readNextLine(line); --linesLeft) {
+        piece.append(line).append("\r\n");
+        if (piece.size() >= 65536) isTaken = sink(std::exchange(piece, {}));
+    }
+    message.endLineReading();
+    return isTaken && sink(piece);
+}
+
+ContentIds::ContentIds(const MailReader& message) {
+    for (int part = 0; part < message.getPartCount(); ++part)
+        if (const std::string& id = message.getPartHeader(part).getContentId(); !id.empty())
+            parts_.emplace(toLowerCase(id), part);
+}
+
+// Some programs encode an id as addresses want it, and some do not.
+int ContentIds::findPart(std::string_view reference) const {
+    auto found = parts_.find(toLowerCase(reference));
+    if (found == parts_.end()) found = parts_.find(toLowerCase(decodePathText(reference)));
+    return found == parts_.end() ? MailReader::none : found->second;
+}
+
+}  // namespace ovx

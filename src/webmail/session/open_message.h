@@ -1,0 +1,39 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "message/mail_reader.h"
+#include "webmail/session/web_mail_api_session.h"
+namespace ovx {
+
+// A message of the folder that the session looks at, read for one request.
+class OpenMessage {
+public:
+    // Nothing when the folder has no such number. A file that cannot be read holds a notice that says so.
+    static std::optional<OpenMessage> find(WebMailApiSession& api, std::string_view uid);
+
+    const MailState& state() const { return state_; }  // as it was when it was found
+    MailReader& reader() const { return *reader_; }
+
+    // Goes on to the message that is attached as part "2", or to part 1 of that: "2,1". False when the path does not
+    // lead to one; the reader is then the deepest that it led to.
+    bool openAttachedMessage(std::string_view path);
+    const std::string& attachedPath() const { return attachedPath_; }  // as far as it led
+
+    // Its file gets another name by that, so it comes last.
+    Status setFlag(WebMailApiSession& api, MailFlags::Bit flag) const;
+
+private:
+    OpenMessage(const MailState& state, std::string folder) : state_(state), folder_(std::move(folder)) {}
+
+    MailState state_;
+    std::string folder_, attachedPath_;
+    std::unique_ptr<MailReader> whole_ = std::make_unique<MailReader>();
+    MailReader* reader_ = whole_.get();
+};
+
+// The details of a log line about messages.
+std::string describeMessages(std::string_view folder, std::string_view uids);
+
+}  // namespace ovx

@@ -1,0 +1,43 @@
+#include "webmail/session/web_mail_api.h"
+
+#include "service/anti_hammering.h"
+namespace ovx {
+
+BaseVM dataResponse(JsonValue::Object data) {
+    BaseVM reply;
+    reply.data = std::move(data);
+    return reply;
+}
+
+BaseVM errorResponse(std::string_view key) {
+    BaseVM reply;
+    reply.errors.emplace_back(key);
+    return reply;
+}
+
+WebMailApi::WebMailApi(const WebMailContext& context, HTTPCall& call)
+    : context_(context), call_(call), settings_(context.settings.get()), log_(context.log.withPrefix(call.remoteIp)) {
+    if (const HTTPBody* body = call.request.getBody())
+        posted_.emplace(*body, call.loggedIn ? UINT64_MAX : POSTReader::limitBeforeLogin);
+}
+
+bool WebMailApi::logOutcome(std::string_view action, std::string_view details, const Status& outcome) const {
+    if (outcome)
+        log_.logResult(action, details, true);
+    else
+        log_.logError(action, details, outcome);
+    return bool(outcome);
+}
+
+bool WebMailApi::isClientBlocked() const {
+    return settings_->useAntiHammering && systems().antiHammering.isBlocked(call_.remoteIp, call_.localIp);
+}
+
+void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }
+
+void WebMailApi::punishFailure() const {
+    countFailure();
+    (void)call_.stop.wait(std::chrono::seconds(5));
+}
+
+}  // namespace ovx

@@ -1,0 +1,41 @@
+#include "webmail/session/web_mail_api_session.h"
+
+#include "core/files/paths.h"
+namespace ovx {
+namespace {
+
+// Strangers write these files, and their address holds the session's id.
+constexpr std::string_view harmless =
+    "X-Content-Type-Options: nosniff\r\n"
+    "Referrer-Policy: no-referrer\r\n"
+    "Content-Security-Policy: sandbox allow-popups allow-popups-to-escape-sandbox "
+    "allow-top-navigation-by-user-activation\r\n";
+
+void send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
+    reply.setCacheable(true);
+    reply.setFile(
+        path,
+        {.deleteAfterSend = isTemporary, .extension = extension.empty() ? "dat" : extension, .headers = harmless});
+}
+
+}  // namespace
+
+BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
+    send(call().reply, path, extension, false);
+    return {};
+}
+
+BaseVM WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
+    send(call().reply, file.path(), extension, true);
+    if (call().reply.isSuccess()) file.release();  // it is the reply's now
+    return {};
+}
+
+BaseVM WebMailApiSession::sendHandedFile(std::string_view path) const {
+    const std::string_view type = getFileExtension(path) == "html" ? "text/html; charset=utf-8" : "";
+    session_.handedFiles().send(WebMailSessionData::handedFilesApi, path, call().reply,
+                                {.contentType = type, .headers = harmless});
+    return {};
+}
+
+}  // namespace ovx

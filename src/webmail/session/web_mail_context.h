@@ -1,0 +1,28 @@
+#pragma once
+#include <string_view>
+
+#include "core/logs/logging.h"
+#include "records/webmail/web_mail_settings.h"
+#include "service/gen_systems.h"
+namespace ovx {
+class CaptchaTests;
+class MessageIntake;
+class RetrievalTrigger;
+class SignupUse;
+
+constexpr std::string_view webMailClient = "WebMail";  // how accounts and the sorter call the service in their logs
+
+// What every request of the service may ask. The service fills it and outlives them all.
+// clang-format off
+struct WebMailContext {
+    GenSystems&                              systems;
+    const SettingsStoreIni<WebMailSettings>& settings;
+    Logging                                  log;
+    MessageIntake&                           sorter;
+    RetrievalTrigger&                        retrievals;
+    CaptchaTests&                            captchas;
+    SignupUse&                               signupUse;
+};
+// clang-format on
+
+}  // namespace ovx

@@ -1,0 +1,56 @@
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "core/ip_address.h"
+#include "webmail/visitors/captcha_picture.h"
+namespace ovx {
+
+// The captchas that wait for their answer: pictures of a short code, each good for one try within five minutes. Any
+// thread may call; nobody waits while a picture is drawn.
+class CaptchaTests {
+public:
+    static constexpr std::size_t maxPending = 1000, maxPerAddress = 200, codeLength = 6;
+    static constexpr std::chrono::seconds lifetime{300};
+
+    using Draw = std::function<decltype(drawCaptcha)>;
+    explicit CaptchaTests(std::string_view imageFolder, Draw draw = drawCaptcha)
+        : imageFolder_(imageFolder), draw_(std::move(draw)) {}
+    ~CaptchaTests();
+
+    struct Made {
+        std::uint32_t id = 0;  // 0: there is none, and the text says why
+        std::string_view errorText = {};
+    };
+    Made createCaptcha(const IPAddress& address, std::string_view backgroundFolder);
+    std::optional<std::string> getImagePath(std::uint32_t id);
+    bool verify(std::uint32_t id, std::string_view answer);  // in any letter case; right or wrong, it is used up
+
+private:
+    struct Captcha {
+        IPAddress address;
+        std::string code;
+        std::chrono::milliseconds created;
+        bool isDrawn = false;  // until then it only holds its number and its place
+    };
+    using Captchas = std::unordered_map<std::uint32_t, Captcha>;
+    Made reserve(const IPAddress& address, const std::string& code);
+    Captchas::iterator findDrawn(std::uint32_t id);
+    Captchas::iterator remove(Captchas::iterator captcha);
+    void purgeExpired();
+    std::string pathOf(std::uint32_t id) const;
+
+    const std::string imageFolder_;
+    const Draw draw_;
+    std::mutex lock_;  // guards what follows
+    Captchas captchas_;
+    std::chrono::milliseconds lastPurge_{0};
+};
+
+}  // namespace ovx

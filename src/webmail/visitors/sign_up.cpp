@@ -1,0 +1,224 @@
+#include "accounts/accounts.h"
+#include "accounts/user_edit.h"
+#include "webmail/session/contact_form.h"
+#include "webmail/visitors/captcha_tests.h"
+#include "webmail/visitors/sign_up_mails.h"
+#include "webmail/visitors/signup_use.h"
+#include "webmail/visitors/visitor_endpoints.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view action = "Auto Sign-up";
+
+std::vector<std::string> offeredDomains(const WebMailApi& api) {
+    if (!api.settings().enableAutoSignups) return {};
+    return api.settings().getVisibleSignupDomains(api.hostName());
+}
+
+// Not now, and not from this address; the log says why.
+bool isTemporarilyRefused(const WebMailApi& api) {
+    if (api.isClientBlocked()) {
+        api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
+        return true;
+    }
+    if (!api.settings().enableAutoSignups) return false;
+    const Status allowed = api.context().signupUse.canSignUp(api.clientIp(), api.settings());
+    if (!allowed) api.log().logError(action, {}, allowed);
+    return !allowed;
+}
+
+// One posted form on its way to an account. Each step answers the key of its refusal, or nothing.
+class SignUp {
+public:
+    explicit SignUp(const WebMailApi& api)
+        : api_(api),
+          settings_(api.settings()),
+          password_(api.field("password")),
+          edit_(api.accounts().initNewUser(api.field("username"), api.field("domain"))),
+          address_(edit_.getAddress().getAddress()) {}
+
+    using Refusal = std::optional<std::string_view>;
+    Refusal run() {
+        for (const auto step : {&SignUp::checkVisitor, &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion,
+                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkAccount,
+                                &SignUp::count, &SignUp::create})
+            if (const Refusal refusal = (this->*step)()) return refusal;
+        api_.log().logResult(action, address_, true);
+        sendSignUpMails(api_, edit_.getAddress());
+        return {};
+    }
+
+private:
+    Refusal refuse(std::string_view details, std::string_view error) const {
+        api_.log().logResult(action, details, false);
+        return error;
+    }
+
+    Refusal checkVisitor() {
+        if (settings_.useAntiBotGraphicOnSignup &&
+            !api_.context().captchas.verify(textToULong(api_.field("code")), api_.field("securityCode"))) {
+            api_.countFailure();
+            return refuse("Invalid security code, please try again.", "errorCaptcha");
+        }
+        if (isTemporarilyRefused(api_)) return "errorRegister";
+        return {};
+    }
+
+    Refusal checkPassword() {
+        if (password_.empty() || UserPassword(password_).str() != password_)  // too long
+            return refuse("Illegal password.", "errorPassword");
+        if (password_ != api_.field("confirmPassword"))
+            return refuse("The passwords do not match.", "errorPasswordsDoNotMatch");
+        return {};
+    }
+
+    Refusal checkPasswordResetQuestion() {
+        if (!settings_.requiredSignupPasswordResetQuestion) return {};
+        if (api_.field("passwordResetQuestion").empty()) return "errorPasswordResetQuestion";
+        if (api_.field("passwordResetAnswer").empty()) return "errorPasswordResetAnswer";
+        return {};
+    }
+
+    Refusal checkRequiredFields() {
+        if (!settings_.useRequiredSignupFields) return {};
+        for (const std::string& name : settings_.requiredSignupFields.items()) {
+            if (!api_.field(name).empty()) continue;
+            const ContactField* field = findContactField(name);
+            if (!field || field->key == "emailAddress") return "errorPersonalInformation";
+            return field->errorFor(edit_.settings.personalData.card);
+        }
+        return {};
+    }
+
+    Refusal checkDomain() {
+        const std::string& domain = edit_.domain.str();
+        if (listContainsNoCase(offeredDomains(api_), domain) && api_.accounts().domainExists(domain)) return {};
+        return refuse(address_ + ": That domain is not allowed.", "errorDomain");
+    }
+
+    Refusal checkAccount() {
+        applyForm(edit_);
+        edit_.user.group = settings_.placeInGroup;
+        const Status valid = edit_.validate();
+        if (valid) return {};
+        api_.log().logError(action, address_, valid);
+        switch (valid.error()) {
+            case MessageId::invalidUserName: return "errorUsername";
+            case MessageId::invalidPassword: return "errorPassword";
+            case MessageId::invalidPersonalOptions: return "errorPersonalInformation";
+            case MessageId::invalidOptionResetQuestion: return "errorPasswordResetQuestion";
+            case MessageId::invalidOptionResetAnswer: return "errorPasswordResetAnswer";
+            default: return contactErrorKey(valid.error(), edit_.settings.personalData.card, "errorRegister");
+        }
+    }
+
+    // Others may have signed up since the visitor was looked at.
+    Refusal count() {
+        const Status counted = api_.context().signupUse.recordSignUp(api_.clientIp(), settings_);
+        if (counted) return {};
+        api_.log().logError(action, {}, counted);
+        return "errorRegister";
+    }
+
+    Refusal create() {
+        Accounts& accounts = api_.accounts();
+        Accounts::Errors errors;
+        EditHandle session = accounts.beginEdit(true, errors);
+        if (!session)
+            return refuse(address_ + ": System currently under administration, please try again later.",
+                          "errorRegister");
+
+        AccountChange change = settings_.useCloneUser ? cloneTemplate(*session) : accounts.addUser(*session, edit_);
+        const bool isEntered = bool(change);
+        if (change && !change.warning && settings_.useCloneUser) change = completeClone(*session);
+        if (change && change.warning) change.status = *change.warning;  // half an account is none
+        if (change && !accounts.endEdit(session, errors))
+            change.status = errors.empty() ? MessageId::anErrorOccurred : errors.back();
+        if (change) return {};
+
+        if (isEntered) (void)accounts.deleteUser(*session, edit_.user.name.str(), edit_.domain.str(), true);
+        if (!accounts.endEdit(session, errors)) accounts.cancelEdit(session);
+        const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
+        api_.log().logError(action, hasDetail ? address_ + ": " + change.detail : address_, change.status);
+        if (change.countAsFailedLogin) api_.punishFailure();
+        return "errorRegister";
+    }
+
+    AccountChange cloneTemplate(EditSession& session) const {
+        return api_.accounts().cloneUser(session, settings_.cloneUser.getLocalPart(), settings_.cloneUser.getDomain(),
+                                         {.newUser = edit_.user.name.str(),
+                                          .newDomain = edit_.domain.str(),
+                                          .newGroup = edit_.user.group.str(),
+                                          .newPassword = password_,
+                                          .personalData = &edit_.settings.personalData});
+    }
+
+    AccountChange completeClone(EditSession& session) const {
+        auto clone = api_.accounts().getUser(edit_.user.name.str(), edit_.domain.str());
+        if (!clone) return AccountChange::refuse(clone.error());
+        applyForm(*clone);
+        return api_.accounts().saveUser(session, edit_.user.name.str(), edit_.domain.str(), *clone);
+    }
+
+    void applyForm(UserEdit& edit) const {
+        edit.user.password = password_;
+        if (settings_.requiredSignupPasswordResetQuestion) {
+            AccountOptions& options = edit.settings.options;
+            options.usePasswordReset = true;
+            options.passwordResetQuestion = api_.field("passwordResetQuestion");
+            options.passwordResetAnswer.text = api_.field("passwordResetAnswer");
+        }
+        applyPostedPersonalData(edit.settings.personalData);
+    }
+
+    // What is neither the card's nor the account's is kept under its own name.
+    void applyPostedPersonalData(PersonalData& personal) const {
+        static const std::vector<std::string> ofTheAccount{
+            "username", "domain",      "password", "confirmPassword", "passwordResetQuestion", "passwordResetAnswer",
+            "code",     "securityCode"};
+        const POSTReader& posted = api_.posted();
+        personal.card = {};
+        for (std::size_t i = 0; i < posted.getFieldCount(); ++i) {
+            const std::string& name = posted.getFieldName(i);
+            if (const ContactField* field = findContactField(name))
+                field->set(personal.card, posted.getFieldAt(i));
+            else if (!listContainsNoCase(ofTheAccount, name))
+                personal.setSignUpField(name, posted.getFieldAt(i));
+        }
+    }
+
+    const WebMailApi& api_;
+    const WebMailSettings& settings_;
+    const std::string password_;
+    UserEdit edit_;
+    const std::string address_;
+};
+
+}  // namespace
+
+BaseVM getRegister(WebMailApi& api) {
+    const WebMailSettings& settings = api.settings();
+    const bool on = settings.enableAutoSignups, useCaptcha = on && settings.useAntiBotGraphicOnSignup;
+    const bool hasRequiredFields = on && settings.useRequiredSignupFields;
+    const std::vector<std::string> domains = offeredDomains(api);
+    JsonValue::Object page{
+        {"useAutoSignups", on},
+        {"useResetPassword", on && settings.requiredSignupPasswordResetQuestion},
+        {"useCaptcha", useCaptcha},
+        {"captchaCode", 0},
+        {"captchaImagePath", ""},
+        {"domains", jsonList(domains)},
+        {"requiredFields", hasRequiredFields ? jsonList(settings.requiredSignupFields.items()) : JsonValue()},
+    };
+    const bool notNow = isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page));
+    page["temporaryDisabled"] = notNow;
+    page["canRegister"] = !notNow && !domains.empty();
+    return dataResponse(std::move(page));
+}
+
+BaseVM postRegister(WebMailApi& api) {
+    const SignUp::Refusal refusal = SignUp(api).run();
+    return refusal ? errorResponse(*refusal) : BaseVM();
+}
+
+}  // namespace ovx

@@ -1,0 +1,29 @@
+#pragma once
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "core/ip_address.h"
+#include "core/result.h"
+#include "records/webmail/web_mail_settings.h"
+namespace ovx {
+
+// How many visitors have signed up today, in local time, in all and from each address. It lives in memory only. Any
+// thread may call it.
+class SignupUse {
+public:
+    static constexpr std::size_t mostAddresses = 262144;  // further ones count only towards the day
+
+    Status canSignUp(const IPAddress& address, const WebMailSettings& limits);
+    Status recordSignUp(const IPAddress& address, const WebMailSettings& limits);  // unless it is one too many
+
+private:
+    Status judge(const IPAddress& address, const WebMailSettings& limits);
+
+    std::mutex lock_;  // guards everything below
+    std::string day_;
+    unsigned dayTotal_ = 0;
+    std::unordered_map<IPAddress, unsigned, IPAddress::Hash> counts_;
+};
+
+}  // namespace ovx

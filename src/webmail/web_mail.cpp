@@ -1,0 +1,39 @@
+#include "webmail/web_mail.h"
+
+#include "http/service_http_handler.h"
+#include "webmail/visitors/captcha_tests.h"
+#include "webmail/visitors/signup_use.h"
+#include "webmail/web_mail_sessions.h"
+namespace ovx {
+
+struct WebMail::Shared {
+    Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
+        : context{service.systems(), service.settings(), service.log(), sorter, retrievals, captchas, signupUse} {}
+
+    CaptchaTests captchas{httpTempFolder};
+    SignupUse signupUse;
+    const WebMailContext context;
+    WebMailSessions sessions{context};
+};
+
+WebMail::WebMail(GenSystems& systems, MessageIntake& sorter, RetrievalTrigger& retrievals)
+    : WithSettings({"webmail", "WebMail", MessageId::webmailSettingsNotLoaded, MessageId::webmailSettingsNotSaved},
+                   systems, MessageId::webmailPortNotOpened),
+      shared_(std::make_unique<Shared>(*this, sorter, retrievals)) {}
+
+WebMail::~WebMail() { deinit(); }  // before what its connections use
+
+Status WebMail::init() {
+    const auto now = settings().get();
+    shared_->sessions.setLimits(now->maxSessions, std::chrono::minutes(now->idleSessionTimeoutMins), true);
+    shared_->sessions.expireSessions();
+    return ServiceListening::init();
+}
+
+void WebMail::onTick() { shared_->sessions.expireSessions(); }
+
+std::shared_ptr<ServiceListeningHandler> WebMail::createHandler(ServiceListeningHandler::Connection connection) {
+    return std::make_shared<ServiceHTTPHandler>(std::move(connection), shared_->sessions);
+}
+
+}  // namespace ovx

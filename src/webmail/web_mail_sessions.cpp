@@ -1,0 +1,86 @@
+#include "webmail/web_mail_sessions.h"
+
+#include "accounts/accounts.h"
+#include "http/front_end.h"
+#include "store/login_retrievals.h"
+#include "webmail/api_names.h"
+#include "webmail/visitors/captcha_tests.h"
+namespace ovx {
+namespace {
+
+class WebMailSession : public HTTPSession {
+public:
+    WebMailSession(const WebMailContext& context, const std::string& id, const IPAddress& clientIp,
+                   Accounts::OpenAccount account)
+        : HTTPSession(id, clientIp), context_(context), data_(id, std::move(account)) {}
+
+private:
+    std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
+        return createWebMailApi(context_, name, &data_);
+    }
+
+    const WebMailContext& context_;
+    WebMailSessionData data_;
+};
+
+}  // namespace
+
+std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login& login) {
+    const WebMailApi api(context_, call);
+    const auto refuse = [&](std::string_view error, const std::string& details) {
+        api.log().logResult("Login", details, false);
+        call.reply.setJsonError(error);
+        return nullptr;
+    };
+    if (login.atLimit) return refuse("errorMaxSessions", login.user + ": Maximum sessions reached.");
+    if (api.isClientBlocked()) return refuse("errorAntiHammering", login.user + ": IP Blocked (Anti-Hammering).");
+    if (api.settings().useAntiBotGraphicOnLogin &&
+        !context_.captchas.verify(textToULong(login.code), login.securityCode)) {
+        refuse("errorSecurityCode", login.user + ": Invalid security code.");
+        api.punishFailure();
+        return nullptr;
+    }
+
+    auto opened = api.accounts().logIn(webMailClient, login.user, login.password, call.tls);
+    if (!opened) {
+        api.log().logError("Login", login.user, opened.status());
+        call.reply.setJsonError("errorLoginFailed");
+        if (opened.error() != MessageId::accountAccessFailed) api.punishFailure();  // that is not the client's fault
+        return nullptr;
+    }
+    AccountControl& account = **opened;
+    const std::string address = account.getEmailAddress().getAddress();
+    if (!account.canUseWebMail()) return refuse("errorWebMailDisabled", address + ": WebMail access disallowed.");
+
+    SessionVM reply;
+    reply.id = login.id;
+    reply.user = login.user;
+    reply.emailAddress = address;
+    reply.language = account.getLanguage();
+    call.reply.setJson(reply);
+    api.log().logResult("Login", address, true);
+    if (context_.retrievals.isRetrievalEnabled() && account.canTriggerPop3RetrievalOnWebMailLogin())
+        triggerRetrievalsOfLogin(context_.retrievals, call.remoteIp, account, api.log());
+    return std::make_shared<WebMailSession>(context_, login.id, call.remoteIp, std::move(*opened));
+}
+
+void WebMailSessions::logout(HTTPCall& call, HTTPSession&) { call.reply.setJson(BaseVM()); }
+
+void WebMailSessions::replyInvalidSession(HTTPCall& call, const std::string& id) {
+    WebMailApi(context_, call).countFailure();
+    BaseVM reply;
+    reply.invalidSessionId = id;
+    call.reply.setJson(reply);
+}
+
+void WebMailSessions::replyNotFound(HTTPCall& call) { call.reply.setJson(BaseVM()); }
+
+std::unique_ptr<HTTPApi> WebMailSessions::createApi(HTTPCall&, const std::string& name) {
+    return createWebMailApi(context_, name, nullptr);
+}
+
+void WebMailSessions::serveStaticFile(HTTPCall& call) {
+    serveFrontEnd(call, context_.settings.get()->getTemplateDirForHost(call.request.getHostName()));
+}
+
+}  // namespace ovx

@@ -1,0 +1,321 @@
+"""Reading, sorting and writing mail through WebMail's API."""
+import email
+import email.message
+import email.policy
+import html
+import json
+import re
+import struct
+import unittest
+
+from mail_server import run_tests, wait_until
+from web_mail import Browser, WebMailServer
+
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee")}
+PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
+
+
+def message(subject, text="Hello", page=None, pictures=(), sender="Zoë Zett <zoe@example.net>", **headers):
+    mail = email.message.EmailMessage(email.policy.SMTP)
+    for name, value in ({"From": sender, "To": "ann@example.org", "Subject": subject} | headers).items():
+        mail[name.replace("_", "-")] = value
+    if text is not None:
+        mail.set_content(text)
+    if page:
+        (mail.set_content if text is None else mail.add_alternative)(page, subtype="html", charset="iso-8859-1")
+        for content_id in pictures:
+            mail.get_body().add_related(PICTURE + content_id.encode(), "image", "png", cid=f"<{content_id}>")
+    return mail
+
+
+def rich_message(**headers):
+    mail = message("Re:Lunch", "Shall we <eat>?", '<p onclick="x()">Caf\xe9 <img src="CID:logo%40x"> cid:logo@x <script>evil()</script>'
+                   '<a href="mailto:zoe@example.net?subject=Hi%20there&id=bad">write</a>', ["logo@x"], **headers)
+    mail.add_attachment(REPORT, "application", "pdf", filename="report.pdf")
+    mail.add_attachment(message("", "Inner text", '<img src="cid:in">', ["in"]))
+    return mail
+
+
+def addresses(page, attribute="src"):
+    return [html.unescape(found) for found in re.findall(f'{attribute}="([^"]*)"', page)]
+
+
+class WebMailTest(unittest.TestCase):
+    """Each test has a user of its own."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.server = cls.enterClassContext(WebMailServer(USERS, {"webmail": {"maxmailsperpage": 3, "maxrecipientspermail": 3}},
+                                                         aliases={"dory": "dora"}))
+
+    def mailbox(self, user, *mails, folder="Inbox"):
+        """Logs in with these in the folder, the first the oldest, and looks at it."""
+        with self.server.imap(user) as imap:
+            for number, mail in enumerate(mails):
+                self.assertEqual(imap.append(folder, None, f'"01-Jan-2024 10:{number:02}:00 +0000"', bytes(mail))[0], "OK")
+        browser = self.server.log_in(user)
+        return browser, sorted(entry["uid"] for entry in browser.emails(folder))
+
+    def stored(self, user, folder):
+        """The folder as IMAP4 sees it: flags and message of each."""
+        with self.server.imap(user) as imap:
+            count = int(imap.select(folder, readonly=True)[1][0])
+            fetched = (imap.fetch(str(n + 1), "(FLAGS BODY.PEEK[])")[1][0] for n in range(count))
+            return [(head.decode(), email.message_from_bytes(text, policy=email.policy.default)) for head, text in fetched]
+
+    def test_a_message_with_pictures_and_an_attached_message(self):
+        ann, [uid] = self.mailbox("ann", rich_message())
+        view = ann.get("email", uid=uid)
+        self.assertEqual((view["view"], view["from"]["name"], view["isAttachedMail"]), ("html", "Zoë Zett", False))
+        self.assertEqual([(a["name"], a["isAttachedMail"]) for a in view["attachments"]], [("report.pdf", False), ("No Subject", True)])
+        self.assertIn("\\Seen", self.stored("ann", "Inbox")[0][0])
+
+        body = ann.download("file", path=view["bodyPath"])
+        page = body.body.decode()
+        self.assertEqual(body.headers["Content-Type"], "text/html; charset=utf-8")
+        self.assertIn("<p>Café ", page)
+        self.assertNotIn("evil", page)
+        self.assertEqual(page.count(ann.id), 1)
+        self.assertEqual(addresses(page, "href"), [f"/Compose?folder=Inbox&mailtoUid={uid}&mailto=zoe%40example.net&subject=Hi%20there"])
+        picture = ann.fetch(addresses(page)[0])
+        self.assertEqual((picture.body, picture.headers["Content-Type"]), (PICTURE + b"logo@x", "image/png"))
+        report, attached = view["attachments"]
+        pdf = ann.download("emailattachment/report.pdf", uid=uid, index=report["index"])
+        self.assertEqual((pdf.body, report["sizeBytes"]), (REPORT, len(REPORT)))
+        for download in body, picture, pdf:
+            self.assertRegex(download.headers["Content-Security-Policy"], "^sandbox (?!.*(scripts|same-origin))")
+            self.assertEqual((download.headers["X-Content-Type-Options"], download.headers["Referrer-Policy"]), ("nosniff", "no-referrer"))
+
+        inner, page = ann.read(uid, attachmentIndex=attached["index"])
+        self.assertEqual((inner["isAttachedMail"], inner["attachments"]), (True, None))
+        self.assertEqual(ann.fetch(addresses(page)[0]).body, PICTURE + b"in")
+        source = ann.read(uid, attachmentIndex=attached["index"], view="source")[1]
+        self.assertTrue("Inner text" in source and "report.pdf" not in source)
+        self.assertRegex(ann.read(uid, view="TEXT")[1], r"(?s)^<pre .*Shall we &lt;eat&gt;\?")
+        self.assertIn("&lt;zoe@example.net&gt;", ann.read(uid, view="source")[1])
+
+        # Nothing else is ever sent, and nothing twice.
+        other = self.server.log_in("ann")
+        unread = ann.get("email", uid=uid)["bodyPath"]
+        for browser, path in (ann, view["bodyPath"]), (other, unread), (ann, "config/accounts/users.ini"), (ann, ""):
+            self.assertEqual(browser.envelope("file", query={"path": path}), {"data": None})
+        for query in {"index": -1}, {"index": 99}, {"cid": "none"}, {"index": 0, "attachmentIndex": report["index"]}, {}:
+            self.assertEqual(ann.envelope("emailattachment", query={"uid": uid} | query), {"data": None})
+        self.assertEqual(ann.envelope("email", query={"uid": 999})["errors"], ["errorUid"])
+        ann.get("logout")
+        wait_until(lambda: not (self.server.folder / unread).exists(), "the end of the session's files")
+
+    def test_the_list_in_order_on_pages_and_searched(self):
+        subjects = ["delta", "Alpha", "=?utf-8?q?ech=6F?=", "bravo", "charlie"]
+        raw = (f"From: {'edcba'[n]}@example.net\r\nSubject: {s}\r\n\r\n{'x' * 65470}needle{n % 2}\r\n".encode() for n, s in enumerate(subjects))
+        bob, _ = self.mailbox("bob", *raw)
+
+        def shown(**query):
+            return " ".join(entry["subject"] for entry in bob.emails(**query))
+        self.assertEqual(shown(), "charlie bravo echo")
+        self.assertEqual(shown(page=-1), "Alpha delta")
+        self.assertEqual(shown(sortMode="SUBJECT", sortReverse="false"), "Alpha bravo charlie")
+        self.mailbox("bob", message("beta"))
+        self.assertEqual(shown(), "Alpha beta bravo")
+        self.assertEqual(shown(searchText="ECHO", searchMode="searchSubject"), "echo")
+        self.assertEqual(shown(searchText="echo", searchMode="searchHeader"), "")
+        self.assertEqual(shown(searchText="b@example", searchMode="searchHeader"), "bravo")
+        self.assertEqual(shown(searchText="Needle0", searchMode="searchEntireMail", page=2), "charlie delta echo")
+
+        charlie, delta, echo = (entry["uid"] for entry in bob.emails())
+        view = bob.get("email", uid=delta)
+        self.assertEqual((view["previousUid"], view["nextUid"]), (charlie, echo))
+        bob.post("folderdelete", uids=f"{echo},,x")
+        listing = bob.get("folder")
+        self.assertEqual((listing["mailCount"], listing["unreadCount"], listing["params"]["searchText"]), (2, 1, "Needle0"))
+        self.assertEqual(bob.envelope("folder", query={"folder": "../ann/Inbox"})["errors"], ["errorFolder"])
+        listing = bob.get("folder", stopSearch="true", page=2)
+        self.assertEqual((listing["mailCount"], listing["pageCount"], listing["params"]["page"]), (5, 2, 1))
+
+        bob.post("folderunread", uids=delta)
+        bob.post("folderread", uids=f"{charlie},{charlie}")
+        self.assertEqual([str(mail["Subject"]) for flags, mail in self.stored("bob", "Inbox") if "\\Seen" in flags], ["charlie"])
+        bob.post("foldermove", folder="Archive", uids=charlie)
+        bob.post("foldermoveemails", folder="deleted", destination="ARCHIVE")
+        self.assertEqual(shown(folder="Archive"), "charlie echo")
+        self.assertEqual(bob.error("foldermove", folder="Nowhere", uids=charlie), "errorMove")
+        self.assertEqual(bob.error("foldermoveemails", folder="Inbox", destination="INBOX"), "errorMoveAllEmailsInvalidName")
+
+    def test_folders(self):
+        cy, _ = self.mailbox("cy")
+        for parent, name in ("", "apple"), ("Work", "Old"), ("Inbox", "Lists"), ("", "Workshop"):
+            cy.post("foldersnew", parentFolder=parent, newFolder=name)
+        for name, error in ("", "errorNewFolderInvalidName"), ("a.b", "errorNewFolderInvalidName"), ("APPLE", "errorNewFolder"):
+            self.assertEqual(cy.error("foldersnew", newFolder=name), error)
+        self.assertEqual(cy.post("foldersrename", originalParentFolder="Work", originalFolder="Old", parentFolder="Work", newFolder="New"),
+                         {"originalFolder": "Work.Old", "newFolder": "Work.New"})
+        self.mailbox("cy", message("kept"), folder="Inbox.Lists")
+        self.mailbox("cy", message("thrown away"), folder="Work.New")
+        cy.emails("Work.New")
+        folders = {folder["name"]: folder for folder in cy.get("folders")["folders"]}
+        self.assertEqual(list(folders), ["Inbox", "Inbox.Lists", "Drafts", "Sent", "Deleted", "Archive", "Junk E-mail",
+                                         "Work", "Work.New", "Workshop", "apple"])
+        true_of = {name: {key for key, value in folder.items() if value is True} for name, folder in folders.items()}
+        self.assertEqual(true_of["Work"], {"real", "hasChildren", "expanded", "canDelete"})
+        self.assertEqual(true_of["Inbox.Lists"], {"real", "canExpand", "canHide", "canDelete"})
+        self.assertEqual(true_of["Junk E-mail"], {"real", "canExpand", "isJunk", "isSpecial"})
+        self.assertEqual([folders["Work.New"][key] for key in ("displayName", "tabCount", "unreadMailCount")], ["New", 1, 1])
+
+        self.assertEqual(cy.error("foldersdelete", folder="inbox"), "errorDeleteFolder")
+        cy.post("foldersread", folder="inbox.lists")
+        self.assertEqual([(e["subject"], e["read"]) for e in cy.emails("Inbox.Lists")], [("kept", True)])
+        cy.post("foldersdelete", folder="work")
+        self.assertEqual([e["subject"] for e in cy.emails("Deleted")], ["thrown away"])
+        cy.post("foldersempty", folder="Deleted")
+        self.assertEqual(cy.emails("Deleted"), [])
+        with self.server.imap("cy") as imap:
+            for names in b" ".join(imap.list()[1]), b" ".join(imap.lsub()[1]):
+                self.assertTrue(b"Workshop" in names and b"Work." not in names, names)
+
+    def test_a_reply_becomes_a_draft_and_is_sent_from_another_session(self):
+        dora, [uid] = self.mailbox("dora", rich_message(Reply_To="eve@example.org", To="Dory <DORY@example.org>, <b>@example.net",
+                                                        Cc="fay@example.org", Message_ID="<one@example.net>"))
+        form = dora.get("compose", mode="replyAll", uid=uid)
+        self.assertEqual((form["subject"], form["aliases"]), ("Re: Lunch", ["dora@example.org", "dory@example.org"]))
+        self.assertEqual((form["tos"][0]["address"], form["ccs"][0]["address"]), ("eve@example.org", "fay@example.org"))
+        self.assertNotIn("dory", json.dumps(form["tos"]).lower())
+        self.assertIn("From: &quot;Zoë Zett&quot; &lt;zoe@example.net&gt;<br />", form["body"])
+        self.assertNotRegex(form["body"], "onclick|script")
+        [link] = addresses(form["body"])
+        self.assertEqual(dora.fetch(link).body, PICTURE + b"logo@x")
+
+        names = dora.upload("composeattachmentupload", [("a b.txt", b"one"), ("A B.TXT", b"two"), ("gone", b"")])["data"]["attachments"]
+        self.assertEqual([a["name"] for a in names], ["inline_1.png", "a b.txt", "0_A B.TXT", "gone"])
+        dora.post("composeattachmentdelete", name="GONE")
+        foreign = f'<img src="http://example.net/p?id={dora.id}&view=a%20b.txt">{dora.id[:9]}{dora.id}{dora.id[9:]}'
+        fields = {"from": "Dory@example.org", "to": "eve@example.org; no address", "bcc": "fay@example.org", "subject": form["subject"],
+                  "view": "html", "importance": 2, "usecopyto": "", "copytofolder": "Replies"}
+        body = form["body"].replace('"/Compose', '"https://mail.example.org/Compose') + foreign
+        self.assertEqual(dora.post("composesavedraft", body=body, **fields), {"folder": "Drafts", "page": 1})
+        [(flags, draft)] = self.stored("dora", "Drafts")
+        self.assertIn("\\Draft", flags)
+        for part in draft.walk():
+            self.assertNotIn(dora.id.encode(), part.get_payload(decode=True) or b"")
+
+        later = self.server.log_in("dora")
+        [entry] = later.emails("Drafts")
+        self.assertTrue(later.get("email", uid=entry["uid"])["isDraft"])
+        form = later.get("compose", mode="edit", uid=entry["uid"])
+        self.assertEqual([form[key] for key in ("from", "importance", "useCopyTo", "copyToFolder")], ["Dory@example.org", 2, True, "Replies"])
+        own, other = addresses(form["body"])
+        self.assertEqual((later.fetch(own).body, other), (PICTURE + b"logo@x", "http://example.net/p?id=&view=a%20b.txt"))
+        later.emails("Inbox")
+        later.post("composesend", body=form["body"], mode="reply", uid=uid, **fields)
+
+        self.server.log_in("eve").wait_for("Re: Lunch")
+        self.server.log_in("fay").wait_for("Re: Lunch")
+        [(_, mail)] = self.stored("eve", "Inbox")
+        self.assertEqual([mail[name] for name in ("From", "To", "Bcc", "In-Reply-To", "X-Priority")],
+                         ["dory@example.org", "eve@example.org", None, "<one@example.net>", "1"])
+        parts = {part.get_filename(): part for part in mail.walk() if part.get_filename()}
+        self.assertEqual({name: part.get_payload(decode=True) for name, part in parts.items()},
+                         {"inline_1.png": PICTURE + b"logo@x", "a b.txt": b"one", "0_A B.TXT": b"two"})
+        self.assertEqual(addresses(mail.get_body().get_content()), ["cid:" + parts["inline_1.png"]["Content-ID"][1:-1], other])
+        self.assertTrue(later.emails()[0]["replied"])
+        self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
+
+    def test_forwards(self):
+        gus, [rich, plain] = self.mailbox("gus", rich_message(Importance="High"), message("FW: <Notes>", "a < b\nc"))
+        self.assertIn("Subject: FW: &lt;Notes&gt;<br /><br /><div>a &lt; b<br>c", gus.get("compose", mode="forward", uid=plain)["body"])
+        self.assertEqual(gus.envelope("compose", query={"mode": "edit", "uid": plain})["errors"], ["errorEditDraft"])
+        for mode, attached in ("forward", ["report.pdf", "No Subject"]), ("forwardAsAttachment", ["Re:Lunch.eml"]):
+            gus.emails()
+            form = gus.get("compose", mode=mode, uid=rich)
+            self.assertEqual((form["subject"], form["importance"], [a["name"] for a in form["attachments"]]), ("Fwd: Lunch", 2, attached))
+            gus.post("composesend", to="hal@example.org", subject=mode, view="html", body=form["body"], mode=mode, uid=rich,
+                     **{"from": "somebody@example.org"})
+            hal = self.server.log_in("hal")
+            view, page = hal.read(hal.wait_for(mode))
+            self.assertEqual((view["from"]["address"], len(view["attachments"])), ("gus@example.org", len(attached)))
+            self.assertEqual(hal.fetch(addresses(page)[0]).body, PICTURE + b"logo@x")
+        inner = hal.get("email", uid=view["uid"], attachmentIndex=view["attachments"][0]["index"])
+        pdf = hal.download("emailattachment", uid=view["uid"], attachmentIndex=view["attachments"][0]["index"], index=inner["attachments"][0]["index"])
+        self.assertEqual(pdf.body, REPORT)
+        self.assertEqual([entry["forwarded"] for entry in gus.emails()], [False, True])
+        for to in "", "nobody", "a@example.org,b@example.org;c@example.org,d@example.org":
+            self.assertEqual(gus.error("composesend", to=to), "errorSendFailed")
+        self.assertEqual(gus.emails("Sent"), [])
+
+    def test_a_mailed_draft_file_gets_no_session_id_out(self):
+        marker = "id={{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}"
+        body = f'<img src="http://example.net/?{marker}" onerror="x()"><img src="http://example.net/ComposeAttachment?{marker}&view=a">'
+        texts = [b""] * 6 + [body.encode(), b""]
+        mail = message("trap")
+        mail.add_attachment(struct.pack("<4I1024x", 3, 2, 0, 1) + b"".join(struct.pack("<I", len(t)) + t for t in texts),
+                            "application", "octet-stream", filename="QBWEBMAIL_DRAFT_V3.DFT")
+        ida, [uid] = self.mailbox("ida", mail)
+        self.assertEqual(ida.get("compose", mode="edit", uid=uid)["body"],
+                         f'<img src="http://example.net/?{marker}"><img src="/ComposeAttachment?name=a&amp;id={ida.id}&amp;view=a">')
+
+    def test_receipts_and_blocked_senders(self):
+        asking = (message(f"ask {n}", Disposition_Notification_To="kim@example.org") for n in range(2))
+        jo, [first, second, everybody] = self.mailbox("jo", *asking, message("spam", sender="*@example.net"))
+        self.assertEqual([jo.get("email", uid=first)["readReceiptRequested"] for _ in range(2)], [True, False])
+        jo.post("emailreadreceipt", uid=first, sendReceipt="true", dontAskAgain="true")
+        view = jo.get("email", uid=second)
+        self.assertEqual((view["readReceiptRequested"], view["canEditFilters"]), (False, True))
+        self.assertEqual(jo.get("folder")["unreadCount"], 1)
+        kim = self.server.log_in("kim")
+        for subject, how in ("Read: ask 0", "MDN-sent-manually"), ("Read: ask 1", "MDN-sent-automatically"):
+            self.assertIn(how, kim.read(kim.wait_for(subject), view="source")[1])
+        self.assertEqual([entry["mailReceiptRead"] for entry in kim.emails()], [True, True])
+
+        self.assertEqual(jo.error("emailblocksender", uid=everybody), "errorBlockSender")
+        jo.post("emailblocksender", uid=first)
+        self.assertFalse(jo.get("email", uid=second)["canEditFilters"])
+
+    def test_any_input_gets_an_envelope(self):
+        lee, [uid] = self.mailbox("lee", rich_message())
+        keys = ("uid uids folder page mode mailto subject searchText searchMode attachmentIndex view newFolder parentFolder originalFolder "
+                "destination to from body copytofolder usecopyto importance name names language index path").split()
+        names = ("folder email compose composesavedraft composesend composeattachmentfilestore composeattachment emailattachment file "
+                 "foldersnew foldersrename foldermove foldermoveemails foldersdelete language composeconvertbodytotext").split()
+        for value in b"\xff\xfe\0\r\n<\"", "../../ann/Inbox", "9" * 100, "-1,":
+            for name in names:
+                fields = {key: value for key in keys} | {"uid": uid}
+                lee.emails()
+                self.assertIn("data", lee.envelope(name, query=fields))
+                self.assertIn("data", lee.envelope(name, form=fields))
+        self.assertEqual(lee.error("language", language=""), "errorUpdate")
+        self.assertEqual((lee.post("language", language="de"), lee.get("language")), ({"language": "de"},) * 2)
+        self.assertEqual((len(lee.get("languages")["languages"]), len(lee.get("countries")["countries"])), (133, 242))
+        self.assertEqual(Browser(self.server, "stale").envelope("folders"), {"data": None, "invalidSessionId": "stale"})
+
+
+class RestrictedAccountTest(unittest.TestCase):
+    def test_rights_limits_and_the_footer(self):
+        group = {"allowwebmailsendtoexternal": False, "allowfilterswebmailedit": False, "allowfilestorewebmailedit": False,
+                 "usemaxmailsizekb": True, "maxmailsizekb": 100, "usemaxmailsendsperday": True, "maxmailsendsperday": 2}
+        settings = {"usebasemessage": True, "basemessage": "Sent from ####FROMIP####", "allowhtmlcomposing": False, "disablehtmlreading": True}
+        with WebMailServer(settings={"webmail": settings}, group=group) as server:
+            with server.imap("ann") as imap:
+                imap.append("Inbox", None, None, bytes(message("Page", None, "<style>p{}</style><P>a &lt; b")))
+            ann = server.log_in("ann")
+            uid = ann.wait_for("Page")
+            view, page = ann.read(uid, view="html")
+            self.assertEqual((view["view"], view["canViewHtml"], page), ("text", False, ""))
+            self.assertEqual(ann.error("emailblocksender", uid=uid), "errorBlockSender")
+            self.assertEqual(ann.error("composeattachmentfilestore", names="a"), "errorAttachmentUpload")
+            self.assertRegex(ann.get("compose", mode="reply", uid=uid)["body"],
+                             r'(?s)^\s+------ Original Email ------\s+From: "Zoë Zett" <zoe@example.net>.*Subject: Page\s+a < b\s*$')
+
+            uploaded = ann.upload("composeattachmentupload", [("fits", bytes(45_000)), ("does not", bytes(45_000))])
+            self.assertEqual(uploaded["errors"], ["errorAttachmentUploadTooLarge"])
+            self.assertEqual(ann.error("composesavedraft"), "errorSaveDraftEmailTooLarge")
+            self.assertEqual(ann.error("composesend", to="ann@example.org", body="x" * 50_000), "errorSendFailedEmailTooLarge")
+            self.assertEqual(ann.error("composesend", to="ann@example.org,zoe@example.net"), "errorSendFailedExternalRelaying")
+            ann.post("composesend", to="ann@example.org", subject="Hi", view="html", body="<b>Hi\n")
+            view, page = ann.read(ann.wait_for("Hi"))
+            self.assertEqual([a["name"] for a in view["attachments"]], ["fits"])
+            self.assertIn("&lt;b&gt;Hi\r\n\r\n\r\n" + "_" * 76 + "\r\nSent from 127.0.0.1", page)
+            self.assertEqual([ann.error("composesend", to="ann@example.org") for _ in range(2)], [None, "errorSendFailed"])
+            wait_until(lambda: not server.temporary_files(), "the end of all temporary files")
+
+
+if __name__ == "__main__":
+    run_tests()
