@@ -2,6 +2,7 @@
 #include <cstddef>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/ip_address.h"
 #include "platform/wake_up.h"
@@ -17,7 +18,7 @@ public:
 private:
     friend class ConnectionMonitor;
     mutable std::mutex lock_;  // guards the map and keeps its signals alive while they are set
-    std::unordered_multimap<IPAddress, platform::WakeUp*, IPAddress::Hash> connections_;
+    std::unordered_map<IPAddress, std::unordered_multiset<platform::WakeUp*>, IPAddress::Hash> connections_;
 };
 
 // One connection's entry in the register, for as long as it lives.
@@ -30,7 +31,8 @@ public:
 
 private:
     ConnectionMonitoring& all_;
-    std::unordered_multimap<IPAddress, platform::WakeUp*, IPAddress::Hash>::iterator place_;
+    const IPAddress remote_;
+    platform::WakeUp& attention_;
 };
 
 }  // namespace ovx

@@ -15,7 +15,7 @@ constexpr seconds refreshPeriod(30);
 constexpr seconds longestAnswerLife(7200);
 constexpr seconds systemLookupLife(300);
 constexpr seconds longestSilence(60);
-constexpr std::size_t mostEntries = 10000;
+constexpr std::size_t mostEntries = 10000, mostBytes = 16 << 20;
 constexpr std::uint16_t dnsPort = 53;
 
 // "10.0.0.1", "10.0.0.1:5300", "::1", "[::1]:5300", "dns.example.org:5300"
@@ -39,6 +39,16 @@ bool receiveAll(TCPSocket& from, std::span<char> into, milliseconds end) {
 std::string answerKey(DNSType type, std::string_view name, std::string_view server) {
     return uintToString(unsigned(type)) + ' ' + std::string(server) + ' ' + std::string(name);
 }
+
+// What a value takes in memory beside itself.
+std::size_t bytesIn(const DNSAnswer& answer) {
+    std::size_t bytes = 0;
+    for (const auto& record : answer.records) bytes += sizeof record + record.text.size();
+    for (const auto& text : answer.texts) bytes += sizeof text + text.size();
+    return bytes;
+}
+std::size_t bytesIn(const std::vector<IPAddress>& addresses) { return addresses.size() * sizeof(IPAddress); }
+std::size_t bytesIn(const std::optional<std::string>& name) { return name ? name->size() : 0; }
 
 // One question and its answer, over a connection of their own.
 DNSAnswer exchange(DNSType type, std::string_view name, std::string_view server, IPLookupMode mode,
@@ -105,7 +115,10 @@ void DNSResolver::store(Map& cache, const Key& key, const Value& value, std::chr
         hosts_.dropExpired();
         names_.dropExpired();
     }
-    if (answers_.size() + hosts_.size() + names_.size() < mostEntries) cache.store(key, value, life);
+    const std::size_t bytes = bytesIn(value);
+    if (answers_.size() + hosts_.size() + names_.size() < mostEntries &&
+        answers_.bytes() + hosts_.bytes() + names_.bytes() + bytes <= mostBytes)
+        cache.store(key, value, life, bytes);
 }
 
 std::optional<DNSAnswer> DNSResolver::findAnswer(const std::string& key) const {

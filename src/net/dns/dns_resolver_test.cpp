@@ -42,6 +42,24 @@ TEST(DNSResolver, RemembersAnswersForTheirTime) {
     EXPECT_EQ(costs(known), 1u);
 }
 
+TEST(DNSResolver, RemembersOnlySoManyBytes) {
+    DNSTestServer server;
+    DNSResolver dns;
+    const auto isRemembered = [&](int number) {
+        const std::string name = std::to_string(number) + ".example";
+        server.addTXT(name, std::string(60'000, 'x'));
+        EXPECT_TRUE(dns.queryTXT(name, server.address()));
+        const unsigned before = server.getQueryCount();
+        return dns.queryTXT(name, server.address()) && server.getQueryCount() == before;
+    };
+    int number = 0;
+    while (number < 300 && isRemembered(number)) ++number;
+    EXPECT_GT(number, 100);
+    EXPECT_LT(number, 300);
+    const platform::ClockShift later(seconds(7201));
+    EXPECT_TRUE(isRemembered(1000));
+}
+
 TEST(DNSResolver, AsksTheMachinesServers) {
     DNSTestServer server;
     server.addMX("example.org", 10, "a.example.org");

@@ -15,21 +15,29 @@ public:
         const auto found = entries_.find(key);
         return found != entries_.end() && platform::steadyNow() < found->second.expiry ? &found->second.value : nullptr;
     }
-    void store(const Key& key, Value value, std::chrono::milliseconds life) {
-        entries_.insert_or_assign(key, Entry{std::move(value), platform::steadyNow() + life});
+    void store(const Key& key, Value value, std::chrono::milliseconds life, std::size_t bytes) {
+        Entry& entry = entries_[key];
+        bytes_ += bytes - entry.bytes;
+        entry = {std::move(value), platform::steadyNow() + life, bytes};
     }
     void dropExpired() {
-        std::erase_if(entries_, [now = platform::steadyNow()](const auto& e) { return e.second.expiry <= now; });
+        std::erase_if(entries_, [this, now = platform::steadyNow()](const auto& e) {
+            if (e.second.expiry <= now) bytes_ -= e.second.bytes;
+            return e.second.expiry <= now;
+        });
     }
-    void clear() { entries_.clear(); }
+    void clear() { *this = {}; }
     std::size_t size() const { return entries_.size(); }
+    std::size_t bytes() const { return bytes_; }  // as they were told
 
 private:
     struct Entry {
         Value value;
-        std::chrono::milliseconds expiry;
+        std::chrono::milliseconds expiry{};
+        std::size_t bytes = 0;
     };
     std::unordered_map<Key, Entry, Hash, Equal> entries_;
+    std::size_t bytes_ = 0;
 };
 
 }  // namespace ovx
