@@ -1,6 +1,7 @@
 #include "loader/nt_loader_app.h"
 
 #include "core/catalogue/message_store.h"
+#include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "loader/ovx_loader.h"
 #include "platform/files.h"
@@ -29,14 +30,18 @@ bool NTLoaderApp::refuse(std::string_view reason) {
 }
 
 bool NTLoaderApp::checkSingleInstance() {
-    return lock_.acquire(std::chrono::seconds(1)) || refuse("#ERROR - Unloading, previous instance found.");
+    const platform::Done locked = lock_.acquire(std::chrono::seconds(1));
+    if (locked.cause().isLocked()) return refuse("#ERROR - Unloading, previous instance found.");
+    return locked || refuse(withCause("#ERROR - Unloading, unable to lock the program folder.", locked.cause()));
 }
 
 bool NTLoaderApp::checkVersion() {
     constexpr std::string_view question =
         "This version of the application is older than the previously ran version. Execution of this version may "
         "result in damage to your settings.\r\nAre you sure you want to continue and execute this application?";
-    if (productVersionNumber >= readLastVersion()) return true;
+    const auto last = readLastVersion();
+    if (!last) return refuse(withCause("#ERROR - Unloading, unable to read which version ran last.", last.cause()));
+    if (productVersionNumber >= *last) return true;
     if (!isService_ && askPerson("Older Version Found", question)) return true;
     return refuse("#ERROR - Unloading, older version found.");
 }
@@ -45,13 +50,14 @@ bool NTLoaderApp::prepareRun() {
     // An update left its files beside those that were in use.
     for (const std::string name : {"update.dat", "update.exe", "version.ini"})
         if (platform::fileExists(name + "_rename")) (void)platform::renameOver(name + "_rename", name);
-    if (!createDataFolders()) return refuse("#ERROR - Unloading, unable to create the data folders.");
-    return true;
+    const platform::Done made = createDataFolders();
+    return made || refuse(withCause("#ERROR - Unloading, unable to create the data folders.", made.cause()));
 }
 
 int NTLoaderApp::run() {
-    if (!platform::fileExists(mainProgram)) {
-        refuse("Unable to locate: " + std::string(mainProgram));
+    if (const auto found = platform::getFileSize(mainProgram); !found) {
+        refuse(
+            withCause("Unable to locate: " + std::string(mainProgram), found.isAbsent() ? "" : found.cause().text()));
         return 1;
     }
     OVXLoader(std::string(mainProgram), isService_, log_).run(platform::stopRequests());

@@ -4,6 +4,7 @@
 
 #include "core/crypto/random_text.h"
 #include "core/files/lock_file.h"
+#include "core/logs/logging.h"
 #include "core/time/timed_event.h"
 #include "net/tcp_command.h"
 #include "platform/files.h"
@@ -23,6 +24,17 @@ void deleteFiles(std::string_view folder) {
     for (const auto& file : *files) (void)platform::removeFile(std::string(folder) + "\\" + file.name);
 }
 
+bool greets(const SignOfLife::Port& port, const platform::WakeUp& stop) {
+    constexpr std::size_t longestLine = 4096;
+    TCPCommand connection(IPLookupMode::ip4ThenIp6, &stop);
+    std::string greeting;
+    return connection.connect(port.host, port.number) &&
+           connection.receiveLine(greeting, longestLine, seconds(port.service == "smtp" ? 60 : 30));
+}
+bool isAmong(const SignOfLife::Port& port, const std::vector<SignOfLife::Port>& ports) {
+    return std::ranges::find(ports, port) != ports.end();
+}
+
 }  // namespace
 
 OVXLoader::OVXLoader(std::string program, bool isService, StartUpLog& log, const Limits& limits)
@@ -39,8 +51,10 @@ void OVXLoader::run(const platform::WakeUp& stop) {
     for (unsigned shortLives = 0; !stop.isSet();) {
         const TimedEvent longEnough(limits_.shortLife);
         link_.emplace(linkName_);  // the last one is known to nobody any more
-        const End end = start(stop) ? watch(stop) : stop.isSet() ? End::isTold : End::notStarted;
-        if (end == End::notStarted) log_.write("#ERROR - " + program_ + " cannot be started.");
+        const platform::Done started = start(stop);
+        const End end = started ? watch(stop) : stop.isSet() ? End::isTold : End::notStarted;
+        if (end == End::notStarted)
+            log_.write(withCause("#ERROR - " + program_ + " cannot be started.", started.cause()));
         if (end == End::died) log_.write("#ERROR - " + program_ + " has ended by itself and is started again.");
         if (end == End::hangs) log_.write("#ERROR - " + program_ + " does not answer and is started again.");
         endProgram();
@@ -50,16 +64,17 @@ void OVXLoader::run(const platform::WakeUp& stop) {
     }
 }
 
-bool OVXLoader::start(const platform::WakeUp& stop) {
+platform::Done OVXLoader::start(const platform::WakeUp& stop) {
     // One that outlived its loader still holds ports and accounts. It knows that it is to end.
     LockFileGateway former(mainProgramLock);
-    if (!former.acquire(milliseconds(250))) log_.write("Waiting until the former " + program_ + " has ended");
-    while (!former.acquire(milliseconds(250)))
-        if (stop.isSet()) return false;
+    platform::Done isFree = former.acquire(milliseconds(250));
+    if (isFree.cause().isLocked()) log_.write("Waiting until the former " + program_ + " has ended");
+    while (isFree.cause().isLocked() && !stop.isSet()) isFree = former.acquire(milliseconds(250));
+    if (!isFree) return isFree;
     for (const std::string_view folder : {"temp", "scan"}) deleteFiles(folder);  // what the former one left
     former.release();
 
-    if (!link_->beAlive.acquire(seconds(1))) return false;
+    if (!link_->beAlive.acquire(seconds(1))) return platform::Cause::locked();
     (void)link_->signs.read();  // what the last one said
     platform::ChildProcess::Start what{.arguments = {".\\" + program_, "-id[" + linkName_ + "]"}, .keepOutput = true};
     if (isService_) what.arguments.push_back("-service");
@@ -68,32 +83,51 @@ bool OVXLoader::start(const platform::WakeUp& stop) {
 
 OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
     const TimedEvent startGrace(limits_.startGrace);
-    SignOfLife latest;
-    for (unsigned silentPeriods = 0;;) {
-        const bool heard = platform::waitForInput({child_.descriptor(), link_->signs.descriptor(), stop.descriptor()},
-                                                  limits_.probePeriod);
+    TimedEvent probe(limits_.probePeriod), silence(2 * limits_.probePeriod);
+    latest_ = {};
+    answered_.clear();
+    for (bool hangs = false;;) {
         if (!child_.isRunning()) return End::died;
         if (stop.isSet()) return End::isTold;
-        for (const std::string& sign : link_->signs.read()) latest = SignOfLife::parse(sign);
+        if (listen()) silence.set();
         if (link_->close.isHeldBySomebody()) return End::asksToClose;
-        if (startGrace.isExpired() && !link_->isAlive.isHeldBySomebody()) return End::hangs;
-
-        // A busy server may be silent for a while, and a closed port or one full of strangers says nothing of its
-        // health. Only both together do.
-        silentPeriods = heard ? 0 : silentPeriods + 1;
-        if (silentPeriods >= 2 && !answers(latest, stop)) return End::hangs;
+        if (hangs || (startGrace.isExpired() && !link_->isAlive.isHeldBySomebody())) return End::hangs;
+        if (probe.isExpired()) {
+            hangs = !servesItsPorts(silence.isExpired(), stop);
+            probe.set();
+        } else {
+            platform::waitForInput({child_.descriptor(), link_->signs.descriptor(), stop.descriptor()},
+                                   probe.remaining());
+        }
     }
 }
 
-bool OVXLoader::answers(const SignOfLife& sign, const platform::WakeUp& stop) const {
-    constexpr std::size_t longestLine = 4096;
-    const auto greets = [&](const SignOfLife::Port& port) {
-        TCPCommand connection(IPLookupMode::ip4ThenIp6, &stop);
-        std::string greeting;
-        return connection.connect(port.host, port.number) &&
-               connection.receiveLine(greeting, longestLine, seconds(port.service == "smtp" ? 60 : 30));
-    };
-    return !sign.ports.empty() && std::ranges::all_of(sign.ports, greets);
+bool OVXLoader::listen() {
+    const auto signs = link_->signs.read();
+    for (const std::string& sign : signs) {
+        latest_ = SignOfLife::parse(sign);
+        std::erase_if(probed_, [&](const SignOfLife::Port& port) { return !isAmong(port, latest_.ports); });
+    }
+    return !signs.empty();
+}
+
+// A port that never answered says nothing of the program's health, nor does one that it has stopped naming, since that
+// is closed or full of strangers. But a program that gives no sign of life must answer somewhere.
+bool OVXLoader::servesItsPorts(bool isSilent, const platform::WakeUp& stop) {
+    bool hasAnswered = false;
+    probed_ = latest_.ports;
+    for (const SignOfLife::Port& port : std::vector(probed_)) {
+        if (greets(port, stop)) {
+            hasAnswered = true;
+            if (!isAmong(port, answered_)) answered_.push_back(port);
+        } else if (isAmong(port, answered_)) {
+            stop.wait(std::min<milliseconds>(limits_.probePeriod, seconds(5)));  // it may be changing its ports
+            if (greets(port, stop)) return true;
+            if (listen()) isSilent = false;
+            if (isAmong(port, probed_)) return false;
+        }
+    }
+    return hasAnswered || !isSilent;
 }
 
 void OVXLoader::endProgram() {

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/jobs/loader_link.h"
 #include "core/jobs/program_start.h"
@@ -17,7 +18,7 @@ public:
         std::chrono::milliseconds startGrace =
             std::chrono::seconds(30);  // until it must have taken its part of the link
         std::chrono::milliseconds stopGrace = std::chrono::seconds(30);    // between asking it to end and ending it
-        std::chrono::milliseconds probePeriod = std::chrono::seconds(60);  // between two looks at a silent one
+        std::chrono::milliseconds probePeriod = std::chrono::seconds(60);  // between two looks at its ports
         std::chrono::milliseconds shortLife = std::chrono::minutes(1);     // who dies sooner is started again later
     };
     OVXLoader(std::string program, bool isService, StartUpLog& log) : OVXLoader(program, isService, log, {}) {}
@@ -29,10 +30,11 @@ public:
 
 private:
     enum class End { notStarted, died, hangs, isTold, asksToClose };
-    bool start(const platform::WakeUp& stop);
+    platform::Done start(const platform::WakeUp& stop);
     End watch(const platform::WakeUp& stop);
     void endProgram();
-    bool answers(const SignOfLife& sign, const platform::WakeUp& stop) const;
+    bool listen();  // to its signs of life; false when there was none
+    bool servesItsPorts(bool isSilent, const platform::WakeUp& stop);
 
     const std::string program_, linkName_;
     const bool isService_;
@@ -40,6 +42,9 @@ private:
     const Limits limits_;
     std::optional<LoaderLink> link_;
     platform::ChildProcess child_;
+    SignOfLife latest_;
+    std::vector<SignOfLife::Port> answered_;  // at some time since the start
+    std::vector<SignOfLife::Port> probed_;    // named in every sign since the last look at them began
 };
 
 }  // namespace ovx

@@ -78,5 +78,29 @@ TEST_F(OVXLoaderTest, StartsASilentProgramAnewOnlyWhenItsPortsAreSilentToo) {
     EXPECT_FALSE(link.beAlive.isHeldBySomebody());
 }
 
+TEST_F(OVXLoaderTest, StartsALivingProgramAnewWhenAPortThatAnsweredDoesSoNoMore) {
+    ASSERT_TRUE(waitUntil([] { return starts().size() == 1; }));
+    LoaderLink link(linkName());
+    EXPECT_TRUE(link.isAlive.acquire(seconds(1)));
+    TCPSocket pop3, smtp;
+    ASSERT_TRUE(pop3.listenOn(0, IPAddress("127.0.0.1")) && smtp.listenOn(0, IPAddress("127.0.0.1")));
+    const SignOfLife sign{{{"imap4", "127.0.0.1", 1},  // never answers
+                           {"pop3", "127.0.0.1", pop3.getLocalPort()},
+                           {"smtp", "127.0.0.1", smtp.getLocalPort()}}};
+    int probes = 0;
+    const auto live = [&] {
+        (void)link.signs.write(sign.text());
+        TCPSocket probe;
+        if (pop3.accept(probe)) probes += probe.send("+OK\r\n");
+        if (smtp.accept(probe)) (void)probe.send("220 ready\r\n");
+    };
+    EXPECT_TRUE(waitUntil([&] { return live(), probes >= 3; }));
+    const std::size_t before = starts().size();
+    pop3.close();
+    EXPECT_TRUE(waitUntil([&] { return live(), starts().size() > before; }));
+    stop.set();
+    thread.join();
+}
+
 }  // namespace
 }  // namespace ovx

@@ -98,7 +98,7 @@ bool ServiceTCPTransfer::receiveVerdict(std::string& line) {
 }
 
 void ServiceTCPTransfer::noteReceived(const std::string& line) {
-    touch();
+    if (!timesWholeAnswers_) touch();
     received_ += line.size() + (isLineContinued() ? 0 : 2);
     logLine("Recv Response", line);
 }

@@ -7,14 +7,14 @@ using std::chrono::milliseconds;
 bool TCPCommand::receiveLine(std::string& line, std::size_t most, milliseconds limit) {
     if (buffer_.extractLine(line, most)) return true;
     const milliseconds start = platform::steadyNow();
-    do {
-        const milliseconds passed = platform::steadyNow() - start;
-        const auto got = TCPSocketSSL::receive(buffer_.room(), std::max(limit - passed, milliseconds(0)));
+    for (milliseconds passed(0); passed <= limit; passed = platform::steadyNow() - start) {
+        const auto got = TCPSocketSSL::receive(buffer_.room(), limit - passed);
         if (!got) return false;
-        if (*got == 0) return fail(SocketError::noLine);
+        if (*got == 0) break;
         buffer_.received(*got);
-    } while (!buffer_.extractLine(line, most));
-    return true;
+        if (buffer_.extractLine(line, most)) return true;
+    }
+    return fail(SocketError::noLine);
 }
 
 std::optional<std::size_t> TCPCommand::receive(std::span<char> into, milliseconds limit) {

@@ -1,5 +1,6 @@
 #include "net/tls_context.h"
 
+#include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 
@@ -8,6 +9,8 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "core/files/paths.h"
+#include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
 #include "platform/system.h"
@@ -23,26 +26,30 @@ TLSContext newContext(const SSL_METHOD* method) {
     return context;
 }
 
-bool isEncryptedKey(std::string_view file) {
-    const auto text = platform::readFile(file);
-    if (!text) return true;
-    for (const auto& line : splitString(*text, '\n'))
-        if (startsWithNoCase(line, "DEK-Info:")) return true;
-    return false;
-}
-
-TLSContext newServerContext(std::string_view certificateFile, std::string_view keyFile) {
+TLSContext newServerContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot) {
+    const auto refuse = [&](std::string_view file, std::string_view cause) {
+        whyNot = withCause(getFileNamePart(file), cause);
+        return nullptr;
+    };
+    if (const auto start = platform::readFile(certificateFile, 1); !start)
+        return refuse(certificateFile, start.cause().text());
+    const auto key = platform::readFile(keyFile);
+    if (!key) return refuse(keyFile, key.cause().text());
+    if (containsTextNoCase(*key, "\nDEK-Info:") || containsText(*key, "BEGIN ENCRYPTED"))
+        return refuse(keyFile, "it is encrypted");
+    ::ERR_clear_error();
     const auto context = newContext(::TLS_server_method());
-    if (!context || isEncryptedKey(keyFile)) return nullptr;
+    if (!context) return refuse({}, takeTLSError());
     SSL_CTX* const c = context.get();
     // Or the library would ask for the passphrase on the terminal.
     ::SSL_CTX_set_default_passwd_cb(c, [](char*, int, int, void*) { return -1; });
-    const bool usable =
-        ::SSL_CTX_set_cipher_list(c, "HIGH:MEDIUM:@STRENGTH") == 1 &&
-        ::SSL_CTX_use_certificate_chain_file(c, platform::nativePath(certificateFile).c_str()) == 1 &&
-        ::SSL_CTX_use_PrivateKey_file(c, platform::nativePath(keyFile).c_str(), SSL_FILETYPE_PEM) == 1 &&
-        ::SSL_CTX_check_private_key(c) == 1;
-    return usable ? context : nullptr;
+    if (::SSL_CTX_set_cipher_list(c, "HIGH:MEDIUM:@STRENGTH") != 1 ||
+        ::SSL_CTX_use_certificate_chain_file(c, platform::nativePath(certificateFile).c_str()) != 1)
+        return refuse(certificateFile, takeTLSError());
+    if (::SSL_CTX_use_PrivateKey_file(c, platform::nativePath(keyFile).c_str(), SSL_FILETYPE_PEM) != 1 ||
+        ::SSL_CTX_check_private_key(c) != 1)
+        return refuse(keyFile, takeTLSError());
+    return context;
 }
 
 TLSContext newVerifyingContext() {
@@ -67,8 +74,8 @@ public:
             }
         }
         TLSContext made = make();
-        // While a certificate is being renewed its two files do not fit together for a moment.
-        if (!made && times.first && times.second) made = before;
+        // While a certificate is being renewed its two files do not fit together, or cannot be read, for a moment.
+        if (!made) return times.first.isAbsent() || times.second.isAbsent() ? nullptr : before;
         std::scoped_lock hold(lock_);
         known_.insert_or_assign(key, Known{times, made});
         return made;
@@ -89,9 +96,9 @@ Contexts& contexts() {
 }
 }  // namespace
 
-TLSContext serverTLSContext(std::string_view certificateFile, std::string_view keyFile) {
+TLSContext serverTLSContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot) {
     return contexts().get(std::string(certificateFile), std::string(keyFile),
-                          [&] { return newServerContext(certificateFile, keyFile); });
+                          [&] { return newServerContext(certificateFile, keyFile, whyNot); });
 }
 
 TLSContext clientTLSContext(TLSPeer peer) {
@@ -101,6 +108,12 @@ TLSContext clientTLSContext(TLSPeer peer) {
     }
     const char* const chosen = std::getenv(::X509_get_default_cert_file_env());
     return contexts().get(chosen ? chosen : ::X509_get_default_cert_file(), {}, newVerifyingContext);
+}
+
+std::string takeTLSError() {
+    const char* const reason = ::ERR_reason_error_string(::ERR_peek_error());
+    ::ERR_clear_error();
+    return reason ? reason : "";
 }
 
 }  // namespace ovx

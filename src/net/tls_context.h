@@ -1,15 +1,18 @@
 #pragma once
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "net/tls_socket.h"
 namespace ovx {
 
-// One context for each certificate, shared by all its connections and made anew when its files change. Any thread may
-// ask.
+// One context for each certificate, shared by all its connections and made anew when its files change. What cannot be
+// made is tried again at the next call. Any thread may ask.
 using TLSContext = std::shared_ptr<ssl_ctx_st>;
-TLSContext serverTLSContext(std::string_view certificateFile,
-                            std::string_view keyFile);  // null when they cannot be used
+// Null when they cannot be used; `whyNot` then tells.
+TLSContext serverTLSContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot);
 TLSContext clientTLSContext(TLSPeer peer);
+
+std::string takeTLSError();  // why the library's last call of this thread failed; empty when it does not say
 
 }  // namespace ovx

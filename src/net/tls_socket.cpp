@@ -13,7 +13,7 @@ void TCPSocketSSL::Free::operator()(ssl_st* tls) const { ::SSL_free(tls); }
 TCPSocketSSL::~TCPSocketSSL() = default;
 
 bool TCPSocketSSL::startServerTLS(std::string_view certificateFile, std::string_view keyFile, milliseconds limit) {
-    return begin(serverTLSContext(certificateFile, keyFile)) && shakeHands(::SSL_accept, limit);
+    return begin(serverTLSContext(certificateFile, keyFile, tlsFailure_)) && shakeHands(::SSL_accept, limit);
 }
 
 bool TCPSocketSSL::startClientTLS(std::string_view host, TLSPeer peer, milliseconds limit) {
@@ -35,7 +35,7 @@ bool TCPSocketSSL::startClientTLS(std::string_view host, TLSPeer peer, milliseco
 
 // Puts a fresh session on the open connection.
 bool TCPSocketSSL::begin(const std::shared_ptr<ssl_ctx_st>& context) {
-    tlsFailure_.clear();
+    if (context) tlsFailure_.clear();
     wasCertificateRefused_ = false;
     if (!isConnected()) return fail(SocketError::notConnected);
     tls_.reset(context ? ::SSL_new(context.get()) : nullptr);

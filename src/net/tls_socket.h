@@ -29,7 +29,8 @@ public:
     [[nodiscard]] bool startClientTLS(std::string_view host, TLSPeer peer = TLSPeer::anybody,
                                       std::chrono::milliseconds limit = handshakeLimit);
     bool isTLSActive() const { return isConnected() && tls_; }
-    // Of the last handshake: why it failed, for people, and whether the server's certificate was the reason.
+    // Of the last start: why it failed, as in "server.key: permission denied", and whether the server's certificate was
+    // the reason.
     const std::string& getTLSFailure() const { return tlsFailure_; }
     bool wasCertificateRefused() const { return wasCertificateRefused_; }
 

@@ -5,6 +5,7 @@
 
 #include "core/crypto/certificates.h"
 #include "net/tcp_command.h"
+#include "net/tls_context.h"
 #include "platform/files.h"
 #include "testing/net/connected_pair.h"
 namespace ovx {
@@ -76,6 +77,7 @@ TEST_F(TLSTest, ProtectsAConnectionThatBeganInTheClear) {
 
 TEST_F(TLSTest, VerifiesWhomTheSettingsName) {
     EXPECT_FALSE(shakeHands("mail.example.org", TLSPeer::verified));  // nobody has signed it
+    EXPECT_EQ(pair.client.getTLSFailure(), "self-signed certificate");
     EXPECT_FALSE(pair.client.isConnected());
 
     ASSERT_EQ(::setenv("SSL_CERT_FILE", platform::nativePath(path("host.crt")).c_str(), 1), 0);
@@ -107,6 +109,7 @@ TEST_F(TLSTest, RefusesUnusableKeysAndLeavesTheConnectionInTheClear) {
     write("foreign", *platform::readFile(path("foreign.key")));
     for (const std::string name : {"dek", "broken", "foreign", "missing"}) {
         EXPECT_FALSE(serve(name)) << name;
+        EXPECT_TRUE(pair.server.getTLSFailure().starts_with(name + (name == "missing" ? ".crt: " : ".key: ")));
         ASSERT_TRUE(pair.server.isConnected() && !pair.server.isTLSActive());
     }
     EXPECT_TRUE(pair.server.send("454 not now\r\n"));
@@ -135,6 +138,17 @@ TEST_F(TLSTest, TakesARenewedCertificateAndSurvivesHalfARenewal) {
     isServed("old.example.org");
     copy("next.key", "renewed.key");
     isServed("new.example.org");
+}
+
+TEST_F(TLSTest, TriesACertificateAgainThatCouldNotBeRead) {
+    create("locked", "mail.example.org");
+    std::string whyNot;
+    const auto context = [&] { return serverTLSContext(path("locked.crt"), path("locked.key"), whyNot); };
+    platform::File holder(path("locked.key"), platform::File::Open::write);
+    EXPECT_FALSE(context());
+    EXPECT_EQ(whyNot, "locked.key: locked by somebody else");
+    holder.close();
+    EXPECT_TRUE(context());
 }
 
 TEST_F(TLSTest, AClientThatStaysSilentIsGivenUp) {

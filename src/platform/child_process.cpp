@@ -81,9 +81,9 @@ void ChildProcess::letGo() {
     ended_ = false;
 }
 
-bool ChildProcess::start(const Start& what) {
+Done ChildProcess::start(const Start& what) {
     letGo();
-    if (what.arguments.empty() || what.arguments.front().empty()) return false;
+    if (what.arguments.empty() || what.arguments.front().empty()) return Cause::absent();
     std::vector<std::string> arguments = what.arguments;
     // A path counts from here, not from the folder that the program will run in; a bare name is searched for.
     std::string& program = arguments.front();
@@ -95,18 +95,20 @@ bool ChildProcess::start(const Start& what) {
     const Actions actions(what);
     const Attributes attributes(what.detached);
     int pid = -1;
-    if (::posix_spawnp(&pid, program.c_str(), &actions.list, &attributes.list, list.data(), environ) != 0) return false;
+    const Cause refusal(::posix_spawnp(&pid, program.c_str(), &actions.list, &attributes.list, list.data(), environ));
+    if (refusal) return refusal;
     if (what.niceness != 0) (void)::setpriority(PRIO_PROCESS, id_t(pid), what.niceness);
     if (what.detached) {
         reapWhenItEnds(pid);
-        return true;
+        return {};
     }
     pid_ = pid;
     pidDescriptor_ = int(::syscall(SYS_pidfd_open, pid, 0));
-    if (pidDescriptor_ >= 0) return true;
+    if (pidDescriptor_ >= 0) return {};
+    const Cause cause = Cause::last();
     kill();
     letGo();
-    return false;
+    return cause;
 }
 
 bool ChildProcess::isRunning() { return pid_ > 0 && !wait(std::chrono::milliseconds(0)); }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/outcome.h"
 #include "platform/wake_up.h"
 namespace ovx::platform {
 
@@ -23,7 +24,7 @@ public:
     ChildProcess(ChildProcess&&) noexcept;
     ChildProcess& operator=(ChildProcess&&) noexcept;
 
-    [[nodiscard]] bool start(const Start& what);
+    Done start(const Start& what);
     bool isRunning();
     // True when it has ended; returns early, false, when `stop` is set.
     bool wait(std::chrono::milliseconds limit, const WakeUp* stop = nullptr);

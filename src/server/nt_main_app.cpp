@@ -20,7 +20,7 @@ SignOfLife signOfLife(MailSystem& system) {
           static_cast<const Service*>(&services.pop3)}) {
         const auto* listening = dynamic_cast<const ServiceListening*>(service);
         const auto endpoint = listening ? listening->plainEndpoint() : std::nullopt;
-        if (!endpoint) continue;
+        if (!endpoint || listening->isCrowded()) continue;  // or strangers could have it started anew
         sign.ports.push_back(
             {service->getName(), endpoint->address.empty() ? "localhost" : endpoint->address, endpoint->port});
     }
@@ -79,7 +79,12 @@ bool NTMainApp::stopRunningService() {
 // --- The server ---
 
 bool NTMainApp::serve() {
-    if (!lock_.acquire(seconds(10))) {
+    if (const platform::Done locked = lock_.acquire(seconds(10)); !locked) {
+        if (!locked.cause().isLocked()) {
+            const std::string reason = withCause("Unable to lock " + std::string(mainProgramLock), locked.cause());
+            log_.write("#ERROR - " + reason);
+            return refuse("Load Error", reason);
+        }
         log_.write("#ERROR - Unloading, previous instance found.");
         return refuse("Load Error", "Application is already running.");
     }
@@ -91,8 +96,10 @@ bool NTMainApp::serve() {
 }
 
 void NTMainApp::recordVersion() {
-    isFirstRun_ = !platform::fileExists(lastVersionFile);
-    (void)platform::replaceFile(lastVersionFile, uintToString(productVersionNumber) + "\r\n");
+    isFirstRun_ = platform::fileIsAbsent(lastVersionFile);
+    if (const auto written = platform::replaceFile(lastVersionFile, uintToString(productVersionNumber) + "\r\n");
+        !written)
+        log_.write(withCause("#ERROR - Unable to record the version", written.cause()));
 }
 
 void NTMainApp::initialise() {
@@ -112,7 +119,8 @@ void NTMainApp::initialise() {
         showErrors("Load", errors);
     else if (isFirstRun_)
         (void)system_->save(errors);  // whoever edits the files finds every key in them
-    (void)createDataFolders();
+    if (const platform::Done made = createDataFolders(); !made)
+        log_.write(withCause("#ERROR - Unable to create the data folders", made.cause()));
     const auto settings = system_->server().getSettings<MailServerSettings>();
     if (isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit) initServer();
     if (isFirstRun_ && !isService_ && desktop_.hasWizard()) welcome();

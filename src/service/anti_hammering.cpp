@@ -113,10 +113,10 @@ bool AntiHammer::unblock(const std::vector<std::string>& addresses) {
 AntiHammer::Loaded AntiHammer::load(std::string_view path) {
     std::scoped_lock holdFile(fileLock_);
     SettingsFileIni file;
-    const bool read = file.load(path);
+    const platform::Done read = file.load(path);
     std::scoped_lock hold(lock_);
     path_ = path;
-    if (!read) return {Loaded::notRead};
+    if (!read) return {.error = Loaded::notRead, .cause = read.cause()};
     if (file.getUInt("version") != 1u) return {Loaded::otherVersion};
     Loaded out;
     const std::int64_t now = steadyNow(), utc = utcSeconds();

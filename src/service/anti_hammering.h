@@ -48,6 +48,7 @@ public:
     struct Loaded {
         enum Error { none, notRead, otherVersion } error = none;
         unsigned blocked = 0, failed = 0;
+        platform::Cause cause = {};  // when it was not read
     };
     Loaded load(std::string_view path);  // adds what the file holds; later saves go there, also after an error
     bool save();                         // true without a path: there is nothing to do

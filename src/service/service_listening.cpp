@@ -4,6 +4,7 @@
 
 #include "core/text/strings.h"
 #include "net/dns/name_resolution.h"
+#include "platform/clock.h"
 #include "service/service_listening_acceptor.h"
 namespace ovx {
 namespace {
@@ -127,6 +128,16 @@ std::optional<ListenEndpoint> ServiceListening::plainEndpoint() const {
     ListenEndpoint endpoint = *found;
     if (endpoint.port == 0) endpoint.port = std::uint16_t(acceptor_->ports(false).front());
     return endpoint;
+}
+
+bool ServiceListening::isCrowded() const {
+    const auto totals = connections_->getTotals();
+    const std::uint64_t bytes = totals.bytesIn + totals.bytesOut;
+    const bool isFull = connections_->isFull(false);
+    const auto patience = std::chrono::seconds(listeningSettings()->idleTimeout) + closingLimit;
+    std::scoped_lock hold(lock_);
+    if (std::exchange(bytesSeen_, bytes) != bytes || !isFull) lastMove_ = platform::steadyNow();
+    return isFull && platform::steadyNow() - lastMove_ <= patience;
 }
 
 Service::Traffic ServiceListening::getTraffic() const {

@@ -42,6 +42,9 @@ public:
 
     std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
     std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
+    // The plain ports have no room for another connection, and not because those that are there hang: they talk, or
+    // have not yet been silent for longer than they may. Ask every second or so.
+    bool isCrowded() const;
     bool hasTraffic() const override { return true; }
     Traffic getTraffic() const override;
     std::string statusText() const override;  // "25/587/465 - 3 connections - 12 KB in and 10 KB out."
@@ -64,6 +67,8 @@ private:
     bool initialised_ = false;
     ListenEndpoints endpoints_;  // of the open ports
     PoolJob<ServiceListeningAcceptor> acceptor_;
+    mutable std::uint64_t bytesSeen_ = 0;  // by `isCrowded`, and when it last saw the service move
+    mutable std::chrono::milliseconds lastMove_{0};
 };
 
 }  // namespace ovx

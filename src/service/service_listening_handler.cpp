@@ -91,7 +91,9 @@ bool ServiceListeningHandler::admit() {
 
     if (implicitTLS_) {
         if (!startTLS())
-            return refuse("Implicit SSL initialisation error or client closed connection unexpectedly.", nullptr);
+            return refuse(withCause("Implicit SSL initialisation error or client closed connection unexpectedly.",
+                                    getTLSFailure()),
+                          nullptr);
         logAccepted();
     } else if (remoteIp_.toString() != "127.0.0.1") {
         logAccepted();

@@ -76,6 +76,7 @@ protected:
     // TLS with the service's certificate. When it fails the connection is closed, unless there is no usable
     // certificate.
     bool startTLS();
+    const std::string& getTLSFailure() const { return socket_->getTLSFailure(); }
     bool isTLSActive() const { return socket_->isTLSActive(); }
     bool isStartTLSAllowed() const { return startTLSAllowed_; }
     bool isConnected() const { return socket_->isConnected(); }

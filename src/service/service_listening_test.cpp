@@ -9,6 +9,7 @@
 #include "testing/service/greeting_service.h"
 #include "testing/service/test_systems.h"
 #include "testing/test_folder.h"
+#include "testing/test_waiting.h"
 
 using namespace ovx;
 using namespace std::chrono_literals;
@@ -63,6 +64,18 @@ protected:
     TestSystems systems;
     GreetingService service{systems};
 };
+
+TEST_F(ServiceListeningTest, TellsACrowdFromConnectionsThatHang) {
+    service.change([](GreetingSettings& s) { s.maxConnections = 1; });
+    start();
+    EXPECT_FALSE(service.isCrowded());
+    Client stranger(port());
+    EXPECT_THAT(stranger.read(), StartsWith("+hello"));
+    EXPECT_TRUE(waitUntil([&] { return service.isCrowded(); }));
+    // Its connection sleeps on, and knows nothing of the time that passes.
+    platform::ClockShift clock(0s);
+    EXPECT_TRUE(waitUntil([&] { return clock.advance(1min), !service.isCrowded(); }));
+}
 
 TEST_F(ServiceListeningTest, GreetsAnswersAndSaysGoodbye) {
     start();

@@ -9,7 +9,7 @@ void SMTPHandler::answerStartTLS(const std::string&) {
     sendCommand("220 Starting TLS...");
     resetSession();  // what was said in the clear counts no more
     const bool started = startTLS();
-    log().logResult("Start TLS", {}, started);
+    log().logResult("Start TLS", getTLSFailure(), started);
     if (!started) return closeConnection();
     updateRelayPermission();
 }

@@ -121,7 +121,7 @@ void IMAP4Handler::handleStartTls() {
     ok("Begin TLS negotiation now.");
     flushQueued();
     const bool started = startTLS();
-    log().logResult("Start TLS", {}, started);
+    log().logResult("Start TLS", getTLSFailure(), started);
     if (!started) closeConnection();
 }
 

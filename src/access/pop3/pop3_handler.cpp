@@ -130,7 +130,7 @@ void POP3Handler::handleStls() {
     sendCommand("+OK Begin TLS negotiation now.");
     userName_.clear();  // what was said in the clear counts no more
     const bool started = startTLS();
-    log().logResult("Start TLS", {}, started);
+    log().logResult("Start TLS", getTLSFailure(), started);
     if (!started) closeConnection();
 }
 

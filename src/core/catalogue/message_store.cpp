@@ -48,12 +48,13 @@ bool MessageStore::setText(MessageId id, std::string_view text) {
 }
 bool MessageStore::resetText(MessageId id) { return setText(id, getDefaultText(id)); }
 
-bool MessageStore::copyFrom(const MessageStore& workingCopy) {
-    if (&workingCopy == this) return true;
+platform::Done MessageStore::copyFrom(const MessageStore& workingCopy) {
+    if (&workingCopy == this) return {};
     std::scoped_lock hold(lock_, workingCopy.lock_);
-    bool allSaved = true;
+    platform::Done allSaved;
     for (std::size_t i = 0; i < slots_.size(); ++i)
-        if (workingCopy.slots_[i].state == Slot::State::edited) allSaved &= edit(i, workingCopy.slots_[i].text);
+        if (workingCopy.slots_[i].state == Slot::State::edited)
+            if (const platform::Done saved = edit(i, workingCopy.slots_[i].text); !saved) allSaved = saved;
     return allSaved;
 }
 bool MessageStore::hasNoEdits() const {
@@ -116,17 +117,17 @@ const std::string& MessageStore::refresh(std::size_t number) const {
     return slot.text;
 }
 
-bool MessageStore::edit(std::size_t number, std::string_view text) {
-    if (refresh(number) == text) return true;
+platform::Done MessageStore::edit(std::size_t number, std::string_view text) {
+    if (refresh(number) == text) return {};
     Slot& slot = slots_[number];
     slot = {Slot::State::edited, std::string(text), 0};
-    if (keepEditsInMemory_) return true;
+    if (keepEditsInMemory_) return {};
 
     const std::string folder = folder_ + "messages";
-    if (!platform::folderExists(folder) && !platform::makeFolder(folder)) return false;
+    if (const platform::Done made = platform::makeFolder(folder); !made && !made.cause().isTaken()) return made;
     const auto written = platform::replaceFile(templatePath(number), text);
     if (written) slot = {Slot::State::fromFile, std::move(slot.text), *written};
-    return written.has_value();
+    return written.cause();
 }
 
 std::string MessageStore::getFullServerName() const {

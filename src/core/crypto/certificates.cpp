@@ -235,7 +235,7 @@ std::string SSLCertificateControl::importCertificate(std::string_view certificat
     if (const auto error = checkPair(certificate.get(), key.get()); !error.empty()) return std::string(error);
 
     constexpr std::string_view extension = ".crt";
-    if (!endsWithNoCase(target, extension) || (!overwrite && platform::fileExists(target)))
+    if (!endsWithNoCase(target, extension) || (!overwrite && !platform::fileIsAbsent(target)))
         return "Certificate output file could not be set.";
     const std::string plainKey = pemOf(
         [&](BIO* out) { return PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr); });

@@ -3,7 +3,7 @@
 #include "platform/files.h"
 namespace ovx {
 
-bool SharedFlush::flush(const std::string& folder) {
+platform::Done SharedFlush::flush(const std::string& folder) {
     std::unique_lock hold(lock_);
     // One that runs already may have passed by what the caller has just put there: only the next one counts.
     const std::uint64_t mine = begun_ + 1;
@@ -14,13 +14,16 @@ bool SharedFlush::flush(const std::string& folder) {
         }
         ++begun_;
         hold.unlock();
-        const bool isFlushed = platform::flushFolder(folder);
+        const platform::Done flushed = platform::flushFolder(folder);
         hold.lock();
         ended_ = begun_;
-        if (!isFlushed) lastFailed_ = ended_;
+        if (!flushed) {
+            lastFailed_ = ended_;
+            lastCause_ = flushed.cause();
+        }
         done_.notify_all();
     }
-    return lastFailed_ < mine;
+    return lastFailed_ < mine ? platform::Cause() : lastCause_;
 }
 
 }  // namespace ovx

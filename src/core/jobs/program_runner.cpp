@@ -13,7 +13,7 @@ ProgramRun runProgram(const ProgramStart& start) {
     using End = ProgramRun::End;
     constexpr auto forEver = std::chrono::hours(24 * 365);
     platform::ChildProcess program;
-    if (!program.start(prepare(start, false))) return {};
+    if (const auto started = program.start(prepare(start, false)); !started) return {.whyNotStarted = started.cause()};
     if (program.wait(start.limit.count() > 0 ? start.limit : forEver, start.stop)) {
         if (const auto code = program.exitCode()) return {End::finished, *code};
         return {End::killed, 0};
@@ -23,7 +23,7 @@ ProgramRun runProgram(const ProgramStart& start) {
     (void)program.wait(std::chrono::seconds(5));  // so that the files it had open are free again
     return {stopped ? End::stopped : End::timeout, 0};
 }
-bool startDetached(const ProgramStart& start) {
+platform::Done startDetached(const ProgramStart& start) {
     platform::ChildProcess program;
     return program.start(prepare(start, true));
 }

@@ -13,6 +13,7 @@ struct ProgramRun {
     enum class End { finished, notStarted, timeout, killed, stopped };
     End end = End::notStarted;
     int exitCode = 0;  // when it finished
+    platform::Cause whyNotStarted = {};
 };
 struct ProgramStart {
     std::vector<std::string> arguments;  // the program first
@@ -22,7 +23,7 @@ struct ProgramStart {
     const platform::WakeUp* stop = nullptr;  // ends it at once
 };
 ProgramRun runProgram(const ProgramStart& start);
-[[nodiscard]] bool startDetached(const ProgramStart& start);  // nothing waits for it
+platform::Done startDetached(const ProgramStart& start);  // nothing waits for it
 
 // An administrator's command line as arguments: blanks separate, double quotes group, a backslash is an ordinary
 // character. Split first, then fill in what comes from outside.

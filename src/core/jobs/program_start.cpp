@@ -19,16 +19,18 @@ StartUpLog::StartUpLog(std::string_view program) : program_(program) {
     file_.setPath("config\\logs\\servicelog.txt");
 }
 
-unsigned readLastVersion() {
-    const std::string text = platform::readFile(lastVersionFile, 100).value_or("");
-    return textToULong(text.substr(0, text.find_first_of("\r\n")), true);
+platform::Outcome<unsigned> readLastVersion() {
+    const auto content = platform::readFile(lastVersionFile, 100);
+    if (!content && !content.isAbsent()) return content.cause();
+    const std::string text = content.value_or("");
+    return unsigned(textToULong(text.substr(0, text.find_first_of("\r\n")), true));
 }
 
-bool createDataFolders() {
+platform::Done createDataFolders() {
     for (const auto* folder :
          {"config", "backup", "config\\certs", "config\\dkim", "scan", "temp", "config\\spam", "config\\pop3retr"})
-        if (!platform::folderExists(folder) && !createFolderPath(folder)) return false;
-    return true;
+        if (const platform::Done made = createFolderPath(folder); !made) return made;
+    return {};
 }
 
 void warnPerson(std::string_view title, std::string_view text) {

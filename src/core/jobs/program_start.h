@@ -22,9 +22,9 @@ private:
 
 // "config\lastversion.ini": the number of the version that ran last.
 constexpr std::string_view lastVersionFile = "config\\lastversion.ini";
-unsigned readLastVersion();  // 0 when nobody knows
+platform::Outcome<unsigned> readLastVersion();  // 0 when none has run
 
-[[nodiscard]] bool createDataFolders();  // those that are missing
+platform::Done createDataFolders();  // those that are missing
 
 // Warnings go to standard error. Questions are asked on a terminal; where there is none the answer is no.
 void warnPerson(std::string_view title, std::string_view text);

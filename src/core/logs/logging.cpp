@@ -23,7 +23,9 @@ std::string errorText(std::string_view service, std::string_view action, std::st
 }  // namespace
 
 std::string withCause(std::string_view details, std::string_view cause) {
-    return std::string(details).append(details.empty() || cause.empty() ? "" : ": ").append(cause);
+    if (details.empty() || cause.empty()) return std::string(details).append(cause);
+    if (details.ends_with('.')) return std::string(details).append(" (").append(cause).append(")");
+    return std::string(details).append(": ").append(cause);
 }
 
 void Logging::logResult(std::string_view action, std::string_view details, bool success) const {
@@ -59,7 +61,7 @@ void Logging::deleteOldLogFiles(bool use, unsigned days, std::string_view folder
     constexpr platform::FileTime day = platform::FileTime(24) * 3600 * 1'000'000'000;
     if (!use) return;
     const auto files = platform::listFolder(folder, platform::Entries::files);
-    if (!files) return;
+    if (!files) return logResult("Log Cleanup", {}, platform::Done(files.cause()));
     unsigned deleted = 0;
     for (const auto& file : *files) {
         const bool isNumberedLog = file.name.ends_with(".txt") && file.name.find('_') != file.name.npos;

@@ -9,6 +9,7 @@
 #include "message/compose/base64_body.h"
 #include "message/compose/html_text.h"
 #include "message/compose/mime_writing.h"
+#include "message/email_troubles.h"
 #include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {
@@ -263,12 +264,12 @@ private:
 Result<EmailPtr> MailCreator::createEmail(bool senderTrusted, const IPAddress& remoteIp) const {
     if (to_.empty() && cc_.empty() && bcc_.empty()) return MessageId::noToAddresses;
     EmailPtr email = ovx::createEmail(senderTrusted, remoteIp);
-    if (!email) return MessageId::notEnoughResources;
+    if (!email) return Status(MessageId::notEnoughResources, whyNoEmailIsMade());
     if (fromIsEnvelopeSender_) email->setEnvelopeSender(from_);
     for (const auto* list : {&to_, &cc_, &bcc_})
         for (const EmailAddress& address : *list)
             if (!email->addRecipient(address, EmailEnvelope::mostRecipients, true)) return MessageId::accessFailed;
-    if (!Writer(*this, *email).write()) return MessageId::accessFailed;
+    if (!Writer(*this, *email).write()) return Status(MessageId::accessFailed, whyNoEmailIsMade());
     return email;
 }
 

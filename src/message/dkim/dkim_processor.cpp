@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "core/crypto/signatures.h"
+#include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "message/dkim/dkim_message.h"
 #include "message/dkim/dkim_signature.h"
@@ -134,7 +135,7 @@ std::optional<std::string> DKIMProcessor::createSignatureHeader(std::string_view
 std::string DKIMProcessor::signEmail(const Email& email, std::string_view selector, std::string_view domain,
                                      std::string& headerField) {
     const auto key = platform::readFile(getDKIMKeyFilePath(domain));
-    if (!key) return "Failed to load DKIM private key file";
+    if (!key) return withCause("Failed to load DKIM private key file", key.isAbsent() ? "" : key.cause().text());
     auto field =
         createSignatureHeader(email.getTempFilePath(), {.selector = selector, .domain = domain, .privateKey = *key});
     if (!field) return "Failed to sign with DKIM private key";
