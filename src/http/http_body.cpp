@@ -236,6 +236,12 @@ bool HTTPBody::write(std::string_view bytes) {
     return spool_.write(bytes);
 }
 
+platform::Cause HTTPBody::whyUnreadable() const {
+    if (spoolName_.empty()) return {};
+    const platform::File file(spoolName_, FileOpen::read);
+    return file.isOpen() && file.size() != written_ ? platform::Cause::malformed() : file.whyNotOpen();
+}
+
 bool HTTPBody::copy(std::uint64_t offset, std::uint64_t length, const std::function<bool(std::string_view)>& to) const {
     if (spoolName_.empty()) return to(std::string_view(memory_).substr(offset, length));
     platform::File file;
@@ -303,7 +309,9 @@ bool POSTReader::readField(std::string_view name, std::string& out) const {
 bool POSTReader::isFieldTrue(std::string_view name) const { return equalsNoCase(getField(name), "true"); }
 
 std::string POSTReader::getFieldAt(std::size_t index) const {
-    return body_.getFieldSize(index) <= limit_ ? body_.readFieldAt(index).value_or(std::string()) : std::string();
+    if (body_.getFieldSize(index) > limit_) return {};
+    if (auto value = body_.readFieldAt(index)) return std::move(*value);
+    throw Unreadable(body_.whyUnreadable().text());
 }
 
 }  // namespace ovx

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,6 +31,8 @@ public:
     std::size_t feed(std::string_view bytes);
     bool isComplete() const { return received_ == expected_.length; }
     bool hasFailed() const { return failed_; }  // too much, malformed or not written
+    // Of a complete one: why what it keeps on disk cannot be read back. Then nobody is to act on the request.
+    platform::Cause whyUnreadable() const;
 
     HTTPBodyKind getKind() const { return expected_.kind; }
 
@@ -82,9 +85,13 @@ private:
 };
 
 // The posted fields as an endpoint reads them. Before somebody has logged in, a field above a limit counts as absent.
+// One that cannot be read back is never taken for empty: that throws `Unreadable`, which ends the request.
 class POSTReader {
 public:
     static constexpr std::uint64_t limitBeforeLogin = 102400;
+    struct Unreadable : std::runtime_error {
+        using runtime_error::runtime_error;
+    };
     explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX)
         : body_(body), limit_(fieldLimit) {}
 

@@ -4,6 +4,7 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
+#include "core/logs/logging.h"
 #include "core/text/escapes.h"
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
@@ -31,6 +32,7 @@ void HTTPResp::reset() {
     if (!deleteAfterSend_.empty()) (void)platform::removeFile(deleteAfterSend_);
     deleteAfterSend_.clear();
     location_.clear();
+    cause_.clear();
 }
 
 void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body) {
@@ -65,7 +67,11 @@ void HTTPResp::setJsonError(std::string_view error) { setJson(*BaseVM::ofError(e
 void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
     reset();
     const auto time = file_.open(path, platform::File::Open::read) ? file_.lastWriteTime() : file_.whyNotOpen();
-    if (!time) return setNotFound();
+    if (!time) {
+        setNotFound();
+        if (!time.isAbsent()) cause_ = time.cause().text();
+        return;
+    }
     if (options.deleteAfterSend) deleteAfterSend_ = path;
 
     const std::string lastModified = formatFileTimeRfc822(*time, true, false, false) + " GMT";
@@ -111,7 +117,10 @@ void HTTPResp::setRedirect(std::string_view location) {
 void HTTPResp::setNotFound() {
     setPage(Kind::notFound, "404 Not Found", "Error 404<br>Sorry, the file was not found.");
 }
-void HTTPResp::setBadRequest() { setPage(Kind::badRequest, "400 Bad Request", "Error 400<br>Sorry, bad request."); }
+void HTTPResp::setBadRequest(std::string_view cause) {
+    setPage(Kind::badRequest, "400 Bad Request", "Error 400<br>Sorry, bad request.");
+    cause_ = cause;
+}
 
 void HTTPResp::setPage(Kind kind, std::string_view status, std::string_view text) {
     reset();
@@ -129,8 +138,8 @@ std::string HTTPResp::describeStatus() const {
         case Kind::none: return "No Response";
         case Kind::ok: return "OK";
         case Kind::notModified: return "Not Modified";
-        case Kind::notFound: return "Not Found";
-        case Kind::badRequest: return "Bad Request";
+        case Kind::notFound: return withCause("Not Found", cause_);
+        case Kind::badRequest: return withCause("Bad Request", cause_);
         case Kind::redirect: return "Redirect: " + location_;
     }
     return {};

@@ -34,7 +34,7 @@ public:
     void setCacheable(bool on) { cacheable_ = on; }  // of files
     void setRedirect(std::string_view location);     // "\" in it becomes "/"
     void setNotFound();
-    void setBadRequest();
+    void setBadRequest(std::string_view cause = {});  // for the log, where the disk was at fault
 
     bool hasReply() const { return kind_ != Kind::none; }
     bool isSuccess() const { return kind_ == Kind::ok || kind_ == Kind::notModified || kind_ == Kind::redirect; }
@@ -58,7 +58,7 @@ private:
     bool headSent_ = false;
     platform::File file_;
     std::uint64_t fileLeft_ = 0;
-    std::string deleteAfterSend_, location_;
+    std::string deleteAfterSend_, location_, cause_;
 };
 
 }  // namespace ovx

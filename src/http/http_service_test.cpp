@@ -154,6 +154,23 @@ protected:
     std::string url;
 };
 
+TEST_F(HTTPServiceTest, RunsNoEndpointForABodyThatCannotBeReadBack) {
+    const std::string form = "text=" + std::string(100'000, 'x');
+    HTTPReq request("temp\\", 1'000'000);
+    const std::string bytes =
+        "POST /api/save HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+        std::to_string(form.size()) + "\r\n\r\n" + form;
+    ASSERT_EQ(request.feed(bytes), bytes.size());
+    const UnreachableFolder away(folder / "temp");
+    HTTPResp reply(request, systems.messages);
+    const platform::WakeUp never;
+    HTTPCall call{.request = request, .reply = reply, .remoteIp = {}, .localIp = {}, .stop = never};
+    service.sessions.handleRequest(call);
+    EXPECT_EQ(service.sessions.apisMade, 0);
+    EXPECT_EQ(reply.describeStatus(), "Bad Request: too many levels of symbolic links");
+    EXPECT_THROW(POSTReader(*request.getBody()).getField("text"), POSTReader::Unreadable);
+}
+
 TEST_F(HTTPServiceTest, ServesFiles) {
     const std::string page = get("/index.html");
     EXPECT_THAT(page, AllOf(StartsWith("HTTP/1.1 200 OK\r\nDate: "), HasSubstr("Content-Length: 12\r\n"),

@@ -100,8 +100,14 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
 
 void HTTPSessions::handleRequest(HTTPCall& call) {
     if (!call.request.isComplete() || call.request.isBad()) return call.reply.setBadRequest();
+    if (const HTTPBody* body = call.request.getBody())
+        if (const platform::Cause cause = body->whyUnreadable()) return call.reply.setBadRequest(cause.text());
     expireSessions();
-    route(call);
+    try {
+        route(call);
+    } catch (const POSTReader::Unreadable& failure) {
+        call.reply.setBadRequest(failure.what());
+    }
     if (!call.reply.hasReply()) replyNotFound(call);
 }
 
