@@ -67,6 +67,7 @@ private:
 };
 
 FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) {
+    if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->scanners.countEnabled() == 0) return FilterResult::passed;
     const Place place(*this);

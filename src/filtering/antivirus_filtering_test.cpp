@@ -342,7 +342,10 @@ TEST_F(AntivirusFilteringTest, WithoutAFileToScanTheMessageWaits) {
     ASSERT_TRUE(platform::removeFolder("scan"));
     EmailPtr mail = make("Subject: Hello\n\ntext");
     EXPECT_EQ(scan(mail), FilterResult::notNow);
-    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Scan Email], Details=[Test Scanner], Error=[Access failed.]"));
+    EXPECT_THAT(
+        log(),
+        HasSubstr(
+            "Failed: Action=[Scan Email], Details=[Test Scanner: no such file or directory], Error=[Access failed.]"));
     ASSERT_TRUE(platform::makeFolder("scan"));
     EXPECT_EQ(scan(mail), FilterResult::passed);
 }

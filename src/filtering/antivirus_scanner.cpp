@@ -7,6 +7,7 @@
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "filtering/filter_action.h"
+#include "message/email_troubles.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
@@ -128,7 +129,7 @@ AntivirusScanner::Answer AntivirusScanner::scanPart(const Email& mail, int part,
 
 // Nothing is known of the message, so that it stays where it is until the disk takes the file.
 AntivirusScanner::Answer AntivirusScanner::cannotScan() const {
-    log_.logError("Scan Email", settings_.name, MessageId::accessFailed);
+    log_.logError("Scan Email", settings_.name, Status(MessageId::accessFailed, whyUnwritable("scan\\")));
     return Answer::notNow;
 }
 
@@ -139,29 +140,32 @@ AntivirusScanner::Answer AntivirusScanner::run(const Email& mail, const std::str
     program.limit = longestScan;
     if (settings_.scanPriority != AntivirusScannerSettings::normal)
         program.niceness = settings_.scanPriority == AntivirusScannerSettings::low ? lowNiceness : highNiceness;
-    MessageId error{};
+    Status error;
     const Answer answer = start(program, file, error);
     if (answer == Answer::failed) log_.logError("Scan File", settings_.name, error);
     return answer;
 }
 
-AntivirusScanner::Answer AntivirusScanner::start(ProgramStart& program, const std::string& file,
-                                                 MessageId& error) const {
+AntivirusScanner::Answer AntivirusScanner::start(ProgramStart& program, const std::string& file, Status& error) const {
     using End = ProgramRun::End;
     program.stop = &stop_;
-    if (!platform::fileExists(program.arguments.front())) {
+    if (platform::fileIsAbsent(program.arguments.front())) {
         error = MessageId::antivirusApplicationDoesNotExist;
         return Answer::failed;
     }
     const ProgramRun result = runProgram(program);
     if (result.end == End::stopped) return Answer::notNow;
     if (result.end != End::finished) {
-        error = result.end == End::notStarted ? MessageId::notEnoughResources : MessageId::accessFailed;
+        error = {result.end == End::notStarted ? MessageId::notEnoughResources : MessageId::accessFailed,
+                 result.whyNotStarted};
         return Answer::failed;
     }
-    const bool found = settings_.checkForFileDeletion ? !platform::fileExists(file)
-                                                      : settings_.returnValues.contains(unsigned(result.exitCode));
-    return found ? Answer::virus : Answer::clean;
+    if (!settings_.checkForFileDeletion)
+        return settings_.returnValues.contains(unsigned(result.exitCode)) ? Answer::virus : Answer::clean;
+    const auto left = platform::getFileSize(file);
+    if (left || left.isAbsent()) return left ? Answer::clean : Answer::virus;
+    error = {MessageId::accessFailed, left.cause()};
+    return Answer::failed;
 }
 
 // --- What happens to an infected message ---
@@ -205,9 +209,9 @@ FilterResult AntivirusScanner::destroyIfInfected(EmailPtr& mail) const {
 
 Status AntivirusScanner::selfTest() const {
     const Result<bool> virus = findsVirusIn(makeTestVirus());
-    if (!virus) return virus.error();
+    if (!virus) return virus.status();
     const Result<bool> harmless = findsVirusIn("NONE VIRUS FILE TEST");
-    if (!harmless) return harmless.error();
+    if (!harmless) return harmless.status();
     return *virus && !*harmless ? Status() : Status(MessageId::scannerMissedTestVirus);
 }
 
@@ -215,12 +219,10 @@ Result<bool> AntivirusScanner::findsVirusIn(std::string_view content) const {
     const ScanFile file(nextFile() + ".exe");
     ProgramStart program = filterCommand(settings_.application, settings_.arguments, file.path());
     program.limit = longestTest;
-    MessageId error = MessageId::accessFailed;
-    Answer answer = Answer::failed;
-    platform::File target(file.path(), platform::File::Open::createEmpty);
-    const bool isWritten = target.isOpen() && target.write(content);
-    target.close();
-    if (isWritten) answer = start(program, file.path(), error);
+    Status error = statusOf(platform::File(file.path(), platform::File::Open::createEmpty).write(content),
+                            MessageId::accessFailed);
+    const Answer answer = error ? start(program, file.path(), error) : Answer::failed;
+    if (answer == Answer::notNow) error = MessageId::accessFailed;
     if (answer == Answer::clean || answer == Answer::virus) return answer == Answer::virus;
     log_.logError("Scan Test Virus", settings_.name, error);
     return error;

@@ -42,7 +42,7 @@ private:
     Answer scanPart(const Email& mail, int part, const std::string& name) const;
     Answer cannotScan() const;
     Answer run(const Email& mail, const std::string& file) const;
-    Answer start(ProgramStart& program, const std::string& file, MessageId& error) const;  // an error when it failed
+    Answer start(ProgramStart& program, const std::string& file, Status& error) const;  // an error when it failed
     FilterResult performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
                                 bool& stopFiltering) const;
     FilterResult destroyIfInfected(EmailPtr& mail) const;

@@ -1,6 +1,7 @@
 #include "filtering/content_filter.h"
 
 #include "filtering/filter_action.h"
+#include "message/email_troubles.h"
 namespace ovx {
 
 ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystems& systems, const Logging& log,
@@ -24,7 +25,7 @@ FilterResult ContentFilter::run(EmailPtr& mail, std::vector<EmailPtr>& newMails)
             continue;
         }
         const Outcome outcome = evaluate(rule, *mail);
-        if (outcome == Outcome::stopped) return FilterResult::notNow;
+        if (outcome == Outcome::unknown) return FilterResult::notNow;
         if (outcome == Outcome::doesNotHold) continue;
         log_.logResult("Rule Triggered", name, true);
         for (const ContentFilterActionSettings& action : rule.settings.actions)
@@ -44,10 +45,11 @@ ContentFilter::Outcome ContentFilter::evaluate(const Rule& rule, const Email& ma
         const bool aboutLines = isLineCondition(entry.condition);
         const auto answer =
             aboutLines ? lines_.test(nextLineCondition++, mail) : conditions_.test(entry.condition, mail, rule.tags);
-        if (!answer && !aboutLines) return Outcome::stopped;
         if (!answer) {
-            log_.logError("Evaluate Conditions", rule.settings.name, MessageId::accessFailed);
-            return Outcome::doesNotHold;
+            if (aboutLines)
+                log_.logError("Evaluate Conditions", rule.settings.name,
+                              Status(MessageId::accessFailed, whyUnreadable(mail)));
+            return Outcome::unknown;
         }
         answers.push_back(*answer);
     }

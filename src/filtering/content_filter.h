@@ -24,7 +24,7 @@ private:
         FilterTagContext tags;
         std::size_t firstLineCondition;
     };
-    enum class Outcome { holds, doesNotHold, stopped };
+    enum class Outcome { holds, doesNotHold, unknown };
     Outcome evaluate(const Rule& rule, const Email& mail);
 
     GenSystems& systems_;

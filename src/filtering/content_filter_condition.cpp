@@ -126,11 +126,11 @@ bool ContentFilterCondition::testReverseName(const ContentFilterConditionSetting
 std::optional<bool> ContentFilterCondition::testApplication(const ContentFilterConditionSettings& condition,
                                                             const Email& mail, const FilterTagContext& tags) const {
     const std::string description = condition.describe();
-    const auto fail = [&](MessageId error) {
+    const auto fail = [&](const Status& error) {
         log_.logError(action, description, error);
         return false;
     };
-    if (!platform::fileExists(platform::findAnyCase(condition.application)))
+    if (platform::fileIsAbsent(platform::findAnyCase(condition.application)))
         return fail(MessageId::applicationDoesNotExist);
     ProgramStart program = tags.fillCommand(mail, condition.application, condition.arguments, mail.getTempFilePath());
     program.limit = longestRun;
@@ -138,7 +138,7 @@ std::optional<bool> ContentFilterCondition::testApplication(const ContentFilterC
     const ProgramRun run = runProgram(program);
     switch (run.end) {
         case ProgramRun::End::stopped: return {};
-        case ProgramRun::End::notStarted: return fail(MessageId::notEnoughResources);
+        case ProgramRun::End::notStarted: return fail({MessageId::notEnoughResources, run.whyNotStarted});
         case ProgramRun::End::timeout:
         case ProgramRun::End::killed: return fail(MessageId::accessFailed);
         case ProgramRun::End::finished: break;

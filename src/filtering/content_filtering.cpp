@@ -19,6 +19,7 @@ void ContentFiltering::deinit() {
 }
 
 FilterResult ContentFiltering::filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) {
+    if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->rules.countEnabled() == 0) return FilterResult::passed;
     if (stop_.isSet()) return FilterResult::notNow;

@@ -307,11 +307,10 @@ TEST_F(ContentFilteringTest, ABrokenRuleLeavesTheOthersAtWork) {
 
 TEST_F(ContentFilteringTest, AMessageThatCannotBeReadIsKept) {
     addRule("Lines", {{no(condition(Type::anyBodyTextLine, "free"))}}, {action(FilterActionType::deleteEmail)});
-    addRule("Good", {{condition(Type::allEmails)}}, {markEvent("good")});
     EmailPtr mail = make(plainMail);
     ASSERT_TRUE(platform::removeFile(mail->getTempFilePath()));
-    EXPECT_THAT(eventsOf(std::move(mail)), ElementsAre("good"));
-    EXPECT_THAT(log(), HasSubstr("Action=[Evaluate Conditions], Details=[Lines], Error="));
+    EXPECT_EQ(filter(mail), FilterResult::notNow);
+    EXPECT_THAT(log(), HasSubstr("Action=[Evaluate Conditions], Details=[Lines: no such file or directory], Error="));
 }
 
 // --- Programs ---

@@ -7,6 +7,7 @@
 #include "core/jobs/program_runner.h"
 #include "core/time/mail_dates.h"
 #include "message/compose/mail_converter.h"
+#include "message/email_troubles.h"
 #include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {
@@ -36,9 +37,23 @@ FilterAction::Then FilterAction::run(EmailPtr& mail, std::vector<EmailPtr>& newM
         case Type::sendEmailToRecipients:
         case Type::replyToEmail: writeMail(*mail, newMails); break;
         case Type::sendCopyTo: sendCopy(*mail, newMails); break;
-        default: logOutcome(settings_.describe(), perform(mail));
+        case Type::addTextToFile: log_.logResult(logAction, settings_.describe(), addTextToFile(*mail)); break;
+        case Type::executeApplication:
+            log_.logResult(logAction, settings_.describe(),
+                           startDetached(tags_.fillCommand(*mail, settings_.text1.text, settings_.text2.text)));
+            break;
+        default: logPerformed(settings_.describe(), perform(mail));
     }
     return Then::goOn;
+}
+
+void FilterAction::logPerformed(std::string_view description, bool done) const {
+    if (done) return logOutcome(description, true);
+    const bool copies = settings_.type == Type::copyAllAttachmentsToDirectory ||
+                        settings_.type == Type::copyAllInfectedPartsToDirectory;
+    logOutcome(withCause(description,
+                         copies ? whyUnwritable(platform::findAnyCase(settings_.text1.text)) : whyNoEmailIsMade()),
+               false);
 }
 
 bool FilterAction::perform(EmailPtr& mail) const {
@@ -50,9 +65,6 @@ bool FilterAction::perform(EmailPtr& mail) const {
         case Type::removeRecipients: return removeRecipients(*mail);
         case Type::removeAllRecipients: clearAllRecipients(*mail); return true;
         case Type::renameSender: return renameSender(*mail);
-        case Type::addTextToFile: return addTextToFile(*mail);
-        case Type::executeApplication:
-            return startDetached(tags_.fillCommand(*mail, settings_.text1.text, settings_.text2.text));
         case Type::placeInAccountDirectory: mail->setDeliveryFolder(settings_.text1.text); return true;
         case Type::setSpamFlag: mail->setSpamFlag(true); return true;
         case Type::removeSpamFlag: mail->setSpamFlag(false); return true;
@@ -166,9 +178,9 @@ bool FilterAction::removeCustomEvents(Email& mail) const {
 // --- Files ---
 
 // Several messages may write to it at once: each text goes to the end in one piece.
-bool FilterAction::addTextToFile(const Email& mail) const {
+platform::Done FilterAction::addTextToFile(const Email& mail) const {
     platform::File file(platform::findAnyCase(settings_.text1.text), platform::File::Open::append);
-    return file.isOpen() && file.write(fill(mail, settings_.text2));
+    return file.write(fill(mail, settings_.text2));
 }
 
 bool FilterAction::copyAttachments(const Email& mail) const {
@@ -199,7 +211,7 @@ bool AntivirusFilterAction::performOnInfectedParts(EmailPtr& mail, const std::ve
         leaveNotice(converter);
         done = rewrite(mail, converter);
     }
-    logOutcome(scannerSettings_.describe(), done);
+    logPerformed(scannerSettings_.describe(), done);
     return done;
 }
 

@@ -27,6 +27,7 @@ protected:
     [[nodiscard]] bool rewrite(EmailPtr& mail, const MailConverter& converter) const;
     void leaveNotice(MailConverter& converter) const;  // where parts are taken out, when that is set
     void logOutcome(std::string_view description, bool done) const { log_.logResult(logAction, description, done); }
+    void logPerformed(std::string_view description, bool done) const;  // with what the disk has against it, if anything
 
     const FilterActionSettings& settings_;
     const FilterTagContext& tags_;
@@ -43,7 +44,7 @@ private:
     bool removeRecipients(Email& mail) const;
     bool renameSender(Email& mail) const;
     bool removeCustomEvents(Email& mail) const;
-    bool addTextToFile(const Email& mail) const;
+    platform::Done addTextToFile(const Email& mail) const;
     bool copyAttachments(const Email& mail) const;
 
     void writeMail(const Email& mail, std::vector<EmailPtr>& newMails) const;  // an answer or another new one

@@ -2,6 +2,7 @@
 #include "core/text/charsets.h"
 #include "filtering/filter_action.h"
 #include "message/compose/mail_creator.h"
+#include "message/email_troubles.h"
 #include "platform/files.h"
 
 // The actions that write new messages. The one at hand stays as it is.
@@ -36,7 +37,7 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
     creator.setBodyText(tags_.fillTags(mail, bodyText()));
     creator.setReceivedFromHost(systems_.general.get()->primaryDomain, systems_.messages.getFullServerName());
     auto created = creator.createEmail(true, mail.getRemoteIp());
-    if (!created) return log_.logError(logAction, nameOf(settings_.type), created.error());
+    if (!created) return log_.logError(logAction, nameOf(settings_.type), created.status());
     newMails.push_back(std::move(*created));
     logOutcome(nameOf(settings_.type), true);
 }
@@ -44,15 +45,17 @@ std::string FilterAction::bodyText() const {
     constexpr std::size_t longest = 1024 * 1024;
     if (!settings_.flag) return settings_.text2.text;
     const std::string path = platform::findAnyCase(settings_.text3.text);
-    if (!platform::fileExists(path)) return "Unable to open body file.";
     const auto text = platform::readFile(path, longest + 1);
+    if (!text) log_.logError(logAction, path, Status(MessageId::accessFailed, text.cause()));
+    if (!text && !platform::fileExists(path)) return "Unable to open body file.";
     return text && text->size() <= longest ? toUtf8(*text) : "Unable to read from body file.";
 }
 
 void FilterAction::sendCopy(const Email& mail, std::vector<EmailPtr>& newMails) const {
     const std::vector<EmailAddress> recipients = filledAddresses(mail);
     EmailPtr copy = recipients.empty() ? nullptr : copyEmail(mail);
-    logOutcome("Send Copy To", copy != nullptr);
+    logOutcome(withCause("Send Copy To", copy || recipients.empty() ? platform::Cause() : whyNoEmailIsMade()),
+               copy != nullptr);
     if (!copy) return;
     copy->setEnvelopeSender({});
     clearAllRecipients(*copy);
