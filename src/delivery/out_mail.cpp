@@ -45,6 +45,7 @@ void OutMail::applyFailureLogSettings(unsigned cacheKB, unsigned maxSizeKB, LogF
 
 OutMail::Queued OutMail::addToQueue(const Email& mail) {
     const auto settings = this->settings().get();
+    if (areSettingsUnknown()) return Queued::notNow;
     if (!settings->enabled) return Queued::disabled;
     if (mail.getRecipients().empty()) return Queued::yes;
 
@@ -54,6 +55,8 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     unsigned sequence = 0;
     {
         Lock hold(lock_);
+        const unsigned placesForNotices = std::max(settings->maxQueueSize / 10 * 9, settings->maxQueueSize / 2);
+        if (mail.getEnvelopeSender().empty() && countQueued() >= std::max(placesForNotices, 1u)) return Queued::notNow;
         if (countQueued() >= settings->maxQueueSize) {
             hold.unlock();
             log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
@@ -64,7 +67,8 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     }
     (void)platform::makeFolder(queueFolder());
     OutMailStatus status;
-    const bool isSafe = status.createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence, folderFlush_);
+    const platform::Done isSafe =
+        status.createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence, folderFlush_);
     {
         const Lock hold(lock_);
         --inProcess_;
@@ -74,7 +78,8 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     if (isSafe)
         log().logResult("Add Email To Queue", kbText(status), true);
     else
-        log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB", MessageId::accessFailed);
+        log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB",
+                       statusOf(isSafe, MessageId::accessFailed));
     return isSafe ? Queued::yes : Queued::notNow;
 }
 
@@ -90,6 +95,10 @@ std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) co
 
 void OutMail::logStep(const OutMailStatus& status, std::string_view step) const {
     log().logResult("Process Email", kbText(status) + ": " + std::string(step), true);
+}
+
+void OutMail::logTrouble(std::string_view action, std::string_view file, platform::Cause cause) const {
+    log().logError(action, file, Status(MessageId::accessFailed, cause));
 }
 
 // --- The service ---
@@ -125,20 +134,22 @@ Status OutMail::startWork() {
 bool OutMail::isLeftBehind(const std::string& name) const {
     if (endsWithNoCase(name, ".new")) return true;
     return endsWithNoCase(name, bodyEnding) &&
-           !platform::fileExists(queueFolder() + name.substr(0, name.size() - bodyEnding.size()) + ".ini");
+           platform::fileIsAbsent(queueFolder() + name.substr(0, name.size() - bodyEnding.size()) + ".ini");
 }
 void OutMail::loadQueue() {
     const std::scoped_lock gate(folderGate_);
     const std::scoped_lock folder(folderLock_);
     (void)platform::makeFolder(queueFolder());
+    const auto names = platform::listNames(queueFolder());
     {
         const Lock hold(lock_);
         (void)queue_.takeAll();
         queue_.applySettings(settings().get());
+        loadIsDue_ = names ? std::nullopt : std::optional(platform::now() + retryDelay);
     }
+    if (!names) return logTrouble("Load Queue Contents", {}, names.cause());
     unsigned found = 0;
-    const auto names = platform::listNames(queueFolder()).value_or(std::vector<std::string>());
-    for (const std::string& name : names) {
+    for (const std::string& name : *names) {
         if (!isStatusName(name)) {
             if (isLeftBehind(name)) (void)platform::removeFile(queueFolder() + name);
             continue;
@@ -238,20 +249,27 @@ Result<unsigned> OutMail::deleteQueueContents() {
     endWork();
     if (wasRunning) log().logResult(action, "Temporarily disabled.", true);
     unsigned files = 0;
+    platform::Cause trouble;
     {
         const std::scoped_lock gate(folderGate_);
         const std::scoped_lock folder(folderLock_);
-        for (const std::string& name : platform::listNames(queueFolder()).value_or(std::vector<std::string>()))
-            files += platform::removeFile(queueFolder() + name);
+        const auto names = platform::listNames(queueFolder());
+        if (!names.isAbsent()) trouble = names.cause();
+        for (const std::string& name : names.value_or({})) {
+            const platform::Done removed = platform::removeFile(queueFolder() + name);
+            files += removed;
+            if (!removed && !removed.isAbsent()) trouble = removed.cause();
+        }
     }
-    log().logResult(action, uintToString(files / 2) + " emails.", true);
-    if (!wasRunning) return files / 2;
+    log().logResult(action, uintToString(files / 2) + " emails.", platform::Done(trouble));
+    const Result<unsigned> deleted = trouble ? Result<unsigned>(Status(MessageId::accessFailed, trouble)) : files / 2;
+    if (!wasRunning) return deleted;
     if (const Status started = startWork(); !started) {
-        log().logError(action, "Re-initialised.", started.error());
-        return started.error();
+        log().logError(action, "Re-initialised.", started);
+        return started;
     }
     log().logResult(action, "Re-initialised.", true);
-    return files / 2;
+    return deleted;
 }
 
 }  // namespace ovx

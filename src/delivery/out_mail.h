@@ -3,6 +3,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <string>
 #include <vector>
@@ -36,9 +37,10 @@ public:
         yes,       // both files are safe, or the message has no recipient
         disabled,  // the service is off
         full,      // the sender must hear of it
-        notNow,    // the files cannot be made: keep the message and come again
+        notNow,    // the files cannot be made, or a notice finds no room: keep the message and come again
     };
-    // For the recipients that the message has now.
+    // For the recipients that the message has now. Mail without a sender, which strangers can cause in any number,
+    // leaves the last tenth of the queue to the others.
     [[nodiscard]] Queued addToQueue(const Email& mail);
 
     // The notices for the sorter, a signal that there are some, and what came of each.
@@ -66,6 +68,7 @@ private:
     class Thread;
     using StatusPtr = std::shared_ptr<OutMailStatus>;
     using Lock = std::unique_lock<std::mutex>;
+    static constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
         platform::FileTime lastAttemptBefore = 0;  // this one
@@ -78,10 +81,12 @@ private:
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const OutMailStatus& status, std::string_view step) const;
 
-    Status startWork();  // these three: with serviceLock_ held
-    bool isLeftBehind(const std::string& name) const;
-    void loadQueue();
+    void logTrouble(std::string_view action, std::string_view file, platform::Cause cause) const;
+
+    Status startWork();  // these two: with serviceLock_ held
     void endWork();
+    bool isLeftBehind(const std::string& name) const;
+    void loadQueue();                           // while nothing is being sent
     static void interrupt(Transfer& transfer);  // with lock_ held
     StatusPtr endTransfer(Transfer& transfer);
 
@@ -112,6 +117,7 @@ private:
     std::condition_variable wake_;
     PoolJob<Thread> thread_;
     bool isStopping_ = false, isPaused_ = false;
+    std::optional<platform::FileTime> loadIsDue_;  // while the folder could not be read; nothing is sent until then
     OutMailQueue queue_;
     std::list<Transfer> transfers_;
     std::vector<OutMailReturn> returns_;

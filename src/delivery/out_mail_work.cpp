@@ -6,10 +6,15 @@
 #include "delivery/outgoing/recipient_fail_application.h"
 namespace ovx {
 namespace {
-
-constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
 // The clock of the day may be set or the machine may sleep: look now and then.
-constexpr platform::FileTime longestWait = 600 * second;
+constexpr std::chrono::nanoseconds longestWait = std::chrono::minutes(10);
+
+std::string describe(const OutMailStatus& status) {
+    std::string to;
+    for (const OutMailStatus::Waiting& waiting : status.notSentTo)
+        to.append(to.empty() ? "" : ";").append(waiting.address.getAddress());
+    return "From=" + status.from.getAddress() + ", To=" + to;
+}
 }  // namespace
 
 void OutMail::work() {
@@ -18,8 +23,14 @@ void OutMail::work() {
         if (takeBackTransfer(hold)) continue;
         const auto settings = this->settings().get();
         const bool mayStart = transfers_.size() < settings->maxOutboundConnections;
-        std::optional<platform::FileTime> due;
-        if (settings->enabled && !isPaused_) {
+        std::optional<platform::FileTime> due = loadIsDue_;
+        if (due && *due <= platform::now()) {
+            hold.unlock();
+            loadQueue();
+            hold.lock();
+            continue;
+        }
+        if (!due && settings->enabled && !isPaused_) {
             if (auto choice = queue_.selectNext(platform::now(), mayStart)) {
                 ++inProcess_;
                 hold.unlock();
@@ -31,7 +42,7 @@ void OutMail::work() {
             due = queue_.nextDue(mayStart);
         }
         if (due)
-            wake_.wait_for(hold, std::chrono::nanoseconds(std::min(*due - platform::now(), longestWait)));
+            wake_.wait_for(hold, std::min(std::chrono::nanoseconds(*due - platform::now()), longestWait));
         else
             wake_.wait(hold);
     }
@@ -80,12 +91,13 @@ OutMail::StatusPtr OutMail::loadStatus(OutMailQueueEntry entry) {
         case OutMailStatus::Loaded::yes: return status;
         case OutMailStatus::Loaded::gone: break;
         case OutMailStatus::Loaded::notNow:
+            if (entry.notBefore == 0) logTrouble("Load Email", entry.fileName, status->whyNotLoaded());
             entry.notBefore = platform::now() + retryDelay;
             add(std::move(entry));
             break;
         case OutMailStatus::Loaded::damaged:
             status->setAside();
-            log().logResult("Set Aside Damaged Email", entry.fileName, false);
+            log().logResult("Set Aside Damaged Email", entry.fileName + ", " + describe(*status), false);
             break;
     }
     return nullptr;
@@ -176,14 +188,19 @@ void OutMail::finish(StatusPtr status) {
         remove(std::move(status));
 }
 void OutMail::remove(StatusPtr status) {
-    if (status->removeFiles()) return;
+    const platform::Done removed = status->removeFiles();
+    if (removed) return;
+    logTrouble("Remove Email", status->getFileName(), removed.cause());
     status->sentTo.clear();  // it has been confirmed
     putBackForLater(std::move(status), true);
 }
 
 void OutMail::putBack(StatusPtr status) {
     OutMailQueueEntry entry(*status);
-    if (!status->save()) entry.status = std::move(status);
+    if (const platform::Done saved = status->save(); !saved) {
+        logTrouble("Save Email", status->getFileName(), saved.cause());
+        entry.status = std::move(status);
+    }
     add(std::move(entry));
 }
 void OutMail::putBackForLater(StatusPtr status, bool isDone) {

@@ -4,10 +4,11 @@
 #include <utility>
 
 #include "platform/clock.h"
+#include "platform/random.h"
 namespace ovx {
 namespace {
 constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for what comes in
-constexpr std::chrono::minutes retryDelay{1};
+constexpr unsigned oftenCutShort = 9;
 constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);
 }  // namespace
 
@@ -20,9 +21,17 @@ private:
     Sorter& sorter_;
 };
 
+// What mailboxes ring when they are free, which may be after the sorter has gone.
+struct Sorter::Bell {
+    explicit Bell(Sorter& owner) : sorter(&owner) {}
+    std::mutex lock;  // taken before the sorter's
+    Sorter* sorter;
+};
+
 Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, EmailFiltering& content)
     : Service({"sorter", "Email Sorter", MessageId::anErrorOccurred, MessageId::anErrorOccurred}, systems),
       loops_(systems),
+      bell_(std::make_shared<Bell>(*this)),
       around_{.systems = systems,
               .outMail = outMail,
               .antivirus = antivirus,
@@ -35,15 +44,28 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                       const Lock hold(lock_);
                       loopEvents_.push_back(std::move(event));
                   },
-              .tryLater =
-                  [this](AcceptedMail mail) {
-                      const Lock hold(lock_);
-                      waiting_.emplace(platform::steadyNow() + retryDelay, std::move(mail));
-                      due_.notify_all();
+              .tryLater = [this](AcceptedMail mail, SortMail::Pause pause) { tryLater(std::move(mail), pause); },
+              .mailboxIsFree =
+                  [bell = bell_] {
+                      const Lock hold(bell->lock);
+                      if (bell->sorter) bell->sorter->mailboxIsFree();
                   },
-              .ended = [this] { jobEnded(); },
-              .suspectsTurn = suspectsTurn_} {}
-Sorter::~Sorter() { deinit(); }
+              .countMailboxesFreed =
+                  [this] {
+                      const Lock hold(lock_);
+                      return mailboxesFreed_;
+                  },
+              .isStopping =
+                  [this] {
+                      const Lock hold(lock_);
+                      return isStopping_ || !isInitialised_;
+                  },
+              .ended = [this] { jobEnded(); }} {}
+Sorter::~Sorter() {
+    deinit();
+    const Lock hold(bell_->lock);
+    bell_->sorter = nullptr;
+}
 
 bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
     if (!mail) return false;
@@ -53,19 +75,15 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
         if (running_ >= mostJobs) return false;
         ++running_;
     }
-    AcceptedMail accepted;
-    accepted.record.source = source;
-    accepted.record.filter = filter;
-    auto places = spool_.add({{mail.get(), &accepted.record, true}});
-    if (places.empty()) {
-        log().logError("Accept Email", "From=" + mail->getEnvelopeSender().getAddress(), MessageId::accessFailed);
+    SortingRecord record{.source = std::string(source), .filter = filter};
+    auto places = spool_.add({{mail.get(), &record}});
+    if (!places) {
+        around_.log.logError("Accept Email", "From=" + mail->getEnvelopeSender().getAddress(),
+                             Status(MessageId::accessFailed, places.cause()));
         jobEnded();
         return false;
     }
-    accepted.place = std::move(places.front());
-    accepted.mail = std::move(mail);
-    accepted.hasBegun = accepted.isSaved = true;
-    start(std::move(accepted));
+    start({std::move(places->front()), std::move(mail), std::move(record)});
     return true;
 }
 
@@ -78,7 +96,7 @@ std::vector<MailLoopEvent> Sorter::takeLoopEvents() {
 void Sorter::start(AcceptedMail mail) {
     auto job = makePoolJob<SortMail>(around_, std::move(mail));
     if (!job->start()) {
-        around_.tryLater(job->takeBack());
+        tryLater(job->takeBack(), {SortMail::retryDelay});
         return jobEnded();
     }
     const Lock hold(lock_);
@@ -92,25 +110,67 @@ void Sorter::jobEnded() {
     due_.notify_all();
 }
 
-void Sorter::work() {
-    Lock hold(lock_);
-    while (!isEnding_) {
-        if (waiting_.empty() || isStopping_ || running_ >= mostRepeatingJobs) {
-            due_.wait(hold);
-            continue;
-        }
-        const Time left = waiting_.begin()->first - platform::steadyNow();
-        if (left > Time::zero()) {
-            due_.wait_for(hold, left);
-            continue;
-        }
-        AcceptedMail next = std::move(waiting_.extract(waiting_.begin()).mapped());
-        ++running_;
-        hold.unlock();
-        start(std::move(next));
-        hold.lock();
+// --- What waits ---
+
+void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
+    const Lock hold(lock_);
+    if (pause.endsWithMailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {Time::zero()};
+    (pause.endsWithMailbox ? waitingForMailbox_ : waiting_)
+        .emplace(platform::steadyNow() + pause.length, std::move(mail));
+    due_.notify_all();
+}
+void Sorter::mailboxIsFree() {
+    const Lock hold(lock_);
+    ++mailboxesFreed_;
+    const Time now = platform::steadyNow();
+    for (auto& [time, mail] : std::exchange(waitingForMailbox_, {})) waiting_.emplace(now, std::move(mail));
+    due_.notify_all();
+}
+
+// A message that was under way at many ends of the process is most likely innocent, but may be why the system kills it.
+// Such ones begin at some moment of the next minute, so that the others get through.
+void Sorter::readSpool() {
+    auto places = spool_.takeAll();
+    if (!places) {
+        around_.log.logError("Load Accepted Emails", {}, Status(MessageId::accessFailed, places.cause()));
+        const Lock hold(lock_);
+        spoolIsDue_ = platform::steadyNow() + SortMail::retryDelay;
+        return;
+    }
+    for (AcceptedMailSpool::Place& place : *places) {
+        const bool isSuspect = spool_.readHistory(place).cutShort >= oftenCutShort;
+        if (isSuspect)
+            around_.log.logResult("Route Email", place.name() + ": Often cut short, it begins later.", false);
+        tryLater({std::move(place)}, {Time(isSuspect ? platform::randomBelow(60'000) : 0)});
     }
 }
+
+void Sorter::work() {
+    const auto timeOf = [](const auto& mails) { return mails.empty() ? Time::max() : mails.begin()->first; };
+    Lock hold(lock_);
+    while (!isEnding_) {
+        auto& first = timeOf(waiting_) <= timeOf(waitingForMailbox_) ? waiting_ : waitingForMailbox_;
+        const Time due = std::min(timeOf(first), spoolIsDue_.value_or(Time::max()));
+        if (due == Time::max() || isStopping_ || running_ >= mostRepeatingJobs) {
+            due_.wait(hold);
+        } else if (const Time left = due - platform::steadyNow(); left > Time::zero()) {
+            due_.wait_for(hold, left);
+        } else if (due == spoolIsDue_) {
+            spoolIsDue_.reset();
+            hold.unlock();
+            readSpool();
+            hold.lock();
+        } else {
+            AcceptedMail next = std::move(first.extract(first.begin()).mapped());
+            ++running_;
+            hold.unlock();
+            start(std::move(next));
+            hold.lock();
+        }
+    }
+}
+
+// --- The service ---
 
 Status Sorter::init() {
     const std::scoped_lock service(serviceLock_);
@@ -121,12 +181,7 @@ Status Sorter::init() {
         due_.notify_all();
         if (thread_ && thread_->isRunning()) return {};
     }
-    for (AcceptedMailSpool::Place& place : spool_.takeAll()) {
-        AcceptedMail mail;
-        mail.place = std::move(place);
-        const Lock hold(lock_);
-        waiting_.emplace(Time::zero(), std::move(mail));
-    }
+    readSpool();
     thread_ = makePoolJob<Thread>(systems().pool, *this);
     return thread_->start() ? Status() : Status(MessageId::notEnoughResources);
 }
@@ -156,6 +211,8 @@ void Sorter::deinit() {
     std::multimap<Time, AcceptedMail> unfinished;  // they are in the spool
     const Lock hold(lock_);
     unfinished.swap(waiting_);
+    unfinished.merge(waitingForMailbox_);
+    spoolIsDue_.reset();
     isEnding_ = isStopping_ = false;
 }
 bool Sorter::isInitialised() const {

@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <csignal>
+#include <latch>
 
 #include "accounts/lists/mailing_list.h"
+#include "core/files/lock_file.h"
 #include "core/text/strings.h"
 #include "testing/delivery/test_delivery.h"
 
@@ -43,7 +47,8 @@ class SorterTest : public ::testing::Test, protected TestDelivery {
 protected:
     SorterTest() {
         sorter.setBaseFolder(config());
-        sorter.applyLogSettings(0, 10'000, LogFile::Level::normal, 0);
+        serverLog.setBaseName(config() + "logs\\server_");
+        sorter.setLog(Logging(serverLog, systems.messages));
     }
     void start() {
         ASSERT_TRUE(outMail.init());
@@ -53,6 +58,22 @@ protected:
     bool submit(EmailPtr mail, bool filter = false) { return sorter.addEmail("SMTP", filter, std::move(mail)); }
     // Nothing is left on its way.
     bool isQuiet() const { return listSpool().empty() && listQueue().empty(); }
+    // However far the clock is pushed while a test waits.
+    void neverGiveUp() {
+        changeOutMail([](OutMailSettings& settings) { settings.queueLifeMins = 10'000'000; });
+    }
+    bool logGets(std::string_view text) {
+        return waitUntil([&] { return containsText(logOf("server"), text); });
+    }
+    bool isQuietLater() {
+        return waitUntil([&] { return later(1), isQuiet(); });
+    }
+    // As if the process had ended right after the answer.
+    std::string leaveInSpool(const EmailPtr& mail, const SortingRecord& record = {}) {
+        const std::string root = config();
+        AcceptedMailSpool spool(root);
+        return root + "accepted\\" + spool.add({{mail.get(), &record}})->at(0).name();
+    }
     void later(int minutes) {
         clock.advance(std::chrono::minutes(minutes));
         (void)sorter.init();
@@ -60,6 +81,7 @@ protected:
     }
 
     platform::ClockShift clock{std::chrono::milliseconds(0)};
+    LogFile serverLog;
     TestFilters filters;
     Sorter sorter{systems, outMail, filters, filters};
     OutMailReturns returns{systems, sorter, outMail};
@@ -125,27 +147,99 @@ TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
 }
 
-TEST_F(SorterTest, AFilterWithoutTimeIsAskedAgainWithTheSameMail) {
+TEST_F(SorterTest, AFilterWithoutTimeIsAskedAgainAndNoOther) {
+    neverGiveUp();
     start();
-    std::atomic<bool> isBusy = true;
     filters.content = [](EmailPtr& mail, std::vector<EmailPtr>& newMails) {
         newMails.push_back(makeMail({"bob@a.com"}, "", "A copy"));
         mail = makeMail({"ann@a.com"}, "ann@a.com", "Changed");
         return FilterResult::passed;
     };
-    filters.antivirus = [&](EmailPtr&, std::vector<EmailPtr>&) {
-        return isBusy.exchange(false) ? FilterResult::notNow : FilterResult::passed;
+    std::atomic<int> busy = 2;
+    filters.antivirus = [&](EmailPtr& mail, std::vector<EmailPtr>&) {
+        if (busy-- > 0) mail->clearRecipients();
+        return mail->getRecipientCount() == 0 ? FilterResult::notNow : FilterResult::passed;
     };
     ASSERT_TRUE(submit(makeMail({"ann@a.com"}), true));
-    EXPECT_TRUE(waitUntil([&] { return !isBusy; }));
-    EXPECT_EQ(inbox("ann").size() + inbox("bob").size(), 0u);
-    EXPECT_TRUE(waitUntil([&] {
-        later(1);
-        return isQuiet();
-    }));
-    EXPECT_EQ(filters.takeCalls(), "content scan content scan ");
-    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_TRUE(waitUntil([&] { return busy == 1; }));
+    EXPECT_EQ(inbox("ann").size(), 0u);
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(filters.takeCalls(), "content scan scan scan ");
+    ASSERT_EQ(inbox("ann").size(), 1u);
+    EXPECT_TRUE(containsText(inbox("ann")[0], "Changed"));
     EXPECT_EQ(inbox("bob").size(), 1u);
+}
+
+TEST_F(SorterTest, AFilterThatNeverHasTimeEndsWithANotice) {
+    start();
+    for (const bool changesText : {false, true}) {
+        filters.antivirus = [&](EmailPtr& mail, std::vector<EmailPtr>&) {
+            EXPECT_EQ(mail->getReader().getDecodedSubject(), "Hello");
+            if (changesText) mail = makeMail({"x@far.org"}, "", "Half done");
+            return FilterResult::notNow;
+        };
+        ASSERT_TRUE(submit(makeMail({"bob@a.com"}), true));
+        EXPECT_TRUE(waitUntil([&] { return later(60), inbox("ann").size() == 1u + changesText && isQuiet(); }));
+        EXPECT_TRUE(containsText(inbox("ann").back(), "bob@a.com - General account error."));
+    }
+    EXPECT_EQ(inbox("bob").size(), 0u);
+    EXPECT_TRUE(logGets("From=ann@a.com, To=bob@a.com: Given up after many tries."));
+}
+
+TEST_F(SorterTest, ABusyMailboxHoldsUpNobodyElse) {
+    neverGiveUp();
+    change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
+    start();
+    ASSERT_EQ(inbox("bob").size(), 0u);
+    LockFileGateway backup(registry.findUser("bob", "a.com")->dir + "sync");
+    ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
+    for (int i = 0; i < 110; ++i) ASSERT_TRUE(submit(makeMail({"bob@a.com"}, "x@far.org")));
+    ASSERT_TRUE(submit(makeMail({"ann@a.com"})));
+    EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 1; }));
+    backup.release();
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(inbox("bob").size(), 110u);
+}
+
+TEST_F(SorterTest, WhatCannotBeLookedAtStaysAndIsTriedAgain) {
+    const std::string path = leaveInSpool(makeMail({"ann@a.com"}));
+    platform::File holder(path, platform::File::Open::write);
+    {
+        const UnreachableFolder away(config() + "accepted");
+        start();
+        EXPECT_TRUE(logGets("Action=[Load Accepted Emails], Details=[too many levels of symbolic links]"));
+    }
+    later(1);
+    EXPECT_TRUE(logGets(".mail: locked by somebody else]"));
+    holder.close();
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(inbox("ann").size(), 1u);
+}
+
+TEST_F(SorterTest, MailWaitsForAQueueThatCannotBeRead) {
+    ASSERT_EQ(outMail.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::yes);
+    {
+        const UnreachableFolder away(config() + "outmail");
+        start();
+        EXPECT_FALSE(outMail.deleteQueueContents());
+    }
+    EXPECT_TRUE(containsText(logOf("outmail"), "Action=[Load Queue Contents], Details=[too many levels"));
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+
+    // Nor is a service off whose settings nobody has seen.
+    OutMail unknown(systems, nextHop.maker());
+    unknown.setBaseFolder(config());
+    const UnreachableFolder away(config() + "outmail.ini");
+    EXPECT_FALSE(unknown.loadSettings());
+    EXPECT_EQ(unknown.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::notNow);
+}
+
+TEST_F(SorterTest, NoticesLeaveTheQueuesLastPlacesToUsers) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 10; });
+    for (int i = 0; i < 9; ++i) ASSERT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::yes);
+    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::notNow);
+    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::yes);
 }
 
 TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {
@@ -195,9 +289,9 @@ TEST_F(SorterTest, WhatWasAcceptedIsTakenUpAtTheNextStart) {
         mail->fromPersonalData().description = "Two\r\nlines";
         SortingRecord record;
         record.source = "SMTP";
-        const auto places = spool.add({{mail.get(), &record, true}});
-        ASSERT_EQ(places.size(), 1u);
-        const auto loaded = spool.load(places[0]);
+        const auto places = spool.add({{mail.get(), &record}});
+        ASSERT_TRUE(places);
+        const auto loaded = spool.load(places->at(0));
         ASSERT_TRUE(loaded.mail);
         EXPECT_EQ(loaded.record, record);
         EXPECT_EQ(loaded.mail->getEnvelope(), mail->getEnvelope());
@@ -213,18 +307,35 @@ TEST_F(SorterTest, WhatWasAcceptedIsTakenUpAtTheNextStart) {
     EXPECT_EQ(inbox("ann").size(), 1u);
 }
 
-TEST_F(SorterTest, AMailThatEndsTheProcessAgainAndAgainIsSetAside) {
-    std::string root = config();
-    AcceptedMailSpool spool(root);
+TEST_F(SorterTest, OnlyAMailThatItselfEndsTheProcessIsSetAside) {
     SortingRecord record;
-    {
-        const auto places = spool.add({{makeMail({"ann@a.com"}).get(), &record, true}});
-        for (int i = 0; i < 4; ++i) spool.beginRouting(places.at(0));
+    record.filter = true;
+    leaveInSpool(makeMail({"ann@a.com"}, "ann@a.com", "Innocent"), record);
+    leaveInSpool(makeMail({"bob@a.com", "x@far.org"}, "ann@a.com", "Poison"), record);
+    // Both are under way at every end: ten kills from outside, then three crashes.
+    for (int life = 0; life < 13; ++life) {
+        const pid_t server = ::fork();
+        if (server == 0) {
+            const rlimit noDump{};
+            ::setrlimit(RLIMIT_CORE, &noDump);
+            std::latch both(2);
+            filters.content = [&](EmailPtr& mail, std::vector<EmailPtr>&) {
+                both.arrive_and_wait();
+                if (mail->getReader().getDecodedSubject() == "Poison") ::raise(life < 10 ? SIGKILL : SIGABRT);
+                while (true) ::pause();
+                return FilterResult::passed;
+            };
+            (void)waitUntil([&] { return later(1), false; });
+            ::_exit(0);
+        }
+        int status = 0;
+        ASSERT_EQ(::waitpid(server, &status, 0), server);
+        ASSERT_NE(status, 0);
     }
-    start();
-    EXPECT_TRUE(waitUntil([&] { return listSpool().size() == 1 && listSpool()[0].ends_with(".damaged"); }));
-    EXPECT_EQ(inbox("ann").size(), 0u);
-    EXPECT_NE(logOf("sorter").find("Set Aside Email"), std::string::npos);
+    EXPECT_TRUE(waitUntil([&] { return later(1), listSpool().size() == 1 && listSpool()[0].ends_with(".damaged"); }));
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ(inbox("bob").size(), 0u);
+    EXPECT_TRUE(logGets("From=ann@a.com, To=bob@a.com;x@far.org: Its routing has crashed again and again."));
 }
 
 TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
@@ -251,21 +362,17 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
                accounts.getMailingList("two", "a.com")->getToday().triggerCount;
     };
     // Not until all is quiet: a look at a folder can miss the mail that takes another's place.
-    const auto waitForEnd = [&](std::string_view reason) {
-        EXPECT_TRUE(waitUntil([&] { return containsText(logOf("sorter"), reason); }));
-    };
     start();
     ASSERT_TRUE(submit(makeMail({"one@a.com"})));
-    waitForEnd("Too many messages caused each other.");
+    EXPECT_TRUE(logGets("Too many messages caused each other."));
     EXPECT_EQ(countTriggers(), 201u);
 
     sorter.deinit();
-    std::string root = config();
     SortingRecord record;
     record.generated = 19'995;
-    (void)AcceptedMailSpool(root).add({{makeMail({"one@a.com"}).get(), &record}});
+    leaveInSpool(makeMail({"one@a.com"}), record);
     ASSERT_TRUE(sorter.init());
-    waitForEnd("caused more than 20000 others.");
+    EXPECT_TRUE(logGets("caused more than 20000 others."));
     EXPECT_EQ(countTriggers(), 201u + 6u);
 }
 
@@ -286,6 +393,7 @@ private:
 };
 
 TEST_F(SorterTest, AFullDiskLosesNothing) {
+    neverGiveUp();
     start();
     EmailPtr refused = makeMail({"ann@a.com"}), accepted = makeMail({"ann@a.com", "x@far.org"});
     std::atomic<bool> isFull = false;

@@ -13,11 +13,6 @@ namespace {
 
 constexpr unsigned mostWorkers = 1000;
 
-void add(MailServer::Errors& errors, const Status& outcome) {
-    if (!outcome) errors.push_back(outcome.error());
-}
-Status orElse(bool done, MessageId error) { return done ? Status() : Status(error); }
-
 }  // namespace
 
 MailServer::MailServer(ThreadPool& pool)
@@ -29,6 +24,7 @@ MailServer::MailServer(ThreadPool& pool)
                .connections = connections_,
                .sendUsage = sendUsage_} {
     systems_.loginPasswords = systems_.accounts = &accounts_;
+    services_.sorter.setLog(log());
     antiHammering_.setOnBlocked([this](const IPAddress& address) { connections_.wake(address); });
 }
 MailServer::~MailServer() { deinit(); }
@@ -47,6 +43,13 @@ void MailServer::setBaseFolder(std::string_view configurationRoot) {
     for (const auto& service : services_.all()) service->setBaseFolder(folder_);
 }
 
+// The list takes the code alone, so the cause goes to the log from here.
+void MailServer::note(Errors& errors, std::string_view action, const Status& outcome) const {
+    if (outcome) return;
+    errors.push_back(outcome.error());
+    if (!outcome.cause().empty()) log().logError(action, {}, outcome);
+}
+
 // --- Loading ---
 
 bool MailServer::load(Errors& errors) {
@@ -54,7 +57,7 @@ bool MailServer::load(Errors& errors) {
     std::scoped_lock hold(operation_);
     readOwnSettings(errors);
     loadAccounts(errors);
-    for (const auto& service : services_.all()) add(errors, service->loadSettings());
+    for (const auto& service : services_.all()) note(errors, "Load", service->loadSettings());
     return errors.size() == before;
 }
 bool MailServer::loadOwnSettings(Errors& errors) {
@@ -65,10 +68,11 @@ bool MailServer::loadOwnSettings(Errors& errors) {
 }
 
 void MailServer::readOwnSettings(Errors& errors) {
-    if (!logging_.loadIfChanged(pathOf("logging.ini"))) errors.push_back(MessageId::loggingSettingsNotLoaded);
-    if (!gui_.loadIfChanged(pathOf("gui.ini"))) errors.push_back(MessageId::guiSettingsNotLoaded);
+    const Status logging = statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
     applyLogSettings(false);
-    add(errors, loadGeneral());
+    note(errors, "Load", logging);
+    note(errors, "Load", statusOf(gui_.loadIfChanged(pathOf("gui.ini")), MessageId::guiSettingsNotLoaded));
+    note(errors, "Load", loadGeneral());
     if (std::exchange(foldersCreated_, false)) log().logResult("Create Server Directories", {}, true);
     configureAntiHammering();
 }
@@ -82,7 +86,8 @@ Status MailServer::loadGeneral() {
         refused = accounts_.isEditLockHeld() && next != *general_.get();
         return !refused;
     };
-    if (!general_.loadIfChanged(pathOf("mailserver.ini"), accept)) return MessageId::serverSettingsNotLoaded;
+    if (const auto read = general_.loadIfChanged(pathOf("mailserver.ini"), accept); !read)
+        return statusOf(read, MessageId::serverSettingsNotLoaded);
     return refused ? Status(MessageId::serverSettingsNotLoadedAccountsEdited) : Status();
 }
 
@@ -103,12 +108,14 @@ void MailServer::configureAntiHammering() {
     if (std::exchange(antiHammeringRestored_, true)) return;
     const std::string file = pathOf("anti-hammering\\anti-hammering.ini");
     const auto restored = antiHammering_.load(file);
-    const bool readable = restored.error == AntiHammering::Loaded::none || !platform::fileExists(file);
+    const bool readable = restored.error == AntiHammering::Loaded::none || restored.cause.isAbsent();
     log().logResult("Anti-Hammering Persistence",
-                    readable ? "Restored " + uintToString(restored.blocked) + " blocked and " +
-                                   uintToString(restored.failed) + " failed IP(s)."
-                             : "Could not read persisted blocked IPs (corrupt or wrong version); starting with an "
-                               "empty list.",
+                    readable
+                        ? "Restored " + uintToString(restored.blocked) + " blocked and " +
+                              uintToString(restored.failed) + " failed IP(s)."
+                        : withCause("Could not read persisted blocked IPs (corrupt or wrong version); starting with an "
+                                    "empty list.",
+                                    restored.cause),
                     readable);
 }
 
@@ -136,12 +143,12 @@ void MailServer::startServices(Errors& errors) {
     if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general)) loadAccounts(errors);
     systems_.running = true;
     for (const auto& service : services_.all())
-        if (service.get() != remoteAdmin_) add(errors, service->init());
+        if (service.get() != remoteAdmin_) note(errors, "Init", service->init());
 }
 bool MailServer::initRemoteAdmin(Errors& errors) {
     std::scoped_lock hold(operation_);
     const Status started = remoteAdmin_ && isInitialised() ? remoteAdmin_->init() : Status();
-    add(errors, started);
+    note(errors, "Init", started);
     return bool(started);
 }
 
@@ -160,7 +167,7 @@ Status MailServer::initOutgoingOnly() {
     if (started)
         log().logResult("Init", what, true);
     else
-        log().logError("Init", what, started.error());
+        log().logError("Init", what, started);
     return started;
 }
 void MailServer::deinitOutgoingOnly() {
@@ -185,27 +192,27 @@ bool MailServer::save(Errors& errors, Save which) {
     const auto renew = [&](bool exists, auto&& read, auto&& write) {
         if (exists && which == Save::onlyMissing) return;
         const Status current = read();
-        add(errors, current ? write() : current);
+        note(errors, "Save", current ? write() : current);
     };
 
     const std::string generalFile = pathOf("mailserver.ini");
     renew(
-        platform::fileExists(generalFile), [&] { return loadGeneral(); },
-        [&] { return orElse(general_.save(generalFile, encrypt()), MessageId::serverSettingsNotSaved); });
+        !platform::fileIsAbsent(generalFile), [&] { return loadGeneral(); },
+        [&] { return statusOf(general_.save(generalFile, encrypt()), MessageId::serverSettingsNotSaved); });
 
     const std::string loggingFile = pathOf("logging.ini");
     renew(
-        false, [&] { return orElse(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
+        false, [&] { return statusOf(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
         [&] {
             recordLogNumbers();
-            return orElse(logging_.save(loggingFile, encrypt()), MessageId::loggingSettingsNotSaved);
+            return statusOf(logging_.save(loggingFile, encrypt()), MessageId::loggingSettingsNotSaved);
         });
 
     const std::string guiFile = pathOf("gui.ini");
     renew(
-        platform::fileExists(guiFile),
-        [&] { return orElse(gui_.loadIfChanged(guiFile), MessageId::guiSettingsNotSaved); },
-        [&] { return orElse(gui_.save(guiFile, encrypt()), MessageId::guiSettingsNotSaved); });
+        !platform::fileIsAbsent(guiFile),
+        [&] { return statusOf(gui_.loadIfChanged(guiFile), MessageId::guiSettingsNotSaved); },
+        [&] { return statusOf(gui_.save(guiFile, encrypt()), MessageId::guiSettingsNotSaved); });
 
     for (const auto& service : services_.all())
         renew(

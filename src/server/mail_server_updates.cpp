@@ -6,7 +6,7 @@ Status MailServer::logUpdate(std::string_view what, Status outcome) const {
     if (outcome)
         log().logResult("Update Settings", what, true);
     else
-        log().logError("Update Settings", what, outcome.error());
+        log().logError("Update Settings", what, outcome);
     return outcome;
 }
 
@@ -59,8 +59,8 @@ void MailServer::followWebMailSettings() {
 Status MailServer::applyGeneral(const MailServerSettings& settings, Status valid) {
     if (valid) {
         general_.set(settings);
-        if (!general_.save(pathOf("mailserver.ini"), settings.encryptPasswords))
-            valid = MessageId::serverSettingsNotSaved;
+        valid = statusOf(general_.save(pathOf("mailserver.ini"), settings.encryptPasswords),
+                         MessageId::serverSettingsNotSaved);
     }
     return logUpdate("Email Server", valid);
 }
@@ -84,17 +84,17 @@ Status MailServer::updateSettings(const LoggingSettings& settings) {
     if (outcome) {
         logging_.set(settings);
         recordLogNumbers();  // the logs have gone on since the editor took his copy
-        if (!logging_.save(pathOf("logging.ini"), true)) outcome = MessageId::loggingSettingsNotSaved;
+        outcome = statusOf(logging_.save(pathOf("logging.ini"), true), MessageId::loggingSettingsNotSaved);
     }
     return logUpdate("Logging", outcome);
 }
 Status MailServer::updateSettings(const GUISettings& settings) {
     std::scoped_lock hold(updating_);
     gui_.set(settings);
-    return logUpdate("GUI", gui_.save(pathOf("gui.ini"), true) ? Status() : Status(MessageId::guiSettingsNotSaved));
+    return logUpdate("GUI", statusOf(gui_.save(pathOf("gui.ini"), true), MessageId::guiSettingsNotSaved));
 }
 Status MailServer::updateMessages(const MessageStore& workingCopy) {
-    return logUpdate("Messages", messages_.copyFrom(workingCopy) ? Status() : Status(MessageId::messagesNotSaved));
+    return logUpdate("Messages", statusOf(messages_.copyFrom(workingCopy), MessageId::messagesNotSaved));
 }
 
 Status MailServer::updatePOP3RetrSettings(const POP3RetrSettings& settings, POP3RetrChangeLog& changes) {

@@ -99,7 +99,8 @@ bool MailSystem::initServer(Errors& errors) {
     return report("Init", found, errors);
 }
 void MailSystem::startSchedule(bool ranBefore) {
-    const auto reload = reloadPeriod(*server_.getSettings<MailServerSettings>());
+    // A file that could not be read is soon tried again: mail may be waiting for it.
+    const milliseconds reload = loaded_ ? reloadPeriod(*server_.getSettings<MailServerSettings>()) : minutes(1);
     const auto compile = compilePeriod(*server_.getSettings<LDAPSettings>());
     const auto cleanUp = cleanUpPeriod(*server_.getSettings<LoggingSettings>());
     std::scoped_lock hold(lock_);
@@ -176,6 +177,7 @@ void MailSystem::doWhatIsDue() {
 void MailSystem::loadAndInit() {
     Errors loading, starting, told;
     loaded_ = server_.load(loading);
+    if (!loaded_) startSchedule(true);
     report("Auto Load", loading, told);
     server_.initAgain(starting);
     server_.initRemoteAdmin(starting);

@@ -99,6 +99,26 @@ TEST_F(MailSystemTest, CompilesDirectoriesByTheClockAndTellsOfThoseThatFail) {
     EXPECT_THAT(log(), HasSubstr("Action=[Auto Load]"));
 }
 
+TEST_F(MailSystemTest, TellsWhyAFileCannotBeReadAndSoonTriesAgain) {
+    (void)platform::replaceFile(folder / "mailserver.ini", "primarydomain=edited.example\r\n");
+    platform::File holder(folder / "mailserver.ini", platform::File::Open::write);
+    MailSystem::Errors errors;
+    EXPECT_FALSE(system.loadSettings(errors));
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Load], Details=[locked by somebody else], Error=[Unable to load"));
+    init();
+    holder.close();
+    clock.advance(minutes(2));
+    ASSERT_TRUE(logGets("Success: Action=[Auto Load]"));
+    EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+}
+
+TEST_F(MailSystemTest, TellsOfMailThatIsSetAside) {
+    ASSERT_TRUE(platform::makeFolder(folder / "accepted") &&
+                platform::replaceFile(folder / "accepted\\bad.mail", "1?"));
+    init();
+    EXPECT_TRUE(logGets("Failed: Action=[Set Aside Email], Details=[bad.mail: Its file is damaged.]"));
+}
+
 TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     MailSystem::Errors errors;
     Accounts& accounts = system.server().getAccounts();

@@ -10,6 +10,7 @@ namespace ovx {
 namespace {
 constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
 constexpr std::size_t mostAddresses = 10;
+constexpr unsigned mostSilentHosts = 5;  // in one attempt at a domain, which may name thousands
 
 constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
 constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
@@ -19,8 +20,10 @@ std::shared_ptr<OutMailTransfer> makeOutMailSend(OutMailOrder order) {
     return std::make_shared<OutMailSend>(std::move(order));
 }
 
-OutMailSend::OutMailSend(OutMailOrder order, std::uint16_t mxPort)
-    : OutMailTransfer(std::move(order)), mxPort_(mxPort) {}
+OutMailSend::OutMailSend(OutMailOrder order, std::uint16_t mxPort, std::chrono::milliseconds timeout)
+    : OutMailTransfer(std::move(order), timeout), mxPort_(mxPort) {
+    setWholeAnswerTimeout(true);
+}
 
 void OutMailSend::deliver() {
     settings_ = settings();
@@ -63,7 +66,7 @@ void OutMailSend::deliverDomain(const std::string& domain, std::vector<EmailAddr
 void OutMailSend::deliverToRelay(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     if (const Status valid = route.validate(); !valid) {
-        log().logError("Relay Settings Test", "Domain=" + errand.domain, valid.error());
+        log().logError("Relay Settings Test", "Domain=" + errand.domain, valid);
         return failAll(errand, 0, "The email servers relay settings are invalid.");
     }
     if (!tryHost(errand, route.relayHost, route.relayPort))
@@ -75,7 +78,7 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     const MXHosts mx = findMXHosts(errand);
     bool connected = false;
     for (const auto& record : mx.hosts) {
-        if (errand.recipients.empty() || shouldStop()) return;
+        if (errand.recipients.empty() || shouldStop() || errand.silentHosts >= mostSilentHosts) return;
         if (connected && route.tryOnlyFirstMxHostThatConnects) return;
         connected = tryHost(errand, record.text, mxPort_);
     }
@@ -143,6 +146,9 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
         if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
         if (Session(*this, errand, host, addresses[i], port).run()) connected = true;
+        errand.silentHosts += hasTimedOut();
+        touch();  // a time-out ends that session only
+        for (const auto& [recipient, text] : errand.postponed) status().keepWaiting(recipient, text);
     }
     return connected;
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "delivery/outgoing/out_mail_transfer.h"
@@ -14,8 +15,9 @@ namespace ovx {
 class OutMailSend : public OutMailTransfer {
 public:
     static constexpr std::uint16_t smtpPort = 25;
-    explicit OutMailSend(OutMailOrder order,
-                         std::uint16_t mxPort = smtpPort);  // on which the servers of domains listen
+    // `mxPort` is where the servers of domains listen; `timeout` is for each whole reply.
+    explicit OutMailSend(OutMailOrder order, std::uint16_t mxPort = smtpPort,
+                         std::chrono::milliseconds timeout = defaultTimeout);
 
 protected:
     void deliver() override;
@@ -28,6 +30,9 @@ private:
         std::vector<EmailAddress> recipients;
         OutgoingRoute route;
         std::string localIp;  // to come from; empty: any
+        // For whom a host has asked to come again, in its words. That holds whatever the other hosts say.
+        std::vector<std::pair<EmailAddress, std::string>> postponed = {};
+        unsigned silentHosts = 0;
     };
     struct MXHosts {
         std::vector<DNSAnswer::Record> hosts;

@@ -10,6 +10,7 @@
 #include "testing/net/smtp_test_server.h"
 #include "testing/service/test_systems.h"
 #include "testing/test_folder.h"
+#include "testing/test_waiting.h"
 
 using namespace ovx;
 using ::testing::_;
@@ -59,7 +60,7 @@ protected:
                                                               .failureLog = Logging(failureLog, systems.messages),
                                                               .status = std::move(status),
                                                               .ended = [this] { ended.set(); }},
-                                                 server.port());
+                                                 server.port(), timeout);
         EXPECT_TRUE(job->start());
         return job;
     }
@@ -103,6 +104,7 @@ protected:
     OutMailSettings settings;
     SettingsStoreIni<OutMailSettings> store;
     std::string heloName = "mail.sender.example";
+    std::chrono::milliseconds timeout = OutMailSend::defaultTimeout;
     OutMailStatus status;
     platform::WakeUp ended;
 };
@@ -327,6 +329,50 @@ TEST_F(RouteTest, AsksTheServersOfADomainInTheirOrder) {
     second.answer("(connection)", {"421 busy"});
     deliver({"b@one.example"});
     EXPECT_THAT(waiting(), ElementsAre("b@one.example: Rejected with: 550 nobody"));
+}
+
+class TwoServersTest : public RouteTest {
+protected:
+    TwoServersTest() {
+        dns.addMX("one.example", 10, "127.0.0.1");
+        dns.addMX("one.example", 20, "127.0.0.2");
+    }
+    SMTPTestServer second{"127.0.0.2", server.port()};
+};
+
+TEST_F(TwoServersTest, WhomOneHostAsksToComeAgainKeepsWaiting) {
+    const std::tuple<SMTPTestServer*, SMTPTestServer*, std::string_view> cases[] = {
+        {&server, &second, "RCPT"}, {&second, &server, "RCPT"}, {&server, &second, "."}};
+    for (const auto& [refusing, greylisting, at] : cases) {
+        refusing->answer("(connection)", {"554 go away"});
+        greylisting->answer(at, {"451 greylisted"});
+        deliver({"a@one.example"});
+        EXPECT_EQ(reasonOf(0), "Rejected with: 451 greylisted");
+        server.reset();
+        second.reset();
+    }
+}
+
+TEST_F(TwoServersTest, AReplyThatNeverEndsCostsOneSession) {
+    std::string endless;
+    for (int i = 0; i < 1000; ++i) endless += "220-and more\r\n";
+    server.answer("(connection)", {endless + "220 at last"});
+    deliver({"a@one.example"});
+    EXPECT_THAT(server.takeMails(), IsEmpty());
+    EXPECT_EQ(second.takeMails().size(), 1u);
+
+    // One that takes its time: each line comes within the time-out, the whole does not.
+    TCPSocket slow, visitor;
+    ASSERT_TRUE(slow.listenOn(server.port(), IPAddress("127.0.0.3")));
+    dns.addMX("slow.example", 10, "127.0.0.3");
+    dns.addMX("slow.example", 20, "127.0.0.2");
+    timeout = std::chrono::seconds(2);
+    queue({"a@slow.example"});
+    const auto job = start();
+    ASSERT_TRUE(waitUntil([&] { return slow.accept(visitor); }));
+    while (visitor.send("220-wait\r\n") && !ended.wait(timeout / 4)) continue;
+    finish(*job);
+    EXPECT_EQ(second.takeMails().size(), 1u);
 }
 
 TEST_F(RouteTest, LooksFurtherOnlyWhereADomainHasNoServers) {

@@ -6,6 +6,7 @@
 #include "core/files/shared_flush.h"
 #include "core/settings/settings_file.h"
 #include "core/text/strings.h"
+#include "message/email_troubles.h"
 namespace ovx {
 namespace {
 constexpr std::string_view refusedForGood = "Rejected with: 5";
@@ -22,13 +23,17 @@ std::string makeFileName(unsigned sequence, platform::FileTime time) {
     return uintToString(sequence) + "_" + toLocalText(time) + "_" +
            uintToString(std::uniform_int_distribution<unsigned>(0, 999999)(random)) + ".ini";
 }
-bool writeBody(const Email& mail, std::string_view firstField, const std::string& path) {
-    if (firstField.empty()) return mail.flushFile() && mail.linkFileTo(path);
+platform::Done writeBody(const Email& mail, std::string_view firstField, const std::string& path) {
+    if (firstField.empty())
+        return mail.flushFile() ? platform::linkOrCopy(mail.getTempFilePath(), path) : whyUnreadable(mail);
     platform::File file(path, platform::File::Open::createNew);
-    if (!file.isOpen()) return false;
-    if (file.write(std::string(firstField) + "\r\n") && mail.writeTextTo(file) && file.flush()) return true;
-    (void)platform::removeFile(path);
-    return false;
+    if (!file.isOpen()) return file.whyNotOpen();
+    platform::Done done = file.write(std::string(firstField) + "\r\n");
+    if (done && !mail.readText([&](std::string_view piece) { return bool(done = file.write(piece)); }) && done)
+        done = whyUnreadable(mail);
+    if (done) done = file.flush();
+    if (!done) (void)platform::removeFile(path);
+    return done;
 }
 }  // namespace
 
@@ -38,23 +43,26 @@ unsigned OutMailStatus::getBodySizeKB() const {
     return unsigned((platform::getFileSize(getBodyPath()).value_or(0) + 512) / 1024);
 }
 
-bool OutMailStatus::createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
-                                    unsigned sequence, SharedFlush& folderFlush) {
+platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
+                                              unsigned sequence, SharedFlush& folderFlush) {
     *this = {};
     folder_ = folder;
     queueEntryTime = platform::now();
     for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, notReached});
     from = mail.getEnvelopeSender();
     originalFromIp = mail.getRemoteIp();
-    for (int attempt = 0; attempt < 5; ++attempt) {
+    platform::Done done;
+    int attempts = 0;
+    do {
         fileName_ = makeFileName(sequence, queueEntryTime);
-        if (!writeBody(mail, firstField, getBodyPath())) continue;
-        if (save() && folderFlush.flush(folder_)) return true;
-        (void)removeFiles();
-        (void)platform::removeFile(getBodyPath());
-        break;
-    }
-    return false;
+        done = writeBody(mail, firstField, getBodyPath());
+    } while (done.cause().isTaken() && ++attempts < 5);
+    if (!done) return done;
+    done = save();
+    if (done) done = folderFlush.flush(folder_);
+    if (!done) (void)removeFiles();
+    if (!done) (void)platform::removeFile(getBodyPath());
+    return done;
 }
 
 OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_view fileName) {
@@ -62,7 +70,8 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     folder_ = folder;
     fileName_ = fileName;
     SettingsFileIni file(true);
-    if (!file.load(getStatusPath())) return platform::fileExists(getStatusPath()) ? Loaded::notNow : Loaded::gone;
+    notLoaded_ = file.load(getStatusPath()).cause();
+    if (notLoaded_) return notLoaded_.isAbsent() ? Loaded::gone : Loaded::notNow;
     queueEntryTime = fromLocalText(file.getValue("queueentrytime").value_or(""));
     if (queueEntryTime == 0) queueEntryTime = platform::now();
     lastSendAttemptTime = fromLocalText(file.getValue("lastsendattempttime").value_or(""));
@@ -81,12 +90,13 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
         }
     if (const SettingsFileIni* section = file.getSection("sentto"))
         for (std::size_t i = 0; i < section->getValueCount(); ++i) sentTo.emplace_back().loadAddressAt(*section, i);
-    const bool isWhole = (!notSentTo.empty() || !sentTo.empty()) && platform::fileExists(getBodyPath());
-    return isWhole ? Loaded::yes : Loaded::damaged;
+    notLoaded_ = platform::getFileSize(getBodyPath()).cause();
+    if (notLoaded_.isAbsent() || (notSentTo.empty() && sentTo.empty())) return Loaded::damaged;
+    return notLoaded_ ? Loaded::notNow : Loaded::yes;
 }
 
-bool OutMailStatus::save() const {
-    if (isRemoved_) return true;
+platform::Done OutMailStatus::save() const {
+    if (isRemoved_) return {};
     SettingsFileIni file(true);
     file.setValue("queueentrytime", toLocalText(queueEntryTime));
     if (lastSendAttemptTime != 0) file.setValue("lastsendattempttime", toLocalText(lastSendAttemptTime));
@@ -102,15 +112,15 @@ bool OutMailStatus::save() const {
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");
-    return !fileName_.empty() && file.save(getStatusPath());
+    return fileName_.empty() ? platform::Done(platform::Cause::absent()) : file.save(getStatusPath());
 }
 
 // The status goes first: without it nobody takes the message up again.
-bool OutMailStatus::removeFiles() const {
-    if (!platform::removeFile(getStatusPath()) && platform::fileExists(getStatusPath())) return false;
+platform::Done OutMailStatus::removeFiles() const {
+    if (const auto removed = platform::removeFile(getStatusPath()); !removed && !removed.isAbsent()) return removed;
     isRemoved_ = true;
     (void)platform::removeFile(getBodyPath());
-    return true;
+    return {};
 }
 void OutMailStatus::setAside() const {
     (void)platform::renameOver(getBodyPath(), getStatusPath() + ".damaged.txt");
@@ -127,6 +137,10 @@ void OutMailStatus::markSent(const EmailAddress& recipient) {
 void OutMailStatus::setRecipientText(const EmailAddress& recipient, std::string_view text) {
     for (Waiting& waiting : notSentTo)
         if (!waiting.isRefusedForGood() && waiting.address.isSameAddress(recipient)) waiting.reason = text;
+}
+void OutMailStatus::keepWaiting(const EmailAddress& recipient, std::string_view text) {
+    for (Waiting& waiting : notSentTo)
+        if (waiting.address.isSameAddress(recipient)) waiting.reason = text;
 }
 void OutMailStatus::setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text) {
     for (std::size_t i = start; i < list.size(); ++i) setRecipientText(list[i], text);

@@ -41,8 +41,8 @@ public:
 
     // The pair for a message with the recipients that it has now, after `firstField` when there is one. True once both
     // files would survive a power cut; the message itself stays with the caller.
-    [[nodiscard]] bool createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
-                                       unsigned sequence, SharedFlush& folderFlush);
+    platform::Done createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
+                                   unsigned sequence, SharedFlush& folderFlush);
     enum class Loaded {
         yes,
         gone,     // somebody took it away
@@ -50,15 +50,17 @@ public:
         damaged,  // names nobody, neither waiting nor served, or has no message
     };
     [[nodiscard]] Loaded load(std::string_view folder, std::string_view fileName);
-    [[nodiscard]] bool save() const;         // does nothing once the files are removed
-    [[nodiscard]] bool removeFiles() const;  // false when the status is still there
-    void setAside() const;                   // out of the queue, for a person to look at
+    platform::Cause whyNotLoaded() const { return notLoaded_; }
+    platform::Done save() const;         // does nothing once the files are removed
+    platform::Done removeFiles() const;  // fails when the status is still there
+    void setAside() const;               // out of the queue, for a person to look at
 
-    // --- Who has it, as the servers answer. Letter case and personal names do not count. A refusal for good is never
-    // replaced by what another host says.
+    // --- Who has it, as the servers answer. Letter case and personal names do not count. A refusal for good is
+    // replaced by `keepWaiting` alone.
 
     void markSent(const EmailAddress& recipient);
     void setRecipientText(const EmailAddress& recipient, std::string_view text);
+    void keepWaiting(const EmailAddress& recipient, std::string_view text);  // a host has asked to come again for him
     // For each address of the list from `start`.
     void setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text);
     // For everybody of the domain who still needs the mail; with `batch` for the list alone.
@@ -71,6 +73,7 @@ public:
 
 private:
     std::string folder_, fileName_;
+    platform::Cause notLoaded_;
     mutable bool isRemoved_ = false;
 };
 

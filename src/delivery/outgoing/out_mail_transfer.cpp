@@ -3,8 +3,9 @@
 #include "net/dns/dns_resolver.h"
 namespace ovx {
 
-OutMailTransfer::OutMailTransfer(OutMailOrder order)
-    : ServiceTCPTransfer(order.systems.pool, order.systems.dns.getLookupMode(), order.log), order_(std::move(order)) {}
+OutMailTransfer::OutMailTransfer(OutMailOrder order, std::chrono::milliseconds timeout)
+    : ServiceTCPTransfer(order.systems.pool, order.systems.dns.getLookupMode(), order.log, timeout),
+      order_(std::move(order)) {}
 
 // The queue does the same in the end, and looks whether it worked.
 void OutMailTransfer::saveProgress() const {

@@ -25,7 +25,7 @@ struct OutMailOrder {
 // takes back once the transfer has ended.
 class OutMailTransfer : public ServiceTCPTransfer {
 public:
-    explicit OutMailTransfer(OutMailOrder order);
+    explicit OutMailTransfer(OutMailOrder order, std::chrono::milliseconds timeout = defaultTimeout);
     OutMailStatus takeStatus() { return std::move(order_.status); }
 
 protected:

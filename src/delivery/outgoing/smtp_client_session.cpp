@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "core/files/file_access.h"
 #include "core/text/base64.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
+constexpr unsigned mostReplyLines = 200;
 constexpr std::string_view cannotConnect = "Unable to connect to the destination SMTP.";
 constexpr std::string_view cannotProtect = "Unable to start SSL or TLS with the destination SMTP.";
 constexpr std::string_view bodyFailed = "Email data transfer failed.";
@@ -68,7 +68,7 @@ bool OutMailSend::Session::connectWithTLS() {
         log("SSL started.", true);
         return true;
     }
-    log("Connection closed, failed to start SSL.");
+    log(withCause("Connection closed, failed to start SSL.", send_.getTLSFailure()));
     return false;
 }
 
@@ -97,7 +97,7 @@ bool OutMailSend::Session::protect() {
         log("TLS started.", true);
         return sayHello();
     }
-    log("Connection closed, failed to start TLS.");
+    log(withCause("Connection closed, failed to start TLS.", send_.getTLSFailure()));
     return requiresTLS() ? fail(cannotProtect) : reconnectInTheClear();
 }
 
@@ -151,8 +151,8 @@ void OutMailSend::Session::transferMail() {
 
         if (!say("DATA")) return;
         if (code_ != 354) return refuseTransaction(next);
-        if (!sendBody()) {
-            log(bodyFailed);
+        if (FileAccessTxt body; !sendBody(body)) {
+            log(withCause(bodyFailed, body.cause()));
             return failRest(next, bodyFailed);
         }
         if (!awaitReply(true)) return;
@@ -179,12 +179,12 @@ bool OutMailSend::Session::offer(const EmailAddress& recipient) {
     log(text);
     if (!isTemporary()) send_.logFailure(errand_, text);
     send_.status().setRecipientText(recipient, rejection());
+    if (isTemporary()) errand_.postponed.emplace_back(recipient, rejection());
     return true;
 }
 
 // A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.
-bool OutMailSend::Session::sendBody() {
-    FileAccessTxt body;
+bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
     body.allowBareLF();  // sent as it is, one could pass for a line's end, and the mail's rest for commands
     if (!body.open(send_.status().getBodyPath())) return false;
     bool hasLines = false;
@@ -210,6 +210,8 @@ void OutMailSend::Session::complete(std::size_t& next) {
 void OutMailSend::Session::refuseTransaction(std::size_t next) {
     log("Transaction rejected with: " + reply_);
     failRest(next, rejection(), isTemporary());
+    if (isTemporary())
+        for (const EmailAddress& recipient : accepted_) errand_.postponed.emplace_back(recipient, rejection());
 }
 // Those whom the server had accepted, and those who were not offered yet.
 void OutMailSend::Session::failRest(std::size_t next, std::string_view text, bool isTemporary) {
@@ -231,9 +233,10 @@ bool OutMailSend::Session::sayToAddress(std::string_view command, const EmailAdd
 }
 
 bool OutMailSend::Session::awaitReply(bool isVerdict) {
+    unsigned lines = 0;
     do {
         if (!(isVerdict ? send_.receiveVerdict(reply_) : send_.receiveLine(reply_))) return lose();
-        if (reply_.size() < 3 || !isAllDigits(std::string_view(reply_).substr(0, 3))) {
+        if (++lines > mostReplyLines || reply_.size() < 3 || !isAllDigits(std::string_view(reply_).substr(0, 3))) {
             log("Illegal response received, closing connection.");
             return fail("Illegal response received from the destination SMTP.");
         }

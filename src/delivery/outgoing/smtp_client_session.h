@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/files/file_access.h"
 #include "delivery/outgoing/out_mail_send.h"
 namespace ovx {
 
@@ -26,7 +27,7 @@ private:
 
     void transferMail();
     bool offer(const EmailAddress& recipient);
-    bool sendBody();
+    bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
     void refuseTransaction(std::size_t next);
     void failRest(std::size_t next, std::string_view text, bool isTemporary = false);

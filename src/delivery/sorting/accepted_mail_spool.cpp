@@ -5,43 +5,90 @@
 
 #include "core/crypto/digests.h"
 #include "core/crypto/random_text.h"
+#include "core/logs/logging.h"
 #include "core/settings/settings_fields.h"
 #include "core/text/base64.h"
 #include "core/text/strings.h"
+#include "message/email_troubles.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
+using platform::Cause, platform::Done, platform::File, platform::Outcome;
 
 constexpr std::string_view ending = ".mail", damagedEnding = ".damaged";
 constexpr std::size_t usualSize = 16'384;    // of a new file: it holds most messages without growing
 constexpr std::size_t largestKept = 65'536;  // of a file that is used again
 constexpr std::size_t mostFree = 128;
 
-// A file begins with a line of fixed size: its state, the sizes of the envelope and the message, which follow, and a
-// digest of both. What lies behind them means nothing. The state is how many routings began, or that there
-// is no message. The line is written last; the digest tells when a power cut was faster than the disk.
+// A file begins with a line of fixed size: its state, the crashes that it caused, the sizes of the envelope and the
+// message, which follow, and a digest of both. What lies behind them means nothing. The state is how often it was cut
+// short, or that there is no message. The line is written last; the digest tells when a power cut was faster than the
+// disk.
 constexpr char noMessage = '-';
 struct Head {
-    static constexpr std::size_t size = 1 + 1 + 10 + 1 + 20 + 1 + 44 + 2;
-    char state = noMessage;
+    static constexpr std::size_t crashesAt = 1, size = 1 + 1 + 10 + 1 + 20 + 1 + 44 + 2;
     std::uint64_t envelopeSize = 0, mailSize = 0;
     std::string digest;
 
     std::string text() const {
-        return std::string(1, state) + " " + uintToString(envelopeSize, 10) + " " + uintToString(mailSize, 20) + " " +
-               digest + "\r\n";
+        return "00" + uintToString(envelopeSize, 10) + " " + uintToString(mailSize, 20) + " " + digest + "\r\n";
     }
     static Head parse(std::string_view text) {
-        return {text[0], std::uint64_t(textToInt64(text.substr(2, 10), true)),
+        return {std::uint64_t(textToInt64(text.substr(2, 10), true)),
                 std::uint64_t(textToInt64(text.substr(13, 20), true)), std::string(text.substr(34, 44))};
     }
 };
-bool isMessage(char state) { return state != noMessage && state != '\0'; }
+bool beginsMessage(std::string_view start) { return !start.empty() && start[0] != noMessage && start[0] != '\0'; }
+unsigned digitAt(std::string_view text, std::size_t at) {
+    return at < text.size() && text[at] >= '0' && text[at] <= '9' ? unsigned(text[at] - '0') : 0;
+}
+std::string emptyFile(std::size_t size) { return noMessage + std::string(size - 1, '\0'); }
 
-char readState(const std::string& path) {
-    char state = noMessage;
-    platform::File file(path, platform::File::Open::read);
-    return file.isOpen() && file.read(&state, 1) == 1 ? state : noMessage;
+Done writeAt(File& file, std::uint64_t position, std::string_view bytes) {
+    if (!file.isOpen()) return file.whyNotOpen();
+    const Done moved = file.seek(position);
+    return moved ? file.write(bytes) : moved;
+}
+// Fewer bytes only at the file's end.
+Outcome<std::string> readUpTo(File& file, std::uint64_t most) {
+    std::string bytes(most, '\0');
+    const auto count = file.read(bytes.data(), bytes.size());
+    if (!count) return count.cause();
+    bytes.resize(*count);
+    return bytes;
+}
+
+// What stands in front of the message.
+struct Front {
+    unsigned cutShort;
+    Head head;
+    std::string envelope;
+};
+Outcome<Front> readFront(File& file) {
+    if (!file.isOpen()) return file.whyNotOpen();
+    if (const Done moved = file.seek(0); !moved) return moved.cause();
+    const auto line = readUpTo(file, Head::size);
+    if (!line) return line.cause();
+    if (!beginsMessage(*line)) return Cause::absent();
+    if (line->size() < Head::size) return Cause::malformed();
+    Head head = Head::parse(*line);
+    if (head.envelopeSize == 0 || head.envelopeSize > file.size()) return Cause::malformed();
+    auto envelope = readUpTo(file, head.envelopeSize);
+    if (!envelope) return envelope.cause();
+    return Front{digitAt(*line, 0), std::move(head), std::move(*envelope)};
+}
+// Reads on behind the front.
+Done checkDigest(File& file, const Front& front) {
+    Digest digest(DigestType::sha256);
+    digest.add(front.envelope);
+    for (std::uint64_t left = front.head.mailSize; left > 0;) {
+        const auto piece = readUpTo(file, std::min<std::uint64_t>(left, 65'536));
+        if (!piece) return piece.cause();
+        if (piece->empty()) return Cause::malformed();
+        digest.add(*piece);
+        left -= piece->size();
+    }
+    return base64Encode(digest.finish()) == front.head.digest ? Cause() : Cause::malformed();
 }
 
 // The sender's own card: each text as it is, line ends included.
@@ -78,17 +125,44 @@ std::string writeEnvelope(const AcceptedMailSpool::Item& item) {
     }
     return file.text();
 }
-void restore(const SettingsFileIni& file, Email& mail) {
+EmailEnvelope envelopeIn(const SettingsFileIni& file) {
     EmailEnvelope envelope;
     if (const SettingsFileIni* section = file.getSection("envelope")) readFields(*section, envelope);
-    mail.setEnvelope(std::move(envelope));
+    return envelope;
+}
+void restore(const SettingsFileIni& file, Email& mail) {
+    mail.setUniqueId(file.getValue("uniqueid").value_or(""));
+    mail.setEnvelope(envelopeIn(file));
     if (const SettingsFileIni* section = file.getSection("frompersonaldata"))
         eachCardField(mail.fromPersonalData(), [&](std::string_view key, std::string& text) {
             text = section->getMultiLineValue(key).value_or("");
         });
 }
 
+Done writeMessage(const std::string& path, const AcceptedMailSpool::Item& item) {
+    File file(path, File::Open::write);
+    const std::string envelope = writeEnvelope(item);
+    Digest digest(DigestType::sha256);
+    digest.add(envelope);
+    Done done = writeAt(file, Head::size, envelope);
+    const auto put = [&](std::string_view piece) {
+        digest.add(piece);
+        return bool(done = file.write(piece));
+    };
+    if (!done || !item.mail->readText(put)) return done ? whyUnreadable(*item.mail) : done.cause();
+    done = writeAt(file, 0, Head{envelope.size(), item.mail->getSizeBytes(), base64Encode(digest.finish())}.text());
+    return done ? file.flushData() : done;
+}
+
 }  // namespace
+
+void readValue(const SettingsFileIni& file, std::string_view key, SortingStage& value) {
+    const auto number = file.getUInt(key);
+    if (number && *number < unsigned(SortingStage::served)) value = SortingStage(*number);
+}
+void writeValue(SettingsFileIni& file, std::string_view key, SortingStage value, const WriteOptions&) {
+    file.setUInt(key, unsigned(value));
+}
 
 AcceptedMailSpool::Place& AcceptedMailSpool::Place::operator=(Place&& other) noexcept {
     if (this == &other) return *this;
@@ -104,28 +178,30 @@ void AcceptedMailSpool::Place::release() {
     spool_ = nullptr;
 }
 
-std::vector<AcceptedMailSpool::Place> AcceptedMailSpool::takeAll() {
+Outcome<std::vector<AcceptedMailSpool::Place>> AcceptedMailSpool::takeAll() {
     std::vector<Place> all;
-    auto files = platform::listManyFiles(folder()).value_or(std::vector<platform::FolderEntry>());
-    std::ranges::sort(files, {}, &platform::FolderEntry::lastWrite);
-    for (platform::FolderEntry& file : files) {
+    auto files = platform::listManyFiles(folder());
+    if (files.isAbsent()) return all;
+    if (!files) return files.cause();
+    std::ranges::sort(*files, {}, &platform::FolderEntry::lastWrite);
+    for (platform::FolderEntry& file : *files) {
         if (!file.name.ends_with(ending)) continue;
         {
             const std::scoped_lock hold(lock_);
             if (std::ranges::find(free_, file.name) != free_.end() || !held_.insert(file.name).second) continue;
         }
         Place place(*this, std::move(file.name));
-        if (isMessage(readState(pathOf(place.name()))))
-            all.push_back(std::move(place));
-        else
+        if (const auto start = platform::readFile(pathOf(place), 1); start && !beginsMessage(*start))
             remove(std::move(place));
+        else
+            all.push_back(std::move(place));
     }
     return all;
 }
 
 // --- Files ---
 
-AcceptedMailSpool::Place AcceptedMailSpool::takeFreeFile() {
+Outcome<AcceptedMailSpool::Place> AcceptedMailSpool::takeFreeFile() {
     {
         const std::scoped_lock hold(lock_);
         if (!free_.empty()) {
@@ -137,37 +213,40 @@ AcceptedMailSpool::Place AcceptedMailSpool::takeFreeFile() {
     }
     return makeFile();
 }
-AcceptedMailSpool::Place AcceptedMailSpool::makeFile() {
+Outcome<AcceptedMailSpool::Place> AcceptedMailSpool::makeFile() {
     const std::string name = randomAlnum(12) + std::string(ending);
     {
         const std::scoped_lock hold(lock_);
         held_.insert(name);
     }
     Place place(*this, name);
-    platform::File file(pathOf(name), platform::File::Open::createNew);
-    if (!file.isOpen() && !(platform::makeFolder(folder()) && platform::flushFolder(root_) &&
-                            file.open(pathOf(name), platform::File::Open::createNew)))
-        return {};
-    std::string empty(usualSize, '\0');
-    empty[0] = noMessage;
-    if (file.write(empty) && file.flush() && folderFlush_.flush(folder())) return place;
-    (void)platform::removeFile(pathOf(name));
-    return {};
+    File file;
+    Done done = file.open(pathOf(place), File::Open::createNew);
+    if (done.isAbsent()) {
+        done = platform::makeFolder(folder());
+        if (done || done.cause().isTaken()) done = platform::flushFolder(root_);
+        if (done) done = file.open(pathOf(place), File::Open::createNew);
+    }
+    if (!done) return done.cause();
+    done = file.write(emptyFile(usualSize));
+    if (done) done = file.flush();
+    if (done) done = folderFlush_.flush(folder());
+    if (done) return place;
+    (void)platform::removeFile(pathOf(place));
+    return done.cause();
 }
 
 void AcceptedMailSpool::remove(Place place) {
     if (!place) return;
-    const std::string path = pathOf(place.name());
+    const std::string path = pathOf(place);
     const std::uint64_t size = platform::getFileSize(path).value_or(0);
     std::unique_lock hold(lock_);
     const bool isKept = size >= usualSize && size <= largestKept && free_.size() < mostFree;
     hold.unlock();
     if (!isKept) return (void)platform::removeFile(path);
     // Overwritten, so that nothing of the message stays on the disk.
-    std::string empty(size, '\0');
-    empty[0] = noMessage;
-    platform::File file(path, platform::File::Open::write);
-    if (!file.isOpen() || !file.seek(0) || !file.write(empty)) return (void)platform::removeFile(path);
+    File file(path, File::Open::write);
+    if (!writeAt(file, 0, emptyFile(size))) return (void)platform::removeFile(path);
     file.close();
     hold.lock();
     free_.push_back(place.name());
@@ -175,109 +254,93 @@ void AcceptedMailSpool::remove(Place place) {
     place.spool_ = nullptr;
 }
 
-void AcceptedMailSpool::setState(const Place& place, char state) const {
-    platform::File file(pathOf(place.name()), platform::File::Open::write);
-    (void)(file.isOpen() && file.seek(0) && file.write({&state, 1}));
+AcceptedMailSpool::History AcceptedMailSpool::readHistory(const Place& place) const {
+    const std::string start = platform::readFile(pathOf(place), Head::crashesAt + 1).value_or("");
+    return {.cutShort = digitAt(start, 0), .crashes = digitAt(start, Head::crashesAt)};
 }
-unsigned AcceptedMailSpool::countRoutings(const Place& place) const {
-    const char state = readState(pathOf(place.name()));
-    return state >= '0' && state <= '9' ? unsigned(state - '0') : 0;
+platform::CrashTally AcceptedMailSpool::watchForCrash(const Place& place) const {
+    return platform::CrashTally(pathOf(place), Head::crashesAt);
 }
-void AcceptedMailSpool::beginRouting(const Place& place) {
-    setState(place, char('0' + std::min(countRoutings(place) + 1, 9U)));
+void AcceptedMailSpool::putBack(const Place& place) const {
+    File file(pathOf(place), File::Open::write);
+    (void)writeAt(file, 0, "0");
 }
-void AcceptedMailSpool::endRouting(const Place& place) { setState(place, '0'); }
 
 // --- Messages ---
 
-bool AcceptedMailSpool::write(const Place& place, const Item& item) const {
-    platform::File file(pathOf(place.name()), platform::File::Open::write);
-    const std::string envelope = writeEnvelope(item);
-    Digest digest(DigestType::sha256);
-    const auto put = [&](std::string_view piece) {
-        digest.add(piece);
-        return file.write(piece);
-    };
-    if (!file.isOpen() || !file.seek(Head::size) || !put(envelope) || !item.mail->readText(put)) return false;
-    const Head head{item.routingBegins ? '1' : '0', envelope.size(), item.mail->getSizeBytes(),
-                    base64Encode(digest.finish())};
-    return file.seek(0) && file.write(head.text()) && file.flushData();
+Outcome<AcceptedMailSpool::Place> AcceptedMailSpool::writeInto(Outcome<Place> place, const Item& item) const {
+    if (!place) return place;
+    const Done written = writeMessage(pathOf(*place), item);
+    if (written) return place;
+    (void)platform::removeFile(pathOf(*place));
+    return written.cause();
 }
-
-AcceptedMailSpool::Place AcceptedMailSpool::put(const Item& item) {
-    Place place = takeFreeFile();
-    if (place && write(place, item)) return place;
-    // Another program, such as a backup, may hold it open. Nobody knows a new file yet.
-    if (place) (void)platform::removeFile(pathOf(place.name()));
-    place = makeFile();
-    if (place && write(place, item)) return place;
-    if (place) (void)platform::removeFile(pathOf(place.name()));
-    return {};
-}
-std::vector<AcceptedMailSpool::Place> AcceptedMailSpool::add(const std::vector<Item>& items) {
+Outcome<std::vector<AcceptedMailSpool::Place>> AcceptedMailSpool::add(const std::vector<Item>& items) {
     std::vector<Place> places;
     for (const Item& item : items) {
-        Place place = put(item);
-        if (!place) break;
-        places.push_back(std::move(place));
+        Outcome<Place> place = writeInto(takeFreeFile(), item);
+        // Another program, such as a backup, may hold it open. Nobody knows a new file yet.
+        if (!place) place = writeInto(makeFile(), item);
+        if (!place) {
+            for (Place& taken : places) remove(std::move(taken));
+            return place.cause();
+        }
+        places.push_back(std::move(*place));
     }
-    if (places.size() == items.size()) return places;
-    for (Place& place : places) remove(std::move(place));
-    return {};
+    return places;
 }
 // Never over the old state, which counts until the new one is safe.
-bool AcceptedMailSpool::replace(Place& place, const Email& mail, const SortingRecord& record) {
+Done AcceptedMailSpool::replace(Place& place, const Email& mail, const SortingRecord& record) {
     auto fresh = add({{&mail, &record}});
-    if (fresh.empty()) return false;
-    std::swap(place, fresh.front());
-    remove(std::move(fresh.front()));
-    return true;
+    if (!fresh) return fresh.cause();
+    std::swap(place, fresh->front());
+    remove(std::move(fresh->front()));
+    return {};
 }
 
 AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
-    using Outcome = Loaded::Outcome;
-    const std::string path = pathOf(place.name());
-    platform::File file(path, platform::File::Open::write);
-    if (!file.isOpen() || !file.seek(0)) return {};
-    std::string text(Head::size, '\0');
-    if (file.read(text.data(), text.size()) != text.size()) return {Outcome::damaged, nullptr, {}};
-    const Head head = Head::parse(text);
-    const std::uint64_t size = head.envelopeSize + head.mailSize;
-    if (head.envelopeSize == 0 || size > file.size()) return {Outcome::damaged, nullptr, {}};
-
-    Digest digest(DigestType::sha256);
-    std::string envelope(head.envelopeSize, '\0'), piece(65'536, '\0');
-    if (file.read(envelope.data(), envelope.size()) != envelope.size()) return {};
-    digest.add(envelope);
-    for (std::uint64_t left = head.mailSize; left > 0;) {
-        const auto n = file.read(piece.data(), std::min<std::uint64_t>(left, piece.size()));
-        if (!n) return {};
-        if (*n == 0) return {Outcome::damaged, nullptr, {}};
-        digest.add(std::string_view(piece).substr(0, *n));
-        left -= *n;
-    }
-    if (base64Encode(digest.finish()) != head.digest) return {Outcome::damaged, nullptr, {}};
-    if (!file.truncate(Head::size + size)) return {};  // the message is the rest of the file
+    using enum Loaded::Outcome;
+    const auto failure = [](Cause cause) {
+        return Loaded{cause.isAbsent() ? gone : cause == Cause::malformed() ? damaged : notNow, cause.text()};
+    };
+    const std::string path = pathOf(place);
+    File file(path, File::Open::write);
+    const auto front = readFront(file);
+    if (!front) return failure(front.cause());
+    const std::uint64_t textAt = Head::size + front->head.envelopeSize;
+    Done done = checkDigest(file, *front);
+    if (done) done = file.truncate(textAt + front->head.mailSize);  // the message is the rest of the file
+    if (!done) return failure(done.cause());
+    (void)writeAt(file, 0, uintToString(std::min(front->cutShort + 1, 9U)));
     file.close();
 
     SettingsFileIni fields(true);
-    fields.parse(envelope);
-    Loaded loaded;
+    fields.parse(front->envelope);
+    Loaded loaded{yes};
     readFields(fields, loaded.record);
     loaded.mail = createEmail(fields.getBool("trustedatcreation").value_or(false),
                               IPAddress(fields.getValue("remoteip").value_or("")));
-    if (!loaded.mail) return {};
-    loaded.mail->setUniqueId(fields.getValue("uniqueid").value_or(""));
-    restore(fields, *loaded.mail);
+    if (loaded.mail) restore(fields, *loaded.mail);
+    if (!loaded.mail || !loaded.mail->appendFile(path, textAt) || !loaded.mail->finishData()) {
+        putBack(place);
+        return {notNow, withCause("no copy can be made in the folder \"temp\"", whyNoEmailIsMade())};
+    }
     std::int64_t fileTime = platform::now();
     readValue(fields, "filetime", fileTime);
-    if (!loaded.mail->appendFile(path, Head::size + head.envelopeSize) || !loaded.mail->finishData()) return {};
     (void)platform::setLastWriteTime(loaded.mail->getTempFilePath(), fileTime);  // a mailbox shows it
-    loaded.outcome = Outcome::yes;
     return loaded;
 }
-void AcceptedMailSpool::setAside(Place place) {
-    (void)platform::renameOver(pathOf(place.name()), pathOf(place.name()) + std::string(damagedEnding));
+
+std::optional<EmailEnvelope> AcceptedMailSpool::readEnvelope(const Place& place) const {
+    File file(pathOf(place), File::Open::read);
+    const auto front = readFront(file);
+    if (!front) return {};
+    SettingsFileIni fields(true);
+    fields.parse(front->envelope);
+    return envelopeIn(fields);
+}
+Done AcceptedMailSpool::setAside(const Place& place) const {
+    return platform::renameOver(pathOf(place), pathOf(place) + std::string(damagedEnding));
 }
 
 }  // namespace ovx

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -9,16 +10,30 @@
 #include "core/files/shared_flush.h"
 #include "message/email.h"
 #include "platform/clock.h"
+#include "platform/crash_tally.h"
 namespace ovx {
+
+// How far an accepted message has come. It only ever moves down this list.
+enum class SortingStage : unsigned {
+    accepted,        // nothing has been done
+    counted,         // loop protection has let it pass
+    described,       // it carries its sender's card
+    contentChecked,  // it has passed the content rules, and the scanners are still to come
+    scanned,         // the other way round
+    filtered,        // whoever is on its envelope still waits for it
+    served,          // nobody does; only what it caused may not be safe yet
+};
+void readValue(const SettingsFileIni& file, std::string_view key, SortingStage& value);
+void writeValue(SettingsFileIni& file, std::string_view key, SortingStage value, const WriteOptions&);
 
 // What the sorter knows of an accepted message besides the message.
 struct SortingRecord {
-    std::string source;             // who handed it in
-    bool filter = false;            // it is to pass the filters
-    bool isFiltered = false;        // it has passed loop protection and the filters
+    std::string source;   // who handed it in
+    bool filter = false;  // it is to pass the filters
+    SortingStage stage = SortingStage::accepted;
     unsigned depth = 0;             // 0 for what was handed in; what routing creates lies one deeper than its cause
     unsigned generated = 0;         // messages that its submission had caused when it was made
-    std::int64_t failingSince = 0;  // UTC; since when its local recipients resist, 0 when they do not
+    std::int64_t failingSince = 0;  // UTC; since when it gets no further, 0 when it does
 
     bool operator==(const SortingRecord&) const = default;
 
@@ -26,7 +41,7 @@ struct SortingRecord {
     static void eachField(Record& r, Field&& field) {
         field("source", r.source);
         field("filter", r.filter);
-        field("isfiltered", r.isFiltered);
+        field("stage", r.stage);
         field("depth", r.depth);
         field("generated", r.generated);
         field("failingsince", r.failingSince);
@@ -59,41 +74,44 @@ public:
     // The folder "accepted\" below the configuration root, which is known before anything is asked.
     explicit AcceptedMailSpool(const std::string& root) : root_(root) {}
 
-    // Every message that nobody has, the oldest first.
-    std::vector<Place> takeAll();
+    // Every message that nobody has, the oldest first, and every file that may hold one and cannot be opened.
+    platform::Outcome<std::vector<Place>> takeAll();
 
     // Keeps all of the messages or none. They are safe when it answers.
     struct Item {
         const Email* mail;
         const SortingRecord* record;
-        bool routingBegins = false;  // as `beginRouting` would say right after
     };
-    [[nodiscard]] std::vector<Place> add(const std::vector<Item>& items);
-    // Another state of the same message. False when the old one stays.
-    [[nodiscard]] bool replace(Place& place, const Email& mail, const SortingRecord& record);
+    platform::Outcome<std::vector<Place>> add(const std::vector<Item>& items);
+    // Another state of the same message. When it fails the old one stays.
+    platform::Done replace(Place& place, const Email& mail, const SortingRecord& record);
     void remove(Place place);
 
-    // How often a routing of this message began and never came to an end, by whatever ended the process.
-    unsigned countRoutings(const Place& place) const;
-    void beginRouting(const Place& place);  // one more
-    void endRouting(const Place& place);    // forgets them all
-
     struct Loaded {
-        enum class Outcome { yes, notNow, damaged } outcome = Outcome::notNow;
-        EmailPtr mail;
-        SortingRecord record;
+        enum class Outcome { yes, notNow, gone, damaged } outcome;
+        std::string trouble = {};  // why not now
+        EmailPtr mail = {};
+        SortingRecord record = {};
     };
     Loaded load(const Place& place) const;
-    void setAside(Place place);  // for a person to look at
+    std::optional<EmailEnvelope> readEnvelope(const Place& place) const;  // also of a damaged file, as far as it goes
+    platform::Done setAside(const Place& place) const;                    // for a person to look at
+
+    // What came of earlier tries, in this process or others.
+    struct History {
+        unsigned cutShort = 0;  // times that it was loaded and not put back, by whatever ended the process
+        unsigned crashes = 0;   // times that the very thread which worked on it ended the process
+    };
+    History readHistory(const Place& place) const;
+    platform::CrashTally watchForCrash(const Place& place) const;  // keep it while working on the message
+    void putBack(const Place& place) const;                        // after a `load` that left the file as it is
 
 private:
     std::string folder() const { return root_ + "accepted\\"; }
-    std::string pathOf(const std::string& name) const { return folder() + name; }
-    Place takeFreeFile();
-    Place makeFile();
-    Place put(const Item& item);
-    [[nodiscard]] bool write(const Place& place, const Item& item) const;
-    void setState(const Place& place, char state) const;
+    std::string pathOf(const Place& place) const { return folder() + place.name(); }
+    platform::Outcome<Place> takeFreeFile();
+    platform::Outcome<Place> makeFile();
+    platform::Outcome<Place> writeInto(platform::Outcome<Place> place, const Item& item) const;
 
     const std::string& root_;
     SharedFlush folderFlush_;

@@ -1,9 +1,11 @@
 #include "delivery/sorting/mail_loop_protection.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "accounts/accounts.h"
 #include "core/catalogue/message_store.h"
+#include "core/crypto/digests.h"
 #include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
@@ -12,7 +14,7 @@
 #include "store/account_control.h"
 namespace ovx {
 namespace {
-constexpr std::size_t mostPairs = 500'000, mostSubjects = 1000;
+constexpr std::size_t mostPairs = 500'000, mostSubjects = 1000, mostSubjectsOfAll = 1'000'000;
 constexpr std::chrono::hours countingTime{24};
 constexpr int mostNotices = 5;
 constexpr std::string_view clientName = "Email Loop Protection";
@@ -26,10 +28,17 @@ std::string MailLoopDatabase::normalizeSubject(std::string_view subject) {
     return text;
 }
 
+MailLoopDatabase::Fingerprint MailLoopDatabase::fingerprintOf(std::string_view text) {
+    const std::string bytes = digest(DigestType::sha256, text);
+    Fingerprint first = 0;
+    std::memcpy(&first, bytes.data(), sizeof first);
+    return first;
+}
+
 // When there are too many pairs or subjects to track, further ones are not counted.
 MailLoopDatabase::Answer MailLoopDatabase::check(std::string_view sender, std::string_view recipient,
                                                  const std::string& subject, const Limits& limits) {
-    const std::string key = toLowerCase(std::string(sender) + ":" + std::string(recipient));
+    const Fingerprint key = fingerprintOf(toLowerCase(std::string(sender) + ":" + std::string(recipient)));
     auto found = pairs_.find(key);
     if (found == pairs_.end()) {
         if (pairs_.size() >= mostPairs) return {};
@@ -38,8 +47,11 @@ MailLoopDatabase::Answer MailLoopDatabase::check(std::string_view sender, std::s
     Pair& pair = found->second;
     ++pair.count;
     const auto refuse = [&](MessageId code) { return Answer{code, true, !std::exchange(pair.reported, true)}; };
-    if ((pair.subjects.size() < mostSubjects || pair.subjects.contains(subject)) &&
-        ++pair.subjects[subject] > limits.similarMails)
+    const Fingerprint about = fingerprintOf(subject);
+    if (pair.subjects.size() < mostSubjects && subjectCount_ < mostSubjectsOfAll)
+        subjectCount_ += pair.subjects.try_emplace(about).second;
+    if (const auto similar = pair.subjects.find(about);
+        similar != pair.subjects.end() && ++similar->second > limits.similarMails)
         return refuse(MessageId::tooManySimilarMails);
     if (pair.count > limits.mailsPerPair) return refuse(MessageId::tooManyMailsPerPair);
     return {};

@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -29,17 +30,20 @@ public:
     };
     // Counts the message, also one that it refuses.
     Answer check(std::string_view sender, std::string_view recipient, const std::string& subject, const Limits& limits);
-    void clear() { pairs_.clear(); }
+    void clear() { *this = {}; }
 
     static std::string normalizeSubject(std::string_view subject);
 
 private:
+    using Fingerprint = std::uint64_t;  // of a text, however long
+    static Fingerprint fingerprintOf(std::string_view text);
     struct Pair {
         unsigned count = 0;
-        std::unordered_map<std::string, unsigned> subjects;
+        std::unordered_map<Fingerprint, unsigned> subjects;
         bool reported = false;
     };
-    std::unordered_map<std::string, Pair> pairs_;
+    std::unordered_map<Fingerprint, Pair> pairs_;
+    std::size_t subjectCount_ = 0;  // of all pairs
 };
 
 // Stops mails that machines send back and forth without end. Any thread may call it; mailboxes are written without its

@@ -1,6 +1,8 @@
 #include "delivery/sorting/sort_mail.h"
 
 #include <algorithm>
+#include <array>
+#include <exception>
 #include <utility>
 
 #include "accounts/accounts.h"
@@ -11,121 +13,30 @@
 #include "message/compose/undeliverable_notice.h"
 #include "records/store/personal_data.h"
 #include "store/account_control.h"
+#include "store/without_waiting.h"
 namespace ovx {
 namespace {
+using std::chrono::milliseconds, std::chrono::seconds;
+using Stage = SortingStage;
 
 constexpr unsigned deepest = 200, mostGenerated = 20'000;
-constexpr unsigned mostBrokenRoutings = 5;
+constexpr unsigned mostCrashes = 3;
+constexpr milliseconds shortDelay = seconds(3);
 
 bool hasRecipients(const Email& mail) {
     return mail.getRecipientCount() > 0 || !mail.getRecipientDomains().empty() || !mail.getRecipientGroups().empty();
 }
-std::string describe(const Email& mail) { return "From=" + mail.getEnvelopeSender().getAddress(); }
-
-}  // namespace
-
-SortMail::SortMail(const Surroundings& around, AcceptedMail mail)
-    : SingleThreadByPool(around.systems.pool), around_(around), generated_(mail.record.generated) {
-    open_.push_back(std::move(mail));
+std::string describe(const EmailEnvelope& envelope) {
+    std::string to;
+    const auto add = [&](std::string_view name) { to.append(to.empty() ? "" : ";").append(name); };
+    for (const EmailAddress& recipient : envelope.recipients) add(recipient.getAddress());
+    for (const std::string& domain : envelope.recipientDomains.items()) add("*@" + domain);
+    for (const std::string& group : envelope.recipientGroups.items()) add(group);
+    return "From=" + envelope.sender.getAddress() + ", To=" + to;
 }
-
-void SortMail::run() {
-    struct End {
-        const std::function<void()>& ended;
-        ~End() { ended(); }
-    } end{around_.ended};
-    while (!open_.empty()) {
-        AcceptedMail next = std::move(open_.back());
-        open_.pop_back();
-        if (!shouldStop())
-            route(std::move(next));
-        else if (next.hasBegun)
-            around_.spool.endRouting(next.place);
-    }
-}
-
-void SortMail::route(AcceptedMail item) {
-    if (!around_.systems.accounts->areUsersLoaded()) return tryLater(std::move(item));  // nobody knows who is local
-    Turn turn(around_.suspectsTurn, std::defer_lock);
-    if (!item.hasBegun && !begin(item, turn)) return;
-    if (item.isServed) return settle(std::move(item));
-    if (!item.mail && !load(item)) return;
-    if (item.record.depth > deepest) {
-        around_.log.logResult("Route Email", describe(*item.mail) + ": Too many messages caused each other.", false);
-        return around_.spool.remove(std::move(item.place));
-    }
-    if (!item.record.isFiltered) {
-        if (!std::exchange(item.isCounted, true) && !passesLoopProtection(item))
-            return around_.spool.remove(std::move(item.place));
-        addSenderData(*item.mail, item.record.source);
-        if (item.record.filter && item.record.depth == 0) {
-            EmailEnvelope before = item.mail->getEnvelope();
-            std::vector<EmailPtr> caused;
-            if (applyFilters(item.mail, caused) == FilterResult::notNow) {
-                item.mail.reset();  // perhaps changed: it begins anew with the one in the file
-                item.envelope = std::move(before);
-                return tryLater(std::move(item));
-            }
-            std::ranges::move(caused, std::back_inserter(item.caused));
-        }
-        item.record.isFiltered = true;
-        item.isSaved = false;
-    }
-    if (item.mail) deliver(item);
-    settle(std::move(item));
-}
-
-bool SortMail::begin(AcceptedMail& item, Turn& turn) {
-    const unsigned broken = around_.spool.countRoutings(item.place);
-    if (broken >= mostBrokenRoutings) {
-        around_.log.logResult("Set Aside Email", item.place.name() + ": Its routing never ended.", false);
-        around_.spool.setAside(std::move(item.place));
-        return false;
-    }
-    if (broken > 1) turn.lock();
-    if (shouldStop()) return false;
-    around_.spool.beginRouting(item.place);
-    return item.hasBegun = true;
-}
-
-bool SortMail::load(AcceptedMail& item) {
-    auto loaded = around_.spool.load(item.place);
-    switch (loaded.outcome) {
-        case AcceptedMailSpool::Loaded::Outcome::notNow: tryLater(std::move(item)); return false;
-        case AcceptedMailSpool::Loaded::Outcome::damaged:
-            around_.log.logResult("Set Aside Email", item.place.name() + ": Its file is damaged.", false);
-            around_.spool.setAside(std::move(item.place));
-            return false;
-        case AcceptedMailSpool::Loaded::Outcome::yes: break;
-    }
-    item.mail = std::move(loaded.mail);
-    item.record = std::move(loaded.record);
-    item.isSaved = !item.envelope;
-    if (item.envelope) item.mail->setEnvelope(std::move(*item.envelope));
-    item.envelope.reset();
-    generated_ = std::max(generated_, item.record.generated);
-    return true;
-}
-
-// --- Before it is delivered ---
-
-bool SortMail::passesLoopProtection(AcceptedMail& item) {
-    const auto hits = around_.loops.checkEmail(*item.mail);
-    for (const MailLoopHit& hit : hits)
-        around_.reportLoop({"From=" + hit.from.getAddress() + ", To=" + hit.to.getAddress(), hit.code});
-    return hits.empty() || hasRecipients(*item.mail);
-}
-
-void SortMail::addSenderData(Email& mail, const std::string& source) const {
-    const EmailAddress& sender = mail.getEnvelopeSender();
-    if (sender.empty()) return;
-    const auto account = around_.systems.accounts->openAccount(source, sender.getLocalPart(), sender.getDomain(), true);
-    if (!account) return;
-    const auto data = (*account)->loadPersonalData();
-    if (!data) return;
-    const AddressBookEntry& card = data->card;
+SenderPersonalData describe(const AddressBookEntry& card) {
     const auto country = findCountryCode(card.countryCode.str());
-    mail.fromPersonalData() = {
+    return {
         .displayName = card.commonName.str(),
         .emailAddress = card.getEmailAddress().getAddress(),
         .firstName = card.givenName.str(),
@@ -142,32 +53,204 @@ void SortMail::addSenderData(Email& mail, const std::string& source) const {
     };
 }
 
-FilterResult SortMail::applyFilters(EmailPtr& mail, std::vector<EmailPtr>& caused) const {
-    const Accounts& accounts = *around_.systems.accounts;
-    const bool noLocalRecipient =
-        mail->getRecipientDomains().empty() && mail->getRecipientGroups().empty() &&
-        std::ranges::none_of(mail->getRecipients(), [&](const EmailAddress& r) { return accounts.lookupRecipient(r); });
-    const auto scan = [&] { return around_.antivirus.scanEmail(mail, caused, noLocalRecipient); };
-    const auto filter = [&] { return around_.content.filterEmail(mail, caused); };
-    const bool scanFirst = around_.systems.general.get()->performAntivirusFilterFirst;
-    const FilterResult first = scanFirst ? scan() : filter();
-    if (first != FilterResult::passed) return first;
-    return scanFirst ? filter() : scan();
+}  // namespace
+
+SortMail::SortMail(const Surroundings& around, AcceptedMail mail)
+    : SingleThreadByPool(around.systems.pool), around_(around), generated_(mail.record.generated) {
+    open_.push_back(std::move(mail));
 }
 
-// --- Delivery ---
+void SortMail::run() {
+    struct End {
+        const std::function<void()>& ended;
+        ~End() { ended(); }
+    } end{around_.ended};
+    while (!open_.empty() && !shouldStop()) {
+        AcceptedMail next = std::move(open_.back());
+        open_.pop_back();
+        try {
+            route(next);
+        } catch (const std::exception& failure) {  // as bad as a crash for this message, and nothing to the others
+            if (!next.place) continue;
+            around_.spool.watchForCrash(next.place).count();
+            tellTrouble(next, "Route Email", failure.what());
+            around_.tryLater({std::move(next.place)}, {retryDelay});
+        }
+    }
+}
+
+// Brings it as far as it gets now. What it causes is safe before the message itself leaves the spool or moves on there.
+void SortMail::route(AcceptedMail& item) {
+    if (!around_.systems.accounts->areUsersLoaded()) {  // nobody knows who is local
+        if (item.caused.empty()) save(item, {});
+        return around_.tryLater(std::move(item), {shortDelay});
+    }
+    Pause pause{.length = retryDelay, .mailboxesFreed = around_.countMailboxesFreed()};
+    Next next = Next::goOn;
+    std::optional<Progress> inFile;
+    if (!item.mail && item.record.stage != Stage::served) {
+        next = load(item);
+        if (item.mail) inFile = {item.record, item.mail->getEnvelope()};
+    }
+    while (next == Next::goOn && item.record.stage != Stage::served) next = takeStep(item);
+    if (next == Next::nothing) return;
+
+    if (item.record.stage == Stage::served) item.mail.reset();
+    if (saveCaused(item)) {
+        if (item.record.stage == Stage::served) return around_.spool.remove(std::move(item.place));
+        save(item, inFile);
+    }
+    if (inFile) around_.spool.putBack(item.place);
+    pause.endsWithMailbox = next == Next::whenMailboxIsFree;
+    if (pause.endsWithMailbox) pause.length = std::clamp<milliseconds>(timeHeldUp(item) / 2, shortDelay, retryDelay);
+    around_.tryLater(std::move(item), pause);
+}
+
+// --- Out of the spool ---
+
+SortMail::Next SortMail::load(AcceptedMail& item) {
+    using Outcome = AcceptedMailSpool::Loaded::Outcome;
+    if (around_.spool.readHistory(item.place).crashes >= mostCrashes)
+        return setAside(item, "Its routing has crashed again and again.");
+    const auto watch = around_.spool.watchForCrash(item.place);
+    auto loaded = around_.spool.load(item.place);
+    switch (loaded.outcome) {
+        case Outcome::notNow: tellTrouble(item, "Load Accepted Email", loaded.trouble); return Next::later;
+        case Outcome::gone: return Next::nothing;
+        case Outcome::damaged: return setAside(item, "Its file is damaged.");
+        case Outcome::yes: break;
+    }
+    item.mail = std::move(loaded.mail);
+    item.record = std::move(loaded.record);
+    generated_ = std::max(generated_, item.record.generated);
+    return Next::goOn;
+}
+
+SortMail::Next SortMail::setAside(AcceptedMail& item, std::string_view why) {
+    const auto envelope = around_.spool.readEnvelope(item.place);
+    const platform::Done moved = around_.spool.setAside(item.place);
+    const std::string details = item.place.name() + (envelope ? ", " + describe(*envelope) : "") + ": ";
+    around_.log.logResult("Set Aside Email", withCause(details + std::string(why), moved.cause()), false);
+    return Next::nothing;
+}
+
+void SortMail::tellTrouble(AcceptedMail& item, std::string_view action, const std::string& cause) const {
+    if (std::exchange(item.toldTrouble, cause) != cause)
+        around_.log.logError(action, item.place.name(), Status(MessageId::accessFailed, cause));
+}
+
+// --- From stage to stage ---
+
+SortMail::Next SortMail::takeStep(AcceptedMail& item) {
+    const auto watch = around_.spool.watchForCrash(item.place);
+    switch (item.record.stage) {
+        case Stage::accepted: return count(item);
+        case Stage::counted: return addSenderData(item);
+        case Stage::described:
+        case Stage::contentChecked:
+        case Stage::scanned: return applyFilters(item);
+        case Stage::filtered: return deliver(item);
+        case Stage::served: break;
+    }
+    return Next::goOn;
+}
+
+SortMail::Next SortMail::count(AcceptedMail& item) {
+    if (item.record.depth > deepest) {
+        around_.log.logResult("Route Email",
+                              describe(item.mail->getEnvelope()) + ": Too many messages caused each other.", false);
+        item.record.stage = Stage::served;
+        return Next::goOn;
+    }
+    const auto hits = around_.loops.checkEmail(*item.mail);
+    for (const MailLoopHit& hit : hits)
+        around_.reportLoop({"From=" + hit.from.getAddress() + ", To=" + hit.to.getAddress(), hit.code});
+    item.record.stage = hits.empty() || hasRecipients(*item.mail) ? Stage::counted : Stage::served;
+    return Next::goOn;
+}
+
+// Where the card cannot be had the message goes without it.
+SortMail::Next SortMail::addSenderData(AcceptedMail& item) {
+    if (const EmailAddress& sender = item.mail->getEnvelopeSender(); !sender.empty()) {
+        const WithoutWaiting hurry(around_.mailboxIsFree);
+        Accounts& accounts = *around_.systems.accounts;
+        if (const auto account =
+                accounts.openAccount(item.record.source, sender.getLocalPart(), sender.getDomain(), true))
+            if (const auto data = (*account)->loadPersonalData()) item.mail->fromPersonalData() = describe(data->card);
+        if (hurry.metBusyAccount() && !isTooOld(item)) return Next::whenMailboxIsFree;
+    }
+    item.record.stage = Stage::described;
+    item.record.failingSince = 0;
+    return Next::goOn;
+}
+
+// A filter that has passed the message is not asked again, so that its actions are not repeated.
+SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
+    if (!item.record.filter) {
+        item.record.stage = Stage::filtered;
+        return Next::goOn;
+    }
+    const Progress before{item.record, item.mail->getEnvelope()};
+    const SenderPersonalData card = item.mail->fromPersonalData();
+    const auto isLocal = [&](const EmailAddress& to) { return around_.systems.accounts->lookupRecipient(to); };
+    const bool noLocalRecipient = before.envelope.recipientDomains.empty() && before.envelope.recipientGroups.empty() &&
+                                  std::ranges::none_of(before.envelope.recipients, isLocal);
+    std::array order{Stage::contentChecked, Stage::scanned};
+    if (around_.systems.general.get()->performAntivirusFilterFirst) std::ranges::reverse(order);
+
+    for (const Stage passed : order) {
+        if (passed == before.record.stage) continue;
+        EmailEnvelope envelope = item.mail->getEnvelope();
+        const std::string text = item.mail->getTempFilePath();
+        std::vector<EmailPtr> made;
+        const FilterResult result = passed == Stage::scanned
+                                        ? around_.antivirus.scanEmail(item.mail, made, noLocalRecipient)
+                                        : around_.content.filterEmail(item.mail, made);
+        if (result == FilterResult::notNow) {
+            if (!item.mail || item.mail->getTempFilePath() != text) return restoreText(item, before, card);
+            item.mail->setEnvelope(std::move(envelope));
+            return waitOrGiveUp(item, Next::later);
+        }
+        std::ranges::move(made, std::back_inserter(item.caused));
+        if (!item.mail) {
+            item.record.stage = Stage::served;
+            return Next::goOn;
+        }
+        item.record.stage = item.record.stage == Stage::described ? passed : Stage::filtered;
+    }
+    item.record.failingSince = 0;
+    return Next::goOn;
+}
+
+// A filter that did not come to its end has changed the text. Only the file has one to begin anew with.
+SortMail::Next SortMail::restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card) {
+    item.mail.reset();
+    item.caused.clear();
+    if (const Next next = load(item); next != Next::goOn) return next;
+    if (std::max(item.record.stage, Stage::described) == before.record.stage) {
+        item.record = before.record;
+        item.mail->setEnvelope(before.envelope);
+        item.mail->fromPersonalData() = card;
+    }
+    return waitOrGiveUp(item, Next::later);
+}
 
 // Leaves those on the envelope who are to be tried again.
-void SortMail::deliver(AcceptedMail& item) {
+SortMail::Next SortMail::deliver(AcceptedMail& item) {
     Email& mail = *item.mail;
-    const std::vector<EmailAddress> before = mail.getRecipients();
-    std::vector<EmailAddress> again = around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused);
+    std::vector<EmailAddress> again, busy;
+    {
+        const WithoutWaiting hurry(around_.mailboxIsFree);
+        again = around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, &busy);
+    }
     std::ranges::move(deliverRemote(mail, item.caused), std::back_inserter(again));
+    again.insert(again.end(), busy.begin(), busy.end());
     EmailEnvelope envelope = mail.getEnvelope();
     envelope.recipients = std::move(again);
     mail.setEnvelope(std::move(envelope));
-    if (mail.getRecipients() != before) item.isSaved = false;
-    if (hasRecipients(mail)) giveUpWhenTooOld(item);
+    if (hasRecipients(mail)) return waitOrGiveUp(item, busy.empty() ? Next::later : Next::whenMailboxIsFree);
+    item.record.stage = Stage::served;
+    return Next::goOn;
 }
 
 std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const {
@@ -189,36 +272,35 @@ std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<Email
     return {};
 }
 
-void SortMail::giveUpWhenTooOld(AcceptedMail& item) const {
-    constexpr std::int64_t minute = 60'000'000'000;
-    const std::int64_t now = platform::now();
-    if (item.record.failingSince == 0) {
-        item.record.failingSince = now;
-        item.isSaved = false;
-    }
-    const std::int64_t life = around_.outMail.settings().get()->queueLifeMins;
-    if ((now - item.record.failingSince) / minute < life) return;
-    std::vector<RecipientFailure> failures;
-    for (const EmailAddress& recipient : item.mail->getRecipients())
-        failures.push_back({recipient, MessageId::accountAccessFailed});
+// --- When it gets no further ---
+
+milliseconds SortMail::timeHeldUp(AcceptedMail& item) const {
+    if (item.record.failingSince == 0) item.record.failingSince = platform::now();
+    return std::chrono::duration_cast<milliseconds>(
+        std::chrono::nanoseconds(platform::now() - item.record.failingSince));
+}
+// That the server stops is not the message's fault.
+bool SortMail::isTooOld(AcceptedMail& item) const {
+    const std::chrono::minutes life(around_.outMail.settings().get()->queueLifeMins);
+    return !around_.isStopping() && timeHeldUp(item) >= life;
+}
+
+SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {
+    if (!isTooOld(item)) return wait;
     if (item.mail->getEnvelopeSender().isValid()) {
+        std::vector<RecipientFailure> failures;
+        for (const EmailAddress& recipient : item.mail->getRecipients())
+            failures.push_back({recipient, MessageId::accountAccessFailed});
         EmailPtr notice = around_.systems.accounts->buildFailureNotice(*item.mail, failures);
-        if (!notice) return;
+        if (!notice) return wait;
         item.caused.push_back(std::move(notice));
     }
-    around_.log.logResult("Route Email", describe(*item.mail) + ": Given up after many tries.", false);
-    item.mail->resetEnvelope(false, item.mail->getRemoteIp());
+    around_.log.logResult("Route Email", describe(item.mail->getEnvelope()) + ": Given up after many tries.", false);
+    item.record.stage = Stage::served;
+    return Next::goOn;
 }
 
-// --- What becomes of it ---
-
-// What a message causes is safe before the message itself leaves the spool.
-void SortMail::settle(AcceptedMail item) {
-    item.isServed = !item.mail || !hasRecipients(*item.mail);
-    if (item.isServed) item.mail.reset();
-    if (!saveCaused(item) || !item.isServed) return tryLater(std::move(item));
-    around_.spool.remove(std::move(item.place));
-}
+// --- Into the spool ---
 
 bool SortMail::saveCaused(AcceptedMail& item) {
     if (item.caused.empty()) return true;
@@ -234,30 +316,23 @@ bool SortMail::saveCaused(AcceptedMail& item) {
     std::vector<AcceptedMailSpool::Item> items;
     for (const EmailPtr& mail : item.caused) items.push_back({mail.get(), &record});
     auto places = around_.spool.add(items);
-    if (places.size() != items.size()) return false;
-    generated_ = record.generated;
-    for (std::size_t i = places.size(); i-- > 0;) {
-        AcceptedMail next;
-        next.place = std::move(places[i]);
-        next.mail = std::move(item.caused[i]);
-        next.record = record;
-        next.isSaved = true;
-        open_.push_back(std::move(next));
+    if (!places) {
+        tellTrouble(item, "Save Accepted Email", places.cause().text());
+        return false;
     }
+    generated_ = record.generated;
+    for (std::size_t i = places->size(); i-- > 0;)
+        open_.push_back({std::move((*places)[i]), std::move(item.caused[i]), record});
     item.caused.clear();
     return true;
 }
 
-// Updates its file, so that nobody who has the message gets it again. While the disk refuses that, or what the message
-// caused, the message stays in memory.
-void SortMail::tryLater(AcceptedMail item) {
-    if (item.mail && !item.mail->isReadable()) item.mail.reset();
-    if (item.mail && !item.isSaved && item.caused.empty())
-        item.isSaved = around_.spool.replace(item.place, *item.mail, item.record);
-    if (item.isSaved) item.mail.reset();
-    if (item.hasBegun) around_.spool.endRouting(item.place);
-    item.hasBegun = false;
-    around_.tryLater(std::move(item));
+// Updates its file, so that nothing is done twice. While the disk refuses that, the message stays in memory.
+void SortMail::save(AcceptedMail& item, const std::optional<Progress>& inFile) {
+    if (item.mail && item.mail->isReadable() && inFile != Progress{item.record, item.mail->getEnvelope()})
+        if (const auto saved = around_.spool.replace(item.place, *item.mail, item.record); !saved)
+            return tellTrouble(item, "Save Accepted Email", saved.cause().text());
+    item.mail.reset();
 }
 
 }  // namespace ovx

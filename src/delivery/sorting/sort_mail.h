@@ -1,6 +1,6 @@
 #pragma once
+#include <chrono>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -20,24 +20,25 @@ struct MailLoopEvent {
     MessageId code;
 };
 
-// An accepted message that is still to be brought to somebody. Its place in the spool is enough, unless the disk has
-// refused a change or a filter asked to come again: then the other members hold what the file does not.
+// An accepted message that is still to be brought to somebody. While it waits its place in the spool is enough, unless
+// the disk has refused to take what has become of it.
 struct AcceptedMail {
     AcceptedMailSpool::Place place;
-    EmailPtr mail;  // null: read the file
-    SortingRecord record;
-    bool hasBegun = false;                  // the file knows of the routing that comes next
-    bool isSaved = false;                   // the file has the message and the record as they are
-    bool isServed = false;                  // nobody waits for the message itself
-    std::vector<EmailPtr> caused;           // that have no files yet
-    bool isCounted = false;                 // loop protection has seen it
-    std::optional<EmailEnvelope> envelope;  // in place of the file's
+    EmailPtr mail = {};  // null before it is served: the file has it, with its record
+    SortingRecord record = {};
+    std::vector<EmailPtr> caused = {};  // that have no files yet
+    std::string toldTrouble = {};       // with its file; the log tells each once
 };
 
 // Routes one message and, one after the other, all that it causes: notices, answers, copies of mailing lists. Whatever
 // is not finished stays in the spool.
 class SortMail : public SingleThreadByPool {
 public:
+    struct Pause {
+        std::chrono::milliseconds length;
+        bool endsWithMailbox = false;  // sooner, when a mailbox that was in somebody's way comes free
+        unsigned mailboxesFreed = 0;   // how many had, before it met its own
+    };
     struct Surroundings {
         GenSystems& systems;
         OutMail& outMail;
@@ -47,30 +48,46 @@ public:
         AcceptedMailSpool& spool;
         Logging log;
         std::function<void(MailLoopEvent)> reportLoop;
-        std::function<void(AcceptedMail)> tryLater;
+        std::function<void(AcceptedMail, Pause)> tryLater;
+        std::function<void()> mailboxIsFree;  // may be called long after the job has gone
+        std::function<unsigned()> countMailboxesFreed;
+        std::function<bool()> isStopping;
         std::function<void()> ended;  // the last thing that the job does
-        // Messages that were under way at several ends of the process go one at a time, so that the one which brings it
-        // down takes no other with it.
-        std::mutex& suspectsTurn;
     };
+    static constexpr std::chrono::minutes retryDelay{1};
+
     SortMail(const Surroundings& around, AcceptedMail mail);
     AcceptedMail takeBack() { return std::move(open_.back()); }  // when it could not be started
 
 private:
-    using Turn = std::unique_lock<std::mutex>;
+    // What comes after a step.
+    enum class Next { goOn, later, whenMailboxIsFree, nothing };
+    // What can change in a message that has to wait.
+    struct Progress {
+        SortingRecord record;
+        EmailEnvelope envelope;
+        bool operator==(const Progress&) const = default;
+    };
+
     void run() override;
-    void route(AcceptedMail item);
-    bool begin(AcceptedMail& item, Turn& turn);
-    bool load(AcceptedMail& item);
-    bool passesLoopProtection(AcceptedMail& item);
-    void addSenderData(Email& mail, const std::string& source) const;
-    FilterResult applyFilters(EmailPtr& mail, std::vector<EmailPtr>& caused) const;
-    void deliver(AcceptedMail& item);
+    void route(AcceptedMail& item);
+    Next load(AcceptedMail& item);
+    Next setAside(AcceptedMail& item, std::string_view why);
+    void tellTrouble(AcceptedMail& item, std::string_view action, const std::string& cause) const;
+
+    Next takeStep(AcceptedMail& item);
+    Next count(AcceptedMail& item);          // from accepted to counted
+    Next addSenderData(AcceptedMail& item);  // to described
+    Next applyFilters(AcceptedMail& item);   // over one of the two stages between to filtered
+    Next deliver(AcceptedMail& item);        // to served
+    Next restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card);
     std::vector<EmailAddress> deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const;
-    void giveUpWhenTooOld(AcceptedMail& item) const;
-    void settle(AcceptedMail item);
+
+    std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
+    bool isTooOld(AcceptedMail& item) const;
+    Next waitOrGiveUp(AcceptedMail& item, Next wait) const;
     bool saveCaused(AcceptedMail& item);
-    void tryLater(AcceptedMail item);
+    void save(AcceptedMail& item, const std::optional<Progress>& inFile);
 
     const Surroundings& around_;
     std::vector<AcceptedMail> open_;  // the next one is the last
