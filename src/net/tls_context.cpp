@@ -26,6 +26,12 @@ TLSContext newContext(const SSL_METHOD* method) {
     return context;
 }
 
+std::string takeTLSError() {
+    const char* const reason = ::ERR_reason_error_string(::ERR_peek_error());
+    ::ERR_clear_error();
+    return reason ? reason : "";
+}
+
 TLSContext newServerContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot) {
     const auto refuse = [&](std::string_view file, std::string_view cause) {
         whyNot = withCause(getFileNamePart(file), cause);
@@ -108,12 +114,6 @@ TLSContext clientTLSContext(TLSPeer peer) {
     }
     const char* const chosen = std::getenv(::X509_get_default_cert_file_env());
     return contexts().get(chosen ? chosen : ::X509_get_default_cert_file(), {}, newVerifyingContext);
-}
-
-std::string takeTLSError() {
-    const char* const reason = ::ERR_reason_error_string(::ERR_peek_error());
-    ::ERR_clear_error();
-    return reason ? reason : "";
 }
 
 }  // namespace ovx

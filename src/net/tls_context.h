@@ -13,6 +13,4 @@ using TLSContext = std::shared_ptr<ssl_ctx_st>;
 TLSContext serverTLSContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot);
 TLSContext clientTLSContext(TLSPeer peer);
 
-std::string takeTLSError();  // why the library's last call of this thread failed; empty when it does not say
-
 }  // namespace ovx

@@ -13,9 +13,6 @@ constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a mes
 
 constexpr std::string_view accessError = "Retrieved email failed due to access error.";
 
-std::string because(std::string_view sentence, const std::string& cause) {
-    return std::string(sentence) + (cause.empty() ? "" : " (" + cause + ")");
-}
 }  // namespace
 
 POP3Download::POP3Download(Order order)
@@ -75,10 +72,10 @@ bool POP3Download::loadState() {
     constexpr std::string_view failure = "Unable to load server state.";
     if (!account_) {
         const platform::Done loaded = state_.load(POP3RetrServerState::statePath(order_.stateRoot, mailbox()));
-        return loaded || fail(because(failure, loaded.cause().text()));
+        return loaded || fail(withCause(failure, loaded.cause().text()));
     }
     auto loaded = account_->loadPop3RetrServerState(mailbox());
-    if (!loaded) return fail(because(failure, loaded.status().cause()));
+    if (!loaded) return fail(withCause(failure, loaded.status().cause()));
     state_ = std::move(*loaded);
     return true;
 }
@@ -96,7 +93,7 @@ void POP3Download::saveState() {
     if (saved)
         state_.markSaved();
     else
-        fail(because("Unable to save server state.", saved.cause()));
+        fail(withCause("Unable to save server state.", saved.cause()));
 }
 
 // --- One connection
@@ -247,10 +244,10 @@ void POP3Download::tell(Event event, std::string_view reply) {
         case Event::reconnectionFailed: return say("Reconnection failed.", false);
         case Event::startingSSL:        return say("Starting SSL.", true);
         case Event::sslStarted:         return say("SSL started.", true);
-        case Event::sslFailed:          return say(because("Connection closed, failed to start SSL.", getTLSFailure()), false);
+        case Event::sslFailed:          return say(withCause("Connection closed, failed to start SSL.", getTLSFailure()), false);
         case Event::startingTLS:        return say("Starting TLS.", true);
         case Event::tlsStarted:         return say("TLS started.", true);
-        case Event::tlsFailed:          return say(because("Connection closed, failed to start TLS.", getTLSFailure()), false);
+        case Event::tlsFailed:          return say(withCause("Connection closed, failed to start TLS.", getTLSFailure()), false);
         case Event::tlsNotOffered:      return say("Server does not support SSL or TLS.", false);
         case Event::greetingRejected:   return say("Transaction rejected with: " + std::string(reply), false);
         case Event::loginAccepted:      return say("Login details were accepted.", true);
