@@ -1,0 +1,248 @@
+import { Store } from "./store";
+
+/** Fields of a query or form. Switches go as "true" and "false"; an undefined field is left out. */
+export type Fields = Record<string, string | number | boolean | undefined>;
+
+/** For each error key of the server its sentence, and the keys of the form fields that it may concern. */
+export type ErrorTable = Record<string, string | [sentence: string, ...fields: string[]]>;
+
+/** A failure in words for the person. A form shows it at the first of `fields` that it has. `key` is the server's. */
+export class Problem extends Error {
+    constructor(
+        sentence: string,
+        readonly fields: string[] = [],
+        readonly key?: string,
+    ) {
+        super(sentence);
+    }
+}
+
+export function sentenceOf(error: unknown): string {
+    if (error instanceof Problem) return error.message;
+    console.error(error);
+    return "Something went wrong. Reload the page and try again.";
+}
+
+export const isAbort = (error: unknown) => error instanceof DOMException && error.name === "AbortError";
+
+/** What a login answers. */
+export interface Session {
+    id: string;
+    user: string;
+    emailAddress?: string;
+}
+
+export interface UploadOptions {
+    query?: Fields;
+    /** Gets the share that is sent, from 0 to 1. */
+    onProgress?: (share: number) => void;
+    signal?: AbortSignal;
+}
+
+export interface TurnOptions {
+    /** Drops the work if its turn has not come yet. */
+    signal?: AbortSignal;
+    /** Nobody waits for it, so the page shows no wait. */
+    quiet?: boolean;
+}
+
+interface Envelope {
+    data: unknown;
+    errors?: string[] | null;
+    invalidSessionId?: string;
+}
+
+class SessionEnded extends Error {}
+
+const unreachable = () => new Problem("The server does not answer. Check your connection and try again.");
+
+export function encodeFields(fields: Fields): string {
+    return Object.entries(fields)
+        .filter(([, value]) => value !== undefined)
+        .map(([key, value]) => new URLSearchParams({ [key]: String(value) }).toString().replaceAll("+", "%20"))
+        .join("&");
+}
+
+export function withQuery(path: string, query: Fields = {}): string {
+    const text = encodeFields(query);
+    return text ? `${path}?${text}` : path;
+}
+
+/** Requests in one session, or in none. Each throws a `Problem` when it is refused. */
+export class Calls {
+    constructor(
+        private readonly api: Api,
+        readonly sessionId?: string,
+    ) {}
+
+    async get<T>(name: string, query?: Fields): Promise<T> {
+        const data = this.unwrap(await (await this.send(name, query)).text());
+        if (data === null) throw new Problem("The server did not send what was asked for.");
+        return data as T;
+    }
+
+    async post<T = null>(name: string, fields: Fields = {}, query?: Fields): Promise<T> {
+        return this.unwrap(await (await this.send(name, query, encodeFields(fields))).text()) as T;
+    }
+
+    /** `files` are the parts of the form by name. */
+    async upload<T = null>(name: string, files: Record<string, File>, options: UploadOptions = {}): Promise<T> {
+        options.signal?.throwIfAborted();
+        const form = new FormData();
+        for (const [part, file] of Object.entries(files)) form.append(part, file);
+        const reply = await new Promise<string>((resolve, reject) => {
+            const request = new XMLHttpRequest(); // fetch tells no progress
+            request.open("POST", this.api.address(name, options.query));
+            if (this.sessionId) request.setRequestHeader("Authorization", this.sessionId);
+            request.upload.onprogress = (event) => options.onProgress?.(event.loaded / (event.total || 1));
+            request.onload = () => resolve(request.responseText);
+            request.onerror = () =>
+                reject(new Problem("The file did not get through. It may be too large, or the connection was lost."));
+            request.onabort = () => reject(new DOMException("", "AbortError"));
+            options.signal?.addEventListener("abort", () => request.abort());
+            request.send(form);
+        });
+        return this.unwrap(reply) as T;
+    }
+
+    /** The content of a download. */
+    async file(name: string, query?: Fields): Promise<Blob> {
+        const response = await this.send(name, query);
+        // In place of a missing file comes an envelope, and only envelopes have their type in quotes.
+        if (!response.headers.get("Content-Type")?.startsWith('"')) return response.blob();
+        this.unwrap(await response.text());
+        throw new Problem("The file is no longer there.");
+    }
+
+    private async send(name: string, query?: Fields, body?: string): Promise<Response> {
+        const headers: Record<string, string> = {};
+        if (this.sessionId) headers["Authorization"] = this.sessionId;
+        if (body !== undefined) headers["Content-Type"] = "application/x-www-form-urlencoded";
+        const method = body === undefined ? "GET" : "POST";
+        const response = await fetch(this.api.address(name, query), { method, headers, body, cache: "no-store" }).catch(
+            () => {
+                throw unreachable();
+            },
+        );
+        if (!response.ok) throw new Problem("The server refused the request.");
+        return response;
+    }
+
+    private unwrap(text: string): unknown {
+        let envelope: Envelope;
+        try {
+            envelope = JSON.parse(text);
+        } catch {
+            throw unreachable();
+        }
+        if (envelope.invalidSessionId) throw new SessionEnded();
+        const key = envelope.errors?.[0];
+        if (key !== undefined) throw this.api.problemOf(key);
+        return envelope.data ?? null;
+    }
+}
+
+/**
+ * The server's API and this tab's session in it.
+ *
+ * Work takes turns: the server keeps state between the requests of a session, and counts each request with an ended
+ * session as a failed login. When the session has ended, work waits for the next login and then starts over.
+ */
+export class Api {
+    /** Empty for the page's own. */
+    origin = "";
+    readonly session: Store<Session | undefined>;
+    /** How many pieces of work somebody waits for. */
+    readonly waits = new Store(0);
+    /** Requests without a session. */
+    readonly visitor = new Calls(this);
+    private lastTurn: Promise<unknown> = Promise.resolve();
+
+    constructor(
+        private readonly storageKey: string,
+        private readonly errors: ErrorTable,
+    ) {
+        // Kept for the tab alone: two tabs in one session would change each other's state on the server.
+        this.session = new Store(JSON.parse(sessionStorage.getItem(storageKey) ?? "null") ?? undefined);
+    }
+
+    /** Makes the session that a login answered the current one. */
+    begin(session: Session) {
+        sessionStorage.setItem(this.storageKey, JSON.stringify(session));
+        this.session.value = session;
+    }
+
+    /** Ends the session and starts the page anew, so that nothing of it stays in memory. */
+    async logOut() {
+        const id = this.session.value?.id;
+        sessionStorage.removeItem(this.storageKey);
+        if (id) await new Calls(this, id).post("logout").catch(() => {});
+        location.assign("/");
+    }
+
+    get<T>(name: string, query?: Fields, options?: TurnOptions): Promise<T> {
+        return this.inTurn((calls) => calls.get<T>(name, query), options);
+    }
+
+    post<T = null>(name: string, fields?: Fields, query?: Fields): Promise<T> {
+        return this.inTurn((calls) => calls.post<T>(name, fields, query));
+    }
+
+    /** Takes no turn, so that the page stays usable meanwhile. */
+    upload<T = null>(name: string, files: Record<string, File>, options?: UploadOptions): Promise<T> {
+        return this.inSession((calls) => calls.upload<T>(name, files, options));
+    }
+
+    /** Runs requests that belong together with no other between them. `work` uses only the calls that it is given. */
+    inTurn<T>(work: (calls: Calls) => Promise<T>, { signal, quiet }: TurnOptions = {}): Promise<T> {
+        const weight = quiet ? 0 : 1;
+        this.waits.value += weight;
+        const turn = this.lastTurn
+            .then(() => {
+                signal?.throwIfAborted();
+                return this.inSession(work);
+            })
+            .finally(() => (this.waits.value -= weight));
+        this.lastTurn = turn.catch(() => {});
+        return turn;
+    }
+
+    address(name: string, query?: Fields): string {
+        return withQuery(`${this.origin}/api/${name}`, query);
+    }
+
+    /** An address with the session in it, for what the browser fetches by itself. */
+    link(name: string, query?: Fields): string {
+        return this.address(name, { ...query, id: this.session.value?.id });
+    }
+
+    problemOf(key: string): Problem {
+        const entry = this.errors[key] ?? "The server could not do that. Try again later.";
+        const [sentence, ...fields] = typeof entry === "string" ? [entry] : entry;
+        return new Problem(sentence, fields, key);
+    }
+
+    private async inSession<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
+        for (;;) {
+            const session = this.session.value ?? (await this.nextLogin());
+            try {
+                return await work(new Calls(this, session.id));
+            } catch (error) {
+                if (!(error instanceof SessionEnded)) throw error;
+                if (this.session.value !== session) continue;
+                sessionStorage.removeItem(this.storageKey);
+                this.session.value = undefined;
+            }
+        }
+    }
+
+    private nextLogin(): Promise<Session> {
+        return new Promise((resolve) => {
+            const stop = this.session.listen(() => {
+                if (!this.session.value) return;
+                stop();
+                resolve(this.session.value);
+            });
+        });
+    }
+}

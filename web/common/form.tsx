@@ -1,0 +1,326 @@
+import type { ComponentChildren, ComponentType } from "preact";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Problem, sentenceOf } from "./api";
+import { Button, Notice, useUniqueId } from "./controls";
+import { Dialog, confirmDiscard, openDialog } from "./dialog";
+import { classes } from "./format";
+import { Loaded, useLoad } from "./load";
+import { tell } from "./messages";
+import { useLeaveGuard } from "./router";
+import { Page } from "./shell";
+
+// A form is a table: a list of fields, headings and free content over one record of values.
+
+export interface ControlProps<T> {
+    value: T;
+    onChange: (value: T) => void;
+    label: string;
+    /** For the element that the label names. */
+    input: {
+        id: string;
+        name: string;
+        disabled: boolean;
+        required?: boolean;
+        "aria-invalid"?: boolean;
+        "aria-describedby"?: string;
+    };
+}
+
+/** How a value is shown and entered; see kinds.tsx. Make a kind once, not while drawing. */
+export interface Kind<T> {
+    Control: ComponentType<ControlProps<T>>;
+    /** The control stands before its label, as a switch does. */
+    inline?: boolean;
+    check?: (value: T) => string | undefined;
+}
+
+export interface Field<V> {
+    key: keyof V & string;
+    label: string;
+    kind: Kind<any>;
+    hint?: string;
+    required?: boolean;
+    /** Shares its line with a neighbour where there is room. */
+    half?: boolean;
+    /** Stands below the switch that it belongs to. */
+    indent?: boolean;
+    /** The key of a switch, or a test. */
+    enabled?: (keyof V & string) | ((values: V) => boolean);
+    shown?: (values: V) => boolean;
+    /** Answers what is wrong with it. */
+    check?: (values: V) => string | undefined | false;
+}
+
+/** Begins a section. Where it is not shown, neither are its rows. */
+export interface Heading<V> {
+    heading: string;
+    hint?: string;
+    shown?: (values: V) => boolean;
+}
+
+export interface Content<V> {
+    draw: (form: Form<V>) => ComponentChildren;
+    shown?: (values: V) => boolean;
+}
+
+export type Table<V> = (Field<V> | Heading<V> | Content<V>)[];
+
+export interface Form<V> {
+    table: Table<V>;
+    values: V;
+    changed: boolean;
+    busy: boolean;
+    /** By key; under "" what concerns no field. */
+    errors: Record<string, string>;
+    set: (change: Partial<V>) => void;
+    /** Makes these the unchanged values; without any, goes back to the last ones. */
+    reset: (values?: V) => void;
+    /** Checks the fields and runs `save`. Shows what it throws, and answers whether all went well. */
+    submit: (save: (values: V) => unknown) => Promise<boolean>;
+}
+
+function sectionsOf<V>(table: Table<V>, values: V) {
+    const sections: { heading?: Heading<V>; rows: (Field<V> | Content<V>)[] }[] = [{ rows: [] }];
+    for (const row of table) {
+        if ("heading" in row) sections.push({ heading: row, rows: [] });
+        else if (row.shown?.(values) ?? true) sections.at(-1)!.rows.push(row);
+    }
+    return sections.filter(({ heading, rows }) => rows.length > 0 && (heading?.shown?.(values) ?? true));
+}
+
+function isEnabled<V>({ enabled }: Field<V>, values: V): boolean {
+    return typeof enabled === "function" ? enabled(values) : enabled === undefined || !!values[enabled];
+}
+
+function faultOf<V>(field: Field<V>, values: V) {
+    const value = values[field.key];
+    if (field.required && String(value ?? "") === "") return "This is needed.";
+    return field.kind.check?.(value) || field.check?.(values);
+}
+
+export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> {
+    const [unchanged, setUnchanged] = useState(initial);
+    const [values, setValues] = useState(initial);
+    const [errors, setErrors] = useState<Record<string, string>>({});
+    const [busy, setBusy] = useState(false);
+    const [refusals, setRefusals] = useState(0);
+    const latest = useRef(values); // a control may change its value in the event that submits
+    useLayoutEffect(() => {
+        if (refusals === 0) return;
+        const scope = [...document.querySelectorAll("dialog[open]")].at(-1) ?? document;
+        scope.querySelector("[role=alert]")?.scrollIntoView({ block: "nearest" });
+        scope.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
+    }, [refusals]);
+
+    function refuse(faults: Record<string, string>) {
+        setErrors(faults);
+        setRefusals((count) => count + 1);
+        return false;
+    }
+
+    return {
+        table,
+        values,
+        busy,
+        errors,
+        changed: values !== unchanged && JSON.stringify(values) !== JSON.stringify(unchanged),
+        set(change) {
+            setValues((latest.current = { ...latest.current, ...change }));
+            setErrors((old) => Object.fromEntries(Object.entries(old).filter(([key]) => !(key in change))));
+        },
+        reset(next = unchanged) {
+            setUnchanged(next);
+            setValues((latest.current = next));
+            setErrors({});
+        },
+        async submit(save) {
+            if (busy) return false;
+            const values = latest.current;
+            const fields = sectionsOf(table, values)
+                .flatMap(({ rows }) => rows)
+                .filter((row): row is Field<V> => "key" in row && isEnabled(row, values));
+            const faults = fields.map((field) => [field.key, faultOf(field, values)]).filter(([, fault]) => fault);
+            if (faults.length > 0) return refuse(Object.fromEntries(faults));
+            setErrors({});
+            setBusy(true);
+            try {
+                await save(values);
+                return true;
+            } catch (error) {
+                const concerned = error instanceof Problem ? error.fields : [];
+                const key = concerned.find((key) => fields.some((field) => field.key === key));
+                return refuse({ [key ?? ""]: sentenceOf(error) });
+            } finally {
+                setBusy(false);
+            }
+        },
+    };
+}
+
+function FieldRow<V>({ form, field }: { form: Form<V>; field: Field<V> }) {
+    const id = useUniqueId();
+    const { key, label, kind, hint } = field;
+    const error = form.errors[key];
+    const disabled = !isEnabled(field, form.values);
+    const notes = classes(error && `${id}-error`, hint && `${id}-hint`) || undefined;
+    return (
+        <div
+            class={classes("field", kind.inline && "inline", field.half && "half", field.indent && "indent")}
+            aria-disabled={disabled || undefined}
+        >
+            <label for={id}>{label}</label>
+            <kind.Control
+                value={form.values[key]}
+                onChange={(value) => form.set({ [key]: value } as Partial<V>)}
+                label={label}
+                input={{
+                    id,
+                    name: key,
+                    disabled,
+                    required: field.required,
+                    "aria-invalid": !!error,
+                    "aria-describedby": notes,
+                }}
+            />
+            {error && (
+                <p class="field-error" id={`${id}-error`}>
+                    {error}
+                </p>
+            )}
+            {hint && (
+                <p class="hint" id={`${id}-hint`}>
+                    {hint}
+                </p>
+            )}
+        </div>
+    );
+}
+
+/** The rows of a form, without the `form` element and its buttons. */
+export function FormFields<V>({ form }: { form: Form<V> }) {
+    return (
+        <div class="form">
+            {form.errors[""] && <Notice tone="danger">{form.errors[""]}</Notice>}
+            {sectionsOf(form.table, form.values).map(({ heading, rows }) => (
+                <section key={heading?.heading ?? ""}>
+                    {heading && (
+                        <div class="section-heading">
+                            <h2>{heading.heading}</h2>
+                            {heading.hint && <p class="hint">{heading.hint}</p>}
+                        </div>
+                    )}
+                    {rows.map((row) =>
+                        "key" in row ? (
+                            <FieldRow key={row.key} form={form} field={row} />
+                        ) : (
+                            <div key={form.table.indexOf(row)}>{row.draw(form)}</div>
+                        ),
+                    )}
+                </section>
+            ))}
+        </div>
+    );
+}
+
+export interface FormPageProps<V> {
+    title: string;
+    intro?: string;
+    /** Beside the title. */
+    actions?: ComponentChildren;
+    table: Table<V>;
+    load: () => Promise<V>;
+    /** May answer a sentence to be told in place of "Saved." Afterwards the page loads the record again. */
+    save: (values: V) => Promise<unknown>;
+    action?: string;
+}
+
+/** A page that loads a record, shows it as a form and saves it. Give it a `key` where it serves several records. */
+export function FormPage<V extends object>(props: FormPageProps<V>) {
+    const load = useLoad(props.load);
+    return (
+        <Page title={props.title} intro={props.intro} actions={props.actions}>
+            <Loaded load={load}>{(initial) => <PageForm {...props} initial={initial} />}</Loaded>
+        </Page>
+    );
+}
+
+function PageForm<V extends object>({
+    table,
+    initial,
+    load,
+    save,
+    action = "Save",
+}: FormPageProps<V> & { initial: V }) {
+    const form = useForm(table, initial);
+    useLeaveGuard(form.changed);
+    function submit(event: Event) {
+        event.preventDefault();
+        form.submit(async (values) => {
+            const outcome = await save(values);
+            form.reset(await load().catch(() => values));
+            tell(typeof outcome === "string" ? outcome : "Saved.");
+        });
+    }
+    return (
+        <form class="page-form" noValidate onSubmit={submit}>
+            <FormFields form={form} />
+            <div class="form-buttons">
+                <Button label={action} look="primary" submit busy={form.busy} />
+                {form.changed && <Button label="Undo changes" look="quiet" onClick={() => form.reset()} />}
+            </div>
+        </form>
+    );
+}
+
+export interface FormDialogOptions<V> {
+    title: string;
+    text?: string;
+    table: Table<V>;
+    values: V;
+    /** The dialog stays open and shows what this throws. */
+    save?: (values: V) => unknown;
+    action?: string;
+    wide?: boolean;
+}
+
+/** Asks for values in a dialog. Answers them once they are saved, or nothing when it is cancelled. */
+export function formDialog<V extends object>(options: FormDialogOptions<V>): Promise<V | undefined> {
+    return openDialog<V>((close) => <FormDialog {...options} close={close} />);
+}
+
+function FormDialog<V extends object>({
+    title,
+    text,
+    table,
+    values,
+    save,
+    action = "Save",
+    wide,
+    close,
+}: FormDialogOptions<V> & { close: (values?: V) => void }) {
+    const form = useForm(table, values);
+    useLeaveGuard(form.changed);
+    const cancel = async () => (!form.changed || (await confirmDiscard())) && close();
+    const submit = () =>
+        form.submit(async (values) => {
+            await save?.(values);
+            close(values);
+        });
+    return (
+        <Dialog
+            title={title}
+            wide={wide}
+            onCancel={cancel}
+            onSubmit={submit}
+            buttons={
+                <>
+                    <Button label="Cancel" onClick={() => void cancel()} />
+                    <Button label={action} look="primary" submit busy={form.busy} />
+                </>
+            }
+        >
+            {text && <p>{text}</p>}
+            <FormFields form={form} />
+        </Dialog>
+    );
+}
