@@ -1,0 +1,96 @@
+import type { Calls } from "../../common/api";
+import { saveFile } from "../../common/files";
+import { type Table, formDialog } from "../../common/form";
+import { counted } from "../../common/format";
+import { choice, file, toggle } from "../../common/kinds";
+import { tell } from "../../common/messages";
+import { api } from "../api";
+import { displayNameField, personFields } from "../person_fields";
+
+// Contacts from and to CSV files.
+
+export async function exportContacts() {
+    const content = await api.inTurn(async (calls) =>
+        calls.file("file", { path: (await calls.post<{ filePath: string }>("addressbookexport")).filePath }),
+    );
+    saveFile(content, "contacts.csv");
+}
+
+/** In the order of the server's numbers. */
+const layouts = [
+    "This mail service",
+    "Outlook, home details",
+    "Outlook, business details",
+    "Outlook Express, home details",
+    "Outlook Express, business details",
+    "Eudora, home details",
+    "Eudora, business details",
+    "Mozilla, home details",
+    "Mozilla, business details",
+    "Another program",
+];
+
+interface Source {
+    file?: File;
+    format: number;
+    overwrite: boolean;
+}
+
+type ColumnMap = Record<string, string>;
+
+interface Stage {
+    map?: ColumnMap;
+    fields?: { key: string; description: string }[];
+    imported: number;
+    notImported: number;
+}
+
+const sourceTable: Table<Source> = [
+    { key: "file", label: "CSV file", kind: file(".csv"), required: true },
+    { key: "format", label: "It comes from", kind: choice(layouts.map((label, format) => [format, label])) },
+    { key: "overwrite", label: "Replace contacts of the same name", kind: toggle },
+];
+
+/** Goes through all steps each time, so that none depends on what a session remembers. Answers a question, if any. */
+async function runImport(
+    calls: Calls,
+    { file, format, overwrite }: Source,
+    map?: ColumnMap,
+): Promise<Stage | undefined> {
+    await calls.get("addressbookimport");
+    await calls.post("addressbookimportformat", { format });
+    const proposal = await calls.upload<Stage>("addressbookimportfile", { file: file! });
+    if (map) await calls.post("addressbookimportmap", map);
+    else if (proposal.fields) return proposal;
+    const { imported, notImported } = await calls.post<Stage>("addressbookimportoverwrite", { overwrite });
+    const rest =
+        notImported > 0
+            ? ` ${counted(notImported, "row")} left out: no valid address, a name that is taken, or no room.`
+            : "";
+    tell(`${counted(imported, "contact")} imported.${rest}`);
+    return undefined;
+}
+
+export async function importContacts() {
+    let question: Stage | undefined;
+    const source = await formDialog<Source>({
+        title: "Import contacts",
+        action: "Import",
+        table: sourceTable,
+        values: { file: undefined, format: layouts.length - 1, overwrite: false },
+        save: async (source) => (question = await api.inTurn((calls) => runImport(calls, source))),
+    });
+    if (!source || !question) return;
+    const kind = choice(question.fields!.map(({ key, description }) => [key, description || "None"]));
+    await formDialog<ColumnMap>({
+        title: "Which column holds what?",
+        text: `These are the columns of ${source.file!.name}.`,
+        action: "Import",
+        wide: true,
+        table: [{ key: "emailAddress", label: "Email address" }, displayNameField, ...personFields].map(
+            ({ key, label }) => ({ key, label, kind, half: true }),
+        ),
+        values: question.map!,
+        save: (map) => api.inTurn((calls) => runImport(calls, source, map)),
+    });
+}

@@ -1,0 +1,25 @@
+import { Button } from "../../common/controls";
+import { confirm } from "../../common/dialog";
+import { counted } from "../../common/format";
+import { tell } from "../../common/messages";
+
+interface Props {
+    /** What is deleted, in the singular and, where an "s" does not make it, the plural. */
+    noun: string;
+    plural?: string;
+    names: string[];
+    warning?: string;
+    remove: () => Promise<unknown>;
+    reload: () => Promise<void>;
+}
+
+/** Asks, deletes the selected rows of a list, and shows what is left, also after a failure. */
+export function DeleteButton({ noun, plural, names, warning = "This cannot be undone.", remove, reload }: Props) {
+    async function ask() {
+        const what = names.length === 1 ? `the ${noun} “${names[0]}”` : counted(names.length, noun, plural);
+        if (!(await confirm({ title: `Delete ${what}?`, text: warning, action: "Delete", danger: true }))) return;
+        await remove().finally(reload);
+        tell(`${counted(names.length, noun, plural)} deleted.`);
+    }
+    return <Button label="Delete" icon="trash" onClick={ask} />;
+}

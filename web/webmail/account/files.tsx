@@ -1,0 +1,111 @@
+import { Problem } from "../../common/api";
+import { Button, DropZone, Empty } from "../../common/controls";
+import { pickFiles, saveFile } from "../../common/files";
+import { formatDate, formatSize } from "../../common/format";
+import { Icon } from "../../common/icons";
+import { List } from "../../common/list";
+import { Loaded, useLoad } from "../../common/load";
+import { attempt } from "../../common/messages";
+import { useLeaveGuard } from "../../common/router";
+import { Page } from "../../common/shell";
+import { type StoredFile, api, fetchStoredFiles } from "../api";
+import { iconOfFile } from "../attachment_chip";
+import { useUploads } from "../uploads";
+import { DeleteButton } from "./delete_button";
+
+// The server takes lists of names apart at commas, so no name may hold one.
+
+async function remove(names: string[]) {
+    const odd = names.find((name) => name.includes(","));
+    if (odd) throw new Problem(`“${odd}” has a comma in its name and can only be deleted by your administrator.`);
+    await api.post("filestoredelete", { names: names.join() });
+}
+
+const download = async ({ name }: StoredFile) =>
+    saveFile(await api.inTurn((calls) => calls.file("filestorefile", { name })), name);
+
+export function Files() {
+    const load = useLoad(fetchStoredFiles);
+    const uploads = useUploads();
+    useLeaveGuard(uploads.running);
+    function upload(files: File[]) {
+        for (const file of files.map((file) => new File([file], file.name.replaceAll(",", "")))) {
+            attempt(() =>
+                uploads.start(file, (options) => api.upload("filestoreupload", { file }, options)).then(load.reload),
+            );
+        }
+    }
+    return (
+        <DropZone text="Drop files to store them" onFiles={upload}>
+            <Page
+                title="Files"
+                actions={
+                    <Button
+                        label="Upload"
+                        icon="upload"
+                        look="primary"
+                        onClick={() => void pickFiles({ multiple: true }).then(upload)}
+                    />
+                }
+            >
+                {uploads.running && (
+                    <ul class="attachments" aria-label="Uploads">
+                        {uploads.chips}
+                    </ul>
+                )}
+                <Loaded load={load}>
+                    {(files) => (
+                        <List
+                            label="Files"
+                            rows={files}
+                            keyOf={(file) => file.name}
+                            textOf={(file) => file.name}
+                            onOpen={download}
+                            columns={[
+                                {
+                                    title: "Name",
+                                    cell: ({ name }) => (
+                                        <span class="person-cell">
+                                            <Icon name={iconOfFile(name)} />
+                                            <span class="cut">{name}</span>
+                                        </span>
+                                    ),
+                                },
+                                {
+                                    title: "Stored",
+                                    minor: true,
+                                    width: "220px",
+                                    cell: (file) => formatDate(file.modifiedDate),
+                                },
+                                {
+                                    title: "Size",
+                                    width: "96px",
+                                    right: true,
+                                    cell: (file) => formatSize(file.sizeKb * 1024),
+                                },
+                            ]}
+                            actions={(selected) => {
+                                const names = selected.map((file) => file.name);
+                                return (
+                                    <DeleteButton
+                                        noun="file"
+                                        names={names}
+                                        remove={() => remove(names)}
+                                        reload={load.reload}
+                                    />
+                                );
+                            }}
+                            empty={
+                                <Empty
+                                    icon="file"
+                                    title="No files"
+                                    text="Drop files here to keep them at hand, and attach them from any device."
+                                />
+                            }
+                        />
+                    )}
+                </Loaded>
+            </Page>
+        </DropZone>
+    );
+}

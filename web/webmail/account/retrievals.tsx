@@ -1,0 +1,147 @@
+import type { Calls } from "../../common/api";
+import { Badge, Button, Empty } from "../../common/controls";
+import { type Table, formDialog } from "../../common/form";
+import { newPassword, number, toggle, word } from "../../common/kinds";
+import { List } from "../../common/list";
+import { Loaded, useLoad } from "../../common/load";
+import { Page } from "../../common/shell";
+import { api } from "../api";
+import { folderKind, pathOf } from "../mail/folders";
+import { fetchFromOtherMailboxes } from "../mail/list_head";
+import { DeleteButton } from "./delete_button";
+
+interface Entry {
+    index: number;
+    displayName: string;
+    enabled: boolean;
+    folder: string;
+    leaveOnServer: boolean;
+    useSsl: boolean;
+}
+
+type Retrieval = Record<"host" | "user" | "password" | "folder", string> &
+    Record<"port" | "deleteDays" | "deleteEmails", number> &
+    Record<"enabled" | "useSsl" | "sslRequired" | "leaveOnServer" | "useDeleteDays" | "useDeleteEmails", boolean>;
+
+// prettier-ignore
+const table: Table<Retrieval> = [
+    { key: "host", label: "POP3 server", kind: word, required: true, half: true },
+    { key: "port", label: "Port", kind: number({ min: 1, max: 65535 }), half: true },
+    { key: "user", label: "User name", kind: word, required: true, half: true },
+    { key: "password", label: "Password", kind: newPassword, half: true },
+    { key: "useSsl", label: "Encrypt the connection", kind: toggle, hint: "Most providers want this, on port 995." },
+    { key: "sslRequired", label: "Never fetch without encryption", kind: toggle, enabled: "useSsl", indent: true },
+    { heading: "Fetched mail" },
+    { key: "folder", label: "Put it into", kind: folderKind, required: true },
+    { key: "leaveOnServer", label: "Leave a copy in the other mailbox", kind: toggle },
+    { key: "useDeleteDays", label: "Delete old copies there", kind: toggle, indent: true, shown: (values) => values.leaveOnServer },
+    { key: "deleteDays", label: "After", kind: number({ unit: "days", min: 1 }), indent: true, enabled: "useDeleteDays", shown: (values) => values.leaveOnServer },
+    { key: "useDeleteEmails", label: "Limit the number of copies there", kind: toggle, indent: true, shown: (values) => values.leaveOnServer },
+    { key: "deleteEmails", label: "At most", kind: number({ unit: "messages", min: 1 }), indent: true, enabled: "useDeleteEmails", shown: (values) => values.leaveOnServer },
+    { key: "enabled", label: "Fetch from this mailbox", kind: toggle, hint: "Switch it off for a pause." },
+];
+
+async function fetchList(calls: Calls) {
+    const reply = await calls.get<{ canAddPop3Retrieval: boolean; pop3Retrievals: Entry[] | null }>("pop3retrievals");
+    return {
+        canAdd: reply.canAddPop3Retrieval,
+        entries: (reply.pop3Retrievals ?? []).map((entry, index) => ({ ...entry, index })),
+    };
+}
+
+/** Also tells the server which one the next POST means. */
+async function openRetrieval(calls: Calls, index?: number) {
+    await fetchList(calls);
+    return calls.get<Retrieval>("pop3retrieval", { index });
+}
+
+export function Retrievals() {
+    const load = useLoad(() => api.inTurn(fetchList));
+    async function edit(entry?: Entry) {
+        const values = await api.inTurn((calls) => openRetrieval(calls, entry?.index));
+        const save = (changed: Retrieval) =>
+            api
+                .inTurn(async (calls) => {
+                    await openRetrieval(calls, entry?.index);
+                    await calls.post("pop3retrieval", { ...changed, confirmPassword: changed.password });
+                })
+                .then(load.reload);
+        formDialog({ title: entry?.displayName ?? "Add a mailbox", wide: true, table, values, save });
+    }
+    const remove = (entries: Entry[]) =>
+        api.inTurn(async (calls) => {
+            await fetchList(calls);
+            await calls.post("pop3retrievalsdelete", { indexes: entries.map(({ index }) => index).join() });
+        });
+    return (
+        <Page
+            title="Other mailboxes"
+            intro="The server can collect your mail from mailboxes at other providers, over POP3."
+            actions={
+                <>
+                    {load.data?.entries.some(({ enabled }) => enabled) && (
+                        <Button label="Fetch now" icon="refresh" onClick={fetchFromOtherMailboxes} />
+                    )}
+                    <Button
+                        label="Add a mailbox"
+                        icon="add"
+                        look="primary"
+                        disabled={!load.data?.canAdd}
+                        onClick={() => edit()}
+                    />
+                </>
+            }
+        >
+            <Loaded load={load}>
+                {({ entries }) => (
+                    <List
+                        label="Mailboxes"
+                        rows={entries}
+                        keyOf={(entry) => `${entry.index} ${entry.displayName}`}
+                        nameOf={(entry) => entry.displayName}
+                        onOpen={edit}
+                        columns={[
+                            { title: "Mailbox", cell: (entry) => entry.displayName },
+                            { title: "Into", minor: true, width: "20%", cell: (entry) => pathOf(entry.folder) },
+                            {
+                                title: "Connection",
+                                minor: true,
+                                width: "140px",
+                                cell: (entry) => (entry.useSsl ? "Encrypted" : "Not encrypted"),
+                            },
+                            {
+                                title: "Copies",
+                                minor: true,
+                                width: "110px",
+                                cell: (entry) => (entry.leaveOnServer ? "Left there" : "Removed"),
+                            },
+                            {
+                                title: "State",
+                                width: "96px",
+                                cell: (entry) =>
+                                    entry.enabled ? <Badge tone="success">Active</Badge> : <Badge>Paused</Badge>,
+                            },
+                        ]}
+                        actions={(selected) => (
+                            <DeleteButton
+                                noun="mailbox"
+                                plural="mailboxes"
+                                names={selected.map((entry) => entry.displayName)}
+                                warning="Mail that was fetched already stays here."
+                                remove={() => remove(selected)}
+                                reload={load.reload}
+                            />
+                        )}
+                        empty={
+                            <Empty
+                                icon="download"
+                                title="No other mailboxes"
+                                text="Add one to read all your mail in one place."
+                            />
+                        }
+                    />
+                )}
+            </Loaded>
+        </Page>
+    );
+}

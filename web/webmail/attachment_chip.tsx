@@ -1,0 +1,44 @@
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import { formatSize } from "../common/format";
+import { Icon, type IconName } from "../common/icons";
+import { attempt } from "../common/messages";
+
+export function iconOfFile(name: string): IconName {
+    if (/\.(png|jpe?g|gif|webp|svg|heic|bmp)$/i.test(name)) return "image";
+    if (/\.(zip|gz|7z|tar|rar)$/i.test(name)) return "archive";
+    return /\.(pdf|txt|docx?|odt|md|csv|xlsx?)$/i.test(name) ? "fileText" : "file";
+}
+
+interface Props {
+    name: string;
+    sizeBytes: number;
+    isAttachedMail?: boolean;
+    /** While it is being uploaded. */
+    progress?: number;
+    onOpen?: () => Promise<unknown>;
+    children?: ComponentChildren;
+}
+
+export function AttachmentChip({ name, sizeBytes, isAttachedMail, progress, onOpen, children }: Props) {
+    const [busy, setBusy] = useState(false);
+    async function open() {
+        setBusy(true);
+        await attempt(onOpen!);
+        setBusy(false);
+    }
+    return (
+        <li class="attachment">
+            <button type="button" title={name} disabled={!onOpen} onClick={() => busy || open()}>
+                <Icon name={isAttachedMail ? "mail" : iconOfFile(name)} />
+                <span class="cut">{name || "(No subject)"}</span>
+                {progress === undefined ? (
+                    <span class="hint">{busy ? "Fetching…" : formatSize(sizeBytes)}</span>
+                ) : (
+                    <progress value={progress} aria-label="Uploaded" />
+                )}
+            </button>
+            {children}
+        </li>
+    );
+}

@@ -1,0 +1,227 @@
+import { type Calls, type Fields, Problem, type UploadOptions } from "../../common/api";
+import { Store } from "../../common/store";
+import { type Address, type Attachment, api } from "../api";
+import { fetchListing, selectFolder } from "../mail/view";
+
+/** How writing begins: from a message, from a link, or from nothing. */
+export interface Opening {
+    mode?: string;
+    folder?: string;
+    uid?: number;
+    mailto?: string;
+    subject?: string;
+}
+
+export interface ComposeForm {
+    from: string;
+    aliases: string[] | null;
+    tos: Address[] | null;
+    ccs: Address[] | null;
+    bccs: Address[] | null;
+    subject: string;
+    body: string;
+    view: string;
+    attachments: Attachment[] | null;
+    importance: number;
+    useCopyTo: boolean;
+    copyToFolder: string;
+    canComposeHtml: boolean;
+    canEditFrom: boolean;
+    canSaveDraft: boolean;
+}
+
+type Letter = Fields & { body: string };
+
+/**
+ * The message being written, as far as the server holds it: its attachments, and what it answers or replaces.
+ *
+ * The server forgets all that when the session ends and when a draft is saved. This class remembers how it came
+ * about, and builds it up again before the next request that needs it.
+ */
+export class Composition {
+    /** Without the pictures that stand in the text. */
+    readonly attachments = new Store<Attachment[]>([]);
+    /** The session in which the server holds it. */
+    private heldBy?: string;
+    private held: Attachment[] = [];
+    private readonly added = new Map<string, File | { stored: string }>();
+    private readonly removed = new Set<string>();
+    private readonly pictures = new Set<string>();
+    /** A draft, once one is saved. */
+    opening: Opening;
+
+    constructor(private readonly original: Opening) {
+        this.opening = original;
+    }
+
+    async open(calls: Calls): Promise<ComposeForm> {
+        const { folder, ...query } = this.opening;
+        if (folder && query.mode === "edit" && !query.uid) {
+            // The server does not tell the UID of a draft that it has just saved.
+            const drafts = (await fetchListing(calls, { folder })).emails ?? [];
+            query.uid = this.opening.uid = Math.max(0, ...drafts.filter((row) => row.draft).map((row) => row.uid));
+        } else if (folder) await selectFolder(calls, folder);
+        const form = await calls.get<ComposeForm>("compose", query);
+        this.heldBy = calls.sessionId;
+        for (const name of picturesIn(form.body)) this.pictures.add(name);
+        this.hold(form.attachments);
+        return form;
+    }
+
+    /** Answers the name that it has got. */
+    attach(file: File, options: UploadOptions, inline = false): Promise<string> {
+        return this.withServer(async (calls) => {
+            // A name that needs no escaping survives every way of writing it into a link.
+            const sent = inline ? new File([file], file.name.replace(/[^\w.-]/g, "_")) : file;
+            try {
+                return this.note(sent, await calls.upload("composeattachmentupload", { file: sent }, options), inline);
+            } catch (error) {
+                if (!isRefusal(error)) this.heldBy = undefined; // it may have arrived all the same
+                throw error;
+            }
+        });
+    }
+
+    attachStored(stored: string): Promise<string> {
+        return this.withServer(async (calls) =>
+            this.note({ stored }, await calls.post("composeattachmentfilestore", { names: stored })),
+        );
+    }
+
+    remove(name: string): Promise<void> {
+        return this.withServer((calls) => this.drop(calls, name));
+    }
+
+    fetch(name: string): Promise<Blob> {
+        return this.withServer((calls) => calls.file("composeattachment", { name }));
+    }
+
+    /** Makes the pictures in the text show again in a new session. */
+    revive(): Promise<void> {
+        return this.withServer(async () => {});
+    }
+
+    send(letter: Letter): Promise<void> {
+        return this.withServer(async (calls) => {
+            // The original is marked as answered in the folder that the session looks at.
+            const { folder, mode, uid } = this.original;
+            const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
+            await this.finish(calls, "composesend", { ...letter, ...(found && { mode, uid }) });
+        });
+    }
+
+    saveDraft(letter: Letter): Promise<void> {
+        return this.withServer(async (calls) => {
+            const { folder } = await this.finish<{ folder: string }>(calls, "composesavedraft", letter);
+            this.opening = { mode: "edit", folder };
+            this.added.clear();
+            this.removed.clear();
+            await this.open(calls);
+        });
+    }
+
+    private async finish<T>(calls: Calls, name: string, letter: Letter): Promise<T> {
+        const shown = picturesIn(letter.body);
+        for (const picture of this.pictures) {
+            if (!shown.includes(picture)) await this.drop(calls, picture);
+        }
+        const body = withSession(letter.body, calls.sessionId!, "").replace(/\r\n?|\n/g, "\r\n");
+        this.heldBy = undefined; // also when the answer gets lost
+        try {
+            return await calls.post<T>(name, { ...letter, body });
+        } catch (error) {
+            if (isRefusal(error)) this.heldBy = calls.sessionId;
+            throw error;
+        }
+    }
+
+    private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
+        return api.inTurn(async (calls) => {
+            if (calls.sessionId !== this.heldBy) await this.rebuild(calls);
+            return work(calls);
+        });
+    }
+
+    private async rebuild(calls: Calls) {
+        const expected = this.attachments.value;
+        try {
+            await this.open(calls).catch((error) => {
+                if (!isRefusal(error)) throw error;
+                this.opening = {}; // what it began from is gone
+                return this.open(calls);
+            });
+            for (const name of this.removed) await this.delete(calls, name);
+            for (const [name, source] of this.added) {
+                const reply: Attachments = await (
+                    source instanceof File
+                        ? calls.upload<Attachments>("composeattachmentupload", { file: new File([source], name) })
+                        : calls.post<Attachments>("composeattachmentfilestore", { names: source.stored })
+                ).catch(ifRefused({ attachments: this.held }));
+                this.hold(reply.attachments);
+            }
+        } catch (error) {
+            this.heldBy = undefined;
+            this.attachments.value = expected;
+            throw error;
+        }
+        if (this.attachments.value.length < expected.length)
+            throw new Problem("An attachment is no longer there. Check the attachments and try again.");
+    }
+
+    private note(source: File | { stored: string }, { attachments }: Attachments, inline = false): string {
+        const name = attachments?.at(-1)?.name;
+        if (name === undefined || this.held.some((other) => other.name === name))
+            throw new Problem("The file could not be attached. The message may be too large with it.");
+        this.added.set(name, source);
+        if (inline) this.pictures.add(name);
+        this.hold(attachments);
+        return name;
+    }
+
+    private async drop(calls: Calls, name: string) {
+        await this.delete(calls, name);
+        if (!this.added.delete(name)) this.removed.add(name);
+        this.pictures.delete(name);
+    }
+
+    private async delete(calls: Calls, name: string) {
+        await calls.post("composeattachmentdelete", { name });
+        this.hold(this.held.filter((other) => other.name !== name));
+    }
+
+    private hold(attachments: Attachment[] | null) {
+        this.held = attachments ?? [];
+        this.attachments.value = this.held.filter(({ name }) => !this.pictures.has(name));
+    }
+}
+
+interface Attachments {
+    attachments: Attachment[] | null;
+}
+
+/** The server itself has said no, and so has changed nothing. */
+const isRefusal = (error: unknown) => error instanceof Problem && error.key !== undefined;
+
+/** For `catch`: goes on with a substitute after a refusal. */
+const ifRefused =
+    <T>(substitute: T) =>
+    (error: unknown) => {
+        if (isRefusal(error)) return substitute;
+        throw error;
+    };
+
+// A picture in the text is a link to an attachment. The server knows it by its path and by "view" at its end.
+
+const pictureLinks = /src="[^"?]*\/ComposeAttachment\?[^"]*?&(?:amp;)?view=([^"]+)"/g;
+
+export function pictureAddress(name: string, sessionId: string, origin = api.origin): string {
+    const encoded = encodeURIComponent(name);
+    return `${origin}/ComposeAttachment?name=${encoded}&id=${sessionId}&view=${encoded}`;
+}
+
+const nameIn = (encoded: string) => new URLSearchParams(`name=${encoded.replaceAll("+", "%2B")}`).get("name")!;
+const picturesIn = (html: string) => [...html.matchAll(pictureLinks)].map(([, name]) => nameIn(name!));
+
+export function withSession(html: string, sessionId: string, origin = api.origin): string {
+    return html.replace(pictureLinks, (_, name) => `src="${pictureAddress(nameIn(name), sessionId, origin)}"`);
+}

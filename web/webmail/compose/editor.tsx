@@ -1,0 +1,141 @@
+import DOMPurify from "dompurify";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import Squire from "squire-rte";
+import { Button } from "../../common/controls";
+import { pickFiles } from "../../common/files";
+import { type Kind, formDialog } from "../../common/form";
+import type { IconName } from "../../common/icons";
+import { isAddress, word } from "../../common/kinds";
+import { attempt } from "../../common/messages";
+import { hasOwnColours } from "../own_colours";
+
+/** What is quoted or pasted joins the page, so it may bring no script, form, style sheet or name of the page's own. */
+function sanitize(html: string): DocumentFragment {
+    const fragment = DOMPurify.sanitize(html, {
+        USE_PROFILES: { html: true },
+        FORBID_TAGS: ["style", "form", "input", "button", "select", "textarea", "dialog", "audio", "video", "label"],
+        FORBID_ATTR: ["id", "class", "name", "role", "tabindex", "popover", "autofocus"],
+        ALLOW_DATA_ATTR: false,
+        ALLOW_ARIA_ATTR: false,
+        RETURN_DOM_FRAGMENT: true,
+    });
+    return document.importNode(fragment!, true);
+}
+
+type Style = [label: string, icon: IconName, tag: string, on: (editor: Squire) => void, off: (editor: Squire) => void];
+
+const styles: Style[] = [
+    ["Bold", "bold", "B", (editor) => editor.bold(), (editor) => editor.removeBold()],
+    ["Italic", "italic", "I", (editor) => editor.italic(), (editor) => editor.removeItalic()],
+    ["Underline", "underline", "U", (editor) => editor.underline(), (editor) => editor.removeUnderline()],
+    ["Bulleted list", "bullets", "UL", (editor) => editor.makeUnorderedList(), (editor) => editor.removeList()],
+    ["Numbered list", "numbers", "OL", (editor) => editor.makeOrderedList(), (editor) => editor.removeList()],
+    ["Quote", "quote", "BLOCKQUOTE", (editor) => editor.increaseQuoteLevel(), (editor) => editor.decreaseQuoteLevel()],
+];
+
+async function askForLink(editor: Squire) {
+    const answer = await formDialog({
+        title: "Add a link",
+        action: "Add",
+        table: [{ key: "target", label: "Web or email address", kind: word, required: true }],
+        values: { target: "" },
+    });
+    const target = answer?.target.trim();
+    if (target)
+        editor.makeLink(
+            /^(https?|mailto):/i.test(target) ? target : isAddress(target) ? `mailto:${target}` : `https://${target}`,
+        );
+    editor.focus();
+}
+
+interface Props {
+    label: string;
+    value: string;
+    onChange: (html: string) => void;
+    disabled?: boolean;
+    /** Stores a picture and answers its address. Without it none can be inserted. */
+    storePicture?: (file: File) => Promise<string>;
+}
+
+export function Editor({ label, value, onChange, disabled, storePicture }: Props) {
+    const root = useRef<HTMLDivElement>(null);
+    const [editor, setEditor] = useState<Squire>();
+    const [path, setPath] = useState<string[]>([]);
+    const shown = useRef<string>();
+    const latest = useRef({ onChange, storePicture });
+    latest.current = { onChange, storePicture };
+
+    async function insertPictures(into: Squire, files: File[]) {
+        for (const file of files.filter(({ type }) => type.startsWith("image/"))) {
+            const address = await latest.current.storePicture?.(file);
+            if (address) into.focus().insertImage(address, { alt: file.name, style: "max-width: 100%" });
+        }
+    }
+
+    useLayoutEffect(() => {
+        const element = root.current!;
+        const made = new Squire(element, { sanitizeToDOMFragment: sanitize });
+        made.addEventListener("input", () => {
+            const blank = !element.textContent.trim() && !element.querySelector("img, hr");
+            latest.current.onChange((shown.current = blank ? "" : made.getHTML()));
+        });
+        made.addEventListener("pathChange", () =>
+            setPath(styles.map(([, , tag]) => tag).filter((tag) => made.hasFormat(tag))),
+        );
+        made.addEventListener("pasteImage", (event: Event) => {
+            const files = [...(event as CustomEvent<{ clipboardData: DataTransfer }>).detail.clipboardData.files];
+            attempt(() => insertPictures(made, files));
+        });
+        setEditor(made);
+        return () => made.destroy();
+    }, []);
+    useLayoutEffect(() => {
+        if (editor && value !== shown.current) editor.setHTML((shown.current = value));
+        root.current!.toggleAttribute("data-paper", [...root.current!.children].some(hasOwnColours));
+    }, [editor, value]);
+
+    const tool = (label: string, icon: IconName, use: (editor: Squire) => unknown, pressed?: boolean) => (
+        <Button
+            label={label}
+            icon={icon}
+            iconOnly
+            pressed={pressed}
+            disabled={disabled}
+            onClick={() => void attempt(() => use(editor!))}
+        />
+    );
+    return (
+        <div class="editor">
+            <div
+                class="editor-tools"
+                role="group"
+                aria-label="Formatting"
+                onMouseDown={(event) => event.preventDefault()}
+            >
+                {styles.map(([label, icon, tag, on, off]) =>
+                    tool(label, icon, (editor) => (editor.hasFormat(tag) ? off : on)(editor), path.includes(tag)),
+                )}
+                {tool("Link", "link", askForLink)}
+                {storePicture &&
+                    tool("Insert a picture", "image", async (editor) =>
+                        insertPictures(editor, await pickFiles({ accept: "image/*", multiple: true })),
+                    )}
+                {tool("Remove formatting", "clearFormat", (editor) => editor.removeAllFormatting())}
+            </div>
+            <div
+                class="editor-text"
+                ref={root}
+                role="textbox"
+                aria-multiline
+                aria-label={label}
+                contentEditable={!disabled}
+            />
+        </div>
+    );
+}
+
+export const richText: Kind<string> = {
+    Control: ({ value, onChange, label, input }) => (
+        <Editor label={label} value={value} onChange={onChange} disabled={input.disabled} />
+    ),
+};

@@ -1,0 +1,63 @@
+import type { Fields } from "../../common/api";
+import { confirm } from "../../common/dialog";
+import { type Form, formDialog } from "../../common/form";
+import { choice, toggle } from "../../common/kinds";
+import { api } from "../api";
+import { folderChoices } from "../mail/folders";
+import type { Letter } from "./letter";
+
+export async function switchFormat(form: Form<Letter>) {
+    const { html, body } = form.values;
+    const question = {
+        title: "Switch to plain text?",
+        text: "Formatting and the pictures in the text are lost.",
+        action: "Switch",
+    };
+    if (html && /<(?!\/?(div|br)\b)/i.test(body) && !(await confirm(question))) return;
+    // The server ends a line for a paragraph or a break, but not for a division, which is what the editor writes.
+    const source = html ? body.replace(/(<br\s*\/?>)?<\/(div|li|tr)>/gi, "<br>") : body.replace(/\r?\n/g, "\r\n");
+    const converted = await api.post<{ body: string }>(html ? "composeconvertbodytotext" : "composeconvertbodytohtml", {
+        body: source,
+    });
+    form.set({ html: !html, body: converted.body });
+}
+
+/** Asking for receipts is no property of a message, but an option of the account. */
+export async function editOptions(form: Form<Letter>) {
+    const { importance, copyTo } = form.values;
+    const { useRequestReadReceipt: asked } = await api.get<{ useRequestReadReceipt: boolean }>("accountoptions");
+    await formDialog({
+        title: "Options",
+        action: "Apply",
+        table: [
+            {
+                key: "importance",
+                label: "Importance",
+                kind: choice([
+                    [2, "High"],
+                    [1, "Normal"],
+                    [0, "Low"],
+                ]),
+            },
+            { key: "copyTo", label: "Keep a copy in", kind: choice([["", "No folder"], ...folderChoices()]) },
+            {
+                key: "receipt",
+                label: "Ask for a read receipt",
+                kind: toggle,
+                hint: "This holds for all your messages until you change it again.",
+            },
+        ],
+        values: { importance, copyTo, receipt: asked },
+        async save({ receipt, ...options }) {
+            if (receipt !== asked) {
+                await api.inTurn(async (calls) =>
+                    calls.post("accountoptions", {
+                        ...(await calls.get<Fields>("accountoptions")),
+                        useRequestReadReceipt: receipt,
+                    }),
+                );
+            }
+            form.set(options);
+        },
+    });
+}

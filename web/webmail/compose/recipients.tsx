@@ -1,0 +1,170 @@
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import type { Kind } from "../../common/form";
+import { classes, counted } from "../../common/format";
+import { Icon } from "../../common/icons";
+import { isAddress } from "../../common/kinds";
+import type { AddressBook } from "../api";
+import { Avatar } from "../user";
+
+interface Entry {
+    name: string;
+    detail: string;
+    /** What a search looks into, in lower case. */
+    words: string;
+    addresses: string[];
+}
+
+function entriesOf(book?: AddressBook): Entry[] {
+    const contacts = (book?.contacts ?? [])
+        .filter(({ emailAddress }) => emailAddress)
+        .map(({ displayName, fullName, emailAddress }) => ({
+            name: displayName,
+            detail: emailAddress,
+            words: `${displayName} ${fullName} ${emailAddress}`.toLowerCase(),
+            addresses: [emailAddress],
+        }));
+    const groups = (book?.groups ?? []).map(({ displayName, contacts: members }) => {
+        const addresses = (members ?? []).flatMap((member) => findEntry(contacts, member)?.addresses ?? []);
+        return {
+            name: displayName,
+            detail: `Group of ${counted(addresses.length, "contact")}`,
+            words: displayName.toLowerCase(),
+            addresses,
+        };
+    });
+    return [...contacts, ...groups.filter(({ addresses }) => addresses.length > 0)];
+}
+
+const findEntry = (entries: Entry[], name: string) =>
+    entries.find((entry) => entry.name.toLowerCase() === name.trim().toLowerCase());
+
+/** The recipients in a typed or pasted text. What is neither an address nor a known name stays, to be complained of. */
+export function recipientsIn(text: string, entries: Entry[] = []): string[] {
+    const whole = findEntry(entries, text);
+    if (whole) return whole.addresses;
+    return text
+        .replace(/"[^"]*"(?=\s*<)/g, "")
+        .split(/[,;\n]/)
+        .map((piece) => (/<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
+        .filter(Boolean)
+        .flatMap(
+            (piece) =>
+                findEntry(entries, piece)?.addresses ??
+                (piece.split(/\s+/).every(isAddress) ? piece.split(/\s+/) : [piece]),
+        );
+}
+
+/** Addresses as chips, completed from the address book. The server would drop a bad one without a word. */
+export function recipientsKind(book?: AddressBook): Kind<string[]> {
+    const entries = entriesOf(book);
+    return {
+        check(recipients) {
+            const bad = recipients.find((recipient) => !isAddress(recipient));
+            return bad && `“${bad}” is neither an address nor one of your contacts.`;
+        },
+        Control({ value, onChange, input }) {
+            const [text, setText] = useState("");
+            const [active, setActive] = useState(0);
+            const element = useRef<HTMLInputElement>(null);
+            const wanted = text.trim().toLowerCase();
+            // A whole address is meant as it is typed, even where it is a part of a contact's.
+            const matches = (entry: Entry) =>
+                entry.words.includes(wanted) && !entry.addresses.every((address) => value.includes(address));
+            const offered =
+                wanted && active >= 0 && !/@.+\.\w\w/.test(wanted) ? entries.filter(matches).slice(0, 7) : [];
+            useLayoutEffect(() => setActive(0), [text]);
+
+            function add(recipients: string[]) {
+                if (recipients.length > 0) onChange([...new Set([...value, ...recipients])]);
+                setText((element.current!.value = ""));
+            }
+            const addTyped = () => element.current && add(recipientsIn(element.current.value, entries));
+            const remove = (recipient: string) => onChange(value.filter((other) => other !== recipient));
+            function edit(recipient: string) {
+                remove(recipient);
+                setText(recipient);
+            }
+
+            function press(event: KeyboardEvent) {
+                const { key } = event;
+                if (event.isComposing || event.ctrlKey || event.metaKey) return;
+                const chosen = offered[active];
+                if (chosen && (key === "ArrowDown" || key === "ArrowUp"))
+                    setActive((active + (key === "ArrowDown" ? 1 : offered.length - 1)) % offered.length);
+                else if (chosen && (key === "Enter" || key === "Tab")) add(chosen.addresses);
+                else if (chosen && key === "Escape") setActive(-1);
+                else if (key === "Enter" || key === "," || key === ";" || (key === " " && isAddress(wanted)))
+                    addTyped();
+                else if (key === "Backspace" && !text && value.length > 0) onChange(value.slice(0, -1));
+                else return;
+                event.preventDefault();
+            }
+
+            const listId = `${input.id}-offers`;
+            return (
+                <div class="recipients" onClick={() => element.current!.focus()}>
+                    {value.map((recipient) => (
+                        <span
+                            key={recipient}
+                            class={classes("chip", !isAddress(recipient) && "danger")}
+                            title={recipient}
+                            onDblClick={() => edit(recipient)}
+                        >
+                            <span class="cut">
+                                {entries.find(({ detail }) => detail === recipient)?.name ?? recipient}
+                            </span>
+                            <button
+                                type="button"
+                                tabIndex={-1}
+                                aria-label={`Remove ${recipient}`}
+                                onClick={() => remove(recipient)}
+                            >
+                                <Icon name="close" />
+                            </button>
+                        </span>
+                    ))}
+                    <input
+                        {...input}
+                        ref={element}
+                        type="text"
+                        role="combobox"
+                        inputMode="email"
+                        autocomplete="off"
+                        autocapitalize="off"
+                        spellcheck={false}
+                        aria-autocomplete="list"
+                        aria-expanded={offered.length > 0}
+                        aria-controls={listId}
+                        aria-activedescendant={offered[active] && `${listId}-${active}`}
+                        aria-description={value.join(", ")}
+                        value={text}
+                        onInput={(event) => setText(event.currentTarget.value)}
+                        onKeyDown={press}
+                        onBlur={addTyped}
+                    />
+                    <ul
+                        class="offers"
+                        id={listId}
+                        role="listbox"
+                        aria-label="Contacts"
+                        hidden={offered.length === 0}
+                        onMouseDown={(event) => event.preventDefault()}
+                    >
+                        {offered.map((entry, at) => (
+                            <li
+                                id={`${listId}-${at}`}
+                                role="option"
+                                aria-selected={at === active}
+                                onClick={() => add(entry.addresses)}
+                            >
+                                <Avatar name={entry.name} address={entry.detail} />
+                                <span class="cut">{entry.name}</span>
+                                <span class="hint cut">{entry.detail}</span>
+                            </li>
+                        ))}
+                    </ul>
+                </div>
+            );
+        },
+    };
+}

@@ -1,0 +1,250 @@
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { Badge, Button, Notice } from "../../common/controls";
+import { confirm } from "../../common/dialog";
+import { saveFile } from "../../common/files";
+import { formatDate } from "../../common/format";
+import { MenuButton, type MenuItems } from "../../common/menu";
+import { tell } from "../../common/messages";
+import { navigate } from "../../common/router";
+import { Store, useStore } from "../../common/store";
+import type { Address, Attachment } from "../api";
+import { AttachmentChip } from "../attachment_chip";
+import { Avatar } from "../user";
+import { BodyFrame } from "./body_frame";
+import { ActionButtons, type MessageActions } from "./message_actions";
+import {
+    type ComposeMode,
+    type Message,
+    type View,
+    composeAddress,
+    inFolder,
+    mailAddress,
+    withMessage,
+    writeToAddress,
+} from "./view";
+
+const write =
+    (mode: ComposeMode, { folder, uid }: Message) =>
+    () =>
+        void navigate(composeAddress(mode, folder, uid));
+
+async function blockSender({ folder, uid, from }: Message) {
+    const text =
+        "Its mail is then treated as you have set under Junk mail. You can take this back under Blocked senders.";
+    if (!(await confirm({ title: `Block ${from.address}?`, text, action: "Block" }))) return;
+    await inFolder(folder, (calls) => calls.post("emailblocksender", { uid }));
+    tell("The sender is blocked.");
+}
+
+interface ToolsProps {
+    view: View;
+    message?: Message;
+    actions?: MessageActions;
+    stepper: (step: -1 | 1) => (() => void) | undefined;
+    show: (view: View, replace?: boolean) => void;
+}
+
+export function ReaderTools({ view, message, actions, stepper, show }: ToolsProps) {
+    function menu(): MenuItems {
+        if (!message) return [];
+        const as = (as: string, label: string) => ({
+            label,
+            checked: message.view === as,
+            run: () => show({ ...view, as }, true),
+        });
+        return [
+            !view.part && {
+                label: "Forward as attachment",
+                icon: "attachment",
+                run: write("forwardAsAttachment", message),
+            },
+            !view.part &&
+                message.canEditFilters && { label: "Block sender…", icon: "block", run: () => blockSender(message) },
+            "-",
+            message.canViewHtml && as("html", "Formatted"),
+            (message.canViewText || !message.canViewHtml) && as("text", "Plain text"),
+            as("source", "Source"),
+        ];
+    }
+    const outer = { ...view, part: view.part.split(",").slice(0, -1).join(), as: "" };
+    return (
+        <div class="bar reader-tools">
+            {view.part ? (
+                <Button label="Back to the outer message" icon="arrowLeft" look="quiet" onClick={() => show(outer)} />
+            ) : (
+                <>
+                    <Button
+                        label="Back to the list"
+                        icon="arrowLeft"
+                        iconOnly
+                        class="to-list"
+                        onClick={() => show(withMessage(view, 0))}
+                    />
+                    {actions && <ActionButtons actions={actions} uids={[view.uid]} read />}
+                </>
+            )}
+            <div class="grow" />
+            <Button
+                label="Previous message"
+                icon="chevronUp"
+                iconOnly
+                class="step"
+                disabled={!stepper(-1)}
+                onClick={stepper(-1)}
+            />
+            <Button
+                label="Next message"
+                icon="chevronDown"
+                iconOnly
+                class="step"
+                disabled={!stepper(1)}
+                onClick={stepper(1)}
+            />
+            <MenuButton label="More" icon="more" iconOnly disabled={!message} items={menu} />
+        </div>
+    );
+}
+
+export function Reader({ view, message, stale }: { view: View; message: Message; stale: boolean }) {
+    const { from, folder, uid, part } = message;
+    const scroller = useRef<HTMLElement>(null);
+    useLayoutEffect(() => {
+        scroller.current!.scrollTo(0, 0);
+        // Where the message covers the list, the keyboard comes along.
+        if (!document.querySelector<HTMLElement>(".list-pane")?.offsetWidth) scroller.current!.focus();
+    }, [folder, uid, part]);
+    const answerable = !part && !message.isDraft;
+    const several = (message.tos?.length ?? 0) + (message.ccs?.length ?? 0) > 1;
+
+    async function openAttachment({ index, name, isAttachedMail }: Attachment) {
+        if (isAttachedMail)
+            return navigate(mailAddress({ ...view, part: part ? `${part},${index}` : String(index), as: "" }));
+        saveFile(
+            await inFolder(folder, (calls) =>
+                calls.file("emailattachment", { uid, index, attachmentIndex: part || undefined }),
+            ),
+            name,
+        );
+    }
+
+    return (
+        <article class="reader-scroll" ref={scroller} tabIndex={0} aria-busy={stale} aria-labelledby="subject">
+            <h2 id="subject" dir="auto">
+                {message.subject || "(No subject)"} {message.highPriority && <Badge tone="danger">Important</Badge>}
+            </h2>
+            <header class="envelope">
+                <Avatar {...from} />
+                <p class="sender">
+                    <strong>
+                        <bdi>{from.name || from.address || "Unknown sender"}</bdi>
+                    </strong>{" "}
+                    {from.name && (
+                        <a class="hint" href={writeToAddress(from.address)}>
+                            {from.address}
+                        </a>
+                    )}
+                </p>
+                <time class="hint">{formatDate(message.date)}</time>
+                <div class="recipients-read hint">
+                    <Recipients label="To" people={message.tos} />
+                    <Recipients label="Cc" people={message.ccs} />
+                    <Recipients label="Bcc" people={message.bccs} />
+                </div>
+                {answerable && (
+                    <div class="answer-buttons">
+                        <Button label="Reply" icon="reply" onClick={write("reply", message)} />
+                        {several && (
+                            <Button label="Reply to all" icon="replyAll" onClick={write("replyAll", message)} />
+                        )}
+                        <Button label="Forward" icon="forward" onClick={write("forward", message)} />
+                    </div>
+                )}
+            </header>
+            {message.isDraft && !part && (
+                <Notice actions={<Button label="Continue writing" look="primary" onClick={write("edit", message)} />}>
+                    This draft has not been sent.
+                </Notice>
+            )}
+            <ReceiptQuestion message={message} />
+            {message.attachments && (
+                <ul class="attachments" aria-label="Attachments">
+                    {message.attachments.map((attachment) => (
+                        <AttachmentChip
+                            key={`${uid} ${attachment.index}`}
+                            {...attachment}
+                            onOpen={() => openAttachment(attachment)}
+                        />
+                    ))}
+                </ul>
+            )}
+            {message.body === undefined ? (
+                <Notice tone="warning">The text of this message could not be shown.</Notice>
+            ) : (
+                <BodyFrame message={message} />
+            )}
+        </article>
+    );
+}
+
+function Recipients({ label, people }: { label: string; people: Address[] | null }) {
+    const [allOf, setAllOf] = useState<Address[]>();
+    if (!people) return null;
+    const shown = allOf === people || people.length <= 6 ? people : people.slice(0, 4);
+    return (
+        <p>
+            {label}:{" "}
+            {shown.map(({ name, address }, at) => (
+                <>
+                    {at > 0 && ", "}
+                    <a href={writeToAddress(address)} title={address}>
+                        <bdi>{name || address}</bdi>
+                    </a>
+                </>
+            ))}
+            {shown !== people && (
+                <>
+                    {" "}
+                    and{" "}
+                    <button type="button" onClick={() => setAllOf(people)}>
+                        {people.length - shown.length} more
+                    </button>
+                </>
+            )}
+        </p>
+    );
+}
+
+/** The server tells only once that a receipt is asked for, so the open questions are remembered. */
+const unanswered = new Store<string[]>([]);
+
+function ReceiptQuestion({ message }: { message: Message }) {
+    const { folder, uid } = message;
+    const name = `${uid} ${folder}`;
+    const [dontAskAgain, setDontAskAgain] = useState(false);
+    useLayoutEffect(() => {
+        if (message.readReceiptRequested) unanswered.value = [...unanswered.value, name];
+    }, [message]);
+    if (!useStore(unanswered).includes(name)) return null;
+
+    const answer = (sendReceipt: boolean) => async () => {
+        await inFolder(folder, (calls) => calls.post("emailreadreceipt", { uid, sendReceipt, dontAskAgain }));
+        unanswered.value = unanswered.value.filter((other) => other !== name);
+        if (sendReceipt) tell("The receipt is sent.");
+    };
+    return (
+        <Notice
+            actions={
+                <>
+                    <label class="row">
+                        <input type="checkbox" checked={dontAskAgain} onChange={() => setDontAskAgain(!dontAskAgain)} />
+                        Always do this
+                    </label>
+                    <Button label="Don’t send" onClick={answer(false)} />
+                    <Button label="Send receipt" look="primary" onClick={answer(true)} />
+                </>
+            }
+        >
+            The sender asks for a receipt that you have read this.
+        </Notice>
+    );
+}
