@@ -172,14 +172,15 @@ bool Email::finishData(std::string_view dateText) {
 bool Email::isReadable() const {
     return isReaderFinished() && platform::File(path_, platform::File::Open::read).isOpen();
 }
-bool Email::flushFile() const {
-    if (isFlushed_) return true;
+platform::Done Email::flushFile() const {
+    if (isFlushed_) return {};
     platform::File file(path_, platform::File::Open::read);
-    isFlushed_ = file.isOpen() && file.flush();
-    return isFlushed_;
+    const platform::Done flushed = file.isOpen() ? file.flush() : file.whyNotOpen();
+    isFlushed_ = flushed;
+    return flushed;
 }
 bool Email::copyFileTo(std::string_view path) const { return platform::copyFile(path_, path, true); }
-bool Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }
+platform::Done Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }
 bool Email::readText(const std::function<bool(std::string_view piece)>& take) const {
     platform::File from(path_, platform::File::Open::read);
     if (!from.isOpen()) return false;

@@ -4,148 +4,103 @@
 
 #include "core/catalogue/message_store.h"
 #include "message/mail_reader.h"
-#include "platform/clock.h"
-#include "platform/random.h"
 #include "store/account_access.h"
 namespace ovx {
 
 // --- What the registry says ---
 
-std::shared_ptr<const AccountControl::State::Records> AccountControl::State::latest() const {
-    const std::scoped_lock hold(recordsLock);
-    return records;
-}
-AccountControl::AccessLogSettings AccountControl::State::latestLogSettings() const {
-    const std::scoped_lock hold(recordsLock);
-    return logSettings;
-}
-void AccountControl::State::replaceRecords(const std::function<void(Records&)>& change) {
-    {
-        const std::scoped_lock hold(recordsLock);
-        auto next = std::make_shared<Records>(*records);
-        change(*next);
-        if (*next == *records) return;
-        records = std::move(next);
-        setUpLog();
-    }
-    wakeWatchers();
-}
-void AccountControl::State::setUpLog() {
-    const bool isWritten = records->isUsable() && records->group.enableAccountLogs;
-    log.setLevel(isWritten ? logSettings.level : LogFile::Level::nothing);
-    log.setCacheKB(logSettings.cacheKb);
-    log.setMaxSizeKB(logSettings.fileSizeKb);
-    if (records->isUsable()) log.setBaseName(records->user.dir + "@@@logs\\access_");
-}
-void AccountControl::State::wakeWatchers() {
-    const std::scoped_lock hold(watchersLock);
-    for (platform::WakeUp* wake : watchers) wake->set();
-}
-Status AccountControl::State::report(std::string_view client, std::string_view action, std::string_view details,
-                                     Status status) const {
-    if (status)
-        logging.logServiceResult(client, action, details, true);
-    else
-        logging.logServiceError(client, action, details, status.error());
-    return status;
-}
-std::uint32_t AccountControl::State::makeIdentity() { return 1 + platform::randomBelow(0xFFFFFFFE); }
-
 AccountControl::AccountControl(const Domain& domain, const User& user, const Group& group, const AccessLogSettings& log,
                                Surroundings surroundings)
     : surroundings_(std::move(surroundings)), state_(std::make_unique<State>(surroundings_.texts)) {
-    state_->logSettings = log;
+    setAccessLogSettings(log);
     parkRecords(domain, user, group);
 }
 AccountControl::~AccountControl() = default;
 
 void AccountControl::parkRecords(const Domain& domain, const User& user, const Group& group) {
-    state_->replaceRecords([&](State::Records& records) { records = {domain, user, group, records.removed}; });
+    if (state_->records.change([&](ParkedRecords::Records& records) {
+            records = {domain, user, group, records.removed};
+        }))
+        state_->watchers.wake();
 }
 void AccountControl::markRemoved() {
-    state_->replaceRecords([](State::Records& records) { records.removed = true; });
+    if (state_->records.change([](ParkedRecords::Records& records) { records.removed = true; }))
+        state_->watchers.wake();
 }
 void AccountControl::setAccessLogSettings(const AccessLogSettings& settings) {
-    const std::scoped_lock hold(state_->recordsLock);
-    state_->logSettings = settings;
-    state_->setUpLog();
+    state_->records.setLogSettings(settings);
 }
 
 // --- Watching ---
 
-void AccountControl::watch(platform::WakeUp& wake) {
-    const std::scoped_lock hold(state_->watchersLock);
-    state_->watchers.push_back(&wake);
-}
-void AccountControl::unwatch(platform::WakeUp& wake) {
-    const std::scoped_lock hold(state_->watchersLock);
-    std::erase(state_->watchers, &wake);
-}
+void AccountControl::watch(platform::WakeUp& wake) { state_->watchers.add(wake); }
+void AccountControl::unwatch(platform::WakeUp& wake) { state_->watchers.remove(wake); }
 bool AccountControl::checkForChanges(std::uint32_t& lastSeen) {
     Access account(*this, Access::reading, true);
     if (!account) return false;
-    const std::uint32_t before = std::exchange(lastSeen, account.counters().updateVal);
+    account->mails.lookForChanges();
+    const std::uint32_t before = std::exchange(lastSeen, account->data.changes());
     return before != lastSeen;
 }
 
 // --- Who it is and what it may: answered without waiting for an operation ---
 
 Status AccountControl::checkUsable() {
-    return state_->latest()->isUsable() ? Status() : Status(MessageId::accountDisabled);
+    return state_->records.latest()->isUsable() ? Status() : Status(MessageId::accountDisabled);
 }
-std::string AccountControl::getUserName() const { return state_->latest()->user.name; }
-std::string AccountControl::getDomainName() const { return state_->latest()->domain.name; }
-std::string AccountControl::getGroupName() const { return state_->latest()->group.name; }
-std::string AccountControl::getPassword() const { return state_->latest()->user.password; }
-Domain AccountControl::getDomain() const { return state_->latest()->domain; }
-Group AccountControl::getGroup() const { return state_->latest()->group; }
+std::string AccountControl::getUserName() const { return state_->records.latest()->user.name; }
+std::string AccountControl::getDomainName() const { return state_->records.latest()->domain.name; }
+std::string AccountControl::getGroupName() const { return state_->records.latest()->group.name; }
+std::string AccountControl::getPassword() const { return state_->records.latest()->user.password; }
+Domain AccountControl::getDomain() const { return state_->records.latest()->domain; }
+Group AccountControl::getGroup() const { return state_->records.latest()->group; }
 EmailAddress AccountControl::getEmailAddress() const {
-    const auto records = state_->latest();
+    const auto records = state_->records.latest();
     return EmailAddress(records->user.name.str() + "@" + records->domain.name.str());
 }
 std::string AccountControl::getLanguage() {
     Access account(*this, Access::reading, true);
-    return account ? account.data().choices.options.language : AccountOptions().language;
+    return account ? account->data->choices.options.language : AccountOptions().language;
 }
 
 bool AccountControl::allows(bool Group::*right) {
-    const auto records = state_->latest();
+    const auto records = state_->records.latest();
     return records->isUsable() && records->group.*right;
 }
 bool AccountControl::isDomainAdmin() {
-    const auto records = state_->latest();
+    const auto records = state_->records.latest();
     return records->isUsable() && records->domain.useDomainAdmins &&
            records->domain.domainAdmins.contains(records->user.name.str());
 }
 bool AccountControl::isPermanentDirectory(std::string_view name) {
-    return state_->latest()->group.permanentDirs.contains(name);
+    return state_->records.latest()->group.permanentDirs.contains(name);
 }
 
 unsigned AccountControl::getMaxAccountSizeKb() const {
-    const auto records = state_->latest();
+    const auto records = state_->records.latest();
     const unsigned most = surroundings_.general.get()->maxAccountSizeKB;
     return records->group.useMaxAccountSizeKB ? std::min(most, records->group.maxAccountSizeKB) : most;
 }
 unsigned AccountControl::getMaxMailSizeKb() const {
-    const auto records = state_->latest();
+    const auto records = state_->records.latest();
     const unsigned most = surroundings_.general.get()->maxMailSizeKB;
     return records->group.useMaxMailSizeKB ? std::min(most, records->group.maxMailSizeKB) : most;
 }
 std::uint64_t AccountControl::getAccountSizeKb() {
     Access account(*this, Access::reading, true);
-    return account ? (account.computeAccountSize() + 512) / 1024 : 0;
+    return account ? account->getSizeKb(MailFiles::Size::asNow) : 0;
 }
 std::uint32_t AccountControl::getNextMailUid() {
     Access account(*this, Access::reading, true);
-    return account ? account.counters().nextMailUid : 0;
+    return account ? account->data->counters.nextMailUid : 0;
 }
 
 // --- Notes ---
 
 Status AccountControl::logIn(std::string_view client) {
     return perform({client, "Log In"}, "", [](Access& account) {
-        account.counters().lastLoginTime = DateTime::now().toText();
-        (void)account.save();  // whoever knows the password gets in
+        account->data->counters.lastLoginTime = DateTime::now().toText();
+        (void)account->data.save();  // whoever knows the password gets in
         return Status();
     });
 }
@@ -165,8 +120,8 @@ std::string AccountControl::findMailFile(const MailState& mail) {
     if (platform::fileExists(path)) return path;
     Access account(*this, Access::reading);
     if (!account) return path;
-    const auto folder = account.findFolder(mail.getFolderName());
-    const auto listing = folder ? account.loadDirectoryListing(*folder) : std::nullopt;
+    const auto folder = account->folders.find(mail.getFolderName());
+    const auto listing = folder ? account->mails.getListing(*folder) : folder.status();
     const MailState* found = listing ? listing->findByUid(mail.uid) : nullptr;
     return found ? found->getPath() : path;
 }

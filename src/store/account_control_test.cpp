@@ -68,9 +68,16 @@ TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     EXPECT_EQ(platform::readFile(a->findMailFile(*mine.findByUid(1))), "one");
 
     const MailChange partly = a->changeFlags("TEST", "Inbox", {2, 77}, {MailFlags::answered, 0});
-    EXPECT_EQ(partly.error(), MessageId::accountAccessFailed);
+    EXPECT_EQ(partly.error(), MessageId::uidDoesNotExist);
     EXPECT_TRUE(partly.partial);
     EXPECT_EQ(partly.uids, Uids{2});
+
+    // One that cannot get its new name is another matter than one that is gone.
+    MailState blocked = partly.mails.at(0);
+    blocked.flags.set(MailFlags::flagged);
+    ASSERT_TRUE(platform::makeFolder(blocked.getPath()));
+    EXPECT_EQ(a->changeFlags("TEST", "Inbox", {77, 2}, {MailFlags::flagged, 0}).error(),
+              MessageId::accountAccessFailed);
 
     // Another program renames a file behind the account's back.
     const auto other = *a->viewDirectory("TEST", "Inbox")->findByUid(2);
@@ -114,6 +121,12 @@ TEST(AccountControl, MakesRenamesAndDeletesFolders) {
         {MessageId::accountDirectoryDoesNotExist, a->renameDirectory("TEST", "Play", "x").status},
     };
     for (std::size_t i = 0; i < std::size(refusals); ++i) EXPECT_EQ(codeOf(refusals[i].got), refusals[i].expected) << i;
+
+    for (const char* own : {"delivery.ini", "Config.INI.x", "@@@logs.x", "sync.x.y"})
+        EXPECT_EQ(codeOf(a->createDirectory("TEST", own).status), MessageId::illegalDirectory) << own;
+    EXPECT_TRUE(a->createDirectory("TEST", "x.sync"));
+    EXPECT_TRUE(a->createDirectory("TEST", "x.ini"));
+    EXPECT_EQ(codeOf(a->renameDirectory("TEST", "x", "delivery").status), MessageId::illegalDirectory);
 
     a.insert("Work.2026.May", "kept");
     const auto renamed = a->renameDirectory("TEST", "work", "Job.Old");

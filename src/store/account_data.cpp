@@ -11,7 +11,13 @@ constexpr std::uint32_t highestDirUid = 0xFFFFFFEB;  // that is still given
 
 bool isControlCharacter(char c) { return static_cast<unsigned char>(c) < 32 || c == 127; }
 bool isReserved(std::string_view name) {
-    return equalsNoCase(name, "@@@logs") || equalsNoCase(name, "@@@filestore") || equalsNoCase(name, "@@@pop3retr");
+    return equalsNoCase(name, logsFolderName) || equalsNoCase(name, fileStoreFolderName) ||
+           equalsNoCase(name, retrievalsFolderName);
+}
+bool isOwnFile(std::string_view name) {
+    constexpr std::string_view all[] = {"sync",         "config.ini",   "delivery.ini", "addrbook.ini",
+                                        "pop3retr.ini", "personal.ini", "signtr.ini"};
+    return std::any_of(std::begin(all), std::end(all), [&](std::string_view own) { return equalsNoCase(name, own); });
 }
 }  // namespace
 
@@ -24,11 +30,20 @@ std::optional<std::string> cleanStoreName(std::string_view given) {
     if (name.find("..") != name.npos || isReserved(name)) return {};
     return std::string(name);
 }
+bool takesOwnName(std::string_view name) {
+    for (std::size_t end = name.size(); end != name.npos && end > 0; end = name.rfind('.', end - 1))
+        if (const std::string_view step = trim(name.substr(0, end)); isReserved(step) || isOwnFile(step)) return true;
+    return false;
+}
+std::optional<std::string> cleanNewDirName(std::string_view given) {
+    auto name = cleanStoreName(given);
+    if (name && (name->empty() || containsNonAscii(*name) || takesOwnName(*name))) name.reset();
+    return name;
+}
 std::vector<std::string> getUsableDirNames(const ExtensionList& names) {
     std::vector<std::string> usable;
     for (const std::string& given : names.items())
-        if (const auto name = cleanStoreName(given); name && !name->empty() && !containsNonAscii(*name))
-            usable.push_back(*name);
+        if (const auto name = cleanNewDirName(given)) usable.push_back(*name);
     return usable;
 }
 
@@ -67,7 +82,7 @@ AccountData AccountData::read(const SettingsFileIni& file, const Group& group) {
         for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
             const auto name = section->getSectionAt(i).getValue("dir");
             const auto uid = section->getSectionAt(i).getUInt("uid");
-            if (name && uid) data.setDir(*name, *uid);
+            if (name && uid && !isReserved(*name)) data.setDir(*name, *uid);
         }
         data.setDir(inboxName, 1);
         for (auto& dir : dirs)

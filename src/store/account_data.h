@@ -13,10 +13,18 @@
 namespace ovx {
 
 constexpr std::string_view inboxName = "Inbox";
+constexpr std::string_view logsFolderName = "@@@logs", fileStoreFolderName = "@@@filestore",
+                           retrievalsFolderName = "@@@pop3retr";
 
 // The name of a folder or stored file as people give it, made fit for the disk; nothing when it is refused. It can come
 // out empty, which names nothing.
 std::optional<std::string> cleanStoreName(std::string_view name);
+// Whether a folder, or one of the parents that come with it, would take the name of one of the account's own files or
+// folders.
+bool takesOwnName(std::string_view cleanName);
+// The same as `cleanStoreName` for a folder that is to be made: not empty, no name of the account's own, and ASCII, for
+// IMAP writes other letters in its own way.
+std::optional<std::string> cleanNewDirName(std::string_view name);
 
 // What an account remembers beside its messages; the file "config.ini" in its folder.
 struct AccountData {

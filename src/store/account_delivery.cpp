@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    using Stored = std::vector<std::pair<MailState, std::string>>;  // with the folder's name
+    using Stored = std::vector<std::pair<MailFolder, std::uint32_t>>;  // new messages, by their numbers
     static bool isPassing(const Status& status) {
         return !status &&
                (status.error() == MessageId::accountAccessFailed || status.error() == MessageId::accountDisabled);
@@ -72,7 +72,7 @@ private:
         return account_.state_->report(client_, "Deliver Email", details, status);
     }
     bool isRepeatedIn(Access& access) const {
-        return !mail_.getUniqueId().empty() && mail_.getUniqueId() == access.counters().lastDeliveredMailId;
+        return !mail_.getUniqueId().empty() && mail_.getUniqueId() == access->data->counters.lastDeliveredMailId;
     }
 
     // Reads the owner's rules and sees what they make of the message.
@@ -80,13 +80,17 @@ private:
         std::shared_ptr<const AddressBook> addressBook;
         {
             Access access(account_, Access::reading);
-            if (!access) return access.error();
+            if (!access) return access.status();
             isRepeated_ = isRepeatedIn(access);
             if (isRepeated_) return {};
-            control_ = access.settings().delivery.load();
-            if (control_ && control_->filter.useOnlyIfInAddressBook) addressBook = access.settings().addressBook.load();
-            if (!control_ || (control_->filter.useOnlyIfInAddressBook && !addressBook))
-                return MessageId::accountAccessFailed;
+            const auto control = access->settings.delivery.load();
+            if (!control) return control.status();
+            control_ = *control;
+            if (control_->filter.useOnlyIfInAddressBook) {
+                const auto book = access->settings.addressBook.load();
+                if (!book) return book.status();
+                addressBook = *book;
+            }
         }
         const Redirection& redirection = control_->redirection;
         if (redirection.enabled)
@@ -107,27 +111,29 @@ private:
             {reader.getFromAddress(), reader.getDecodedSubject(), mail_.isSpamFlagged()}, own ? &known : nullptr);
     }
 
-    // Which addresses this message goes on to. When none of them leads anywhere, the account keeps it.
-    void chooseRedirections(AccountData::Counters& counters) {
+    // Which addresses this message goes on to. When none of them leads anywhere, the account keeps it. Answers whose
+    // turn it is next.
+    std::uint32_t chooseRedirections(std::uint32_t inCycle) {
         const Redirection& redirection = control_->redirection;
         if (redirection.cycleMode && !targets_.empty()) {
-            if (counters.redirectionCycleIndex >= targets_.size()) counters.redirectionCycleIndex = 0;
-            targets_ = {targets_[counters.redirectionCycleIndex++]};
+            if (inCycle >= targets_.size()) inCycle = 0;
+            targets_ = {targets_[inCycle++]};
         }
         const bool leadsOn = std::any_of(targets_.begin(), targets_.end(), [](const Target& t) { return t.arrives; });
         staysHere_ = redirection.shouldDeliverLocally() || !leadsOn;
         if (leadsOn)
             for (const Target& target : targets_) onward_.push_back(target.address);
+        return inCycle;
     }
 
     Status store() {
         Access access(account_, Access::changing);
-        if (!access) return access.error();
+        if (!access) return access.status();
         hasBegun_ = true;
         isRepeated_ = isRepeatedIn(access);  // another thread was faster
         if (isRepeated_) return {};
-        const AccountData::Counters before = access.counters();
-        chooseRedirections(access.counters());
+        AccountData::Counters& counters = access->data->counters;
+        const std::uint32_t nextInCycle = chooseRedirections(counters.redirectionCycleIndex);
         if (!makeRoomForRedirections()) return MessageId::accountAccessFailed;
 
         Stored stored;
@@ -144,27 +150,27 @@ private:
             }
         }
         if (!isPassing(status)) {
-            access.counters().lastDeliveredMailId = mail_.getUniqueId();
-            if (access.save()) return status;
-            status = MessageId::accountAccessFailed;
+            counters.lastDeliveredMailId = mail_.getUniqueId();
+            counters.redirectionCycleIndex = nextInCycle;
+            const Status saved = access->data.save();
+            if (saved) return status;
+            status = saved;
         }
-        for (const auto& [mail, folder] : stored) access.takeBack(mail, folder);
-        access.counters().lastDeliveredMailId = before.lastDeliveredMailId;
-        access.counters().redirectionCycleIndex = before.redirectionCycleIndex;
+        for (const auto& [folder, uid] : stored) access->mails.remove(folder, {uid});
         return status;
     }
     // A folder that is not there is no reason to lose a message.
     Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored) const {
         if (const Status room = access.checkLimits(mail.getSizeBytes(), mail.getSizeBytes()); !room) return room;
-        auto place = access.findFolder(folder);
-        if (!place) place = access.findFolder(inboxName);
-        if (!place) return place.error();
+        auto place = access->folders.find(folder);
+        if (!place) place = access->folders.find(inboxName);
+        if (!place) return place.status();
         folder = place->entry.name;
-        const auto made = access.storeMessageFile(
-            *place, flags, [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
-        if (!made) return made.error();
-        stored.emplace_back(*made, folder);
-        return {};
+        if (const auto flushed = mail.flushFile(); !flushed) return accessStatus(flushed);
+        const auto made =
+            access->mails.store(*place, flags, [&](const std::string& path) { return mail.linkFileTo(path); });
+        if (made) stored.emplace_back(*place, made->uid);
+        return made.status();
     }
 
     // What one message cannot name goes out with a copy, which is made while the delivery can still be put off.
@@ -216,9 +222,11 @@ Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::s
 
 std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
     Access access(*this, Access::reading);
-    const auto control = access ? access.settings().delivery.load() : nullptr;
-    if (!control || control->redirection.shouldDeliverLocally()) return {};
-    return {control->redirection.addresses.begin(), control->redirection.addresses.end()};
+    const auto control = access ? access->settings.delivery.load() : access.status();
+    if (!control) return {};  // the mail then waits for this account
+    const Redirection& redirection = (*control)->redirection;
+    if (redirection.shouldDeliverLocally()) return {};
+    return {redirection.addresses.begin(), redirection.addresses.end()};
 }
 AccountNotices AccountControl::notices() const {
     const auto general = surroundings_.general.get();

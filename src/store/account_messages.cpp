@@ -20,42 +20,41 @@ Uids sorted(Uids uids) {
 }
 // What copies and moves make of the flags: theirs, or each message's own.
 FlagChange changeTo(std::optional<MailFlags> flags) { return flags ? FlagChange{flags->bits, ~0u} : FlagChange{}; }
-MailChange changeOf(bool worked, Uids uids, Uids oldUids = {}) {
-    MailChange change{worked ? Status() : Status(MessageId::accountAccessFailed), false, std::move(uids),
-                      std::move(oldUids)};
-    change.partial = !change && !change.uids.empty();
-    return change;
+MailChange changeOf(Status status, Uids uids, Uids oldUids = {}) {
+    const bool partial = !status && !uids.empty();
+    return {std::move(status), partial, std::move(uids), std::move(oldUids)};
 }
 }  // namespace
 
 // --- New ones ---
 
-// `put` brings the text to the path that it is given.
+// The text was `flushed` where it lies, before anybody had to wait for that; `link` brings it to a path.
 Result<std::uint32_t> AccountControl::insert(std::string_view client, std::string_view name, MailFlags flags,
-                                             std::uint64_t size, const std::function<bool(const std::string&)>& put) {
+                                             std::uint64_t size, platform::Done flushed, const MailFiles::Put& link) {
     const std::string details = "Directory=" + std::string(name);
     return perform({client, "Insert Email"}, details, [&](Access& account) -> Result<std::uint32_t> {
-        if (const Status room = account.checkLimits(size, size); !room) return room.error();
-        const auto folder = account.findFolder(name.empty() ? inboxName : name);
-        if (!folder) return folder.error();
-        const auto mail = account.storeMessageFile(*folder, flags, put);
-        if (!mail) return mail.error();
-        if (account.save()) return mail->uid;
-        account.takeBack(*mail, folder->entry.name);
-        return MessageId::accountAccessFailed;
+        if (Status room = account.checkLimits(size, size); !room) return room;
+        const auto folder = account->folders.find(name.empty() ? inboxName : name);
+        if (!folder) return folder.status();
+        const auto mail = flushed ? account->mails.store(*folder, flags, link) : accessStatus(flushed);
+        if (!mail) return mail.status();
+        const Status saved = account->data.save();
+        if (saved) return mail->uid;
+        account->mails.remove(*folder, {mail->uid});
+        return saved;
     });
 }
 Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
                                                   MailFlags flags) {
-    return insert(client, folder, flags, mail.getSizeBytes(),
-                  [&](const std::string& path) { return mail.flushFile() && mail.linkFileTo(path); });
+    return insert(client, folder, flags, mail.getSizeBytes(), mail.flushFile(),
+                  [&](const std::string& path) { return mail.linkFileTo(path); });
 }
 Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
                                                          std::string_view folder, MailFlags flags) {
-    return insert(client, folder, flags, platform::getFileSize(file).value_or(0), [&](const std::string& path) {
-        platform::File text(file, platform::File::Open::read);
-        return text.isOpen() && text.flush() && platform::linkOrCopy(file, path);
-    });
+    platform::File text(file, platform::File::Open::read);
+    return insert(client, folder, flags, text.isOpen() ? text.size() : 0,
+                  text.isOpen() ? text.flush() : text.whyNotOpen(),
+                  [&](const std::string& path) { return platform::linkOrCopy(file, path); });
 }
 
 // --- Copies ---
@@ -64,12 +63,12 @@ MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids,
                                       std::string_view to, std::optional<MailFlags> flags) {
     std::string source(from);
     const auto work = [&](Access& account) -> MailChange {
-        const auto folder = account.findFolder(from);
-        if (!folder) return {folder.error()};
+        const auto folder = account->folders.find(from);
+        if (!folder) return {folder.status()};
         source = folder->entry.name;
         std::uint64_t bytes = 0, largest = 0;
-        const auto listing = account.loadDirectoryListing(*folder);
-        if (!listing) return {MessageId::accountAccessFailed};
+        const auto listing = account->mails.getListing(*folder);
+        if (!listing) return {listing.status()};
         for (const std::uint32_t uid : uids) {
             const MailState* mail = listing->findByUid(uid);
             if (!mail) return {MessageId::uidDoesNotExist};
@@ -77,21 +76,19 @@ MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids,
             largest = std::max(largest, mail->size);
         }
         if (const Status room = account.checkLimits(bytes, largest); !room) return {room};
-        const auto target = account.findFolder(to.empty() ? inboxName : to);
-        if (!target) return {target.error()};
-        if (!account.ensureOnDisk(target->entry.name)) return {MessageId::accountAccessFailed};
+        const auto target = account->folders.find(to.empty() ? inboxName : to);
+        if (!target) return {target.status()};
 
-        const auto walk = account.walk(*folder, uids, account.copyTo(*target, changeTo(flags)));
-        account.folders().add(target->entry.name, walk.after);
-        if (walk.isWhole() && platform::flushFolder(target->path) && account.save())
-            return changeOf(true, uidsOf(walk.after), uidsOf(walk.before));
-        for (const MailState& copy : walk.after) (void)Access::remove(copy);
-        account.folders().remove(target->entry.name, walk.after);
-        return {walk.missing > 0 ? MessageId::uidDoesNotExist : MessageId::accountAccessFailed};
+        const auto walk = account->mails.copy(*folder, uids, *target, changeTo(flags));
+        Status status = walk.gone > 0 ? MessageId::uidDoesNotExist : walk.status;
+        if (status) status = account->data.save();
+        if (status) return changeOf({}, uidsOf(walk.after), uidsOf(walk.before));
+        account->mails.remove(*target, uidsOf(walk.after));
+        return {status};
     };
 
     Access account(*this, Access::changing);
-    if (!account) return {account.error()};
+    if (!account) return {account.status()};
     MailChange change = work(account);
     account.release();
     for (const std::uint32_t uid : uids)
@@ -123,25 +120,22 @@ MailChange AccountControl::move(std::string_view client, const Uids* uids, std::
                " out of the " + std::to_string(asked) + " original emails.";
     };
     return perform({client, "Move Emails"}, details, [&](Access& account) -> MailChange {
-        const auto folder = account.findFolder(from);
-        const auto target = account.findFolder(to);
-        if (!folder) return {folder.error()};
+        const auto folder = account->folders.find(from);
+        const auto target = account->folders.find(to);
+        if (!folder) return {folder.status()};
         source = folder->entry.name;
-        if (!target) return {target.error()};
-        if (!account.ensureOnDisk(target->entry.name)) return {MessageId::accountAccessFailed};
+        if (!target) return {target.status()};
 
         // Only what is there counts.
         const Uids wanted = uids ? sorted(*uids) : Uids();
-        const auto chosen = account.findMails(*folder, [&](const MailState& mail) {
+        const auto chosen = account->mails.find(*folder, [&](const MailState& mail) {
             return !uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid);
         });
-        if (!chosen) return {MessageId::accountAccessFailed};
+        if (!chosen) return {chosen.status()};
         asked = chosen->size();
-        const auto walk = account.walk(*folder, *chosen, account.moveTo(*target, changeTo(flags)));
-        account.folders().remove(folder->entry.name, walk.before);
-        account.folders().add(target->entry.name, walk.after);
-        const bool saved = walk.after.empty() || account.save();
-        return changeOf(saved && walk.isWhole(), uidsOf(walk.after), uidsOf(walk.before));
+        const auto walk = account->mails.move(*folder, *chosen, *target, changeTo(flags));
+        const Status saved = walk.after.empty() ? Status() : account->data.save();
+        return changeOf(walk.status ? saved : walk.status, uidsOf(walk.after), uidsOf(walk.before));
     });
 }
 
@@ -170,23 +164,21 @@ MailChange AccountControl::remove(std::string_view client, std::string_view name
                                   bool forGood) {
     const auto details = [](const MailChange& change) { return "Deleted " + std::to_string(change.uids.size()) + "."; };
     return perform({client, "Delete Emails"}, details, [&](Access& account) -> MailChange {
-        const auto folder = account.findFolder(name);
-        if (!folder) return {folder.error()};
+        const auto folder = account->folders.find(name);
+        if (!folder) return {folder.status()};
         const Uids wanted = uids ? sorted(*uids) : Uids();
-        const auto chosen = account.findMails(*folder, [&](const MailState& mail) {
+        const auto chosen = account->mails.find(*folder, [&](const MailState& mail) {
             return (!onlyDeleted || mail.flags.has(MailFlags::deleted)) &&
                    (!uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid));
         });
-        if (!chosen) return {MessageId::accountAccessFailed};
+        if (!chosen) return {chosen.status()};
         if (chosen->empty()) return {};
 
-        const auto trash = forGood ? std::nullopt : account.findTrash(folder->entry.name);
-        const auto walk =
-            account.walk(*folder, *chosen, trash ? account.moveTo(*trash, {0, MailFlags::deleted}) : Access::remove);
-        account.folders().remove(folder->entry.name, walk.before);
-        if (trash) account.folders().add(trash->entry.name, walk.after);
-        if (!walk.before.empty()) (void)account.save();  // what is gone is gone
-        return changeOf(walk.failed == 0, uidsOf(walk.before));
+        const auto trash = forGood ? std::nullopt : account->folders.provideTrash(folder->entry.name);
+        const auto walk = trash ? account->mails.move(*folder, *chosen, *trash, {0, MailFlags::deleted})
+                                : account->mails.remove(*folder, *chosen);
+        if (!walk.before.empty()) (void)account->data.save();  // what is gone is gone
+        return changeOf(walk.status, uidsOf(walk.before));
     });
 }
 
@@ -195,32 +187,31 @@ MailChange AccountControl::remove(std::string_view client, std::string_view name
 MailChange AccountControl::changeFlags(std::string_view client, std::string_view folder, const Uids& uids,
                                        FlagChange change) {
     return perform({client, "Update Email States"}, std::to_string(uids.size()) + " emails.",
-                   [&](Access& account) { return account.changeFlags(folder, &uids, change); });
+                   [&](Access& account) { return changeFlags(account, folder, &uids, change); });
 }
 MailChange AccountControl::markEmailsRead(std::string_view client, std::string_view folder) {
     const auto details = [&](const MailChange& change) {
         return "Directory=" + std::string(folder) + ", Updated " + std::to_string(change.uids.size()) + ".";
     };
     return perform({client, "Mark Emails Read"}, details, [&](Access& account) {
-        return account.changeFlags(folder, nullptr, {MailFlags::seen, 0});
+        return changeFlags(account, folder, nullptr, {MailFlags::seen, 0});
     });
 }
-MailChange AccountControl::Access::changeFlags(std::string_view name, const Uids* uids, FlagChange change) {
-    const auto folder = findFolder(name);
-    if (!folder) return {folder.error()};
+MailChange AccountControl::changeFlags(Access& account, std::string_view name, const Uids* uids, FlagChange change) {
+    const auto folder = account->folders.find(name);
+    if (!folder) return {folder.status()};
     const auto isOther = [&](const MailState& mail) { return change.applyTo(mail.flags) != mail.flags; };
-    const auto rename = [&](const MailState& mail) -> std::optional<MailState> {
-        MailState renamed = mail;
-        renamed.flags = change.applyTo(mail.flags);
-        if (isOther(mail) && !platform::moveFile(mail.getPath(), renamed.getPath())) return {};
-        return renamed;
-    };
-    const auto chosen = uids ? std::optional(*uids) : findMails(*folder, isOther);
-    if (!chosen) return {MessageId::accountAccessFailed};
-    const auto walk = this->walk(*folder, *chosen, rename);
-    folders().change(folder->entry.name, walk.before, walk.after);
-    const bool saved = walk.before == walk.after || save();
-    return changeOf(saved && walk.isWhole(), uidsOf(walk.after));
+    const auto chosen = uids ? Result(*uids) : account->mails.find(*folder, isOther);
+    if (!chosen) return {chosen.status()};
+    auto walk = account->mails.changeFlags(*folder, *chosen, change);
+    // The flags are in the names: on a full disk messages can still be marked, and then deleted.
+    if (walk.before != walk.after) (void)account->data.save();
+    const bool missesOne = uids && walk.status && walk.gone > 0;
+    MailChange changed = changeOf(missesOne ? MessageId::uidDoesNotExist : walk.status, uidsOf(walk.after));
+    changed.mails = std::move(walk.after);
+    changed.mails.insert(changed.mails.end(), walk.refused.begin(), walk.refused.end());
+    std::ranges::sort(changed.mails, {}, &MailState::uid);
+    return changed;
 }
 
 }  // namespace ovx

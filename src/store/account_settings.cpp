@@ -4,12 +4,17 @@
 #include <functional>
 #include <type_traits>
 
-#include "core/files/paths.h"
+#include "core/files/folders.h"
 #include "records/retrieval/pop3_retr_server_state.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {
-constexpr std::string_view stateRoot = "@@@pop3retr\\";
+
+Status firstFailure(std::initializer_list<Status> all) {
+    for (const Status& one : all)
+        if (!one) return one;
+    return {};
+}
 
 // What the files leave to others: the group's limits, and whose card it is.
 struct Owner {
@@ -34,14 +39,14 @@ public:
         Status result;
         {
             Access account(control_, purpose, evenIfDisabled);
-            if (!account) return account.error();
+            if (!account) return account.status();
             result = work(account);
         }
         const Logging& log = control_.state_->logging;
         if (result)
             log.logDebugResult(action, details, true);
         else
-            log.logDebugError(action, details, result.error());
+            log.logDebugError(action, details, result);
         return result;
     }
 
@@ -49,17 +54,17 @@ public:
     using FileIn = KeptFile<File> KeptSettings::*;
 
     template <class File>
-    bool read(Access& account, FileIn<File> file, File& out) {
-        const auto kept = (account.settings().*file).load();
-        if (!kept) return false;
-        out = *kept;
+    Status read(Access& account, FileIn<File> file, File& out) {
+        const auto kept = (account->settings.*file).load();
+        if (!kept) return kept.status();
+        out = **kept;
         complete(out, ownerOf(account));
-        return true;
+        return {};
     }
     template <class File>
-    [[nodiscard]] bool write(Access& account, FileIn<File> file, File record) {
+    Status write(Access& account, FileIn<File> file, File record) {
         complete(record, ownerOf(account));
-        return (account.settings().*file).save(std::move(record), encryptPasswords_);
+        return (account->settings.*file).save(std::move(record), encryptPasswords_);
     }
 
     // A file's record, or one `part` of it.
@@ -67,11 +72,9 @@ public:
     auto load(std::string_view action, FileIn<File> file, Part part = {})
         -> Result<std::decay_t<std::invoke_result_t<Part, File&>>> {
         File record;
-        const Status status = run(action, Access::reading, [&](Access& account) -> Status {
-            if (!read(account, file, record)) return MessageId::accountAccessFailed;
-            return {};
-        });
-        if (!status) return status.error();
+        const Status status =
+            run(action, Access::reading, [&](Access& account) { return read(account, file, record); });
+        if (!status) return status;
         return std::invoke(part, record);
     }
     template <class Record, class File, class Part = std::identity>
@@ -80,12 +83,12 @@ public:
         if (const Status valid = record.validate(); !valid) return valid;
         return run(action, Access::changing, [&](Access& account) -> Status {
             File whole;
-            const bool isPart = !std::is_same_v<Record, File>;
-            if (isPart && !read(account, file, whole)) return MessageId::accountAccessFailed;
+            if constexpr (!std::is_same_v<Record, File>)
+                if (Status others = read(account, file, whole); !others) return others;
             std::invoke(part, whole) = record;
-            if (!write(account, file, std::move(whole))) return MessageId::accountAccessFailed;
+            if (Status written = write(account, file, std::move(whole)); !written) return written;
             if (afterwards) afterwards(account);
-            (void)account.save();  // tells others that something changed
+            (void)account->data.save();  // tells others that something changed
             return {};
         });
     }
@@ -109,11 +112,11 @@ public:
     }
 
     static Status saveOptions(Access& account, const AccountOptions& record) {
-        AccountOptions& options = account.data().choices.options;
-        AccountOptions before = std::exchange(options, record);
-        if (account.save()) return {};
-        options = std::move(before);
-        return MessageId::accountAccessFailed;
+        account->data->choices.options = record;
+        return account->data.save();
+    }
+    static std::string stateRoot(const Access& account) {
+        return account->data.accountFolder() + std::string(retrievalsFolderName) + "\\";
     }
 
 private:
@@ -168,9 +171,8 @@ Status AccountControl::saveSignatures(const Signatures& record) {
     return Settings(*this).save("Signatures Save", record, &KeptSettings::signatures);
 }
 Status AccountControl::savePop3Retrievals(const POP3RetrUser& record, POP3RetrChangeLog& changes) {
-    return Settings(*this).save(
-        "POP3 Retrievals Save", record, &KeptSettings::pop3Retrievals, std::identity(),
-        [&](Access& account) { changes.applyToStateFiles(account.accountFolder() + std::string(stateRoot)); });
+    return Settings(*this).save("POP3 Retrievals Save", record, &KeptSettings::pop3Retrievals, std::identity(),
+                                [&](Access& account) { changes.applyToStateFiles(Settings::stateRoot(account)); });
 }
 
 Status AccountControl::changeFilter(const std::function<Status(AccountFilter&)>& change) {
@@ -184,11 +186,11 @@ Status AccountControl::changeAddressBook(const std::function<Status(AddressBook&
 Result<AccountOptions> AccountControl::loadAccountOptions() {
     AccountOptions options;
     const auto work = [&](Access& account) -> Status {
-        options = account.data().choices.options;
+        options = account->data->choices.options;
         return {};
     };
     const Status status = Settings(*this).run("Account Options Load", Access::reading, work, {}, false);
-    if (!status) return status.error();
+    if (!status) return status;
     return options;
 }
 Status AccountControl::saveAccountOptions(const AccountOptions& record) {
@@ -210,16 +212,16 @@ Status AccountControl::loadAllSettings(AccountSettings& out) {
     return settings.run("Settings Load", Access::reading, [&](Access& account) -> Status {
         AccountSettings all;
         DeliveryControl delivery;
-        if (!settings.read(account, &KeptSettings::personalData, all.personalData) ||
-            !settings.read(account, &KeptSettings::addressBook, all.addressBook) ||
-            !settings.read(account, &KeptSettings::pop3Retrievals, all.pop3Retrievals) ||
-            !settings.read(account, &KeptSettings::signatures, all.signatures) ||
-            !settings.read(account, &KeptSettings::delivery, delivery))
-            return MessageId::accountAccessFailed;
+        const Status read = firstFailure({settings.read(account, &KeptSettings::personalData, all.personalData),
+                                          settings.read(account, &KeptSettings::addressBook, all.addressBook),
+                                          settings.read(account, &KeptSettings::pop3Retrievals, all.pop3Retrievals),
+                                          settings.read(account, &KeptSettings::signatures, all.signatures),
+                                          settings.read(account, &KeptSettings::delivery, delivery)});
+        if (!read) return read;
         all.autoResponses = std::move(delivery.autoResponses);
         all.redirection = std::move(delivery.redirection);
         all.filter = std::move(delivery.filter);
-        all.options = account.data().choices.options;
+        all.options = account->data->choices.options;
         out = std::move(all);
         return {};
     });
@@ -229,40 +231,37 @@ Status AccountControl::saveAllSettings(AccountSettings& record) {
     if (const Status valid = record.validate(); !valid) return valid;
     Settings settings(*this);
     return settings.run("Settings Save", Access::changing, [&](Access& account) -> Status {
-        bool saved = settings.write(account, &KeptSettings::personalData, record.personalData);
-        saved &= settings.write(account, &KeptSettings::addressBook, record.addressBook);
-        if (settings.write(account, &KeptSettings::pop3Retrievals, record.pop3Retrievals))
-            record.pop3RetrievalChanges.applyToStateFiles(account.accountFolder() + std::string(stateRoot));
-        else
-            saved = false;
-        saved &= settings.write(account, &KeptSettings::signatures, record.signatures);
-        saved &= settings.write(account, &KeptSettings::delivery,
-                                DeliveryControl{record.autoResponses, record.redirection, record.filter});
-        saved &= bool(Settings::saveOptions(account, record.options));
-        return saved ? Status() : Status(MessageId::accountAccessFailed);
+        const Status retrievals = settings.write(account, &KeptSettings::pop3Retrievals, record.pop3Retrievals);
+        if (retrievals) record.pop3RetrievalChanges.applyToStateFiles(Settings::stateRoot(account));
+        return firstFailure({retrievals, settings.write(account, &KeptSettings::personalData, record.personalData),
+                             settings.write(account, &KeptSettings::addressBook, record.addressBook),
+                             settings.write(account, &KeptSettings::signatures, record.signatures),
+                             settings.write(account, &KeptSettings::delivery,
+                                            DeliveryControl{record.autoResponses, record.redirection, record.filter}),
+                             Settings::saveOptions(account, record.options)});
     });
 }
 
 Result<POP3RetrServerState> AccountControl::loadPop3RetrServerState(const POP3RetrConnection& connection) {
-    if (const Status valid = connection.validate(); !valid) return valid.error();
+    if (const Status valid = connection.validate(); !valid) return valid;
     POP3RetrServerState state;
     const auto work = [&](Access& account) -> Status {
-        const std::string root = account.accountFolder() + std::string(stateRoot);
-        if (!state.load(POP3RetrServerState::statePath(root, connection))) return MessageId::accountAccessFailed;
-        return {};
+        const std::string root = Settings::stateRoot(account);
+        return accessStatus(state.load(POP3RetrServerState::statePath(root, connection)));
     };
     const Status status =
         Settings(*this).run("POP3 Retrievals Server State Load", Access::reading, work, connection.describe(false));
-    if (!status) return status.error();
+    if (!status) return status;
     return state;
 }
 Status AccountControl::savePop3RetrServerState(const POP3RetrConnection& connection, const POP3RetrServerState& state) {
     if (const Status valid = connection.validate(); !valid) return valid;
     const auto work = [&](Access& account) -> Status {
-        const std::string root = account.accountFolder() + std::string(stateRoot);
-        (void)platform::makeFolder(root + POP3RetrServerState::stateFolderName(connection));
-        if (!state.save(POP3RetrServerState::statePath(root, connection))) return MessageId::accountAccessFailed;
-        (void)account.save();
+        const std::string root = Settings::stateRoot(account);
+        (void)createFolderPath(root + POP3RetrServerState::stateFolderName(connection));
+        if (const auto saved = state.save(POP3RetrServerState::statePath(root, connection)); !saved)
+            return accessStatus(saved);
+        (void)account->data.save();
         return {};
     };
     return Settings(*this).run("POP3 Retrievals Server State Save", Access::changing, work, connection.describe(false));

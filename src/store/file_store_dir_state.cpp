@@ -6,11 +6,12 @@
 #include "core/text/strings.h"
 namespace ovx {
 
-FileStoreDirState FileStoreDirState::read(std::string_view folder) {
+platform::Outcome<FileStoreDirState> FileStoreDirState::read(std::string_view folder) {
     FileStoreDirState state;
     state.folder_ = ensureTrailingBackslash(folder);
     const auto files = platform::listFolder(folder, platform::Entries::files);
-    if (!files) return state;
+    if (files.isAbsent()) return state;
+    if (!files) return files.cause();
     for (const auto& file : *files)
         state.files_.push_back({file.name, std::uint32_t((file.size + 512) / 1024), file.lastWrite});
     return state;

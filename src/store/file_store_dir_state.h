@@ -16,7 +16,7 @@ public:
         std::uint32_t sizeKb = 0;
         platform::FileTime time = 0;  // of the last write
     };
-    static FileStoreDirState read(std::string_view folder);  // a missing folder has no files
+    static platform::Outcome<FileStoreDirState> read(std::string_view folder);  // a missing folder has no files
 
     const std::vector<FileStoreEntry>& files() const { return files_; }
     std::size_t getCount() const { return files_.size(); }

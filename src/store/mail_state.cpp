@@ -6,6 +6,17 @@
 #include "core/time/date_time.h"
 #include "core/time/mail_dates.h"
 namespace ovx {
+namespace {
+// Whether a name is the very text of what was read from it. It is asked for each file of a folder, so it makes none.
+bool isWrittenAsUsual(std::string_view name, const MailState& mail) {
+    for (const std::uint32_t number : {mail.uid, mail.flags.bits}) {
+        const std::string digits = std::to_string(number);
+        if (!name.starts_with(digits) || name[digits.size()] != '_') return false;
+        name.remove_prefix(digits.size() + 1);
+    }
+    return name.starts_with(mail.suffix) && name.substr(mail.suffix.size()) == ".txt";
+}
+}  // namespace
 
 std::optional<MessageFileName> MessageFileName::parse(std::string_view nameOrPath) {
     const std::string_view name = getFileNamePart(nameOrPath);
@@ -26,20 +37,26 @@ std::string MessageFileName::makeSuffix(std::uint32_t uid) {
     return std::to_string(uid) + randomAlnum(10) + DateTime::now().toText();
 }
 
-std::optional<MailState> MailState::fromFile(std::string_view path) {
+platform::Outcome<MailState> MailState::fromFile(std::string_view path) {
     const auto time = platform::lastWriteTime(path);
-    auto name = MessageFileName::parse(path);
-    if (!time || !name || name->suffix.empty()) return {};
-    return MailState{name->uid,
-                     name->flags,
-                     std::move(name->suffix),
-                     platform::getFileSize(path).value_or(0),
-                     *time,
-                     std::make_shared<const std::string>(ensureTrailingBackslash(getFolderPart(path)))};
+    const auto size = platform::getFileSize(path);
+    if (!time || !size) return time ? size.cause() : time.cause();
+    auto mail = fromEntry(std::make_shared<const std::string>(ensureTrailingBackslash(getFolderPart(path))),
+                          {std::string(getFileNamePart(path)), false, *size, *time});
+    if (!mail) return platform::Cause::malformed();
+    return std::move(*mail);
+}
+std::optional<MailState> MailState::fromEntry(const std::shared_ptr<const std::string>& folder,
+                                              const platform::FolderEntry& file) {
+    auto name = MessageFileName::parse(file.name);
+    if (!name || name->suffix.empty()) return {};
+    MailState mail{name->uid, name->flags, std::move(name->suffix), file.size, file.lastWrite, folder};
+    if (!isWrittenAsUsual(file.name, mail)) mail.oddName = std::make_shared<const std::string>(file.name);
+    return mail;
 }
 
 std::string MailState::getPath() const {
-    return (folder ? *folder : std::string()) + MessageFileName{uid, flags, suffix}.text();
+    return (folder ? *folder : std::string()) + (oddName ? *oddName : MessageFileName{uid, flags, suffix}.text());
 }
 std::string MailState::getFolderName() const {
     return folder ? std::string(getFileNamePart(getFolderPart(*folder))) : std::string();

@@ -1,4 +1,6 @@
 // STORE: changes single flags on disk, and tells what they are then.
+#include <algorithm>
+
 #include "access/imap4/imap4_handler.h"
 #include "core/text/strings.h"
 namespace ovx {
@@ -60,26 +62,20 @@ void IMAP4Handler::store(bool uidMode) {
     ok("STORE completed.");
 }
 
-// Changes the messages and tells the client what flags they have on disk then. One that is gone is no failure: the
+// Changes the messages and tells the client what flags they were left with. One that is gone is no failure: the
 // client will hear of it.
 Status IMAP4Handler::storeFlags(const std::vector<std::uint32_t>& numbers, const std::vector<std::uint32_t>& uids,
                                 FlagChange change, bool uidMode) {
     if (uids.empty()) return {};
-    const MailChange stored = account_->changeFlags(client, selected_.getName(), uids, change);
-    const auto now = account_->viewDirectory(client, selected_.getName());
-    if (!now) return now.error();
-    bool isWhole = true;
-    std::vector<MailState> told;
+    MailChange stored = account_->changeFlags(client, selected_.getName(), uids, change);
     for (std::size_t i = 0; i < uids.size(); ++i) {
-        const MailState* mail = now->findByUid(uids[i]);
-        if (!mail) continue;
-        if (change.applyTo(mail->flags) != mail->flags) isWhole = false;
+        const auto mail = std::ranges::lower_bound(stored.mails, uids[i], {}, &MailState::uid);
+        if (mail == stored.mails.end() || mail->uid != uids[i]) continue;
         queueLine("* " + uintToString(numbers[i]) + " FETCH (FLAGS (" + IMAP4SelectedFolder::flagsText(mail->flags) +
                   ")" + (uidMode ? " UID " + uintToString(mail->uid) : "") + ")");
-        told.push_back(*mail);
     }
-    selected_.noteFlagsTold(std::move(told));
-    return stored || isWhole ? Status() : stored.status;
+    selected_.noteFlagsTold(std::move(stored.mails));
+    return stored || stored.error() == MessageId::uidDoesNotExist ? Status() : stored.status;
 }
 
 }  // namespace ovx

@@ -18,9 +18,8 @@ public:
 
     // For the thread that has entered.
     void setLockFile(std::string_view path) { file_.setPath(path); }  // while it is not held
-    platform::Done holdLockFile();
+    platform::Done holdLockFile();                                    // until it leaves
     bool holdsLockFile() const { return file_.isHeld(); }
-    void releaseLockFile() { file_.release(); }
 
 private:
     using Clock = std::chrono::steady_clock;

@@ -7,6 +7,7 @@
 #include "records/store/delivery_control.h"
 #include "records/store/personal_data.h"
 #include "records/store/signatures.h"
+#include "store/mailbox/account_data_file.h"
 namespace ovx {
 
 // One settings file of an account, as it was last read.
@@ -14,15 +15,18 @@ template <class Record>
 class KeptFile {
 public:
     explicit KeptFile(std::string path) : path_(std::move(path)) {}
-    // As the file says now; null when it is there and cannot be read. The group's limits are not applied.
-    std::shared_ptr<const Record> load() { return store_.loadIfChanged(path_) ? store_.get() : nullptr; }
+    // As the file says now. The group's limits are not applied.
+    Result<std::shared_ptr<const Record>> load() {
+        if (const auto loaded = store_.loadIfChanged(path_); !loaded) return accessStatus(loaded);
+        return store_.get();
+    }
     // What was not written is not in force either.
-    [[nodiscard]] bool save(Record record, bool encryptPasswords) {
+    Status save(Record record, bool encryptPasswords) {
         const auto before = store_.get();
         store_.set(std::move(record));
-        if (store_.save(path_, encryptPasswords)) return true;
-        store_.set(*before);
-        return false;
+        const platform::Done saved = store_.save(path_, encryptPasswords);
+        if (!saved) store_.set(*before);
+        return accessStatus(saved);
     }
 
 private:
@@ -30,7 +34,7 @@ private:
     SettingsStoreIni<Record> store_;
 };
 
-// What an account keeps in files of its own, beside its data. Guarded by the account's lock.
+// What an account keeps in files of its own, beside its data.
 struct KeptSettings {
     explicit KeptSettings(const std::string& accountFolder)
         : delivery(accountFolder + "delivery.ini"),

@@ -1,0 +1,165 @@
+#include "store/mailbox/account_data_file.h"
+
+#include <algorithm>
+
+#include "core/files/folders.h"
+#include "platform/clock.h"
+#include "platform/random.h"
+#include "store/mail_state.h"
+namespace ovx {
+namespace {
+constexpr platform::FileTime missing = -1;
+}  // namespace
+
+AccountDataFile::AccountDataFile(std::string accountFolder, AccountLock& lock, Watchers& watchers, const Logging& log)
+    : folder_(std::move(accountFolder)),
+      lock_(lock),
+      watchers_(watchers),
+      log_(log),
+      identity_(1 + platform::randomBelow(0xFFFFFFFE)) {
+    lock_.setLockFile(folder_ + "sync");
+}
+void AccountDataFile::setGroup(std::shared_ptr<const Group> group) {
+    group_ = std::move(group);
+    isGroupNew_ = true;
+}
+void AccountDataFile::noteChange() {
+    ++changes_;
+    watchers_.wake();
+}
+
+// --- Reading ---
+
+platform::Outcome<platform::FileTime> AccountDataFile::writeTime() const {
+    const auto time = platform::lastWriteTime(path());
+    return time.isAbsent() ? missing : time;
+}
+Status AccountDataFile::refresh() {
+    const auto written = writeTime();
+    if (written && *written == time_ && !isGroupNew_) return {};
+    const Status status = read();
+    log_.logDebugResult("Load Account Data", status.cause(), bool(status));
+    return status;
+}
+Status AccountDataFile::beginChange() {
+    if (lock_.holdsLockFile()) return {};
+    const platform::Done held = lock_.holdLockFile();
+    if (held.isAbsent()) return read();  // the whole folder is not there, yet or any more
+    return held ? refresh() : accessStatus(held);
+}
+
+Status AccountDataFile::read() {
+    if (const auto made = makeOwnFolders(); !made) return accessStatus(made);
+    if (const auto held = lock_.holdLockFile(); !held) return accessStatus(held);
+    const auto written = writeTime();
+    if (!written) return accessFailed(written.cause());
+    SettingsFileIni file;
+    if (*written != missing) {
+        const auto content = platform::readFile(path());
+        if (!content) return accessFailed(content.cause());
+        file.parse(*content);
+    }
+    return accessStatus(take(file, *written));
+}
+platform::Done AccountDataFile::makeOwnFolders() const {
+    for (const std::string_view name : {inboxName, logsFolderName, fileStoreFolderName, retrievalsFolderName})
+        if (const auto made = createFolderPath(folder_ + std::string(name)); !made) return made;
+    return {};
+}
+
+platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::FileTime written) {
+    AccountData next = AccountData::read(file, *group_);
+    AccountData::Counters& counters = next.counters;
+    // The file is not flushed with each message.
+    if (const bool isKnown = file.contains("nextmailuid"); !isKnown || written < platform::machineStart())
+        if (const auto numbered = numberAboveStoredMail(counters, isKnown); !numbered) return numbered;
+    const bool wentBack = counters.nextMailUid < data_.counters.nextMailUid;
+    counters.nextMailUid = std::max(counters.nextMailUid, data_.counters.nextMailUid);
+    counters.nextDirUid = std::max(counters.nextDirUid, data_.counters.nextDirUid);
+    if (counters.logStart > log_.file().getFileNumber()) log_.file().setFileNumber(counters.logStart);
+
+    if (!time_) {
+        changes_ = counters.updateVal;
+    } else if (written != *time_) {
+        ++foreignWrites_;
+        noteChange();
+    }
+    saved_ = data_ = std::move(next);
+    time_ = written;
+    isGroupNew_ = false;
+    countersLength_ = 0;
+    spellFoldersAsStored();
+    if (wentBack) (void)save();  // or the next one to open the account would not know
+    return {};
+}
+platform::Done AccountDataFile::numberAboveStoredMail(AccountData::Counters& counters, bool isKnown) const {
+    const auto folders = platform::listFolder(folder_, platform::Entries::folders);
+    if (!folders) return folders.cause();
+    std::uint32_t highest = 0;
+    for (const auto& folder : *folders) {
+        if (folder.name.starts_with("@@@")) continue;
+        const auto files = platform::listNames(folder_ + folder.name);
+        if (!files) {
+            // With a counter to go by, one folder that stays shut need not shut the account: the reserve covers it.
+            if (!isKnown) return files.cause();
+            highest = std::max(highest, std::min(counters.nextMailUid, highestBelievedUid));
+            continue;
+        }
+        for (const std::string& file : *files)
+            if (const auto mail = MessageFileName::parse(file); mail && mail->uid < highestBelievedUid)
+                highest = std::max(highest, mail->uid);
+    }
+    if (highest > 0 && (!isKnown || highest >= counters.nextMailUid)) counters.nextMailUid = highest + uidReserve;
+    return {};
+}
+// On a disk that came from elsewhere, a folder can differ from its name in letter case.
+void AccountDataFile::spellFoldersAsStored() const {
+    const auto onDisk = platform::listFolder(folder_, platform::Entries::folders);
+    if (!onDisk) return;
+    for (const auto& folder : *onDisk)
+        if (const DirListEntry* entry = data_.findDir(folder.name); entry && entry->name != folder.name)
+            (void)platform::moveFile(folder_ + folder.name, folder_ + entry->name);
+}
+
+// --- Writing ---
+
+Status AccountDataFile::save() {
+    AccountData::Counters& counters = data_.counters;
+    ++counters.updateVal;
+    counters.updaterId = identity_;
+    counters.logStart = log_.file().getFileNumber();
+    const Status status = accessStatus(write());
+    if (counters.updateVal >= 0xFFFFFFFE) counters.updateVal = 0;
+    if (!status) {
+        data_.choices = saved_.choices;
+        counters.lastDeliveredMailId = saved_.counters.lastDeliveredMailId;
+        counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
+    }
+    log_.logDebugResult("Save Account Data", status.cause(), bool(status));
+    noteChange();  // message files are as they are, whatever became of this one
+    return status;
+}
+
+// A message more changes a few digits at the start of the file. They are written where they stand: what a power cut
+// takes of them is worked out again from the messages.
+platform::Done AccountDataFile::write() {
+    SettingsFileIni file;
+    writeFields(file, data_.counters, {});
+    const std::string first = file.text();
+    platform::Outcome<platform::FileTime> written = platform::Cause::absent();
+    if (first.size() == countersLength_ && data_.choices == saved_.choices)
+        written = platform::patchFile(path(), first);
+    if (!written) {
+        file.clear();
+        data_.write(file);
+        written = platform::replaceFile(path(), file.text());
+        if (!written) return written.cause();
+        saved_.choices = data_.choices;
+    }
+    saved_.counters = data_.counters;
+    time_ = *written;
+    countersLength_ = first.size();
+    return {};
+}
+
+}  // namespace ovx

@@ -1,0 +1,85 @@
+#include "store/mailbox/folder_content.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/files.h"
+namespace ovx {
+namespace {
+constexpr std::size_t mostListed = 500000;  // messages of one folder; the newest ones
+
+// A copy that was broken off leaves a file of its own.
+bool isUnfinished(std::string_view name) { return name.ends_with(".new"); }
+
+// Of several messages with one number the oldest keeps it.
+std::vector<MailState> takeOutRepeated(std::vector<MailState>& mails) {
+    std::sort(mails.begin(), mails.end(), [](const MailState& a, const MailState& b) {
+        return a.uid != b.uid ? a.uid < b.uid : a.time != b.time ? a.time < b.time : a.suffix < b.suffix;
+    });
+    std::vector<MailState> repeated;
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < mails.size(); ++i) {
+        if (kept > 0 && mails[kept - 1].uid == mails[i].uid)
+            repeated.push_back(std::move(mails[i]));
+        else if (kept++ != i)
+            mails[kept - 1] = std::move(mails[i]);
+    }
+    mails.resize(kept);
+    return repeated;
+}
+
+AccountSubDirState makeListing(const MailFolder& folder, const std::vector<platform::FolderEntry>& files,
+                               std::vector<MailState>& repeated) {
+    AccountSubDirState listing(folder.entry.name, folder.entry.uid);
+    const auto path = std::make_shared<const std::string>(folder.path);
+    std::vector<MailState> mails;
+    mails.reserve(files.size());
+    for (const auto& file : files) {
+        if (auto mail = isUnfinished(file.name) ? std::nullopt : MailState::fromEntry(path, file))
+            mails.push_back(std::move(*mail));
+        else
+            listing.addToSize(file.size);
+    }
+    repeated = takeOutRepeated(mails);
+    if (mails.size() > mostListed) {
+        const auto end = mails.end() - std::ptrdiff_t(mostListed);
+        for (auto old = mails.begin(); old != end; ++old) listing.addToSize(old->size);
+        mails.erase(mails.begin(), end);
+    }
+    listing.put(std::move(mails));
+    return listing;
+}
+}  // namespace
+
+platform::Outcome<FolderContent> FolderContent::read(const MailFolder& folder, std::vector<MailState>& repeated) {
+    FolderContent content;
+    content.path_ = folder.path;
+    if (const auto marked = content.mark_.set(folder.path); !marked) return marked.cause();
+    auto files = platform::listManyFiles(folder.path);
+    if (!files && !files.isAbsent()) return files.cause();
+    const AccountSubDirState& listing =
+        content.listing_.emplace(makeListing(folder, std::move(files).value_or({}), repeated));
+    content.totals_ = {folder.entry.name, folder.entry.uid, listing.getCount(), listing.getUnseenCount(),
+                       listing.getTotalSize()};
+    return content;
+}
+
+void FolderContent::follow(const std::vector<MailState>& gone, const std::vector<MailState>& come) {
+    (void)mark_.set(path_);  // without a mark it is read anew
+    for (const MailState& mail : gone) count(mail, -1);
+    for (const MailState& mail : come) count(mail, 1);
+    if (!listing_) return;
+    std::vector<std::uint32_t> uids;
+    for (std::size_t i = 0; i < gone.size(); ++i)
+        if (i >= come.size() || come[i].uid != gone[i].uid) uids.push_back(gone[i].uid);
+    if (!uids.empty()) listing_->remove(std::move(uids));
+    if (!come.empty()) listing_->put(come);
+}
+void FolderContent::count(const MailState& mail, int sign) {
+    const std::size_t one = std::size_t(sign);
+    totals_.messageCount += one;
+    if (!mail.flags.has(MailFlags::seen)) totals_.unseenCount += one;
+    totals_.sizeBytes += std::uint64_t(sign) * mail.size;
+}
+
+}  // namespace ovx

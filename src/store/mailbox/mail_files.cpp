@@ -1,0 +1,249 @@
+#include "store/mailbox/mail_files.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+namespace ovx {
+namespace {
+constexpr std::size_t mostKept = 9999;  // messages in listings that nobody looks at
+
+// The message as the account itself would name it.
+MailState placed(MailState mail, const std::shared_ptr<const std::string>& folder, FlagChange change) {
+    mail.folder = folder;
+    mail.flags = change.applyTo(mail.flags);
+    mail.oddName = nullptr;
+    return mail;
+}
+void append(std::vector<MailState>& all, std::vector<MailState> more) {
+    all.insert(all.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
+}
+}  // namespace
+
+// --- What is known ---
+
+// Another number means another folder, whatever its name.
+MailFiles::Known* MailFiles::findKnown(const DirListEntry& dir) {
+    const auto found = known_.find(dir.name);
+    return found != known_.end() && found->second.content.totals().uid == dir.uid ? &found->second : nullptr;
+}
+
+Result<MailFiles::Known*> MailFiles::load(const MailFolder& folder, bool withListing) {
+    Known* known = findKnown(folder.entry);
+    const std::uint32_t foreignWrites = data_.foreignWrites();
+    const bool isStale = known && (known->foreignWrites != foreignWrites || !known->content.isUntouched());
+    if (!known || isStale || (withListing && !known->content.listing())) {
+        auto content = readAndNumber(folder);
+        if (!content) return content.status();
+        known = &known_[folder.entry.name];
+        known->content = std::move(*content);
+        known->foreignWrites = foreignWrites;
+        dropUnused(*known);
+        if (isStale) data_.noteChange();
+    }
+    known->lastUse = ++uses_;
+    return known;
+}
+
+// Whoever was killed between storing a message and saving its number leaves a counter that lags behind, and maybe a
+// second message of that number.
+Result<FolderContent> MailFiles::readAndNumber(const MailFolder& folder) {
+    std::vector<MailState> repeated;
+    auto content = FolderContent::read(folder, repeated);
+    if (!content) return accessFailed(content.cause());
+    const MailList& mails = content->listing()->mails();
+    const std::size_t believed = mails.lowerBound(AccountDataFile::highestBelievedUid);
+    const std::uint32_t highest = believed == 0 ? 0 : mails[believed - 1].uid;
+    const auto lags = [&] { return highest >= data_->counters.nextMailUid; };
+    if (!lags() && repeated.empty()) return std::move(*content);
+
+    if (Status begun = data_.beginChange(); !begun) return begun;
+    if (lags()) data_->counters.nextMailUid = highest + AccountDataFile::uidReserve;
+    for (const MailState& mail : repeated) (void)transfer(mail, placed(mail, mail.folder, {}), platform::moveFile);
+    (void)data_.save();  // or the next one to open the account finds the same
+    if (!repeated.empty()) content = FolderContent::read(folder, repeated);
+    if (!content) return accessFailed(content.cause());
+    return std::move(*content);
+}
+
+// Listings that somebody looks at are in memory anyway.
+void MailFiles::dropUnused(const Known& keep) {
+    if (known_.size() > data_->choices.dirs.size())
+        std::erase_if(known_, [&](const auto& one) { return &one.second != &keep && !data_->findDir(one.first); });
+    for (;;) {
+        std::size_t kept = keep.content.listing()->getCount();
+        Known* oldest = nullptr;
+        for (auto& [name, known] : known_) {
+            const auto& listing = known.content.listing();
+            if (&known == &keep || !listing || listing->mails().empty() || listing->mails().isShared()) continue;
+            kept += listing->getCount();
+            if (!oldest || known.lastUse < oldest->lastUse) oldest = &known;
+        }
+        if (kept <= mostKept || !oldest) return;
+        oldest->content.dropListing();
+    }
+}
+
+// --- Looking ---
+
+Result<AccountSubDirState> MailFiles::getListing(const MailFolder& folder) {
+    const auto known = load(folder, true);
+    if (!known) return known.status();
+    (*known)->wasListed = true;
+    return *(*known)->content.listing();
+}
+Result<DirListExEntry> MailFiles::getTotals(const MailFolder& folder) {
+    const auto known = load(folder, false);
+    if (!known) return known.status();
+    return (*known)->content.totals();
+}
+Result<MailFiles::Uids> MailFiles::find(const MailFolder& folder, const std::function<bool(const MailState&)>& wanted) {
+    const auto listing = getListing(folder);
+    if (!listing) return listing.status();
+    Uids uids;
+    listing->mails().each([&](const MailState& mail) {
+        if (wanted(mail)) uids.push_back(mail.uid);
+    });
+    return uids;
+}
+
+std::uint64_t MailFiles::getBytes(Size how) {
+    std::uint64_t bytes = 0;
+    // By index: looking into a folder can renew the account's data.
+    for (std::size_t i = 0; i < data_->choices.dirs.size(); ++i) {
+        const DirListEntry& dir = data_->choices.dirs[i];
+        const Known* known = how == Size::asLastSeen ? findKnown(dir) : nullptr;
+        if (known && known->foreignWrites == data_.foreignWrites())
+            bytes += known->content.totals().sizeBytes;
+        else if (const auto totals = getTotals(tree_.folderOf(dir)))
+            bytes += totals->sizeBytes;
+    }
+    return bytes;
+}
+void MailFiles::lookForChanges() {
+    std::vector<std::string> touched;
+    for (const auto& [name, known] : known_)
+        if (known.wasListed && !known.content.isUntouched()) touched.push_back(name);
+    for (const std::string& name : touched)
+        if (const auto folder = tree_.find(name)) (void)load(*folder, false);
+}
+
+// --- Changing ---
+
+// What others did there is read first, or it would pass for the account's own doing.
+Status MailFiles::prepareTarget(const MailFolder& folder) {
+    if (const auto made = folder.makeOnDisk(); !made) return accessStatus(made);
+    return findKnown(folder.entry) ? load(folder, false).status() : Status();
+}
+void MailFiles::follow(const MailFolder& folder, const std::vector<MailState>& gone,
+                       const std::vector<MailState>& come) {
+    if (Known* known = findKnown(folder.entry); known && !(gone.empty() && come.empty()))
+        known->content.follow(gone, come);
+}
+
+Result<MailState> MailFiles::store(const MailFolder& folder, MailFlags flags, const Put& put) {
+    if (Status ready = prepareTarget(folder); !ready) return ready;
+    const std::uint32_t uid = data_->counters.nextMailUid;
+    const std::string path = folder.path + MessageFileName{uid, flags, MessageFileName::makeSuffix(uid)}.text();
+    if (const auto stored = put(path); !stored) return accessStatus(stored);
+    const auto mail = MailState::fromFile(path);
+    if (mail) follow(folder, {}, {*mail});
+    if (const auto safe = mail ? platform::flushFolder(folder.path) : platform::Done(mail.cause()); !safe) {
+        if (platform::removeFile(path) && mail) follow(folder, {*mail}, {});
+        return accessStatus(safe);
+    }
+    ++data_->counters.nextMailUid;
+    return *mail;
+}
+
+// Under the next number.
+platform::Outcome<MailState> MailFiles::transfer(const MailState& mail, MailState to, Transfer how) {
+    to.uid = data_->counters.nextMailUid;
+    if (const auto done = how(mail.getPath(), to.getPath()); !done) return done.cause();
+    ++data_->counters.nextMailUid;
+    return to;
+}
+MailFiles::Walk MailFiles::copy(const MailFolder& from, const Uids& uids, const MailFolder& to, FlagChange change) {
+    const auto step = [&, path = std::make_shared<const std::string>(to.path)](const MailState& mail) {
+        MailState copy = placed(mail, path, change);
+        copy.suffix = MessageFileName::makeSuffix(data_->counters.nextMailUid);
+        return transfer(mail, std::move(copy), platform::linkOrCopy);
+    };
+    Walk walk = this->walk(from, uids, {step, &to, false});
+    if (walk.status) walk.status = accessStatus(platform::flushFolder(to.path));
+    return walk;
+}
+MailFiles::Walk MailFiles::move(const MailFolder& from, const Uids& uids, const MailFolder& to, FlagChange change) {
+    const auto step = [&, path = std::make_shared<const std::string>(to.path)](const MailState& mail) {
+        return transfer(mail, placed(mail, path, change), platform::moveFile);
+    };
+    return walk(from, uids, {step, &to});
+}
+MailFiles::Walk MailFiles::changeFlags(const MailFolder& folder, const Uids& uids, FlagChange change) {
+    const auto step = [&](const MailState& mail) -> platform::Outcome<MailState> {
+        if (change.applyTo(mail.flags) == mail.flags) return mail;
+        MailState renamed = placed(mail, mail.folder, change);
+        if (const auto done = platform::moveFile(mail.getPath(), renamed.getPath()); !done) return done.cause();
+        return renamed;
+    };
+    return walk(folder, uids, {step, &folder});
+}
+MailFiles::Walk MailFiles::remove(const MailFolder& folder, const Uids& uids) {
+    return walk(folder, uids, {[](const MailState& mail) -> platform::Outcome<MailState> {
+                    if (const auto done = platform::removeFile(mail.getPath()); !done) return done.cause();
+                    return mail;
+                }});
+}
+
+// Somebody else may have hands on the folder this very moment: at the first file that is missing it is read again.
+MailFiles::Walk MailFiles::walk(const MailFolder& folder, const Uids& uids, const Action& action) {
+    Walk walk;
+    if (action.target && action.target != &folder) walk.status = prepareTarget(*action.target);
+    if (!walk.status) return walk;
+    const std::size_t done = walkListing(folder, uids, action, true, walk);
+    if (done == uids.size()) return walk;
+    known_.erase(folder.entry.name);
+    data_.noteChange();
+    walkListing(folder, std::span(uids).subspan(done), action, false, walk);
+    return walk;
+}
+
+// Answers how many of `uids` are dealt with.
+std::size_t MailFiles::walkListing(const MailFolder& folder, std::span<const std::uint32_t> uids, const Action& action,
+                                   bool stopsAtMissingFile, Walk& walk) {
+    const auto listing = getListing(folder);
+    if (!listing) {
+        walk.status = listing.status();
+        return uids.size();
+    }
+    std::vector<MailState> before, after;
+    std::size_t done = 0;
+    for (; done < uids.size(); ++done) {
+        const MailState* mail = listing->findByUid(uids[done]);
+        auto stepped = mail ? action.step(*mail) : platform::Cause::absent();
+        if (stepped) {
+            before.push_back(*mail);
+            if (action.target) after.push_back(std::move(*stepped));
+        } else if (!mail) {
+            ++walk.gone;
+        } else if (!stepped.isAbsent() || !platform::fileIsAbsent(mail->getPath())) {
+            if (walk.status) walk.status = accessFailed(stepped.cause());
+            walk.refused.push_back(*mail);
+        } else if (stopsAtMissingFile) {
+            break;
+        } else {
+            ++walk.gone;
+        }
+    }
+    if (action.target == &folder && action.leavesSource) {
+        follow(folder, before, after);
+    } else {
+        if (action.leavesSource) follow(folder, before, {});
+        if (action.target) follow(*action.target, {}, after);
+    }
+    append(walk.before, std::move(before));
+    append(walk.after, std::move(after));
+    return done;
+}
+
+}  // namespace ovx
