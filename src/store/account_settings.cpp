@@ -98,10 +98,10 @@ public:
                   Part part = {}) {
         return run(action, Access::changing, [&](Access& account) -> Status {
             File whole;
-            if (!read(account, file, whole)) return MessageId::accountAccessFailed;
+            if (Status known = read(account, file, whole); !known) return known;
             if (const Status made = changeAndCheck(std::invoke(part, whole), change); !made) return made;
-            if (!write(account, file, std::move(whole))) return MessageId::accountAccessFailed;
-            (void)account.save();
+            if (Status written = write(account, file, std::move(whole)); !written) return written;
+            (void)account->data.save();
             return {};
         });
     }
@@ -200,7 +200,7 @@ Status AccountControl::saveAccountOptions(const AccountOptions& record) {
 }
 Status AccountControl::changeAccountOptions(const std::function<Status(AccountOptions&)>& change) {
     const auto work = [&](Access& account) {
-        AccountOptions options = account.data().choices.options;
+        AccountOptions options = account->data->choices.options;
         const Status made = Settings::changeAndCheck(options, change);
         return made ? Settings::saveOptions(account, options) : made;
     };
