@@ -92,10 +92,10 @@ Fields Fields::reading(const POSTReader& form, Absent absent) {
     walk.absent_ = absent;
     return walk;
 }
-Fields Fields::reading(const JsonValue& object, bool loose) {
+Fields Fields::reading(const JsonValue& object, Strictness strictness) {
     Fields walk;
     walk.object_ = &object;
-    walk.loose_ = loose;
+    walk.strictness_ = strictness;
     return walk;
 }
 
@@ -105,7 +105,7 @@ bool Fields::isPosted(std::string_view key) const {
 
 std::optional<PostedValue> Fields::find(std::string_view key) const {
     if (reply_ || !status_ || (absent_ == Absent::keeps && !isPosted(key))) return {};
-    return form_ ? PostedValue(form_->getField(key)) : PostedValue(object_->get(key), loose_);
+    return form_ ? PostedValue(form_->getField(key)) : PostedValue(object_->get(key), strictness_);
 }
 
 std::size_t Fields::placeOf(std::string_view name, std::initializer_list<std::string_view> names,

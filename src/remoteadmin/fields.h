@@ -28,13 +28,18 @@
 // posted list. The rows run in their order, so a later one may depend on what an earlier one has read.
 namespace ovx {
 
+// Whether the JSON flag true and the text "true" are the same, as they are in a few lists.
+enum class Strictness { strict, loose };
+inline bool isObjectOrNull(const JsonValue& element) { return element.isObject() || element.isNull(); }
+
 // What came for one key: the text of a form's field or the member of a JSON object. What is missing or of another type
 // reads as false, 0 or empty.
 class PostedValue {
 public:
     explicit PostedValue(std::string formText) : formText_(std::move(formText)) {}
-    // It looks into the member. Where that is `loose`, the flag true and the text "true" are the same.
-    explicit PostedValue(const JsonValue& member, bool loose = false) : member_(&member), loose_(loose) {}
+    explicit PostedValue(const JsonValue& member,
+                         Strictness strictness = Strictness::strict)  // it looks into the member
+        : member_(&member), loose_(strictness == Strictness::loose) {}
 
     bool flag() const;        // "true" in any case, or JSON's true
     unsigned number() const;  // a text counts with its leading digits
@@ -79,7 +84,7 @@ class Fields {
 public:
     static Fields writing(JsonValue& reply);
     static Fields reading(const POSTReader& form, Absent absent);
-    static Fields reading(const JsonValue& object, bool loose = false);
+    static Fields reading(const JsonValue& object, Strictness strictness = Strictness::strict);
 
     // --- Kinds that the member's type tells ---
     void operator()(std::string_view key, bool& flag);
@@ -171,14 +176,14 @@ private:
     const POSTReader* form_ = nullptr;
     const JsonValue* object_ = nullptr;
     Absent absent_ = Absent::clears;
-    bool loose_ = false;
+    Strictness strictness_ = Strictness::strict;
     Status status_;
 };
 
 // Tables take their record to change it, so this one walks a copy: move a large one in.
 template <class Record, class Table>
 JsonValue fieldsToJson(Record record, Table&& table) {
-    JsonValue object = JsonValue::Object();
+    JsonValue object;
     Fields field = Fields::writing(object);
     table(field, record);
     return object;
@@ -207,9 +212,9 @@ Status fieldsFromJson(const JsonValue& object, Record& record, Table&& table) {
 
 // A new record with what an object says, for tables that refuse nothing.
 template <class Record, class Table>
-Record recordFromJson(const JsonValue& object, Table&& table, bool loose = false) {
+Record recordFromJson(const JsonValue& object, Table&& table, Strictness strictness = Strictness::strict) {
     Record record;
-    (void)walkToRead(Fields::reading(object, loose), record, table);
+    (void)walkToRead(Fields::reading(object, strictness), record, table);
     return record;
 }
 

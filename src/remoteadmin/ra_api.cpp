@@ -33,6 +33,16 @@ void RAApi::logOutcome(std::string_view action, std::string_view details, const 
         log().logError(action, details, outcome);
 }
 
+BaseVM RAApi::handOutFile(std::string_view action, std::string_view error,
+                          const std::function<bool(std::string_view)>& write) const {
+    const auto file = session_.files.create(path(), HandedFiles::Life::once);
+    const bool written = file && write(*file);
+    log().logResult(action, withCause({}, file.cause()), written);
+    if (written) return makeResponseOf("filePath", *file);
+    if (file) session_.files.drop(*file);
+    return makeErrorResponse(error);
+}
+
 BaseVM RAApi::sendFile(std::string_view file) const {
     call_->reply.setFile(file);
     return {};
@@ -65,6 +75,8 @@ BaseVM makeErrorResponse(std::string_view error, JsonValue data) {
     reply.data = std::move(data);
     return reply;
 }
+
+BaseVM makeTestResponse(std::string_view error) { return makeResponse({{"success", error.empty()}, {"error", error}}); }
 
 BaseVM makeSaveResponse(const SaveReply& reply) {
     return makeResponse(

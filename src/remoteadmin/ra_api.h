@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <mutex>
 #include <span>
 #include <string>
@@ -67,6 +68,11 @@ public:
     // A success or a failure with its catalogue text.
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;
 
+    // Has `write` fill a temporary file, logs how that went, and answers the "filePath" under which this API path
+    // serves it once.
+    BaseVM handOutFile(std::string_view action, std::string_view error,
+                       const std::function<bool(std::string_view file)>& write) const;
+
     // --- Replies that are no envelope; the endpoint returns what these answer ---
     BaseVM sendFile(std::string_view file) const;
     BaseVM sendNotFound() const;
@@ -81,11 +87,16 @@ private:
     HTTPCall* call_ = nullptr;
 };
 
+inline BaseVM getHandedFile(RAApi& api) { return api.sendHandedFile(); }  // the GET of a path that hands out files
+
 // --- Replies ---
 BaseVM makeResponse(JsonValue::Object data);                   // makeResponse({{"name", name}, {"count", 3}})
 BaseVM makeResponseWith(JsonValue data);                       // what a field table wrote
 BaseVM makeResponseOf(std::string_view key, JsonValue value);  // moves the value, where a list in braces copies it
 BaseVM makeErrorResponse(std::string_view error, JsonValue data = {});
+
+// To a test that answers at once. Its error, a key or a text, stands in the data; empty when all is well.
+BaseVM makeTestResponse(std::string_view error);
 
 // To whatever was saved, or was not since somebody else edits the accounts.
 struct SaveReply {

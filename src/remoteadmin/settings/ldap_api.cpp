@@ -1,0 +1,99 @@
+#include <algorithm>
+
+#include "core/settings/password_mask.h"
+#include "records/ldap/ldap_settings.h"
+#include "remoteadmin/settings/settings_endpoint.h"
+#include "tools/server_files.h"
+namespace ovx {
+namespace {
+
+// clang-format off
+constexpr ErrorKey ldapErrors[] = {
+    {MessageId::invalidLdapPort,               "errorLdapPort"},
+    {MessageId::ldapMaxConnectionsIsZero,      "errorLdapMaxConnections"},
+    {MessageId::invalidLdapTimeout,            "errorLdapTimeout"},
+    {MessageId::invalidLdapBindIP,             "errorLdapNoBindIPs"},
+    {MessageId::invalidLdapSSLPort,            "errorLdapSSLPort"},
+    {MessageId::invalidLdapSSLCertificate,     "errorLdapSSLCert"},
+    {MessageId::illegalCharactersInLdapBindIP, "errorLdapBadBindIPs"},
+    {MessageId::invalidDatabaseName,           "errorLdapDatabaseInvalidName"},
+    {MessageId::invalidDatabaseFile,           "errorLdapDatabaseInvalidFilePath"},
+    {MessageId::noLdapDirectory,               "errorLdapInvalidFilePath"},
+    {MessageId::invalidDefaultDatabase,        "errorLdapDefaultNotExist"},
+    {MessageId::databaseAlreadyExists,         "errorLdapDatabaseAlreadyExists"},
+    {MessageId::autoCompileIntervalIsZero,     "errorLdapAutoCompileIntervalTooSmall"},
+};
+// clang-format on
+
+void databaseFields(Fields& field, LDAPDatabaseSettings& d) {
+    field("enabled", d.enabled);
+    field("name", d.name);
+    field("usePassword", d.usePass);
+    field.shown("password", [&] { return d.usePass ? maskPassword(d.pass.text) : ""; });
+    field.posted("password", [&](const PostedValue& password) { d.pass.text = d.usePass ? password.text() : ""; });
+    field("outputFilePath", d.filePath);
+    field.texts("domains", d.domains);
+    field.texts("groups", d.groups);
+    field.texts("sharedAddressBooks", d.sharedAddressBooks);
+}
+
+const LDAPDatabaseSettings* findByFile(const LDAPSettings& settings, std::string_view file) {
+    const auto found = std::ranges::find(settings.databases, platform::nativePath(file),
+                                         [](const auto& database) { return platform::nativePath(database.filePath); });
+    return found == settings.databases.end() ? nullptr : &*found;
+}
+
+// Gives it the password that its mask stands for, and keeps it from being compiled over what is not its own.
+Status completeDatabase(LDAPDatabaseSettings& database, const LDAPSettings& stored,
+                        const std::function<bool(std::string_view)>& isServerFile) {
+    if (const Status valid = database.validate(); !valid) return valid;
+    const LDAPDatabaseSettings* withItsFile = findByFile(stored, database.filePath);
+    if (!withItsFile && isServerFile(database.filePath)) return MessageId::invalidDatabaseFile;
+    if (database.pass.text != passwordMask) return {};
+
+    const LDAPDatabaseSettings* former = stored.findDatabase(database.name);
+    if (!former) former = withItsFile;  // it was renamed
+    if (!former) return MessageId::databaseDoesNotExist;
+    database.pass = former->pass;
+    return {};
+}
+
+auto ldapTable(RAApi& api) {
+    return [&api](Fields& field, LDAPSettings& s) {
+        ldapFields(field, s, [&](std::string_view path) { return isServerFile(api.server(), path); });
+    };
+}
+
+}  // namespace
+
+// clang-format off
+void ldapFields(Fields& field, LDAPSettings& s, const std::function<bool(std::string_view)>& isServerFile) {
+    listeningFields(field, s);
+    field("databasesPath",           s.databasesPath);
+    field("useDefault",              s.useDefault);
+    field("defaultDatabase",         s.defaultDatabase);
+    field("useAutoCompile",          s.useAutoCompile);
+    field("autoCompileIntervalMins", s.autoCompileIntervalMins);
+    s.setDatabasesPath(s.databasesPath);
+
+    const LDAPSettings stored = s;
+    field.records("databases", s.databases, databaseFields, [&](const JsonValue& element) {
+        auto database = recordFromJson<LDAPDatabaseSettings>(element, databaseFields);
+        const Status complete = completeDatabase(database, stored, isServerFile);
+        return complete ? s.addDatabase(database) : complete;
+    });
+}
+// clang-format on
+
+BaseVM getLDAP(RAApi& api) {
+    BaseVM reply = showSettings<LDAPSettings>(api, ldapTable(api));
+    reply.data["domains"] = jsonList(api.accounts().getDomainNames());
+    reply.data["groups"] = jsonList(api.accounts().getGroupNames());
+    reply.data["sharedAddressBooks"] = jsonList(api.accounts().getSharedAddressBookNames());
+    return reply;
+}
+BaseVM postLDAP(RAApi& api) {
+    return answerSave(api, "Update LDAP Settings", updateFromForm<LDAPSettings>(api, ldapTable(api)), ldapErrors);
+}
+
+}  // namespace ovx
