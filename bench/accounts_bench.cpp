@@ -1,11 +1,13 @@
 // What a registry of 100,000 users costs: to say whether an address is local and to check a login, idle and while the
-// registry is being loaded, beside a look-up in a plain hash map; and to load it, beside reading its file alone.
+// registry is being loaded, beside a look-up in a plain hash map; and to load it, beside reading its file alone; and a
+// new user among them, beside one among few.
 #include <benchmark/benchmark.h>
 
 #include <atomic>
 #include <thread>
 #include <unordered_set>
 
+#include "accounts/user_edit.h"
 #include "testing/accounts/test_accounts.h"
 
 namespace ovx {
@@ -97,6 +99,25 @@ void loadRegistry(benchmark::State& state) {
     }
 }
 
+void addUsers(benchmark::State& state, TestAccounts& to) {
+    std::vector<MessageId> errors;
+    const EditHandle session = to.accounts.beginEdit(true, errors);
+    (void)to.accounts.initNewUser("first", "domain0.com");  // the folders are indexed once
+    int number = 0;
+    for (auto _ : state) {
+        UserEdit edit = to.accounts.initNewUser("new" + std::to_string(++number), "domain0.com");
+        edit.user.password = "secret";
+        if (!to.accounts.addUser(*session, edit)) state.SkipWithError("not added");
+    }
+}
+void addUserAmongFew(benchmark::State& state) {
+    TestAccounts few;
+    few.domain("domain0.com");
+    few.load();
+    addUsers(state, few);
+}
+void addUserAmongAll(benchmark::State& state) { addUsers(state, large()); }
+
 BENCHMARK(findInPlainMap);
 BENCHMARK(resolveAddress);
 BENCHMARK(resolveAddressWhileLoading);
@@ -104,6 +125,8 @@ BENCHMARK(checkLogin);
 BENCHMARK(checkLoginWhileLoading);
 BENCHMARK(readUsersFile)->Unit(benchmark::kMillisecond);
 BENCHMARK(loadRegistry)->Unit(benchmark::kMillisecond);
+BENCHMARK(addUserAmongFew)->Iterations(200)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(addUserAmongAll)->Iterations(200)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace ovx

@@ -1,5 +1,7 @@
 #include "accounts/accounts.h"
 
+#include <algorithm>
+
 #include "accounts/accounts_state.h"
 #include "core/catalogue/message_store.h"
 #include "core/files/folders.h"
@@ -9,56 +11,39 @@
 
 namespace ovx {
 
-NamedLocks::Hold::Hold(NamedLocks& locks, std::string_view name) : locks_(locks) {
-    {
-        std::scoped_lock hold(locks_.lock_);
-        entry_ = locks_.entries_.try_emplace(std::string(name)).first;
-        ++entry_->second.second;
-    }
-    entry_->second.first.lock();
-}
-NamedLocks::Hold::~Hold() {
-    entry_->second.first.unlock();
-    std::scoped_lock hold(locks_.lock_);
-    if (--entry_->second.second == 0) locks_.entries_.erase(entry_);
-}
-
 Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
     : systems(genSystems),
       log(logFile, systems.messages),
-      files(log),
-      openAccounts(
-          [this] { return get(); },
-          {.general = systems.general,
-           .texts = systems.messages,
-           .mergeSharedAddressBooks =
-               [&accounts](std::string_view group, AddressBook& book) {
-                   (void)accounts.mergeGroupSharedAddressBooks(group, book);
-               },
-           .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); }}) {
+      openAccounts([this] { return get(); },
+                   {.general = systems.general,
+                    .texts = systems.messages,
+                    .mergeSharedAddressBooks =
+                        [&accounts](std::string_view group, AddressBook& book) {
+                            (void)accounts.mergeGroupSharedAddressBooks(group, book);
+                        },
+                    .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); }}),
+      userSource(registry, systems.general, log),
+      writer(registry, openAccounts, systems.general, log) {
     logFile.setLevel(LogFile::Level::nothing);
 }
 
-std::shared_ptr<const Registry> Accounts::State::publish(Registry next) {
-    auto state = std::make_shared<const Registry>(std::move(next));
-    std::shared_ptr<const Registry> former = state;  // goes after the lock
-    std::scoped_lock hold(currentLock);
-    current.swap(former);
-    return state;
+AccountChange Accounts::State::report(std::string_view action, std::string_view details, AccountChange change) const {
+    if (change)
+        log.logResult(action, details, true);
+    else
+        log.logError(action, details, change.status);
+    return change;
 }
-
-bool Accounts::State::save(Errors& errors) {
-    ++saveCount;
-    const bool encrypt = systems.general.get()->encryptPasswords;
-    if (!files.save(*get(), encrypt, errors)) return false;
-    pendingPasswords.clear();
-    passwordChangeCount = 0;
-    return true;
+AccountChange Accounts::State::reportSave(std::string_view kind, const std::string& oldName, const std::string& name,
+                                          AccountChange change) const {
+    const bool isRenamed = !oldName.empty() && !equalsNoCase(oldName, name);
+    return report((oldName.empty() ? "Create " : "Update ") + std::string(kind),
+                  isRenamed ? "From=" + oldName + ", To=" + name : name, std::move(change));
 }
 
 std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress& address) {
-    const auto registry = get();
-    const auto destination = registry->resolveRecipient(address.getLocalPart(), address.getDomain());
+    const auto now = get();
+    const auto destination = now->resolveRecipient(address.getLocalPart(), address.getDomain());
     if (!destination.localUser) return {};
     const auto account = openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
                                            OpenAccounts::Purpose::mail);
@@ -71,13 +56,9 @@ Accounts::~Accounts() = default;
 void Accounts::setBaseFolder(std::string_view path) {
     const std::string folder = ensureTrailingBackslash(path);
     state_->logFile.setBaseName(folder + "logs\\accounts_");
-    std::scoped_lock hold(state_->textLock);
-    state_->baseFolder = folder;
+    state_->baseFolder.set(folder);
 }
-void Accounts::setDefaultLanguage(std::string_view code) {
-    std::scoped_lock hold(state_->textLock);
-    state_->defaultLanguage = code.empty() ? "en" : code;
-}
+void Accounts::setDefaultLanguage(std::string_view code) { state_->defaultLanguage.set(code.empty() ? "en" : code); }
 
 void Accounts::applyLogSettings(const LoggingSettings& settings, bool applyToOpenAccounts) {
     const auto* category = settings.categories.find("accounts");
@@ -102,23 +83,20 @@ bool Accounts::load(Errors& errors) {
         errors.push_back(MessageId::accountDirectoryAccessFailed);
         return false;
     }
-    if (!createFolderPath(root)) {
+    if (const auto made = createFolderPath(root); !made) {
+        state_->log.logError("Load", root, {MessageId::accountsDirectoryAccessFailed, made.cause()});
         errors.push_back(MessageId::accountsDirectoryAccessFailed);
         return false;
     }
-    std::scoped_lock hold(state_->userTable, state_->writing);
-    return state_->load(*settings, errors);
-}
-bool Accounts::State::load(const MailServerSettings& settings, Errors& errors) {
-    Registry next = *get();
-    const bool loaded = files.load(next, settings, pendingPasswords, errors);
-    if (pendingPasswords.empty()) passwordChangeCount = 0;
-    publish(std::move(next));
-    openAccounts.refreshAll();
-    return loaded;
+    return state_->writer.load(UserSource::Turn(state_->userSource), *settings, errors);
 }
 
-bool Accounts::areUsersLoaded() const { return state_->get()->isKnown(RecordKind::users); }
+bool Accounts::areUsersLoaded() const { return state_->get()->isWhollyKnown(); }
+bool Accounts::lacksSomething() const {
+    const auto registry = state_->get();
+    return !registry->isWhollyKnown() || std::any_of(registry->domains.begin(), registry->domains.end(),
+                                                     std::mem_fn(&RegistryDomain::lacksAllowedUsers));
+}
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }
 std::vector<OpenAccountEntry> Accounts::getOpenAccounts() const { return state_->openAccounts.getEntries(); }
 std::shared_ptr<const Registry> Accounts::getRegistry() const { return state_->get(); }

@@ -1,7 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/mailing_list.h"
-#include "accounts/odbc/user_table.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
 
@@ -27,19 +26,19 @@ void chooseDomainFolder(const Registry& registry, Domain& domain) {
     if (domain.backupAllowUsersFile.empty() || equalsNoCase(domain.backupAllowUsersFile, root + "backupuserlist.txt"))
         domain.backupAllowUsersFile = folder + "backupuserlist.txt";
 }
-}  // namespace
 
-AccountChange Accounts::State::report(std::string_view kind, const std::string& oldName, const std::string& name,
-                                      AccountChange change) const {
-    const std::string action = (oldName.empty() ? "Create " : "Update ") + std::string(kind);
-    const std::string details =
-        oldName.empty() || equalsNoCase(oldName, name) ? name : "From=" + oldName + ", To=" + name;
-    if (change)
-        log.logResult(action, details, true);
-    else
-        log.logError(action, details, change.error());
-    return change;
+void takeBackMembers(const Registry& registry, const MailingList& former, bool hadFile,
+                     const MailingListMembers& saved) {
+    const std::string& file = former.settings.file;
+    MailingList now(former.settings);
+    if (!hadFile && findListOfFile(registry, file).empty()) {
+        (void)platform::removeFile(file);
+    } else if (now.loadState()) {
+        now.applyMemberChanges(saved, former.getMembers());
+        (void)now.saveState();
+    }
 }
+}  // namespace
 
 Status Accounts::canAddUser(std::string_view name) const {
     const auto registry = state_->get();
@@ -101,57 +100,46 @@ AccountChange Accounts::saveDomain(EditSession& session, std::string_view oldNam
     Domain domain = given;
     const std::string& name = domain.name;
     const auto renaming = renamingOf(RecordKind::domains, oldName, name);
-    std::scoped_lock table(state_->userTable);
-    AccountChange made = state_->change(*session.changes_, renaming, [&](Registry& next) {
+    const UserSource::Turn turn(state_->userSource);
+    AccountChange made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
         if (oldName.empty()) chooseDomainFolder(next, domain);
         AccountChange entered = next.validateDomain(oldName, domain);
-        if (entered && !next.loadAllowedUsers(name))
-            state_->log.logResult("Update Domain", name + ": Unable to load backup allowed user list.", false);
+        if (const auto read = entered ? next.loadAllowedUsers(name) : platform::Done(); !read)
+            state_->log.logResult("Update Domain", name + ": Unable to load backup allowed user list.", read);
         return entered;
     });
-    if (made && renaming && state_->get()->useODBC) {
-        UserTable users(*state_->systems.general.get(), state_->log, "Update Domain");
-        users.run("Update records", [&](ODBCAccess& access) { return access.renameDomain(oldName, name); });
-        users.warn(made);
-    }
-    return state_->report("Domain", std::string(oldName), name, std::move(made));
+    if (renaming)
+        turn.follow(made, "Update Domain", "Update records",
+                    [&](ODBCAccess& access) { return access.renameDomain(oldName, name); });
+    return state_->reportSave("Domain", std::string(oldName), name, std::move(made));
 }
 
 AccountChange Accounts::addGroup(EditSession& session, const Group& group) { return saveGroup(session, {}, group); }
 AccountChange Accounts::saveGroup(EditSession& session, std::string_view oldName, const Group& group) {
     const std::string& name = group.name;
     const auto renaming = renamingOf(RecordKind::groups, oldName, name);
-    std::scoped_lock table(state_->userTable);
-    AccountChange made =
-        state_->change(*session.changes_, renaming, [&](Registry& next) { return next.validateGroup(oldName, group); });
-    if (made && renaming && state_->get()->useODBC) {
-        UserTable users(*state_->systems.general.get(), state_->log, "Update Group");
-        users.run("Update records", [&](ODBCAccess& access) { return access.moveGroupUsers(oldName, name); });
-        users.warn(made);
-    }
-    return state_->report("Group", std::string(oldName), name, std::move(made));
+    const UserSource::Turn turn(state_->userSource);
+    AccountChange made = state_->writer.change(*session.changes_, renaming,
+                                               [&](Registry& next) { return next.validateGroup(oldName, group); });
+    if (renaming)
+        turn.follow(made, "Update Group", "Update records",
+                    [&](ODBCAccess& access) { return access.moveGroupUsers(oldName, name); });
+    return state_->reportSave("Group", std::string(oldName), name, std::move(made));
 }
 
 AccountChange Accounts::moveUsersToGroup(EditSession& session, std::string_view fromGroup, std::string_view toGroup) {
     const std::string action = "Update Users To Group",
                       details = "From=" + std::string(fromGroup) + ", To=" + std::string(toGroup);
-    std::scoped_lock table(state_->userTable);
-    AccountChange made = state_->change(*session.changes_, {}, [&](Registry& next) {
+    const UserSource::Turn turn(state_->userSource);
+    AccountChange made = state_->writer.change(*session.changes_, {}, [&](Registry& next) {
         if (!toGroup.empty() && !next.findGroup(toGroup)) return refuse(MessageId::groupDoesNotExist, {});
         next.moveGroupUsers(fromGroup, toGroup);
         return AccountChange();
     });
-    if (!made) {
-        state_->log.logError(action, details, made.error());
-        return made;
-    }
-    if (fromGroup != toGroup && state_->get()->useODBC) {
-        UserTable users(*state_->systems.general.get(), state_->log, action);
-        users.run("Update records", [&](ODBCAccess& access) { return access.moveGroupUsers(fromGroup, toGroup); });
-        users.warn(made);
-    }
-    state_->log.logResult(action, details, true);
-    return made;
+    if (fromGroup != toGroup)
+        turn.follow(made, action, "Update records",
+                    [&](ODBCAccess& access) { return access.moveGroupUsers(fromGroup, toGroup); });
+    return state_->report(action, details, std::move(made));
 }
 
 AccountChange Accounts::addSharedAddressBook(EditSession& session, const SharedAddressBook& book) {
@@ -160,9 +148,9 @@ AccountChange Accounts::addSharedAddressBook(EditSession& session, const SharedA
 AccountChange Accounts::saveSharedAddressBook(EditSession& session, std::string_view oldName,
                                               const SharedAddressBook& book) {
     AccountChange made =
-        state_->change(*session.changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
-                       [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
-    return state_->report("Shared Address Book", std::string(oldName), book.name, std::move(made));
+        state_->writer.change(*session.changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
+                              [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
+    return state_->reportSave("Shared Address Book", std::string(oldName), book.name, std::move(made));
 }
 
 AccountChange Accounts::addMailingList(EditSession& session, std::string_view domain, MailingList& list) {
@@ -178,37 +166,29 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
         renaming = Registry::Renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
                                       std::string(domain), name};
 
-    const NamedLocks::Hold hold(state_->listLocks, file);  // mail for the list waits
+    const ListLocks::Hold hold(state_->listLocks, file);  // mail for the list waits
     MailingList former(settings);
-    const bool hadFile = platform::fileExists(file);
-    AccountChange made = state_->change(*session.changes_, renaming, [&](Registry& next) {
-        if (file.empty()) return refuse(MessageId::noMailingListFile, {});
+    const bool hadFile = !platform::fileIsAbsent(file);
+    const bool isServers = getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
+    AccountChange made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
+        if (file.empty() || isServers) return refuse(MessageId::noMailingListFile, {});
         const auto* before = next.findMailingList(oldName, oldDomain);
         const std::string other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
         if (!other.empty() && !(before && before->file == settings.file))
             return refuse(MessageId::noMailingListFile, "In mailing list: " + other);
         AccountChange entered = next.validateMailingList(oldName, oldDomain, domain, settings);
-        if (entered && (!former.loadState() || !list.saveEditedState()))
-            return refuse(MessageId::mailingListsNotSaved, {});
+        if (!entered) return entered;
+        const platform::Done read = former.loadState();
+        entered.status = statusOf(read ? list.saveEditedState() : read, MessageId::mailingListsNotSaved);
         return entered;
     });
     if (made)
-        session.changes_->takeBackOthers.push_back(
-            [this, former, hadFile, saved = list.getMembers()] { state_->takeBackMembers(former, hadFile, saved); });
-    return state_->report("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
-                          joinAddress(name, domain), std::move(made));
-}
-
-void Accounts::State::takeBackMembers(const MailingList& former, bool hadFile, const MailingListMembers& saved) {
-    const std::string& file = former.settings.file;
-    const NamedLocks::Hold hold(listLocks, file);
-    MailingList now(former.settings);
-    if (!hadFile && findListOfFile(*get(), file).empty()) {
-        (void)platform::removeFile(file);
-    } else if (now.loadState()) {
-        now.applyMemberChanges(saved, former.getMembers());
-        (void)now.saveState();
-    }
+        session.changes_->takeBackOthers.push_back([this, former, hadFile, saved = list.getMembers()] {
+            const ListLocks::Hold again(state_->listLocks, former.settings.file.str());
+            takeBackMembers(*state_->get(), former, hadFile, saved);
+        });
+    return state_->reportSave("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
+                              joinAddress(name, domain), std::move(made));
 }
 
 }  // namespace ovx

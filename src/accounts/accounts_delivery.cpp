@@ -49,7 +49,7 @@ public:
         : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails), busy_(busy) {}
 
     std::vector<EmailAddress> run() {
-        if (!mail_.isReadable() || !state_.get()->isKnown(RecordKind::users)) {
+        if (!mail_.isReadable() || !accounts_.areUsersLoaded()) {
             // Nobody can say yet who is local.
             again_ = mail_.getRecipients();
             mail_.clearRecipients();
@@ -128,7 +128,10 @@ private:
         };
         switch (delivered.error()) {
             case MessageId::accountAccessFailed:
-                (hurry && hurry->metBusyAccount() ? *busy_ : again_).push_back(recipient);
+                if (hurry && hurry->metBusyAccount()) return busy_->push_back(recipient);
+                state_.log.logError("Deliver Email", joinAddress(user, domain),
+                                    delivered);  // its own log may be shut too
+                again_.push_back(recipient);
                 break;
             case MessageId::deletedByAccountFilter: break;
             case MessageId::accountFull: failIf(account->getGroup().sendFailureOnAccountFull); break;
@@ -140,13 +143,17 @@ private:
     // False when the list's members cannot be read or saved now. What it made for others is then dropped, since it will
     // make it again.
     bool deliverToList(const MailingListSettings& settings, const EmailAddress& listAddress) {
-        const NamedLocks::Hold hold(state_.listLocks, settings.file.str());
+        const ListLocks::Hold hold(state_.listLocks, settings.file.str());
         MailingList list(settings);
-        if (!list.loadState()) return false;
+        const auto worked = [&](platform::Done done, MessageId otherwise) {
+            if (!done) state_.log.logError("Deliver Email", listAddress.getAddress(), statusOf(done, otherwise));
+            return bool(done);
+        };
+        if (!worked(list.loadState(), MessageId::mailingListsNotLoaded)) return false;
         std::vector<EmailPtr> made;
         if (!list.handleMessage(mail_, listAddress, describeSender(), state_.systems.general.get()->adminEmail, made))
             return false;
-        if (list.isStateChanged() && !list.saveState()) return false;
+        if (list.isStateChanged() && !worked(list.saveState(), MessageId::mailingListsNotSaved)) return false;
         std::move(made.begin(), made.end(), std::back_inserter(newMails_));
         return true;
     }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "accounts/lists/mailing_list.h"
 #include "records/store/redirection.h"
 #include "testing/accounts/test_accounts.h"
 
@@ -83,16 +84,78 @@ TEST_F(AccountsDelivery, WhatFailsForNowIsTriedAgain) {
     EXPECT_NE(TestEmails::textOf(*notice).find("bob@a.com - General account error."), std::string::npos);
 }
 
-TEST_F(AccountsDelivery, MailWaitsUntilTheUsersAreKnown) {
+TEST_F(AccountsDelivery, MailAndLoginsWaitUntilEveryFileWasRead) {
     load();
-    const platform::File held(file("users.ini"), platform::File::Open::write);
-    Accounts fresh(systems);
-    std::vector<MessageId> errors;
-    EXPECT_FALSE(fresh.load(errors));
-    EXPECT_FALSE(fresh.areUsersLoaded());
-    EmailPtr mail = make({"ann@a.com", "who@a.com"});
-    EXPECT_EQ(join(fresh.deliverLocal("SMTP", *mail, made)), "ann@a.com who@a.com ");
-    EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+    for (std::size_t kind = 0; kind < recordKinds; ++kind) {
+        const std::string_view name = textsOf(RecordKind(kind)).file;
+        SCOPED_TRACE(name);
+        Accounts fresh(systems);
+        std::vector<MessageId> errors;
+        {
+            const UnreachableFolder shut(file(name));
+            EXPECT_FALSE(fresh.load(errors));
+        }
+        EXPECT_FALSE(fresh.areUsersLoaded());
+        EXPECT_EQ(fresh.logIn("TEST", "ann@a.com", "secret", true).error(), MessageId::accountAccessFailed);
+        EXPECT_FALSE(fresh.checkSmtpAuth("ann@a.com", "secret", true));
+        EmailPtr mail = make({"info@x.com", "who@a.com"});
+        EXPECT_EQ(join(fresh.deliverLocal("SMTP", *mail, made)), "info@x.com who@a.com ");
+        EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+        EXPECT_TRUE(fresh.load(errors));
+        EXPECT_FALSE(fresh.lacksSomething());
+    }
+}
+
+TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {
+    Domain backup = domain("backup.com", DomainMode::backup);
+    backup.useBackupAllowUsers = true;
+    backup.backupAllowUsersFile = emails.folder() / "allowed.txt";
+    registry.putDomain(backup);
+    {
+        const UnreachableFolder shut(backup.backupAllowUsersFile);
+        load();
+    }
+    EXPECT_FALSE(accounts.canTellIfLocal(EmailAddress("x@backup.com")));
+    EXPECT_TRUE(accounts.canTellIfLocal(EmailAddress("x@a.com")));
+    EXPECT_TRUE(accounts.lacksSomething());
+    load();
+    EXPECT_TRUE(accounts.canTellIfLocal(EmailAddress("x@backup.com")));
+}
+
+TEST_F(AccountsDelivery, AListNeverReceivesItsOwnCopy) {
+    for (const std::string name : {"all", "inner"}) {
+        MailingList list;
+        list.settings.enabled = list.settings.useSMTPSender = true;
+        list.settings.useOnlyMembersCanTrigger = list.settings.allowAutoAdd = false;
+        list.settings.name = name;
+        list.settings.file = file(name + ".ini");
+        list.settings.triggerText = {};
+        if (name == "all")
+            list.addDomain("a.com");
+        else
+            ASSERT_TRUE(list.addAddress(EmailAddress("ALL@a.com")));
+        ASSERT_TRUE(list.saveState());
+        registry.putMailingList("a.com", list.settings);
+    }
+    load();
+    made.push_back(make({"all@a.com"}));
+    while (!made.empty()) {
+        const EmailPtr next = std::move(made.back());
+        made.pop_back();
+        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *next, made)), "");
+    }
+    EXPECT_EQ(count("ann"), 1u);
+}
+
+TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {
+    load();
+    ASSERT_EQ(count("ann"), 0u);
+    const platform::File backup(file("a.com\\ann\\sync"), platform::File::Open::create);
+    EmailPtr mail = make({"ann@a.com", "bob@a.com"});
+    std::vector<EmailAddress> busy;
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made, &busy)), "");
+    EXPECT_EQ(join(busy), "ann@a.com ");
+    EXPECT_EQ(count("bob"), 1u);
 }
 
 TEST_F(AccountsDelivery, WholeDomainsAndGroupsAreAllTheirUsers) {

@@ -6,9 +6,14 @@
 namespace ovx {
 namespace {
 // The card that a user made, under the account's own name and address. Users without one are not published.
-void publishUser(const RegistryDomain& domain, const User& user, const Accounts::TakeDirectoryEntry& take) {
+void publishUser(const RegistryDomain& domain, const User& user, const Accounts::TakeDirectoryEntry& take,
+                 const Logging& log) {
     SettingsFileIni file;
-    if (!file.load(user.dir + "personal.ini")) return;
+    if (const auto read = file.load(user.dir + "personal.ini"); !read) {
+        if (!read.isAbsent())
+            log.logResult("Personal Data Load", joinAddress(user.name.str(), domain->name.str()), read);
+        return;
+    }
     AddressBookEntry card = SettingsStoreIni<PersonalData>::read(file).card;
     if (card.commonName.empty()) card.commonName = user.name.str();
     card.userId = user.name.str();
@@ -57,13 +62,13 @@ void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirect
     const auto registry = state_->get();
     const RegistryDomain* domain = registry->findDomain(name);
     if (!domain) return;
-    for (const User& user : domain->users) publishUser(*domain, user, take);
+    for (const User& user : domain->users) publishUser(*domain, user, take, state_->log);
 }
 void Accounts::addGroupUsersToDirectory(std::string_view group, const TakeDirectoryEntry& take) const {
     const auto registry = state_->get();
     for (const RegistryDomain& domain : registry->domains)
         for (const User& user : domain.users)
-            if (equalsNoCase(user.group.str(), group)) publishUser(domain, user, take);
+            if (equalsNoCase(user.group.str(), group)) publishUser(domain, user, take, state_->log);
 }
 void Accounts::addSharedAddressBookToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {
     const auto registry = state_->get();

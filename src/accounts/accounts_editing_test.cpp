@@ -2,7 +2,9 @@
 
 #include "accounts/lists/mailing_list.h"
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
+#include "core/files/folders.h"
 #include "core/files/lock_file.h"
 #include "testing/accounts/test_accounts.h"
 #include "testing/accounts/test_database.h"
@@ -235,6 +237,64 @@ TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
     accounts.cancelEdit(session);
     EXPECT_EQ(users(), "ann/staff bob/<Default> ");
     EXPECT_EQ(read("users.ini"), before);
+}
+
+TEST_F(AccountsEditing, KeepsWhatTheEditorDidNotChange) {
+    UserEdit edit = get("ann"), other = get("ann");
+    ASSERT_TRUE(accounts.changePassword("ann", "a.com", "one", "three", "three").status);
+    EditHandle session = begin();
+    other.settings.options.language = "de";
+    ASSERT_TRUE(other.addAlias(EmailAddress("sales@a.com")));
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", other)), "");
+
+    edit.user.group = defaultGroupName;
+    edit.settings.options.autoDeleteMailsAfterDays = 7;
+    edit.removeAlias(EmailAddress("info@a.com"));
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+    const UserEdit now = get("ann");
+    EXPECT_EQ(now.user.password.str(), "three");
+    EXPECT_EQ(now.user.group.str(), defaultGroupName);
+    EXPECT_EQ(now.settings.options.language, other.settings.options.language);
+    EXPECT_EQ(now.settings.options.autoDeleteMailsAfterDays, 7u);
+    EXPECT_EQ(now.getAliases(), std::vector{EmailAddress("sales@a.com")});
+}
+
+TEST_F(AccountsEditing, LeavesTheServersOwnPlacesAlone) {
+    const std::string queue = emails.folder() / "config\\outmail\\";
+    accounts.setBaseFolder(emails.folder() / "config");
+    ASSERT_TRUE(createFilePath(queue + "waiting"));
+    User bob = *registry.findUser("bob", "a.com");
+    bob.setDir(queue);  // somebody wrote that into the file
+    registry.putUser("a.com", bob);
+    load();
+
+    EditHandle session = begin();
+    EXPECT_TRUE(accounts.deleteUser(*session, "bob", "a.com", true));
+    EXPECT_TRUE(platform::fileExists(queue + "waiting"));
+    UserEdit eve = newUser("eve");
+    eve.user.dir = queue;
+    EXPECT_EQ(accounts.addUser(*session, eve).error(), MessageId::invalidAccountDirectory);
+    MailingList list = accounts.initNewMailingList("news", "a.com");
+    list.settings.file = file("users.ini");
+    EXPECT_EQ(accounts.addMailingList(*session, "a.com", list).error(), MessageId::noMailingListFile);
+}
+
+TEST_F(AccountsEditing, KnowsWhoseAFolderIsInEveryStateOfTheRegistry) {
+    const std::string ann = root() + "a.com\\ann\\", elsewhere = root() + "elsewhere\\ann\\";
+    const auto before = accounts.getRegistry();
+    EXPECT_TRUE(isAccountFolder(*before, ann));
+    EXPECT_FALSE(isAccountFolder(*before, root() + "a.com\\an"));
+    EditHandle session = begin();
+    UserEdit edit = get("ann");
+    edit.user.dir = elsewhere;
+    edit.domain = "b.com";
+    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+    const auto after = accounts.getRegistry();
+    EXPECT_FALSE(isAccountFolder(*after, ann));
+    EXPECT_TRUE(isAccountFolder(*after, root() + "x\\..\\ELSEWHERE"));
+    EXPECT_FALSE(isAccountFolder(*after, elsewhere + "Inbox", {"b.com", "ann"}));
+    EXPECT_TRUE(isAccountFolder(*before, ann + "Inbox"));
+    EXPECT_FALSE(isAccountFolder(*before, elsewhere));
 }
 
 TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {

@@ -1,8 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/odbc/user_table.h"
 #include "core/crypto/digests.h"
-#include "core/files/lock_file.h"
 #include "core/text/strings.h"
 
 // Who may log in, and how passwords change.
@@ -42,22 +40,23 @@ Result<Registry::Match> findLogin(const Registry& registry, const MailServerSett
 
 Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::string_view user, std::string_view domain,
                                                     bool resolve) {
+    const auto registry = state_->get();
+    if (!registry->isKnown(RecordKind::groups)) return MessageId::accountAccessFailed;  // nobody knows what it may
     OpenAccount account = state_->openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
     if (!account && resolve) {
-        const auto registry = state_->get();
         const auto destination = registry->resolveAddress(user, domain);
         if (destination.localUser)
             account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
                                                 OpenAccounts::Purpose::mail);
     }
-    if (!account) return MessageId::userDoesNotExist;
-    return account;
+    if (account) return account;
+    return registry->isWhollyKnown() ? MessageId::userDoesNotExist : MessageId::accountAccessFailed;
 }
 
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::string_view login,
                                               std::string_view password, bool secure) {
     const auto registry = state_->get();
-    if (!registry->isKnown(RecordKind::users)) return MessageId::accountAccessFailed;
+    if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
     auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
     if (!match) return match.error();
     OpenAccount account = state_->openAccounts.open(match->user->name.str(), (*match->domain)->name.str(),
@@ -65,7 +64,7 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::stri
     if (!account) return MessageId::userDoesNotExist;
     if (const Status usable = account->checkUsable(); !usable) return usable.error();
     if (!secure && account->mustUseSecureLogin()) return MessageId::secureLoginRequired;
-    if (const Status noted = account->logIn(client); !noted) return noted.error();
+    if (const Status noted = account->logIn(client); !noted) return noted;
     return account;
 }
 
@@ -93,7 +92,7 @@ std::optional<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view logi
                                                            bool secure) const {
     const auto registry = state_->get();
     auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
-    if (!match || !registry->isUsable(*match->user, *match->domain)) return {};
+    if (!match || !registry->isWhollyKnown() || !registry->isUsable(*match->user, *match->domain)) return {};
     const Group& group = registry->groupOf(*match->user);
     if (!group.allowSMTPAuth || (group.useOnlySecureLogin && !secure)) return {};
     return SmtpLogin{group, EmailAddress(joinAddress(match->user->name.str(), (*match->domain)->name.str()))};
@@ -117,10 +116,10 @@ Accounts::PasswordChange checkNewPassword(const Registry& registry, User& user, 
 Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std::string_view domainName,
                                                   std::string_view oldPassword, std::string_view newPassword,
                                                   std::string_view confirmPassword) {
-    std::unique_lock table(state_->userTable);
-    std::unique_lock writing(state_->writing);
-    auto registry = state_->get();
-    if (state_->passwordChangeCount >= mostUnsavedPasswords) return {.status = MessageId::tooBusy};
+    const UserSource::Turn turn(state_->userSource);
+    const auto registry = state_->get();
+    if (!registry->isWhollyKnown()) return {.status = MessageId::accountAccessFailed};
+    if (state_->writer.getPasswordChangeCount() >= mostUnsavedPasswords) return {.status = MessageId::tooBusy};
     const User* user = registry->findUser(userName, domainName);
     if (!user || !user->checkPassword(oldPassword)) return {.status = MessageId::incorrectPassword};
     if (newPassword != confirmPassword) return {.status = MessageId::passwordsDoNotMatch};
@@ -128,43 +127,20 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
     if (const PasswordChange allowed = checkNewPassword(*registry, changed, domainName, newPassword); !allowed.status)
         return allowed;
 
-    if (registry->useODBC) {
-        writing.unlock();  // nobody waits while the database works
-        if (const Status saved = state_->savePasswordInDatabase(userName, domainName, changed.password); !saved)
-            return {.status = saved};
-        writing.lock();
-        registry = state_->get();
-        user = registry->findUser(userName, domainName);
-        if (!user) return {};  // deleted meanwhile
-        const UserPassword password = changed.password;
-        changed = *user;
-        changed.password = password;
-    } else {
-        state_->pendingPasswords.push_back({std::string(userName), std::string(domainName), changed.password});
+    if (const auto table = turn.openTable("Save Password Change")) {
+        ODBCUserRow row;
+        changed.toOdbcRow(row, state_->systems.general.get()->encryptPasswords);
+        table->run(
+            "Update record",
+            [&](ODBCAccess& access) { return access.updatePassword(userName, domainName, row.password); },
+            "Successfully updated password.");
+        if (!table->status()) return {.status = table->status()};
     }
-    ++state_->passwordChangeCount;
-    Registry next = *registry;
-    next.putUser(domainName, changed);
-    state_->publish(std::move(next));
-    state_->openAccounts.refreshAccount(userName, domainName, userName, domainName);
+    state_->writer.setPassword(turn, userName, domainName, changed.password);
     return {};
 }
 
-Status Accounts::State::savePasswordInDatabase(std::string_view user, std::string_view domain,
-                                               const UserPassword& password) {
-    const auto settings = systems.general.get();
-    User record;
-    record.password = password;
-    ODBCUserRow row;
-    record.toOdbcRow(row, settings->encryptPasswords);
-    UserTable table(*settings, log, "Save Password Change");
-    table.run(
-        "Update record", [&](ODBCAccess& access) { return access.updatePassword(user, domain, row.password); },
-        "Successfully updated password.");
-    return table.status();
-}
-
-bool Accounts::hasChangedPasswords() const { return state_->passwordChangeCount > 0; }
+bool Accounts::hasChangedPasswords() const { return state_->writer.getPasswordChangeCount() > 0; }
 
 bool Accounts::saveChangedPasswords(Errors& errors) {
     const auto settings = state_->systems.general.get();
@@ -172,23 +148,13 @@ bool Accounts::saveChangedPasswords(Errors& errors) {
         errors.push_back(MessageId::accountDirectoryAccessFailed);
         return false;
     }
-    std::scoped_lock hold(state_->writing);
-    const auto registry = state_->get();
-    if (state_->pendingPasswords.empty() || registry->useODBC) {
-        state_->passwordChangeCount = 0;
-        return true;
-    }
-    if (!equalsNoCase(registry->accountRoot, settings->accountPath.str())) return true;  // they wait for a later save
-    LockFileGateway editing(registry->accountRoot + "editsync");
-    if (state_->isEditing() || !editing.acquire(std::chrono::seconds(1))) {
-        errors.push_back(MessageId::accountsDirectoryLocked);
-        return false;
-    }
-    if (!state_->files.savePasswords(*registry, state_->pendingPasswords, settings->encryptPasswords, errors))
-        return false;
-    state_->pendingPasswords.clear();
-    state_->passwordChangeCount = 0;
-    return true;
+    if (state_->writer.dropPasswordCountUnlessWaiting()) return true;
+    const UserSource::Turn turn(state_->userSource);  // a session that is to begin waits, and is not refused
+    const std::string root = getAccountRoot();
+    if (!equalsNoCase(root, settings->accountPath.str())) return true;  // they wait for a later save
+    const auto alone = state_->editLock.takeAlone(root);
+    if (!alone) errors.push_back(alone.error());
+    return alone && state_->writer.savePasswords(errors);
 }
 
 }  // namespace ovx

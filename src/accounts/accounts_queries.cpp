@@ -44,6 +44,13 @@ bool Accounts::isLocalAddress(const EmailAddress& address) const {
     return address.isValid() && state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain());
 }
 
+bool Accounts::canTellIfLocal(const EmailAddress& address) const {
+    const auto registry = state_->get();
+    const RegistryDomain* domain =
+        registry->findDomain(registry->resolveAddress(address.getLocalPart(), address.getDomain()).domainName);
+    return registry->isWhollyKnown() && !(domain && domain->lacksAllowedUsers());
+}
+
 bool Accounts::lookupRecipient(const EmailAddress& address, std::string* group) const {
     if (!address.isValid()) return false;
     const auto registry = state_->get();
@@ -111,7 +118,7 @@ Result<MailingList> Accounts::getMailingList(std::string_view name, std::string_
     const MailingListSettings* found = registry->findMailingList(name, domain);
     if (!found) return MessageId::mailingListDoesNotExist;
     MailingList list(*found);
-    if (!list.loadState()) return MessageId::mailingListsNotLoaded;
+    if (const auto read = list.loadState(); !read) return statusOf(read, MessageId::mailingListsNotLoaded);
     return list;
 }
 Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domain) {
@@ -125,8 +132,9 @@ Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domai
     edit.domain = foundDomain->settings->name;
     for (const EmailAddress& alias : registry->aliases.getAliasesOf(user, domain)) edit.aliases.put(alias);
     const auto account = openAccount("Accounts", user, domain, false);
-    if (!account) return account.error();
-    if (const Status loaded = (*account)->loadAllSettings(edit.settings); !loaded) return loaded.error();
+    if (!account) return account.status();
+    if (const Status loaded = (*account)->loadAllSettings(edit.settings); !loaded) return loaded;
+    edit.asRead = std::make_shared<const UserEdit>(edit);
     return edit;
 }
 
@@ -198,10 +206,7 @@ std::optional<std::string> Accounts::getAccountLogFolder(std::string_view user, 
 }
 std::string Accounts::getAccountRoot() const { return state_->get()->accountRoot; }
 ServerPlaces Accounts::getServerPlaces() const {
-    std::unique_lock hold(state_->textLock);
-    const std::string base = state_->baseFolder;
-    hold.unlock();
-    return {base, state_->systems.general.get()->accountPath.str()};
+    return {state_->baseFolder.get(), state_->systems.general.get()->accountPath.str()};
 }
 
 void Accounts::writeStatistics(FileAccessTxt& report) const {

@@ -1,16 +1,19 @@
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/odbc/user_table.h"
 #include "accounts/registry/record_files.h"
+#include "accounts/registry/without_change.h"
 #include "accounts/user_edit.h"
 #include "core/files/paths.h"
 
 // How administrators make users and change them.
 namespace ovx {
 namespace {
-// A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken.
-bool chooseFolder(const Registry& registry, const Domain& domain, const User* former, std::string_view formerDomain,
-                  User& user) {
+// A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken, or
+// the server's own.
+bool chooseFolder(const Accounts& accounts, const Registry& registry, const Domain& domain, const User* former,
+                  std::string_view formerDomain, User& user) {
     if (former && equalsNoCase(former->dir, normalizeFolderPath(user.dir))) {
         user.dir = former->dir;  // as the disk spells it, however long
         return true;
@@ -19,12 +22,14 @@ bool chooseFolder(const Registry& registry, const Domain& domain, const User* fo
     // What is offered before a user has a name is no folder for one.
     if (user.dir.empty() || isSharedFolder(registry, user.dir))
         user.setDir(allocateUserFolder(registry, domain, user.name.str()));
-    return user.dir.empty() ||
+    if (user.dir.empty()) return true;  // the record's own check refuses that
+    return accounts.getServerPlaces().kindOf(user.dir) == ServerPlaces::Kind::none &&
            !isAccountFolder(registry, user.dir, former ? RecordKey(formerDomain, former->name.str()) : noRecord);
 }
 
 // As `now`, but for the parts that are still as `after` has them: those are as they were `before`.
-AccountSettings withoutChange(const AccountSettings& before, const AccountSettings& after, AccountSettings now) {
+AccountSettings settingsWithoutChange(const AccountSettings& before, const AccountSettings& after,
+                                      AccountSettings now) {
     const auto takeBack = [&](auto AccountSettings::*part) {
         if (now.*part == after.*part) now.*part = before.*part;
     };
@@ -35,8 +40,54 @@ AccountSettings withoutChange(const AccountSettings& before, const AccountSettin
     takeBack(&AccountSettings::pop3Retrievals);
     takeBack(&AccountSettings::redirection);
     takeBack(&AccountSettings::filter);
-    takeBack(&AccountSettings::options);
+    now.options = withoutChange(before.options, after.options, std::move(now.options));
     return now;
+}
+
+// What the editor left as it was read becomes as it is now. `settings` is null when they cannot be read.
+void takeOverUntouched(UserEdit& edit, const User& user, const std::vector<EmailAddress>& aliases,
+                       const AccountSettings* settings) {
+    const UserEdit& read = *edit.asRead;
+    edit.user = withoutChange(user, read.user, std::move(edit.user));
+    if (settings) edit.settings = settingsWithoutChange(*settings, read.settings, std::move(edit.settings));
+    for (const EmailAddress& alias : read.aliases)
+        if (std::find(aliases.begin(), aliases.end(), alias) == aliases.end()) edit.removeAlias(alias);
+    for (const EmailAddress& alias : aliases)
+        if (!read.aliases.contains(alias.getAddress())) edit.aliases.put(alias);
+}
+
+void writeUserRow(UserTable& users, const std::optional<Registry::Renaming>& renaming, const UserEdit& edit,
+                  AccountChange& change) {
+    if (renaming) {
+        // Both or none, or else the account would be lost with its old row.
+        users.run("Delete old record", [&](ODBCAccess& access) {
+            std::string error = access.beginTransaction();
+            return error.empty() ? access.deleteUser(renaming->oldName, renaming->oldDomain) : error;
+        });
+    }
+    users.run("Update record", [&](ODBCAccess& access) {
+        std::string error = users.write(access, edit.user, edit.domain.str());
+        return error.empty() ? access.commit() : error;
+    });
+    users.warn(change);
+}
+
+void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change) {
+    const auto account = accounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
+    if (!account) return;
+    if (const Status saved = account->saveAllSettings(edit.settings); !saved) {
+        if (!change.warning) change.warning = saved.error();
+    } else {
+        (void)account->loadAllSettings(edit.settings);  // as the account has them
+    }
+}
+void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address, const AccountSettings& former,
+                             const AccountSettings& saved) {
+    const auto account = accounts.open(address.getLocalPart(), address.getDomain(), OpenAccounts::Purpose::session);
+    AccountSettings now;
+    if (!account || !account->loadAllSettings(now)) return;
+    now = settingsWithoutChange(former, saved, std::move(now));
+    (void)account->saveAllSettings(now);
 }
 }  // namespace
 
@@ -52,8 +103,7 @@ UserEdit Accounts::initNewUser(std::string_view user, std::string_view domain) c
     edit.settings.autoResponses.setDefaultTexts(texts);
     edit.settings.signatures.setDefaultSignature(texts);
     edit.settings.signatures.setDefaultReplyForwardSignature(texts);
-    std::scoped_lock hold(state_->textLock);
-    edit.settings.options.setLanguageOrDefault(state_->defaultLanguage);
+    edit.settings.options.setLanguageOrDefault(state_->defaultLanguage.get());
     return edit;
 }
 
@@ -76,66 +126,36 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     bool isValid = true;
     AccountChange made;
     {
-        std::scoped_lock table(state_->userTable);
-        made = state_->change(*session.changes_, renaming, [&](Registry& next) {
+        const UserSource::Turn turn(state_->userSource);
+        made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
             const RegistryDomain* target = next.findDomain(domain);
             if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
-            const bool hasOwnFolder =
-                chooseFolder(next, *target->settings, next.findUser(oldUser, oldDomain), oldDomain, edit.user);
+            const User* before = next.findUser(oldUser, oldDomain);
+            if (before && edit.asRead && edit.asRead->user.hasName(oldUser) &&
+                equalsNoCase(edit.asRead->domain.str(), oldDomain))
+                takeOverUntouched(edit, *before, next.aliases.getAliasesOf(oldUser, oldDomain),
+                                  isKnown ? &former : nullptr);
+            const bool hasOwnFolder = chooseFolder(*this, next, *target->settings, before, oldDomain, edit.user);
             const Status valid = edit.validate();
             isValid = bool(valid);
             if (!valid) return AccountChange::refuse(valid.error());
             if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
             return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
         });
-        if (made && state_->get()->useODBC) state_->writeUserRow(renaming, edit, made);
+        if (const auto table = made ? turn.openTable("Update User") : nullptr)
+            writeUserRow(*table, renaming, edit, made);
     }
     if (!isValid) return made;
     if (made) {
-        state_->saveAccountSettings(edit, made);
+        saveAccountSettings(state_->openAccounts, edit, made);
         if (isKnown)
             session.changes_->takeBackOthers.push_back(
                 [this, was = joinAddress(oldUser, oldDomain), former, saved = edit.settings] {
-                    state_->takeBackAccountSettings(EmailAddress(was), former, saved);
+                    takeBackAccountSettings(state_->openAccounts, EmailAddress(was), former, saved);
                 });
     }
-    return state_->report("User", isNew ? std::string() : joinAddress(oldUser, oldDomain), joinAddress(name, domain),
-                          std::move(made));
-}
-
-void Accounts::State::writeUserRow(const std::optional<Registry::Renaming>& renaming, const UserEdit& edit,
-                                   AccountChange& change) {
-    UserTable users(*systems.general.get(), log, "Update User");
-    if (renaming) {
-        // Both or none, or else the account would be lost with its old row.
-        users.run("Delete old record", [&](ODBCAccess& access) {
-            std::string error = access.beginTransaction();
-            return error.empty() ? access.deleteUser(renaming->oldName, renaming->oldDomain) : error;
-        });
-    }
-    users.run("Update record", [&](ODBCAccess& access) {
-        std::string error = users.write(access, edit.user, edit.domain.str());
-        return error.empty() ? access.commit() : error;
-    });
-    users.warn(change);
-}
-
-void Accounts::State::saveAccountSettings(UserEdit& edit, AccountChange& change) {
-    const auto account = openAccounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
-    if (!account) return;
-    if (const Status saved = account->saveAllSettings(edit.settings); !saved) {
-        if (!change.warning) change.warning = saved.error();
-    } else {
-        (void)account->loadAllSettings(edit.settings);  // as the account has them
-    }
-}
-void Accounts::State::takeBackAccountSettings(const EmailAddress& address, const AccountSettings& former,
-                                              const AccountSettings& saved) {
-    const auto account = openAccounts.open(address.getLocalPart(), address.getDomain(), OpenAccounts::Purpose::session);
-    AccountSettings now;
-    if (!account || !account->loadAllSettings(now)) return;
-    now = withoutChange(former, saved, std::move(now));
-    (void)account->saveAllSettings(now);
+    return state_->reportSave("User", isNew ? std::string() : joinAddress(oldUser, oldDomain),
+                              joinAddress(name, domain), std::move(made));
 }
 
 AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, std::string_view domain,
@@ -168,7 +188,7 @@ AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, s
     }
     if (const Status copied = to->forceCopyContentsFrom("Accounts", *from); !copied)
         warn(copied.error(), "Account contents failed to copy correctly.");
-    state_->saveAccountSettings(edit, made);  // again, since the source's were copied over them
+    saveAccountSettings(state_->openAccounts, edit, made);  // again, since the source's were copied over them
     return made;
 }
 

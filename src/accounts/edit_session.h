@@ -12,7 +12,7 @@ class Accounts;
 // changed since is put back.
 class EditSession {
 public:
-    struct Changes;                                                     // accounts/edit_changes.h
+    struct Changes;                                                     // accounts/state/edit_changes.h
     EditSession(Accounts& accounts, std::unique_ptr<Changes> changes);  // through `Accounts::beginEdit` alone
     ~EditSession();
     EditSession(const EditSession&) = delete;

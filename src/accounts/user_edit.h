@@ -1,15 +1,19 @@
 #pragma once
+#include <memory>
+
 #include "records/accounts/user.h"
 #include "records/store/account_settings.h"
 namespace ovx {
 
-// One user account with all that pages edit of it. A value that refers to nothing: `Accounts::getUser` fills it,
+// One user account with all that pages edit of it. A plain value: `Accounts::getUser` fills it,
 // `Accounts::saveUser` checks it and writes it back.
 struct UserEdit {
     User user;
     CutText<100> domain;
     AddressesInOrder aliases;  // add them with `addAlias`
     AccountSettings settings;
+    // What `getUser` found, which tells what the editor changed; so whoever goes on editing after a save gets it anew.
+    std::shared_ptr<const UserEdit> asRead = {};
 
     // Whether it shows the same account; how the remote mailboxes came to be what they are does not count.
     bool operator==(const UserEdit& other) const;

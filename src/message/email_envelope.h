@@ -38,6 +38,7 @@ struct EmailEnvelope {
     std::string spfReason;
     NameList customEvents;   // filters test them
     NameList strippedParts;  // what filters took out
+    NameList passedLists;    // the addresses of the mailing lists whose copy it is
 
     bool operator==(const EmailEnvelope&) const = default;
 
@@ -60,6 +61,7 @@ struct EmailEnvelope {
         field("spfreason", r.spfReason);
         field("customevents", r.customEvents);
         field("strippedparts", r.strippedParts);
+        field("passedlists", r.passedLists);
     }
 };
 void readValue(const SettingsFileIni& file, std::string_view key, float& value);

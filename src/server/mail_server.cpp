@@ -91,6 +91,10 @@ Status MailServer::loadGeneral() {
     return refused ? Status(MessageId::serverSettingsNotLoadedAccountsEdited) : Status();
 }
 
+void MailServer::loadAccountsAgain(Errors& errors) {
+    std::scoped_lock hold(operation_);
+    loadAccounts(errors);
+}
 void MailServer::loadAccounts(Errors& errors) {
     const Accounts::LoadHold accountsRest(accounts_);
     if (accounts_.isEditLockHeld()) return;

@@ -171,6 +171,7 @@ void MailSystem::doWhatIsDue() {
     const bool compiles = isDue(schedule_.compileLDAP, compilePeriod(*server_.getSettings<LDAPSettings>()));
     if (isDue(schedule_.reload, reloadPeriod(*general)) || compiles) loadAndInit();
     if (compiles) compileDirectories();
+    if (accountsRetry_.isExpired() && server_.getAccounts().lacksSomething()) loadMissingAccounts();
     if (isDue(schedule_.save, hours(2)) && loaded_) saveAll(MailServer::Save::all);
 }
 
@@ -189,6 +190,14 @@ void MailSystem::compileDirectories() {
     const auto settings = server_.getSettings<LDAPSettings>();
     LDAPToolCompile& job = server_.getLDAPCompileJob();
     if (settings->useAutoCompile && !job.isRunning()) (void)job.startAll(*settings);
+}
+
+// Mail and logins wait for them. Why they do stands in the log since the first try.
+void MailSystem::loadMissingAccounts() {
+    Errors found, told;
+    server_.loadAccountsAgain(found);
+    if (!server_.getAccounts().lacksSomething()) report("Auto Load", found, told);
+    accountsRetry_.set();
 }
 
 void MailSystem::saveAll(MailServer::Save which) {

@@ -73,6 +73,7 @@ private:
     void tick();
     void doWhatIsDue();
     void loadAndInit();
+    void loadMissingAccounts();
     void compileDirectories();
     void saveAll(MailServer::Save which);
     void savePasswords();
@@ -87,6 +88,7 @@ private:
 
     std::mutex lock_;  // guards the schedule
     Schedule schedule_;
+    TimedEvent accountsRetry_{std::chrono::seconds(5), true};  // while a part of the registry could never be read
     TimedEvent passwordRetry_{std::chrono::minutes(1), true};  // after passwords could not be saved
 
     PoolJob<Heartbeat> heartbeat_;

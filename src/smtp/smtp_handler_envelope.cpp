@@ -80,7 +80,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     const bool isPostmaster = equalsNoCase(recipient->getAddress(), "postmaster") && !adminAddress_.empty();
     const EmailAddress& meant = isPostmaster ? adminAddress_ : *recipient;
     if (!email_->isSenderTrusted() && !accounts_.isLocalAddress(meant)) {
-        if (!accounts_.areUsersLoaded()) {  // nobody can say yet who is local
+        if (!accounts_.canTellIfLocal(meant)) {
             logRefusedRecipient(*recipient, "Users not loaded.");
             return reply("451 Recipient refused.");
         }

@@ -10,38 +10,40 @@ namespace {
 constexpr std::chrono::seconds patience{10};  // for a file that somebody else holds
 }
 
-bool MailingList::loadState() {
+platform::Done MailingList::loadState() {
     SettingsFileIni tree;
-    if (!retryFor(patience, [&] {
-            return FileStamp().loadIfChanged(settings.file.str(), tree) != FileStamp::Change::unreadable;
-        }))
-        return false;
+    const auto read = retryWhileLocked(patience, [&]() -> platform::Done {
+        FileStamp stamp;
+        stamp.loadIfChanged(settings.file.str(), tree);
+        return stamp.whyUnreadable();
+    });
+    if (!read) return read;
     state_ = SettingsStoreIni<MailingListState>::read(tree);
     state_.today.rollDay();
     loaded_ = state_.members;
     loadedFrom_ = settings.file;
-    return true;
+    return {};
 }
 
-bool MailingList::saveState() {
+platform::Done MailingList::saveState() {
     const std::string& path = settings.file;
-    if (const std::string_view folder = getFolderPart(path); !folder.empty() && !createFolderPath(folder)) return false;
+    if (const auto made = createFolderPath(getFolderPart(path)); !made) return made;
     SettingsFileIni tree;
     writeFields(tree, state_, {});
-    return retryFor(patience, [&] { return FileStamp().save(path, tree); });
+    return retryWhileLocked(patience, [&] { return FileStamp().save(path, tree); });
 }
 
-bool MailingList::saveEditedState() {
+platform::Done MailingList::saveEditedState() {
     if (loaded_ && equalsNoCase(loadedFrom_, settings.file.str())) {
         MailingList now(settings);
-        if (!now.loadState()) return false;
+        if (const auto read = now.loadState(); !read) return read;
         state_.members = state_.members.withChanges(*loaded_, now.state_.members);
         state_.today = now.state_.today;
     }
-    if (!saveState()) return false;
+    if (const auto saved = saveState(); !saved) return saved;
     loaded_ = state_.members;
     loadedFrom_ = settings.file;
-    return true;
+    return {};
 }
 
 Status MailingList::addAddress(const EmailAddress& address) {

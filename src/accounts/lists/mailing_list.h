@@ -19,13 +19,13 @@ public:
 
     MailingListSettings settings;
 
-    // The state in the list's own file. A missing file is an empty list. False when the file cannot be read or written;
-    // both try for some seconds.
-    [[nodiscard]] bool loadState();
-    [[nodiscard]] bool saveState();
+    // The state in the list's own file. A missing file is an empty list. Both wait some seconds for whoever holds
+    // the file.
+    platform::Done loadState();
+    platform::Done saveState();
     bool isStateChanged() const { return stateChanged_; }  // by a message: save it
     // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
-    [[nodiscard]] bool saveEditedState();
+    platform::Done saveEditedState();
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
     const MailingListMembers& getMembers() const { return state_.members; }

@@ -38,6 +38,8 @@ public:
     // One message does one thing at the most.
     bool run() {
         if (!settings_.enabled || !mail_.isReadable() || !from_.isValid()) return true;
+        // A list can be among its own members: by its domain, through another list, or a member's redirection.
+        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress())) return true;
         subject_ = mail_.getReader().getDecodedSubject();
         hasSubject_ = !subject_.empty();
         ensureUtf8(subject_);
@@ -103,8 +105,11 @@ private:
         if (settings_.useSMTPSender)
             copy->setEnvelopeSender(settings_.useTriggeredFrom ? settings_.triggeredFrom : listAddress_);
 
-        // One message names so many and no more; the others get theirs with further copies.
         EmailEnvelope envelope = copy->getEnvelope();
+        envelope.passedLists = mail_.getEnvelope().passedLists;
+        envelope.passedLists.add(listAddress_.getAddress());
+
+        // One message names so many and no more; the others get theirs with further copies.
         const AddressesInOrder& members = list_.getAddresses();
         for (std::size_t next = EmailEnvelope::mostRecipients; next < members.size();
              next += EmailEnvelope::mostRecipients) {

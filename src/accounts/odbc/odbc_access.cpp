@@ -155,9 +155,12 @@ std::string ODBCAccess::open() {
     SQLHDBC connection = nullptr;
     std::string error(databaseNotOpened);
     if (odbcSucceeded(SQLAllocHandle(SQL_HANDLE_DBC, s.environment, &connection))) {
+        SQLSetConnectAttr(connection, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(odbcLoginSeconds), 0);
         if (odbcSucceeded(SQLDriverConnect(connection, nullptr, sqlText(s.connectString), SQL_NTS, nullptr, 0, nullptr,
                                            SQL_DRIVER_NOPROMPT))) {
             s.connection = connection;
+            SQLSetConnectAttr(connection, SQL_ATTR_CONNECTION_TIMEOUT,
+                              reinterpret_cast<SQLPOINTER>(odbcStatementSeconds), 0);
             std::array<char, 8> quote{};
             if (odbcSucceeded(SQLGetInfo(connection, SQL_IDENTIFIER_QUOTE_CHAR, quote.data(), quote.size(), nullptr)))
                 s.quote = trim(quote.data());

@@ -28,6 +28,7 @@ std::string odbcDiagnosticText(SQLSMALLINT handleType, SQLHANDLE handle, std::st
 
 ODBCStatement::ODBCStatement(SQLHDBC connection) : connection_(connection) {
     if (!odbcSucceeded(SQLAllocHandle(SQL_HANDLE_STMT, connection, &handle_))) handle_ = nullptr;
+    if (handle_) SQLSetStmtAttr(handle_, SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(odbcStatementSeconds), 0);
 }
 ODBCStatement::~ODBCStatement() {
     if (handle_) SQLFreeHandle(SQL_HANDLE_STMT, handle_);

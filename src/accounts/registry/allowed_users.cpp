@@ -6,20 +6,20 @@
 
 namespace ovx {
 
-std::shared_ptr<const AllowedUsers> AllowedUsers::load(std::string_view file,
-                                                       std::shared_ptr<const AllowedUsers> former) {
+platform::Outcome<std::shared_ptr<const AllowedUsers>> AllowedUsers::load(std::string_view file,
+                                                                          std::shared_ptr<const AllowedUsers> former) {
     auto list = std::make_shared<AllowedUsers>();
     if (former && former->file_ == file) list->stamp_ = former->stamp_;
     list->file_ = file;
     switch (list->stamp_.loadLinesIfChanged(file, list->names_)) {
         case FileStamp::Change::none: return former;
-        case FileStamp::Change::unreadable: return nullptr;
+        case FileStamp::Change::unreadable: return list->stamp_.whyUnreadable();
         case FileStamp::Change::changed: break;
     }
     auto& names = list->names_;
     std::stable_sort(names.begin(), names.end(), LessNoCase());
     names.erase(std::unique(names.begin(), names.end(), EqualNoCase()), names.end());
-    return list;
+    return {std::move(list)};
 }
 
 bool AllowedUsers::contains(std::string_view user) const {

@@ -10,8 +10,9 @@ namespace ovx {
 // The users that a backup domain accepts mail for, one a line in a file that its owner keeps.
 class AllowedUsers {
 public:
-    // The list as the file has it now: `former` itself when nothing changed. Null when the file cannot be read.
-    static std::shared_ptr<const AllowedUsers> load(std::string_view file, std::shared_ptr<const AllowedUsers> former);
+    // The list as the file has it now: `former` itself when nothing changed.
+    static platform::Outcome<std::shared_ptr<const AllowedUsers>> load(std::string_view file,
+                                                                       std::shared_ptr<const AllowedUsers> former);
     bool contains(std::string_view user) const;
     std::size_t size() const { return names_.size(); }
 

@@ -1,5 +1,6 @@
 #include "accounts/registry/record_files.h"
 
+#include "accounts/registry/folder_index.h"
 #include "address/address_rules.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
@@ -10,33 +11,19 @@ namespace ovx {
 namespace {
 bool isFileName(std::string_view name) { return isValidLocalPart(name) && !containsText(name, "..") && name != "."; }
 
-// `folder` and then a number until `isFree` likes it. The folder is drawn anew for each try.
+// `folder` and then a number, until nothing stands there and `isFree` likes it. The folder is drawn anew for each try.
+// Where nobody can look, there may be somebody's mail: nothing is offered.
 template <class IsFree>
 std::string allocate(const Domain& domain, std::string_view given, std::string_view ending, IsFree&& isFree) {
     const std::string name(trim(given));
     if (!isFileName(name) || domain.dirs.empty()) return {};
     for (unsigned n = 0;; ++n) {
         const std::string number = n == 0 ? std::string() : "_" + std::to_string(n);
-        std::string path = domain.getRandomDir() + name + number + std::string(ending);
+        const std::string path = domain.getRandomDir() + name + number + std::string(ending);
+        if (platform::folderExists(path) || platform::fileExists(path)) continue;
+        if (!platform::fileIsAbsent(path)) return {};
         if (isFree(path)) return path;
     }
-}
-
-// Paths that are written in one way compare as texts. Most are.
-bool isCanonical(std::string_view path) { return path.starts_with('\\') && !containsText(path, "\\."); }
-std::string canonical(std::string_view path) {
-    return path.empty() || isCanonical(path) ? std::string(path) : platform::absolutePath(path);
-}
-bool isWithin(std::string_view inner, std::string_view outer) { return startsWithNoCase(inner, outer); }
-
-template <class Matches>
-bool anyAccount(const Registry& registry, const RecordKey& except, Matches&& matches) {
-    for (const RegistryDomain& domain : registry.domains)
-        for (const User& user : domain.users)
-            if (!user.dir.empty() && !(RecordKey(domain->name.str(), user.name.str()) == except) &&
-                (isCanonical(user.dir) ? matches(user.dir) : matches(canonical(user.dir))))
-                return true;
-    return false;
 }
 }  // namespace
 
@@ -45,11 +32,9 @@ std::string getDomainFolder(const Registry& registry, std::string_view domain) {
 }
 
 std::string allocateUserFolder(const Registry& registry, const Domain& domain, std::string_view name) {
-    return allocate(domain, name, "\\", [&](const std::string& folder) {
-        if (platform::folderExists(platform::findAnyCase(folder))) return false;
-        const std::string path = canonical(folder);
-        return !anyAccount(registry, noRecord, [&](const std::string& other) { return isWithin(other, path); });
-    });
+    return ensureTrailingBackslash(allocate(domain, name, {}, [&](const std::string& folder) {
+        return !registry.folderIndex().hasAccount(registry, FolderIndex::Where::within, folder, noRecord);
+    }));
 }
 std::string allocateListFileName(const Registry& registry, const Domain& domain, std::string_view name) {
     return allocate(domain, name, ".ini", [&](const std::string& file) {
@@ -58,19 +43,19 @@ std::string allocateListFileName(const Registry& registry, const Domain& domain,
 }
 
 bool isSharedFolder(const Registry& registry, std::string_view folder) {
+    CanonicalPaths canonical;
     const std::string path = canonical(folder);
-    if (isWithin(canonical(registry.accountRoot), path)) return true;
+    if (startsWithNoCase(canonical(registry.accountRoot), path)) return true;
     for (const RegistryDomain& domain : registry.domains)
         for (const std::string& shared : domain->dirs.items())
-            if (isWithin(canonical(shared), path)) return true;
+            if (startsWithNoCase(canonical(shared), path)) return true;
     return false;
 }
 bool isAccountFolder(const Registry& registry, std::string_view folder, const RecordKey& except) {
-    const std::string path = canonical(folder);
-    return anyAccount(registry, except,
-                      [&](const std::string& other) { return isWithin(other, path) || isWithin(path, other); });
+    return registry.folderIndex().hasAccount(registry, FolderIndex::Where::withinOrAround, folder, except);
 }
 std::string findListOfFile(const Registry& registry, std::string_view file, const RecordKey& except) {
+    CanonicalPaths canonical;
     const std::string path = canonical(file);
     for (const RegistryDomain& domain : registry.domains)
         for (const MailingListSettings& list : domain.mailingLists)
@@ -80,16 +65,15 @@ std::string findListOfFile(const Registry& registry, std::string_view file, cons
     return {};
 }
 
-bool deleteAccountFolder(const Registry& registry, std::string_view baseFolder, const std::string& folder) {
-    if (folder.empty() || folder == "\\" || folder.find('\\') == folder.npos || !platform::folderExists(folder))
-        return true;
-    const std::string path = canonical(folder);
-    if (isWithin(canonical(registry.accountRoot), path) || isWithin(canonical(baseFolder), path)) return true;
-    return !isAccountFolder(registry, folder) && deleteFolder(folder);
+platform::Done deleteAccountFolder(const Registry& registry, const ServerPlaces& places, const std::string& folder) {
+    if (folder.find('\\') == folder.npos || platform::folderIsAbsent(folder) ||
+        places.kindOf(folder) == ServerPlaces::Kind::own)
+        return {};
+    return isAccountFolder(registry, folder) ? platform::Cause::locked() : deleteFolder(folder);
 }
-bool deleteListFile(const Registry& registry, const std::string& file) {
-    if (file.empty() || !platform::fileExists(file)) return true;
-    return findListOfFile(registry, file).empty() && platform::removeFile(file);
+platform::Done deleteListFile(const Registry& registry, const ServerPlaces& places, const std::string& file) {
+    if (file.empty() || platform::fileIsAbsent(file) || places.kindOf(file) == ServerPlaces::Kind::own) return {};
+    return findListOfFile(registry, file).empty() ? platform::removeFile(file) : platform::Cause::locked();
 }
 
 }  // namespace ovx

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "accounts/registry/registry.h"
+#include "accounts/server_places.h"
 namespace ovx {
 
 // Where the files of accounts and mailing lists are, and whose they are.
@@ -11,21 +12,21 @@ inline const RecordKey noRecord{{}, {}};
 
 std::string getDomainFolder(const Registry& registry, std::string_view domain);
 // A free folder for a new user, and a free file for a new list, below one of the domain's folders. Empty when the name
-// is none.
+// is none, or nobody can look there.
 std::string allocateUserFolder(const Registry& registry, const Domain& domain, std::string_view name);
 std::string allocateListFileName(const Registry& registry, const Domain& domain, std::string_view name);
 
 // Whether the folder holds more than one account can own: the root, or all that a domain has.
 bool isSharedFolder(const Registry& registry, std::string_view folder);
-// Whether it is an account's folder, or lies in one or around one; the account `except` does not count.
+// Whether it is an account's folder, or lies in one or around one; the account `except` does not count. Like
+// `allocateUserFolder` it costs the same however many users there are.
 bool isAccountFolder(const Registry& registry, std::string_view folder, const RecordKey& except = noRecord);
 // The address of the list that keeps its members there; empty when there is none but `except`.
 std::string findListOfFile(const Registry& registry, std::string_view file, const RecordKey& except = noRecord);
 
-// What deleted records leave behind. False when something stays that should go: the root, the server's own folder and
-// what another account uses are never touched.
-[[nodiscard]] bool deleteAccountFolder(const Registry& registry, std::string_view baseFolder,
-                                       const std::string& folder);
-[[nodiscard]] bool deleteListFile(const Registry& registry, const std::string& file);
+// What deleted records leave behind. The server's own places are never touched; what another account or list uses
+// stays too, and that is a failure.
+platform::Done deleteAccountFolder(const Registry& registry, const ServerPlaces& places, const std::string& folder);
+platform::Done deleteListFile(const Registry& registry, const ServerPlaces& places, const std::string& file);
 
 }  // namespace ovx

@@ -1,11 +1,16 @@
 #include "accounts/registry/registry.h"
 
+#include <algorithm>
+
+#include "accounts/registry/folder_index.h"
 #include "core/files/folders.h"
 #include "core/jobs/retry.h"
 
 namespace ovx {
 
-Registry::Registry() { provideDefaultGroup(); }
+Registry::Registry() : folderIndex_(std::make_shared<FolderIndex>()) { provideDefaultGroup(); }
+
+bool Registry::isWhollyKnown() const { return std::ranges::all_of(known_, std::identity()); }
 
 void Registry::provideDefaultGroup() {
     if (findGroup(defaultGroupName)) return;
@@ -66,21 +71,20 @@ void Registry::forgetUsers() {
     setKnown(RecordKind::users, false);
 }
 
-bool Registry::loadAllowedUsers(std::string_view domain) {
+platform::Done Registry::loadAllowedUsers(std::string_view domain) {
     const RegistryDomain* found = findDomain(domain);
-    if (!found || !found->settings->usesBackupAllowList()) return true;
+    if (!found || !found->settings->usesBackupAllowList()) return {};
     const std::string file = platform::findAnyCase(found->settings->backupAllowUsersFile);
     (void)createFilePath(file);  // a new domain's owner finds an empty file to fill
-    std::shared_ptr<const AllowedUsers> list;
-    if (!retryFor(std::chrono::seconds(10),
-                  [&] { return (list = AllowedUsers::load(file, found->allowedUsers)) != nullptr; }))
-        return false;
-    if (list != found->allowedUsers) {
+    auto list =
+        retryWhileLocked(std::chrono::seconds(10), [&] { return AllowedUsers::load(file, found->allowedUsers); });
+    if (!list) return list.cause();
+    if (*list != found->allowedUsers) {
         RegistryDomain next = *found;
-        next.allowedUsers = std::move(list);
+        next.allowedUsers = std::move(*list);
         domains.put(std::move(next));
     }
-    return true;
+    return {};
 }
 
 void Registry::removeDomainRecord(std::string_view name) {

@@ -14,6 +14,7 @@
 #include "records/accounts/mailing_list_settings.h"
 #include "records/store/address_book.h"
 namespace ovx {
+class FolderIndex;
 
 // A domain with all that hangs off it.
 struct RegistryDomain {
@@ -24,6 +25,9 @@ struct RegistryDomain {
 
     const Domain* operator->() const { return settings.get(); }
     RecordKey key() const { return settings->name.str(); }
+    bool lacksAllowedUsers() const {
+        return settings->usesBackupAllowList() && !allowedUsers;
+    }  // they could never be read
 };
 
 // The files of the registry.
@@ -57,6 +61,7 @@ public:
 
     // What could never be read is unknown, not empty, and its file is not written.
     bool isKnown(RecordKind kind) const { return known_[std::size_t(kind)]; }
+    bool isWhollyKnown() const;
     void setKnown(RecordKind kind, bool known) { known_[std::size_t(kind)] = known; }
     const NamedList<KeptSections>& keptOf(RecordKind kind) const { return kept_[std::size_t(kind)]; }
     void keepSection(RecordKind kind, const RecordKey& key, const SettingsFileIni& section, bool standsForRecord);
@@ -71,6 +76,7 @@ public:
     const Group& groupOf(const User& user) const;  // the default group when its own does not exist
     std::size_t countUsers() const;
     std::size_t countMailingLists() const;
+    FolderIndex& folderIndex() const { return *folderIndex_; }  // ask through accounts/registry/record_files.h
     // For walks by number, in sorted order.
     std::size_t indexedDomainCount() const { return domains.size(); }
     const RegistryDomain& indexedDomain(std::size_t i) const { return domains[i]; }
@@ -142,9 +148,9 @@ public:
     void putMailingList(std::string_view domain, const MailingListSettings& list);
     void forgetUsers();  // they are unknown from now on
     void provideDefaultGroup();
-    // Reads the users that a backup domain accepts, when their file changed. False when it cannot be read; the list
-    // then stays as it was.
-    [[nodiscard]] bool loadAllowedUsers(std::string_view domain);
+    // Reads the users that a backup domain accepts, when their file changed. When it cannot be read, the list
+    // stays as it was.
+    platform::Done loadAllowedUsers(std::string_view domain);
 
 private:
     bool followAlias(Destination& address) const;
@@ -163,6 +169,7 @@ private:
 
     std::array<NamedList<KeptSections>, recordKinds> kept_;
     std::array<bool, recordKinds> known_{};
+    std::shared_ptr<FolderIndex> folderIndex_;
 };
 
 }  // namespace ovx

@@ -120,25 +120,33 @@ void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& chang
     }
 }
 
+LockFileGateway RegistryFiles::lockRoot(const Registry& registry, std::string_view action, Errors& errors) const {
+    LockFileGateway lock(registry.accountRoot + "sync");
+    if (const auto held = lock.acquire(syncLimit); !held) {
+        log_.logError(action, "sync", {MessageId::accountsDirectoryAccessFailed, held.cause()});
+        errors.push_back(MessageId::accountsDirectoryAccessFailed);
+    }
+    return lock;
+}
+
 bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors& errors) {
     const std::size_t errorsBefore = errors.size();
-    LockFileGateway lock(registry.accountRoot + "sync");
-    if (!lock.acquire(syncLimit)) {
-        errors.push_back(MessageId::accountsDirectoryAccessFailed);
-        return false;
-    }
+    const auto lock = lockRoot(registry, "Save", errors);
+    if (!lock.isHeld()) return false;
     for (std::size_t i = 0; i < recordKinds; ++i) {
         const auto kind = RecordKind(i);
         if (kind == RecordKind::users && registry.useODBC) continue;
         if (!registry.isKnown(kind) && !hasRecords(registry, kind)) continue;
         SettingsFileIni tree;
-        bool saved = registry.isKnown(kind);
-        if (saved) {
+        std::optional<platform::Done> written;
+        if (registry.isKnown(kind)) {
             writeRecords(tree, registry, kind, {encryptPasswords});
-            saved = stamps_[i].save(registry.accountRoot + std::string(textsOf(kind).file), tree);
+            written = stamps_[i].save(registry.accountRoot + std::string(textsOf(kind).file), tree);
         }
         const std::string name(textsOf(kind).name);
-        log_.logResult("Save", saved ? "Saved " + name + "." : "Unable to save " + name + ".", saved);
+        const bool saved = written && *written;
+        const std::string cause = written ? written->cause().text() : "their file could never be read";
+        log_.logResult("Save", saved ? "Saved " + name + "." : withCause("Unable to save " + name + ".", cause), saved);
         if (!saved) errors.push_back(textsOf(kind).notSaved);
     }
     return errors.size() == errorsBefore;
@@ -146,22 +154,20 @@ bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors
 
 bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
                                   Errors& errors) {
-    LockFileGateway lock(registry.accountRoot + "sync");
-    if (!lock.acquire(syncLimit)) {
-        errors.push_back(MessageId::accountsDirectoryAccessFailed);
-        return false;
-    }
+    const auto lock = lockRoot(registry, "Save Changed Passwords", errors);
+    if (!lock.isHeld()) return false;
     const std::string path = registry.accountRoot + std::string(textsOf(RecordKind::users).file);
     FileStamp& stamp = stamps_[std::size_t(RecordKind::users)];
     SettingsFileIni tree;
     const FileStamp::Change change = stamp.loadIfChanged(path, tree);
-    if (change == FileStamp::Change::unreadable || (change == FileStamp::Change::none && !tree.load(path))) {
+    if (const auto read = change == FileStamp::Change::none ? tree.load(path) : stamp.whyUnreadable(); !read) {
+        log_.logError("Save Changed Passwords", {}, {MessageId::usersNotLoaded, read.cause()});
         errors.push_back(MessageId::usersNotLoaded);
         return false;
     }
     log_.logResult("Save Changed Passwords", "Loaded users.", true);
     applyPendingPasswords(tree, passwords, encryptPasswords);
-    const bool saved = stamp.save(path, tree);
+    const platform::Done saved = stamp.save(path, tree);
     // What somebody else wrote there is not in the registry yet.
     if (change == FileStamp::Change::changed) stamp.forget();
     log_.logResult("Save Changed Passwords", saved ? "Saved users." : "Unable to save users.", saved);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "accounts/registry/registry.h"
+#include "core/files/lock_file.h"
 #include "core/logs/logging.h"
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
@@ -39,6 +40,7 @@ public:
 private:
     friend class RegistryLoader;
     bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
+    LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
     Logging log_;
     std::array<FileStamp, recordKinds> stamps_;

@@ -48,7 +48,10 @@ private:
         if (force) stamp.forget();
         switch (stamp.loadIfChanged(registry_.accountRoot + std::string(texts.file), tree)) {
             case FileStamp::Change::none: return false;
-            case FileStamp::Change::unreadable: errors_.push_back(texts.notLoaded); return false;
+            case FileStamp::Change::unreadable:
+                log_.logError("Load", texts.file, {texts.notLoaded, stamp.whyUnreadable()});
+                errors_.push_back(texts.notLoaded);
+                return false;
             case FileStamp::Change::changed: break;
         }
         log_.logResult("Load", "Loaded " + std::string(texts.name) + ".", true);
@@ -111,8 +114,8 @@ private:
         return true;
     }
     void loadAllowedUsers(const std::string& domain) {
-        if (!registry_.loadAllowedUsers(domain))
-            log_.logResult("Update Domain", domain + ": Unable to load backup allowed user list.", false);
+        if (const auto loaded = registry_.loadAllowedUsers(domain); !loaded)
+            log_.logResult("Update Domain", domain + ": Unable to load backup allowed user list.", loaded);
     }
 
     // A user or list may name a domain that "domains.ini" does not have: it gets a folder below the root.
@@ -336,11 +339,8 @@ bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings,
                          Errors& errors) {
     const std::size_t errorsBefore = errors.size();
     if (adoptSettings(registry, settings)) passwords.clear();
-    LockFileGateway lock(registry.accountRoot + "sync");
-    if (!lock.acquire(syncLimit)) {
-        errors.push_back(MessageId::accountsDirectoryAccessFailed);
-        return false;
-    }
+    const auto lock = lockRoot(registry, "Load", errors);
+    if (!lock.isHeld()) return false;
     RegistryLoader(*this, registry, settings, passwords, errors).run();
     return errors.size() == errorsBefore;
 }

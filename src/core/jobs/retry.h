@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <optional>
 #include <thread>
 
 #include "platform/clock.h"
@@ -14,6 +15,14 @@ bool retryFor(std::chrono::milliseconds limit, Attempt&& attempt) {
         std::this_thread::sleep_for(std::chrono::milliseconds(250));
     }
     return true;
+}
+
+// The same for what answers its cause: nothing but a holder is worth a wait. Answers the last attempt.
+template <class Attempt>
+auto retryWhileLocked(std::chrono::milliseconds limit, Attempt&& attempt) {
+    std::optional<decltype(attempt())> last;
+    retryFor(limit, [&] { return !last.emplace(attempt()).cause().isLocked(); });
+    return std::move(*last);
 }
 
 }  // namespace ovx

@@ -1,4 +1,4 @@
-#include "accounts/open_accounts.h"
+#include "accounts/state/open_accounts.h"
 
 #include <algorithm>
 #include <list>

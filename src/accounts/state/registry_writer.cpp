@@ -1,0 +1,113 @@
+#include "accounts/state/registry_writer.h"
+namespace ovx {
+
+// --- The files ---
+
+bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors) {
+    const std::scoped_lock hold(lock_);
+    Registry next = *registry_.get();
+    const bool loaded = files_.load(next, settings, pendingPasswords_, errors);
+    if (pendingPasswords_.empty()) passwordChanges_ = 0;
+    registry_.publish(std::move(next));
+    openAccounts_.refreshAll();
+    return loaded;
+}
+
+bool RegistryWriter::save(Errors& errors) {
+    const std::scoped_lock hold(lock_);
+    return saveFiles(errors);
+}
+bool RegistryWriter::saveFiles(Errors& errors) {
+    ++saveCount_;
+    if (!files_.save(*registry_.get(), general_.get()->encryptPasswords, errors)) return false;
+    pendingPasswords_.clear();
+    passwordChanges_ = 0;
+    return true;
+}
+
+// --- Changes of sessions ---
+
+AccountChange RegistryWriter::change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
+                                     const Change& make, Files files) {
+    const std::scoped_lock hold(lock_);
+    const auto before = registry_.get();
+    Registry next = *before;
+    AccountChange made = make(next);
+    if (!made) return made;
+    const auto after = registry_.publish(std::move(next));
+    if (files == Files::savedLater) {
+        session.steps.push_back({before, after, renaming, saveCount_});
+    } else if (Errors errors; !saveFiles(errors)) {
+        registry_.publish(*before);
+        // Some files may be without the record now: the session writes them again, however it ends.
+        session.steps.push_back({before, before, {}, saveCount_ - 1});
+        return AccountChange::refuse(errors.front());
+    }
+    if (renaming) follow(*renaming);
+    openAccounts_.refreshAll();
+    return made;
+}
+
+void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::Changes& session) {
+    if (session.steps.empty()) return;
+    const auto before = registry_.get();
+    {
+        const std::scoped_lock hold(lock_);
+        for (auto step = session.steps.rbegin(); step != session.steps.rend(); ++step) {
+            Registry next = *registry_.get();
+            const bool isRenamed = next.takeBack(*step->before, *step->after, step->renaming);
+            registry_.publish(std::move(next));
+            if (isRenamed) follow(step->renaming->reversed());
+        }
+        openAccounts_.refreshAll();
+        // Somebody may have saved what is taken back here.
+        if (Errors logged; session.steps.front().saveCount < saveCount_) saveFiles(logged);
+    }
+    if (const auto table = turn.openTable("Cancel Edit")) table->follow(*before, *registry_.get());
+}
+
+void RegistryWriter::follow(const Registry::Renaming& renaming) {
+    const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
+    if (kind == RecordKind::domains) {
+        for (PendingPasswordChange& waiting : pendingPasswords_)
+            if (equalsNoCase(waiting.domain, oldName)) waiting.domain = newName;
+        openAccounts_.renameDomain(oldName, newName);
+    } else if (kind == RecordKind::users) {
+        for (PendingPasswordChange& waiting : pendingPasswords_)
+            if (equalsNoCase(waiting.user, oldName) && equalsNoCase(waiting.domain, oldDomain))
+                waiting.user = newName, waiting.domain = newDomain;
+        openAccounts_.refreshAccount(oldName, oldDomain, newName, newDomain);
+    }
+}
+
+// --- Passwords that users change ---
+
+void RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
+                                 const UserPassword& password) {
+    const std::scoped_lock hold(lock_);
+    Registry next = *registry_.get();
+    User changed = *next.findUser(user, domain);
+    changed.password = password;
+    next.putUser(domain, changed);
+    if (!next.useODBC) pendingPasswords_.push_back({std::string(user), std::string(domain), password});
+    ++passwordChanges_;
+    registry_.publish(std::move(next));
+    openAccounts_.refreshAccount(user, domain, user, domain);
+}
+
+bool RegistryWriter::dropPasswordCountUnlessWaiting() {
+    const std::scoped_lock hold(lock_);
+    if (pendingPasswords_.empty()) passwordChanges_ = 0;
+    return pendingPasswords_.empty();
+}
+bool RegistryWriter::savePasswords(Errors& errors) {
+    const std::scoped_lock hold(lock_);
+    if (!pendingPasswords_.empty() &&
+        !files_.savePasswords(*registry_.get(), pendingPasswords_, general_.get()->encryptPasswords, errors))
+        return false;
+    pendingPasswords_.clear();
+    passwordChanges_ = 0;
+    return true;
+}
+
+}  // namespace ovx

@@ -1,0 +1,56 @@
+#pragma once
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "accounts/registry/registry_files.h"
+#include "accounts/state/edit_changes.h"
+#include "accounts/state/open_accounts.h"
+#include "accounts/state/user_source.h"
+namespace ovx {
+
+// The only one who puts another state of the registry in force: it makes a working copy, changes and publishes it,
+// tells the open accounts, and keeps the files in step. One operation at a time; those that take a `Turn` need the
+// caller to have it.
+class RegistryWriter {
+public:
+    using Errors = std::vector<MessageId>;
+    RegistryWriter(RegistryInForce& registry, OpenAccounts& openAccounts,
+                   const SettingsStoreIni<MailServerSettings>& general, const Logging& log)
+        : registry_(registry), openAccounts_(openAccounts), general_(general), files_(log) {}
+
+    bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors);
+    bool save(Errors& errors);  // with the passwords that waited
+
+    // Makes a change for a session: it is in force when this returns, or refused.
+    using Change = std::function<AccountChange(Registry& next)>;
+    enum class Files { savedLater, savedNow };  // with `savedNow` nobody takes it back
+    AccountChange change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
+                         const Change& make, Files files = Files::savedLater);
+    void takeBack(const UserSource::Turn& turn, const EditSession::Changes& session);
+
+    // A password that a user changed is in force at once. Unless the database has it, it waits to be saved. The user
+    // exists.
+    void setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
+                     const UserPassword& password);
+    unsigned getPasswordChangeCount() const { return passwordChanges_; }  // since the last save; it never waits
+    bool dropPasswordCountUnlessWaiting();                                // false when passwords wait to be saved
+    bool savePasswords(Errors& errors);
+
+private:
+    bool saveFiles(Errors& errors);
+    void follow(const Registry::Renaming& renaming);  // open accounts do, and passwords that wait
+
+    RegistryInForce& registry_;
+    OpenAccounts& openAccounts_;
+    const SettingsStoreIni<MailServerSettings>& general_;
+
+    std::mutex lock_;  // guards the rest, and is held for the whole of an operation
+    RegistryFiles files_;
+    PendingPasswords pendingPasswords_;  // since "users.ini" was saved
+    std::atomic<unsigned> passwordChanges_ = 0;
+    unsigned saveCount_ = 0;  // attempts, since a failed one may have written something
+};
+
+}  // namespace ovx
