@@ -20,8 +20,9 @@ public:
     std::size_t getColumnCount() const { return header_.size(); }
     std::string getColumnName(std::size_t index) const;
     bool findColumn(std::string_view name, std::size_t& index) const;
-    bool readNextRow();     // false at the end
-    bool useHeaderAsRow();  // when the first line was data after all
+    bool readNextRow();                                              // false at the end
+    platform::Cause whyReadingEnded() const { return in_.cause(); }  // none at the end of the file
+    bool useHeaderAsRow();                                           // when the first line was data after all
     std::string getField(std::size_t index) const;
     std::uint32_t getRowCount() const { return rowCount_; }
 

@@ -1,30 +1,36 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/outcome.h"
 namespace ovx {
 
-// The archive of the system's backups: files with their paths and times, and finished archives as nested parts. One
-// object writes (`begin` ... `finish`) or reads (`open` ...).
+// The archive of the system's backups: files with their paths and times, and behind them further archives as nested
+// parts. One object writes (`begin` ... `finish`) or reads (`open` ...).
 class FilePack {
 public:
-    explicit FilePack(std::string_view workFolder);  // for its temporary files
+    // An archive grows in `workFolder`: where that is its target's folder, each byte is written once.
+    explicit FilePack(std::string_view workFolder = {});
     ~FilePack();
     FilePack(FilePack&&) noexcept;
     FilePack& operator=(FilePack&&) noexcept;
 
-    [[nodiscard]] bool begin(std::string_view title, std::string_view info);
-    // False for a file that cannot be read, is 4 GiB or larger, has a path over 256 characters or shrinks meanwhile.
-    [[nodiscard]] bool addFile(std::string_view path);
+    platform::Done begin(std::string_view title, std::string_view info);
+    // Fails for a file that cannot be read, is too large for a part, has a path over 256 characters or shrinks
+    // meanwhile. Where the archive itself cannot be written, it is given up.
+    platform::Done addFile(std::string_view path);
     [[nodiscard]] bool addFolder(std::string_view path, bool recursive, const std::vector<std::string>& exclude = {});
     [[nodiscard]] bool addPart(std::string_view archive);
-    [[nodiscard]] bool finish(std::string_view target,
-                              bool overwrite);  // the old target stays until the new one is whole
+    // Files that are added between these two make a part. One that would grow beyond `most` bytes goes on in another
+    // of the same title.
+    platform::Done beginPart(std::string_view title, std::string_view info, std::uint32_t most = UINT32_MAX);
+    platform::Done endPart();
+    platform::Done finish(std::string_view target, bool overwrite);  // the old target stays until the new one is whole
     std::optional<std::string> finishToTempFile();
     bool isBuilding() const;
 
@@ -43,16 +49,27 @@ public:
     struct Destination {
         std::string folder;                     // stored paths are put below it; or, when it is empty,
         std::vector<std::string> allowedRoots;  // the stored paths themselves count, below these folders only
+
+        // Has the last word on each file, by its absolute path with the links among its folders resolved.
+        enum class Verdict { write, skip, refuse, giveUp };
+        std::function<Verdict(const std::string& path)> judge = {};
+        // May change what was extracted for a path before it takes its place; false refuses it.
+        std::function<bool(const std::string& path, const std::string& extracted)> amend = {};
     };
+    // The files of one level are written beside their places and flushed together, and only then get their names:
+    // whatever happens, each is old or new. False when some did not come.
     [[nodiscard]] bool extractEntry(std::uint32_t index, bool overwrite, const Destination& to);
     [[nodiscard]] bool extractAll(bool overwrite, bool recursive, const Destination& to);
 
     void reset();
 
 private:
-    struct Writer;
+    class Writer;
     struct Reader;
+    class Extraction;
+    platform::Done unlessBroken(platform::Done done);
     bool extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
+
     std::string workFolder_;
     std::unique_ptr<Writer> writer_;
     std::unique_ptr<Reader> reader_;

@@ -1,5 +1,7 @@
 #include "core/files/folders.h"
 
+#include <algorithm>
+
 #include <string>
 
 #include "core/files/paths.h"
@@ -28,7 +30,46 @@ platform::Done deleteTree(const std::string& path, FolderContents& deleted) {
     if (gone) ++deleted.folders;
     return gone;
 }
+struct Walk {
+    const std::string root;
+    const WalkStep &visit, &enter;
+    std::vector<std::string> linkHolders = {};  // the real folders of the links on the way here
+    platform::Cause failure = {};
+
+    bool through(const std::string& below) {
+        auto entries = platform::listKinds(root + below);
+        if (!entries) {
+            if (!failure && (below.empty() || !entries.isAbsent())) failure = entries.cause();
+            return true;
+        }
+        std::ranges::sort(*entries, {}, &platform::KindOfEntry::name);
+        return std::ranges::all_of(*entries, [&](const platform::KindOfEntry& entry) {
+            const std::string path = below + entry.name;
+            if (entry.kind != entry.folder) return entry.kind != entry.file || visit(path);
+            return entry.isLink ? throughLink(below, path) : !enter(path) || through(path + "\\");
+        });
+    }
+    bool throughLink(const std::string& holder, const std::string& link) {
+        const auto real = [&](const std::string& path) {
+            return ensureTrailingBackslash(platform::realPath(root + path));
+        };
+        const std::string target = real(link);
+        linkHolders.push_back(real(holder));
+        const bool leadsBack =
+            std::ranges::any_of(linkHolders, [&](const auto& folder) { return folder.starts_with(target); });
+        const bool goesOn = leadsBack || !enter(link) || through(link + "\\");
+        linkHolders.pop_back();
+        return goesOn;
+    }
+};
+
 }  // namespace
+
+platform::Done walkFolder(std::string_view path, const WalkStep& visit, const WalkStep& enter) {
+    Walk walk{ensureTrailingBackslash(path), visit, enter};
+    walk.through({});
+    return walk.failure;
+}
 
 platform::Done createFolderPath(std::string_view path) {
     if (platform::folderExists(path)) return {};
