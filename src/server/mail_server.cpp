@@ -55,10 +55,18 @@ void MailServer::note(Errors& errors, std::string_view action, const Status& out
 bool MailServer::load(Errors& errors) {
     const std::size_t before = errors.size();
     std::scoped_lock hold(operation_);
+    readAll(errors);
+    return errors.size() == before;
+}
+bool MailServer::loadAgain(Errors& errors) {
+    const std::size_t before = errors.size();
+    if (const auto hold = operation_.unlessStopping()) readAll(errors);
+    return errors.size() == before;
+}
+void MailServer::readAll(Errors& errors) {
     readOwnSettings(errors);
     loadAccounts(errors);
     for (const auto& service : services_.all()) note(errors, "Load", service->loadSettings());
-    return errors.size() == before;
 }
 bool MailServer::loadOwnSettings(Errors& errors) {
     const std::size_t before = errors.size();
@@ -133,8 +141,8 @@ bool MailServer::init(Errors& errors) {
 }
 bool MailServer::initAgain(Errors& errors) {
     const std::size_t before = errors.size();
-    std::scoped_lock hold(operation_);
-    if (isInitialised()) startServices(errors);
+    const auto hold = operation_.unlessStopping();
+    if (hold && isInitialised()) startServices(errors);
     return errors.size() == before;
 }
 void MailServer::startServices(Errors& errors) {
@@ -146,18 +154,20 @@ void MailServer::startServices(Errors& errors) {
     configureAntiHammering();
     if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general)) loadAccounts(errors);
     systems_.running = true;
-    for (const auto& service : services_.all())
-        if (service.get() != remoteAdmin_) note(errors, "Init", service->init());
+    for (const auto& service : services_.all()) {
+        const bool rests = service.get() == &services_.outMail && outgoingRests_ > 0;
+        if (service.get() != remoteAdmin_ && !rests) note(errors, "Init", service->init());
+    }
 }
 bool MailServer::initRemoteAdmin(Errors& errors) {
-    std::scoped_lock hold(operation_);
-    const Status started = remoteAdmin_ && isInitialised() ? remoteAdmin_->init() : Status();
+    const auto hold = operation_.unlessStopping();
+    const Status started = hold && remoteAdmin_ && isInitialised() ? remoteAdmin_->init() : Status();
     note(errors, "Init", started);
     return bool(started);
 }
 
 void MailServer::deinit() {
-    std::scoped_lock hold(operation_);
+    const OperationGate::Stopping hold(operation_);
     const bool wasRunning = systems_.running.exchange(false);
     for (const auto& service : std::views::reverse(services_.all())) service->requestStop();
     for (const auto& service : std::views::reverse(services_.all())) service->deinit();
@@ -166,7 +176,8 @@ void MailServer::deinit() {
 
 Status MailServer::initOutgoingOnly() {
     constexpr std::string_view what = "Outgoing Email Only";
-    std::scoped_lock hold(operation_);
+    const auto hold = operation_.unlessStopping();
+    if (--outgoingRests_ > 0 || !hold || !isInitialised()) return {};
     const Status started = services_.outMail.init();
     if (started)
         log().logResult("Init", what, true);
@@ -175,13 +186,16 @@ Status MailServer::initOutgoingOnly() {
     return started;
 }
 void MailServer::deinitOutgoingOnly() {
-    std::scoped_lock hold(operation_);
+    ++outgoingRests_;
+    const auto hold = operation_.unlessStopping();
+    if (!hold) return;
     services_.outMail.deinit();
     if (isInitialised()) log().logResult("De-initialised", "Outgoing Email Only", true);
 }
 
 void MailServer::closeListeningPorts() {
-    std::scoped_lock hold(operation_);
+    const auto hold = operation_.unlessStopping();
+    if (!hold) return;
     for (const auto& service : services_.all())
         if (auto* listening = dynamic_cast<ServiceListening*>(service.get())) listening->closeListeningPorts();
 }
@@ -190,7 +204,8 @@ void MailServer::closeListeningPorts() {
 
 bool MailServer::save(Errors& errors, Save which) {
     const std::size_t before = errors.size();
-    std::scoped_lock hold(operation_, updating_);
+    std::scoped_lock operation(operation_);
+    std::scoped_lock hold(updating_);
     const auto encrypt = [&] { return general_.get()->encryptPasswords; };
     // Whoever edited a file meanwhile finds it read, and not written over.
     const auto renew = [&](bool exists, auto&& read, auto&& write) {

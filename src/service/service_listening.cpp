@@ -15,9 +15,8 @@ constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(30);
 void addEndpoints(ListenEndpoints& all, const ExtensionList& ports, bool implicitTLS,
                   const ServiceSettingsListening& settings, const MailServerSettings& general) {
     using Family = IPAddress::Family;
-    ExtensionList addresses;
-    if (settings.bindMethod.value == settings.ownAddresses) addresses = settings.bindIPs;
-    if (settings.bindMethod.value == settings.asGeneral && general.useBindIPs) addresses = general.bindIPs;
+    const ExtensionList* named = findBindAddresses(settings, general);
+    const ExtensionList addresses = named ? *named : ExtensionList();
     const IPLookupMode mode = ipLookupModeFromSetting(general.ipLookupMode.value);
 
     for (const std::string& text : ports.items()) {
@@ -30,6 +29,11 @@ void addEndpoints(ListenEndpoints& all, const ExtensionList& ports, bool implici
 }
 
 }  // namespace
+
+const ExtensionList* findBindAddresses(const ServiceSettingsListening& settings, const MailServerSettings& general) {
+    if (settings.bindMethod.value == settings.ownAddresses) return &settings.bindIPs;
+    return settings.bindMethod.value == settings.asGeneral && general.useBindIPs ? &general.bindIPs : nullptr;
+}
 
 ServiceListening::ServiceListening(const Identity& identity, GenSystems& systems, MessageId portNotOpened)
     : Service(identity, systems), portNotOpened_(portNotOpened), connections_(std::make_shared<ServiceConnections>()) {}

@@ -13,6 +13,9 @@
 #include "service/service_listening_handler.h"
 namespace ovx {
 
+// The list that says where a service listens; null for all addresses.
+const ExtensionList* findBindAddresses(const ServiceSettingsListening& settings, const MailServerSettings& general);
+
 // A service that listens on plain and implicit-TLS ports and gives each connection a handler. A protocol derives from
 // it `WithSettings` and makes the handlers:
 //

@@ -36,7 +36,7 @@ bool OutMailSend::Session::run() {
 void OutMailSend::Session::converse() {
     if (!awaitGreeting() || !sayHello()) return;
     if (route_.useSsl && !send_.isTLSActive() && !protect()) return;
-    if (usesAuth() && !logIn()) return;
+    if (route_.usesAuth() && !logIn()) return;
     transferMail();
 }
 
@@ -78,7 +78,7 @@ bool OutMailSend::Session::sayHello() {
     const std::string name = send_.heloName().empty() ? addressLiteral(send_.getLocalIp()) : send_.heloName();
     if (!say("EHLO " + name)) return false;
     if (isAccepted()) return true;
-    if (usesAuth()) {
+    if (route_.usesAuth()) {
         log("Server does not support ESMTP (required for SMTP Auth).");
         return fail("ESMTP (required for SMTP Authentication) is not supported by the destination SMTP.");
     }
@@ -88,7 +88,7 @@ bool OutMailSend::Session::sayHello() {
 bool OutMailSend::Session::protect() {
     if (!say("STARTTLS")) return false;
     if (code_ != 220) {
-        if (!requiresTLS()) return true;
+        if (!route_.requiresTLS()) return true;
         log("Server does not support SSL or TLS.");
         return fail(cannotProtect);
     }
@@ -98,7 +98,7 @@ bool OutMailSend::Session::protect() {
         return sayHello();
     }
     log(withCause("Connection closed, failed to start TLS.", send_.getTLSFailure()));
-    return requiresTLS() ? fail(cannotProtect) : reconnectInTheClear();
+    return route_.requiresTLS() ? fail(cannotProtect) : reconnectInTheClear();
 }
 
 bool OutMailSend::Session::reconnectInTheClear() {

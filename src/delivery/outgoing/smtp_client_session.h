@@ -46,10 +46,7 @@ private:
     bool reject();                                               // always false
     bool lose();                                                 // always false
 
-    bool usesAuth() const { return route_.isRelay() && route_.useRelaySmtpAuth; }
-    bool requiresTLS() const { return route_.requireSsl || (route_.useSsl && usesAuth()); }
-    // Whom an administrator names and insists on protecting must prove who it is; MX records cannot be trusted so far.
-    TLSPeer peer() const { return route_.isRelay() && route_.requireSsl ? TLSPeer::verified : TLSPeer::anybody; }
+    TLSPeer peer() const { return route_.verifiesPeer() ? TLSPeer::verified : TLSPeer::anybody; }
 
     OutMailSend& send_;
     Errand& errand_;

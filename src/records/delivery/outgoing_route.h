@@ -34,6 +34,10 @@ struct OutgoingRoute {
 
     bool operator==(const OutgoingRoute&) const = default;
     bool isRelay() const { return method.value == toRelay; }
+    bool usesAuth() const { return isRelay() && useRelaySmtpAuth; }
+    bool requiresTLS() const { return requireSsl || (useSsl && usesAuth()); }
+    // Whom an administrator names and insists on protecting must prove who it is; MX records cannot be trusted so far.
+    bool verifiesPeer() const { return isRelay() && requireSsl; }
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
