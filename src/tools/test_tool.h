@@ -10,6 +10,7 @@ namespace ovx {
 class MailSystem;
 struct OutgoingRoute;
 struct POP3RetrConnection;
+struct TestRun;
 
 // One thing that a test found wrong.
 struct TestResultLine {
@@ -39,7 +40,7 @@ private:
     struct Nouns {
         std::string_view one, many;
     };
-    using Test = std::function<void(const struct TestRun& run)>;
+    using Test = std::function<void(const TestRun& run)>;
     Status begin(Test test, Nouns found = {"error", "errors"});
 
     MailSystem& system_;

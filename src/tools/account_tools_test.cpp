@@ -1,0 +1,308 @@
+// The tools that work on the registry: CSV files, the database, cleanup, an older installation.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/registry.h"
+#include "core/files/csv_file.h"
+#include "core/files/lock_file.h"
+#include "records/webmail/web_mail_settings.h"
+#include "testing/accounts/test_database.h"
+#include "testing/tools/test_installation.h"
+#include "tools/cleanup_tool.h"
+#include "tools/odbc_transfer_tool.h"
+#include "tools/transfer_tool.h"
+#include "tools/user_csv_tool.h"
+namespace ovx {
+namespace {
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
+using Rows = std::vector<std::string>;
+
+const std::string root = "config\\accounts\\";
+
+struct AccountToolsTest : testing::Test, TestInstallation {
+    AccountToolsTest() {
+        addUser("ann", "example.org", "se,cret");
+        addUser("bob", "b.example");
+    }
+    std::vector<User> users() const {
+        std::vector<User> all;
+        const auto registry = accounts.getRegistry();
+        for (const RegistryDomain& domain : registry->domains)
+            all.insert(all.end(), domain.users.begin(), domain.users.end());
+        return all;
+    }
+    void deleteUser(std::string_view user, std::string_view domain) {
+        edit([&](EditSession& session) { EXPECT_TRUE(accounts.deleteUser(session, user, domain, false)); });
+    }
+};
+
+// --- CSV ---
+
+struct UserCSVTest : AccountToolsTest {
+    Rows import(
+        bool update, const std::function<void(UserCSVImportSettings&)>& choose = [](auto&) {}) {
+        const auto csv = std::make_shared<SettingsFileCSV>();
+        auto map = mapUserCSVColumns("users.csv", *csv);
+        choose(*map);
+        edit([&](EditSession& session) {
+            EXPECT_TRUE(tool->startImport(session, csv, *map, update));
+            await(*tool);
+        });
+        return rowsOf(tool);
+    }
+    PoolJob<ImportUserCSVTool> tool = makePoolJob<ImportUserCSVTool>(system);
+};
+
+TEST_F(UserCSVTest, UsersComeBackTheSame) {
+    const auto before = users();
+    ASSERT_TRUE(tool->startExport("users.csv", {}));
+    EXPECT_THAT(rowsOf(tool), IsEmpty());
+    EXPECT_THAT(read("users.csv"),
+                testing::StartsWith("Domain,Group,User,Password,\"Email Address\",Directory,Enabled\r\n"
+                                    "b.example,<Default>,bob,secret,bob@b.example,"));
+    EXPECT_EQ(std::filesystem::status("users.csv").permissions(), std::filesystem::perms(0600));
+    deleteUser("ann", "example.org");
+    EXPECT_THAT(import(false, [](auto& map) { map.useDir = true; }), IsEmpty());
+    EXPECT_EQ(users(), before);
+    EXPECT_EQ(std::tuple(tool->getImportedCount(), tool->getSkippedCount(), tool->getFailedCount()),
+              std::tuple(1u, 1u, 0u));
+}
+
+TEST_F(UserCSVTest, ABadRecordFailsAlone) {
+    write("users.csv", "E-mail Address;pass;Active\nann@example.org;changed;0\n;x;1\nlong@new.example;" +
+                           std::string(51, 'x') + ";1\nbad name@example.org;x;1\ncarl@new.example;fresh;perhaps\n");
+    EXPECT_THAT(import(true, [](auto& map) { map.useGroup = false, map.groupSet = defaultGroupName; }),
+                ElementsAre("Check Record 2 531", "Create User (long@new.example) 229",
+                            testing::StartsWith("Create User (bad name@example.org) ")));
+    EXPECT_EQ(tool->getFailedCount(), 3u);
+    EXPECT_FALSE(accounts.getUserRecord("ann", "example.org")->enabled);
+    EXPECT_EQ(accounts.getUserRecord("ann", "example.org")->password.str(), "changed");
+    EXPECT_TRUE(accounts.logIn("test", "carl@new.example", "fresh", true));
+}
+
+TEST_F(UserCSVTest, ColumnsByNumberMakeTheFirstLineARecord) {
+    write("users.csv", "dora,,pw\n");
+    const auto byNumber = [](std::string password) {
+        return [=](UserCSVImportSettings& map) {
+            EXPECT_TRUE(map.indexes);
+            map.useEnabled = map.useDomain = map.useGroup = false;
+            map.domainSet = "example.org", map.groupSet = defaultGroupName, map.userField = "0",
+            map.passField = password;
+        };
+    };
+    EXPECT_THAT(import(false, byNumber("3")), ElementsAre("Locate Fields 529"));
+    EXPECT_THAT(import(false, byNumber("2")), IsEmpty());
+    EXPECT_TRUE(accounts.logIn("test", "dora@example.org", "pw", true));
+}
+
+TEST_F(UserCSVTest, AnExportSparesTheServersOwnFiles) {
+    const std::string before = read(root + "users.ini");
+    ASSERT_TRUE(tool->startExport(root + "users.ini", {}));
+    EXPECT_THAT(rowsOf(tool), ElementsAre("Create File 534"));
+    EXPECT_EQ(read(root + "users.ini"), before);
+    EXPECT_EQ(tool->startExport("users.csv", {.userField = ""}).error(), MessageId::csvFieldMapIncomplete);
+}
+
+// --- The database ---
+
+struct ODBCTransferTest : AccountToolsTest {
+    ODBCTransferTest() { database.describeIn(settings); }
+    int resultOf(const Status& started) {
+        EXPECT_TRUE(started);
+        await(*tool);
+        return tool->hasFailed() ? int(tool->getResult().error()) : 0;
+    }
+    TestDatabase database;
+    MailServerSettings settings = *server.getSettings<MailServerSettings>();
+    PoolJob<AccountToolIniToODBC> tool = makePoolJob<AccountToolIniToODBC>(system);
+};
+
+TEST_F(ODBCTransferTest, UsersComeBackTheSame) {
+    const auto before = users();
+    EXPECT_EQ(resultOf(tool->startODBCToIni(settings, false)), 178);
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    edit([&](EditSession&) { EXPECT_EQ(resultOf(tool->startODBCToIni(settings, false)), 161); });
+    EXPECT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    EXPECT_EQ(std::tuple(tool->getTotalCount(), tool->getDoneCount()), std::tuple(2u, 2u));
+
+    deleteUser("ann", "example.org");
+    addUser("ANN", "example.org", "other");
+    addUser("zoe");
+    EXPECT_EQ(resultOf(tool->startODBCToIni(settings, true)), 0);
+    EXPECT_EQ(users().size(), 3u);
+    EXPECT_EQ(users()[1], before[1]);
+    EXPECT_THAT(read(root + "users.ini"), Not(HasSubstr("ANN")));
+    EXPECT_EQ(resultOf(tool->startODBCToIni(settings, false)), 0);
+    EXPECT_EQ(users(), before);
+}
+
+TEST_F(ODBCTransferTest, AStopLeavesTheFileAsItIs) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    addUser("zoe");
+    LockFileGateway anotherProcess(root + "editsync");  // holds the run in front of the first row
+    ASSERT_TRUE(anotherProcess.acquire({}));
+    ASSERT_TRUE(tool->startODBCToIni(settings, false));
+    tool->requestStop();
+    anotherProcess.release();
+    await(*tool);
+    EXPECT_EQ(users().size(), 3u);
+}
+
+// --- Cleanup ---
+
+struct CleanupTest : AccountToolsTest {
+    static Rows pathsOf(const std::vector<CleanupEntry>& entries) {
+        Rows paths;
+        for (const CleanupEntry& entry : entries) paths.push_back(entry.path);
+        return paths;
+    }
+    void scan() {
+        std::vector<MessageId> errors;
+        EXPECT_TRUE(tool->startScan(true, errors));
+        await(*tool);
+    }
+    void deleteSelected() {
+        EXPECT_TRUE(tool->startDelete());
+        await(*tool);
+    }
+    PoolJob<AccountToolCleanup> tool = makePoolJob<AccountToolCleanup>(system);
+};
+
+TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
+    const Rows living = {
+        root + "example.org\\ann\\any\\thing", root + "kept\\mail\\1_0_x.txt", root + "disk\\moved\\config.ini",
+        root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap"};
+    for (const std::string& file : living) write(file, "living");
+    std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
+    write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +
+                                  "kept\\mail\\\n}\n" + "{ -\ndomain=example.org\nenabled=1\nuser=carl\ndir=" + root +
+                                  "example.org\\carl\\\n}\n");
+    write(root + "domains.ini", read(root + "domains.ini") +
+                                    "{ -\nenabled=1\ndomain=spare.example\nmode=2\ndir=" + root +
+                                    "unused\nusebackupallowusers=1\nbackupallowusersfile=" + living[3] + "\n}\n");
+    write(root + "mailinglists.ini", "{ -\ndomain=example.org\nuser=team\nfile=" + living[4] + "\n}\n");
+    write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=" + living[5] + "\n}\n}\n");
+    for (const std::string& file : Rows{root + "example.org\\gone\\Inbox\\mail", root + "example.org\\stray",
+                                        root + "ninth.ini", root + "unused\\x", "config\\ldap\\old.ldap"})
+        write(file, "dead");
+    load();
+    scan();
+    EXPECT_TRUE(tool->isScanFinished());
+    EXPECT_THAT(pathsOf(tool->getDirEntries()), ElementsAre(root + "example.org\\gone\\", root + "unused\\"));
+    EXPECT_THAT(pathsOf(tool->getFileEntries()),
+                ElementsAre(root + "example.org\\stray", root + "ninth.ini", "config\\ldap\\old.ldap"));
+
+    tool->setFileSelected(1, false);
+    ASSERT_TRUE(deleteFolder(root + "unused"));
+    deleteSelected();
+    EXPECT_EQ(std::tuple(tool->getDeletedDirCount(), tool->getDeletedFileCount()), std::tuple(2u, 2u));
+    EXPECT_THAT(pathsOf(tool->getFileEntries()), ElementsAre(root + "ninth.ini"));
+    EXPECT_FALSE(platform::folderExists(root + "example.org\\gone"));
+    for (const std::string& file : living) EXPECT_EQ(read(file), "living");
+}
+
+TEST_F(CleanupTest, DeletingAsksAgain) {
+    write(root + "example.org\\late\\mail", "x");
+    write("outside\\file", "x");
+    scan();
+    edit([&](EditSession& session) {
+        UserEdit late = accounts.initNewUser("late", "example.org");
+        late.user.password = "secret";
+        late.user.setDir(root + "example.org\\late");
+        EXPECT_TRUE(accounts.addUser(session, late));
+    });
+    std::filesystem::create_directory_symlink("../../outside", platform::nativePath(root + "door"));
+    for (const std::string& folder :
+         Rows{"", "\\", root, root + "..", root + "example.org", root + "example.org\\ann\\Inbox", "outside"})
+        tool->addDirEntry(folder);
+    for (const std::string& file : Rows{root + "users.ini", root + "door\\file", root + "example.org\\ann\\config.ini"})
+        tool->addFileEntry(file);
+    deleteSelected();
+    EXPECT_EQ(std::tuple(tool->getDirEntries().size(), tool->getFileEntries().size()), std::tuple(8u, 3u));
+    EXPECT_EQ(read(root + "example.org\\late\\mail") + read("outside\\file"), "xx");
+}
+
+TEST_F(CleanupTest, ARootThatHoldsTheServerKeepsIt) {
+    write("config\\mailserver.ini", "accountpath=.\\\n");
+    load();
+    scan();
+    EXPECT_THAT(pathsOf(tool->getDirEntries()), ElementsAre(".\\" + root));  // of the former root
+}
+
+TEST_F(CleanupTest, DoesNotStartWhileUsersAreUnknown) {
+    write("config\\mailserver.ini", "useodbc=1\nodbcconnectstring=DSN=none\n");
+    load();
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(tool->startScan(false, errors));
+    EXPECT_THAT(errors, ElementsAre(MessageId::usersNotLoaded));
+}
+
+// --- An older installation ---
+
+struct OlderInstallationTest : testing::Test, TestInstallation {
+    Rows takeOver(std::string_view folder) {
+        EXPECT_TRUE(tool->start(folder));
+        return rowsOf(tool);
+    }
+    TestFolder older;
+    PoolJob<OVXTransferTool> tool = makePoolJob<OVXTransferTool>(system);
+};
+
+TEST_F(OlderInstallationTest, BecomesThisOne) {
+    const std::string from = older / "Config\\Accounts\\", ann = root + "example.org\\ann\\";
+    write(older / "Config\\WebMail.ini",
+          "defaulttemplatedir=WebMailEnhanced\\Original\\\r\nrequiredsignupfields=GivenName;email\r\n"
+          "basemessage=Caf\xE9\r\n");
+    write(from + "Domains.ini", "{ -\r\nenabled=1\r\ndomain=example.org\r\ndir=" + root + "example.org\\\r\n}\r\n");
+    write(from + "groups.ini", "{ -\r\ngroup=<Default>\r\ndefaultdirs=sent\r\nusepermanentdirs=0\r\n}\r\n");
+    write(from + "USERS.INI",
+          "{ -\r\ndomain=example.org\r\nenabled=1\r\nuser=ann\r\npass=secret\r\ndir=" + ann +
+              "\r\n}\r\n"
+              "{ -\r\ndomain=example.org\r\nenabled=1\r\nuser=far\r\npass=x\r\ndir=D:\\mail\\far\\\r\n}\r\n");
+    write(from + "Example.org\\Ann\\Config.ini", "nextmailuid=8\r\n{ options\r\nlanguage=zh-CHS\r\n}\r\n");
+    write(from + "Example.org\\Ann\\Inbox\\7_1_old.txt", "Subject: old\r\n\r\n");
+    write(from + "Example.org\\Ann\\@@@filestore\\mine.ini", "caf\xE9");
+    for (const auto* file : {"ovxmain.exe", "Temp\\a", "Config\\Logs\\a", "CERTS\\own.crt"}) write(older / file, "x");
+
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("User far 525"));
+    EXPECT_EQ(tool->getStatusText(), "Completed.");
+    const auto account = accounts.logIn("test", "ann@example.org", "secret", true);
+    ASSERT_TRUE(account);
+    EXPECT_EQ((*account)->viewDirectory("test", "Inbox")->getCount(), 1u);
+    EXPECT_EQ((*account)->getLanguage(), "zh-Hans");
+    EXPECT_EQ(read(ann + "@@@filestore\\mine.ini"), "caf\xE9");
+    EXPECT_THAT(read(root + "groups.ini"), HasSubstr("defaultdirs=sent;Deleted;Drafts;Archive;Junk E-mail"));
+    EXPECT_THAT(read("config\\webmail.ini"), testing::AllOf(HasSubstr("=webmail\\default\\"),
+                                                            HasSubstr("=firstName;email"), HasSubstr("Caf\xC3\xA9")));
+    EXPECT_EQ(read("config\\certs\\own.crt"), "x");
+    for (const auto* file : {"ovxmain.exe", "temp\\a", "config\\logs\\a", "D:\\mail\\far\\sync"})
+        EXPECT_EQ(read(file), "(no file)");
+    EXPECT_EQ(convertSettingsFolder("config").changed, 0u);
+}
+
+TEST_F(OlderInstallationTest, WhatIsRefusedCopiesNothing) {
+    write(older / "config\\new.ini", "");
+    EXPECT_THAT(takeOver("."), ElementsAre("All 513"));
+    EXPECT_THAT(takeOver(older / "missing"), ElementsAre("All 513"));
+    edit([&](EditSession&) { EXPECT_THAT(takeOver(older.path()), ElementsAre("All 161")); });
+    write(older / "config\\LastVersion.dta", "");
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("All 512"));
+    EXPECT_NE(tool->getStatusText(), "Completed.");
+    EXPECT_EQ(read("config\\new.ini"), "(no file)");
+}
+
+TEST_F(OlderInstallationTest, IsFoundBesideTheProgramsFolder) {
+    for (const auto* name : {"Orvex Mail Server", "orvex mail server 3", "Orvex Mail Server 6"})
+        ASSERT_TRUE(platform::makeFolder(older / name));
+    std::filesystem::current_path(platform::nativePath(older / "Orvex Mail Server 6"));
+    EXPECT_THAT(findOlderInstallation(false), testing::EndsWith("\\orvex mail server 3"));
+    ASSERT_TRUE(platform::removeFolder(older / "orvex mail server 3"));
+    EXPECT_THAT(findOlderInstallation(false), testing::EndsWith("\\Orvex Mail Server"));
+    EXPECT_EQ(findOlderInstallation(true), "");
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,175 @@
+#include "tools/backup/packing.h"
+
+#include "accounts/registry/registry.h"
+#include "core/files/folders.h"
+#include "core/files/lock_file.h"
+#include "core/files/paths.h"
+#include "platform/native_paths.h"
+#include "server/mail_system.h"
+#include "tools/server_files.h"
+namespace ovx {
+using platform::Cause, platform::Done;
+namespace {
+
+std::string withItem(std::string_view name, std::string_view item) {
+    return std::string(name) + (item.empty() ? "" : " (" + std::string(item) + ")");
+}
+
+}  // namespace
+
+MailServerBackupTool::Packing::Packing(MailServerBackupTool& tool)
+    : tool_(tool), server_(tool.system_.server()), spool_(findSpool(server_)), sections_(tool.getSections()) {
+    sections_.clearCounts();
+}
+
+void MailServerBackupTool::Packing::estimate() { takeSections(); }
+
+void MailServerBackupTool::Packing::backUp(const std::string& archivePath, bool overwrite) {
+    if (const Status free = checkTarget(archivePath, overwrite); !free) return tool_.report("All", free);
+    archive_.emplace(ensureTrailingBackslash(getFolderPart(platform::absolutePath(archivePath))));
+    archiveFailure_ = archive_->begin(std::string(productName) + " Backup", {}).cause();
+    takeSections();
+    if (goesOn()) archiveFailure_ = archive_->finish(archivePath, overwrite).cause();
+    if (archiveFailure_) tool_.report("All", {MessageId::noBackupSectionsAdded, archiveFailure_});
+}
+
+// Before hours of work, not after them.
+Status MailServerBackupTool::Packing::checkTarget(const std::string& archivePath, bool overwrite) const {
+    constexpr MessageId refused = MessageId::noBackupSectionsAdded;
+    if (isServerFile(server_, archivePath)) return {refused, "one of the server's own files"};
+    if (platform::folderExists(archivePath)) return {refused, "a folder"};
+    if (!overwrite && platform::fileExists(archivePath)) return {refused, "file exists"};
+    return {};
+}
+
+void MailServerBackupTool::Packing::takeSections() {
+    const auto packs = backupPacks();
+    for (auto pack = packs.begin(); pack != packs.end() && goesOn(); ++pack) {
+        BackupSections::Entry& entry = sections_[pack->section];
+        if (!entry.selected) continue;
+        if (pack->section == BackupSections::mails)
+            takeMailboxes(*pack);
+        else if (pack->section == BackupSections::outMail)
+            tool_.whileOutgoingRests([&] { takePack(*pack); });
+        else
+            takePack(*pack);
+        if (goesOn() && pack + 1 != packs.end() && pack[1].isSequel) continue;
+        entry.sizeKB += std::uint32_t((std::exchange(bytes_, 0) + 512) / 1024);
+        entry.files += std::exchange(files_, 0);
+    }
+    tool_.change([&] { tool_.sections_ = sections_; });
+}
+
+void MailServerBackupTool::Packing::takePack(const BackupPack& pack) {
+    tell(pack);
+    const std::string name(pack.progressName);
+    const BackupPlaces places = pack.findPlaces(server_);
+    if (pack.isSequel && places.empty()) return;
+
+    const bool isRegistry = pack.name == registryPackName && !pack.isSequel;
+    const bool isLists = pack.section == BackupSections::accounts && pack.name != registryPackName;
+    const std::string lockFile = isRegistry ? places.front().path + "sync" : "";
+    LockFileGateway lock(lockFile);
+    if (isRegistry) {
+        if (platform::folderIsAbsent(places.front().path)) return;
+        if (const Done held = lock.acquire(packLockLimit); !held)
+            return tool_.report(name, statusOf(held, MessageId::backupSectionAccessError));
+    }
+    if (isLists && !server_.getAccounts().getRegistry()->isKnown(RecordKind::mailingLists))
+        tool_.report(name, MessageId::mailingListsNotLoaded);
+
+    beginPart(pack.name, lockFile);
+    for (std::size_t i = 0; i < places.size() && goesOn(); ++i) {
+        const BackupPlace& place = places[i];
+        if (isLists) tell(pack, place.item, i + 1, places.size());
+        if (pack.section == BackupSections::templates && !isBackupablePath(place.path))
+            tool_.report(name + " (" + place.item + ")", MessageId::invalidTemplateDirectory);
+        else if (const Done taken = takePlace(place, isRegistry); !taken)
+            tool_.report(withItem(name, place.item), statusOf(taken, MessageId::backupFilesNotAdded));
+    }
+    endPart(name, MessageId::backupSectionNotAdded);
+}
+
+void MailServerBackupTool::Packing::takeMailboxes(const BackupPack& pack) {
+    tell(pack);
+    const auto registry = server_.getAccounts().getRegistry();
+    if (!registry->isKnown(RecordKind::users)) tool_.report(std::string(pack.progressName), MessageId::usersNotLoaded);
+    const std::size_t total = registry->countUsers();
+    std::size_t number = 0;
+    for (const RegistryDomain& domain : registry->domains)
+        for (const User& user : domain.users) {
+            if (!goesOn()) return;
+            const std::string address = joinAddress(user.name.str(), domain->name.str());
+            tell(pack, address, ++number, total);
+            takeMailbox(address, user.dir, withItem(pack.progressName, address));
+        }
+}
+
+void MailServerBackupTool::Packing::takeMailbox(const std::string& address, const std::string& folder,
+                                                const std::string& rowText) {
+    if (platform::folderIsAbsent(folder)) return;
+    if (!isBackupablePath(folder)) return tool_.report(rowText, MessageId::invalidUserDirectory);
+    LockFileGateway lock(folder + "sync");
+    if (const Done held = lock.acquire(packLockLimit); !held)
+        return tool_.report(rowText, statusOf(held, MessageId::backupUserAccessError));
+
+    beginPart(std::string(mailboxPackPrefix) + address, folder + "sync");
+    if (const Done taken = takePlace({folder, BackupPlace::tree}, true); !taken)
+        tool_.report(rowText, statusOf(taken, MessageId::backupFilesNotAdded));
+    lock.release();
+    endPart(rowText, MessageId::backupUserNotAdded);
+}
+
+// Takes all that can be had, and tells the first cause why something could not.
+Done MailServerBackupTool::Packing::takePlace(const BackupPlace& place, bool hasLockFiles) {
+    const auto isSpool = [&](const std::string& path) { return (realPathOf(path) + "\\").starts_with(spool_); };
+    if (place.path.empty() || isSpool(place.path)) return {};
+    if (place.reach == BackupPlace::file) return takeFile(place.path);
+
+    Cause failure;
+    const auto take = [&](const std::string& file) {
+        const Done taken = hasLockFiles && isLockFileName(file) ? Done() : takeFile(place.path + file);
+        if (!failure) failure = taken.cause();
+        return goesOn();
+    };
+    const auto enter = [&](const std::string& folder) {
+        return place.reach == BackupPlace::tree && !isSpool(place.path + folder);
+    };
+    const Done walked = walkFolder(place.path, take, enter);
+    return walked || (walked.isAbsent() && place.mayBeAbsent) ? Done(failure) : walked;
+}
+
+// One that has gone meanwhile is no failure.
+Done MailServerBackupTool::Packing::takeFile(const std::string& path) {
+    if (!archive_) {
+        const auto size = platform::getFileSize(path);
+        bytes_ += size.value_or(0);
+        files_ += size.has_value();
+        return {};
+    }
+    Done added = archive_->addFile(path);
+    // Whoever is writing it will be done in a moment. The system offers no wait for that which ends in time.
+    for (std::chrono::milliseconds pause{1}; added.cause().isLocked() && pause < packLockLimit / 2; pause *= 2)
+        added = tool_.stopSignal().wait(pause) ? Done() : archive_->addFile(path);
+    if (archive_->isBuilding()) return added.isAbsent() ? Done() : added;
+    archiveFailure_ = added.cause();
+    return {};
+}
+
+void MailServerBackupTool::Packing::tell(const BackupPack& pack, std::string_view item, std::size_t number,
+                                         std::size_t total) {
+    const std::string what = (archive_ ? "Building '" : "Scanning '") + std::string(pack.progressName) + "'";
+    const std::string which = uintToString(number) + " of " + uintToString(total) + " - " + std::string(item);
+    tool_.setStatusText(withItem(what, number > 0 ? which : "") + "...");
+}
+
+void MailServerBackupTool::Packing::beginPart(std::string_view title, std::string_view lockFile) {
+    if (archive_ && archive_->isBuilding()) archiveFailure_ = archive_->beginPart(title, lockFile).cause();
+}
+
+void MailServerBackupTool::Packing::endPart(const std::string& rowText, MessageId failure) {
+    if (archive_ && archive_->isBuilding()) archiveFailure_ = archive_->endPart().cause();
+    if (archiveFailure_) tool_.report(rowText, {failure, archiveFailure_});
+}
+
+}  // namespace ovx

@@ -1,0 +1,57 @@
+#include "tools/backup/restored_mailbox.h"
+
+#include <algorithm>
+
+#include "core/files/paths.h"
+#include "platform/files.h"
+#include "store/account_data.h"
+#include "store/mail_state.h"
+namespace ovx {
+namespace {
+
+constexpr std::uint64_t largestData = 16 << 20;
+
+void keepWhatGrew(AccountData& restored, const AccountData& live) {
+    const AccountData::Counters archived = std::exchange(restored.counters, live.counters);
+    restored.counters.nextMailUid = std::max(archived.nextMailUid, live.counters.nextMailUid);
+    restored.counters.nextDirUid = std::max(archived.nextDirUid, live.counters.nextDirUid);
+    for (const DirListEntry& dir : live.choices.dirs) {
+        const DirListEntry* known = restored.findDir(dir.name);
+        if (!known && live.choices.subscribedDirs.contains(dir.name))
+            (void)restored.choices.subscribedDirs.add(dir.name);
+        restored.setDir(dir.name, std::max(dir.uid, known ? known->uid : 0));
+    }
+}
+
+}  // namespace
+
+bool RestoredMailbox::holds(const std::string& path) {
+    const std::string_view folder = getFolderPart(path);
+    const auto mail = MessageFileName::parse(path);
+    if (!mail || folder.size() < folder_.size() || folder.substr(folder_.size()).starts_with("@@@")) return false;
+    if (folder != listed_) {
+        listed_ = folder;
+        mails_.clear();
+        for (const std::string& name : platform::listNames(folder).value_or({}))
+            if (auto there = MessageFileName::parse(name)) mails_.emplace(there->uid, std::move(there->suffix));
+    }
+    return mails_.contains({mail->uid, mail->suffix});
+}
+
+bool RestoredMailbox::amend(const std::string& path, const std::string& extracted) const {
+    if (path != folder_ + "config.ini") return true;
+    SettingsFileIni file;
+    if (platform::getFileSize(extracted).value_or(0) > largestData || !file.load(extracted)) return false;
+    AccountData data = AccountData::read(file, group_);
+    if (const auto live = file.load(path))
+        keepWhatGrew(data, AccountData::read(file, group_));
+    else if (!live.isAbsent())
+        return false;
+    data.counters.updaterId = 0;
+    ++data.counters.updateVal;
+    file.clear();
+    data.write(file);
+    return platform::File(extracted, platform::File::Open::createEmpty).write(file.text());
+}
+
+}  // namespace ovx

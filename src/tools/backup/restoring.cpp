@@ -1,0 +1,183 @@
+#include "tools/backup/restoring.h"
+
+#include <algorithm>
+#include <set>
+
+#include "accounts/registry/registry.h"
+#include "accounts/registry/registry_files.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "server/mail_system.h"
+#include "store/account_control.h"
+#include "tools/backup/restored_mailbox.h"
+namespace ovx {
+namespace {
+
+bool isRegistryFileName(std::string_view name) {
+    for (std::size_t kind = 0; kind < recordKinds; ++kind)
+        if (textsOf(RecordKind(kind)).file == name) return true;
+    return false;
+}
+
+bool lockFolder(LockFileGateway& lock, const std::string& folder) {
+    lock.setPath(folder + "sync");
+    return createFolderPath(folder) && lock.acquire(packLockLimit);
+}
+
+}  // namespace
+
+MailServerBackupTool::Restoring::Restoring(MailServerBackupTool& tool, bool overwrite, std::string restoreFolder)
+    : tool_(tool),
+      server_(tool.system_.server()),
+      overwrite_(overwrite),
+      restoreFolder_(std::move(restoreFolder)),
+      spool_(findSpool(server_)),
+      sections_(tool.getSections()),
+      fixedPlaces_(server_.getAccounts().getServerPlaces()) {}
+
+void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
+    tool_.setStatusText("Extracting file contents...");
+    FilePack archive;
+    if (!archive.open(archivePath)) return tool_.report("All", MessageId::backupFileNotOpened);
+    if (!restoreFolder_.empty()) {
+        serverFiles_.emplace(server_);
+    } else if (sections_[BackupSections::config].selected || sections_[BackupSections::accounts].selected) {
+        registryHeld_.emplace(server_.getAccounts());
+        if (!holdRegistry()) return;
+    }
+    for (std::uint32_t i = 0; i < archive.getPartCount() && !tool_.shouldStop(); ++i) {
+        auto files = archive.openPart(i);
+        if (!files) {
+            tool_.report("All", MessageId::backupSectionNotRead);
+            break;
+        }
+        const BackupPack* pack = findBackupPack(files->getTitle());
+        if (pack && sections_[pack->section].selected && !restore(*pack, *files)) break;
+    }
+    for (const MessageId error : loadErrors_) tool_.report("All", error);
+    // Each pack's flush has made the names of the one before it safe.
+    (void)platform::flushDisksOf(
+        {restoreFolder_.empty() ? server_.getAccounts().getAccountRoot() : restoreFolder_, server_.getBaseFolder()});
+}
+
+bool MailServerBackupTool::Restoring::holdRegistry() {
+    const Status held = registryHeld_->take(server_.getSettings<MailServerSettings>()->accountPath.str());
+    if (!held) tool_.report("All", held);
+    return bool(held);
+}
+
+void MailServerBackupTool::Restoring::load() {
+    loadErrors_.clear();
+    server_.loadAgain(loadErrors_);
+    fixedPlaces_ = server_.getAccounts().getServerPlaces();
+}
+
+bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& files) {
+    const bool isMailbox = pack.section == BackupSections::mails;
+    const std::string name = isMailbox ? controlCharactersToBlanks(files.getTitle().substr(mailboxPackPrefix.size()))
+                                       : std::string(pack.progressName);
+    tool_.setStatusText("Extracting '" + name + "'...");
+    const bool isWhole = serverFiles_ ? restoreElsewhere(files)
+                         : isMailbox  ? restoreMailbox(EmailAddress(name), files)
+                                      : restoreSection(pack, files);
+    if (!isWhole) tool_.report(isMailbox ? name : std::string(pack.name), MessageId::backupFilesNotExtracted);
+
+    if (!registryHeld_ || (pack.section != BackupSections::config && pack.name != registryPackName)) return true;
+    load();
+    return holdRegistry();
+}
+
+bool MailServerBackupTool::Restoring::restoreElsewhere(FilePack& files) {
+    const auto judge = [&](const std::string& path) {
+        return serverFiles_->contains(path) ? Verdict::refuse : Verdict::write;
+    };
+    return extract(files, judge, {restoreFolder_, {}});
+}
+
+bool MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, FilePack& files) {
+    LockFileGateway lock;
+    if (pack.name == registryPackName && !lockFolder(lock, pack.findPlaces(server_).front().path)) return false;
+    bool isWhole = false;
+    const auto write = [&] { isWhole = extract(files, judgeOf(pack)); };
+    if (pack.section == BackupSections::outMail) {
+        tool_.whileOutgoingRests([&] {
+            tool_.setStatusText("Extracting '" + std::string(pack.progressName) + "'...");
+            write();
+        });
+    } else if (pack.section == BackupSections::bayes) {
+        server_.services().smtp.suspendAntiSpamDatabases();
+        write();
+        server_.services().smtp.reloadAntiSpamDatabases();
+    } else {
+        write();
+    }
+    return isWhole;
+}
+
+// Admits what lies at the places of all packs of this name.
+auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack) const -> Judge {
+    const auto isOwn = [this](const std::string& path) { return fixedPlaces_.kindOf(path) == ServerPlaces::Kind::own; };
+    std::set<std::string, std::less<>> files, folders, trees;
+    for (const BackupPack& kind : backupPacks()) {
+        if (kind.name != pack.name) continue;
+        for (const BackupPlace& place : kind.findPlaces(server_)) {
+            if (!isBackupablePath(place.path) || (kind.isNamedFreely && isOwn(place.path))) continue;
+            const std::string_view name = getFileNamePart(place.path);
+            const std::string real = realPathOf(place.path.substr(0, place.path.size() - name.size())) + "\\";
+            (place.reach == place.file     ? files
+             : place.reach == place.folder ? folders
+                                           : trees)
+                .insert(real + std::string(name));
+        }
+    }
+    return [=, isRegistry = pack.name == registryPackName](const std::string& path) {
+        const std::string_view name = getFileNamePart(path);
+        if (files.contains(path) ||
+            std::ranges::any_of(trees, [&](const auto& tree) { return path.starts_with(tree); }))
+            return Verdict::write;
+        if (!folders.contains(std::string_view(path).substr(0, path.size() - name.size()))) return Verdict::refuse;
+        if (isLockFileName(name)) return Verdict::skip;
+        // Settings say where the account root is, and may say that it is the program's folder.
+        return isRegistry && !isRegistryFileName(name) && isOwn(path) ? Verdict::refuse : Verdict::write;
+    };
+}
+
+bool MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& address, FilePack& files) {
+    Accounts& accounts = server_.getAccounts();
+    const auto registry = accounts.getRegistry();
+    const User* user = registry->findUser(address.getLocalPart(), address.getDomain());
+    if (!user || !isBackupablePath(user->dir) || fixedPlaces_.kindOf(user->dir) == ServerPlaces::Kind::own)
+        return false;
+    LockFileGateway lock;
+    if (!lockFolder(lock, user->dir)) return false;
+
+    const std::string folder = realPathOf(user->dir) + "\\";
+    RestoredMailbox mailbox(folder, registry->groupOf(*user));
+    const auto judge = [&](const std::string& path) {
+        if (isLockFileName(std::string_view(path).substr(folder.size()))) return Verdict::skip;
+        return !mailbox.holds(path) ? Verdict::write : overwrite_ ? Verdict::skip : Verdict::refuse;
+    };
+    const auto amend = [&](const std::string& path, const std::string& extracted) {
+        return mailbox.amend(path, extracted);
+    };
+    const bool isWhole = extract(files, judge, {.folder = {}, .allowedRoots = {folder}, .amend = amend});
+    lock.release();
+
+    // Clients that wait for news hear of it when the account notices.
+    for (const OpenAccountEntry& open : accounts.getOpenAccounts()) {
+        if (!user->hasName(open.user) || !address.hasDomain(open.domain)) continue;
+        std::uint32_t lastSeen = 0;
+        if (const auto account = accounts.openAccount("Restore", open.user, open.domain, false))
+            (void)(*account)->checkForChanges(lastSeen);
+    }
+    return isWhole;
+}
+
+bool MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& judge, FilePack::Destination to) {
+    to.judge = [&](const std::string& path) {
+        return tool_.shouldStop() ? Verdict::giveUp : path.starts_with(spool_) ? Verdict::refuse : judge(path);
+    };
+    return files.extractAll(overwrite_, false, to);
+}
+
+}  // namespace ovx

@@ -1,0 +1,43 @@
+#pragma once
+#include <optional>
+
+#include "accounts/server_places.h"
+#include "core/files/file_pack.h"
+#include "tools/backup/backup_packs.h"
+#include "tools/backup_tool.h"
+#include "tools/registry_held_alone.h"
+#include "tools/server_files.h"
+namespace ovx {
+
+// One restore. An archive may come from anybody: where a pack's files may go is said by the server's settings and
+// registry, as they are after the packs before it.
+class MailServerBackupTool::Restoring {
+public:
+    Restoring(MailServerBackupTool& tool, bool overwrite, std::string restoreFolder);
+    void run(const std::string& archivePath);
+
+private:
+    using Verdict = FilePack::Destination::Verdict;
+    using Judge = std::function<Verdict(const std::string& path)>;
+
+    bool restore(const BackupPack& pack, FilePack& files);  // false ends the run
+    bool restoreElsewhere(FilePack& files);
+    bool restoreSection(const BackupPack& pack, FilePack& files);
+    bool restoreMailbox(const EmailAddress& address, FilePack& files);
+    Judge judgeOf(const BackupPack& pack) const;
+    bool extract(FilePack& files, const Judge& judge, FilePack::Destination to = {{}, {"\\"}});
+    bool holdRegistry();
+    void load();
+
+    MailServerBackupTool& tool_;
+    MailServer& server_;
+    const bool overwrite_;
+    const std::string restoreFolder_, spool_;
+    const BackupSections sections_;
+    std::optional<RegistryHeldAlone> registryHeld_;
+    ServerPlaces fixedPlaces_;
+    std::optional<ServerFiles> serverFiles_;  // with a restore folder
+    Accounts::Errors loadErrors_;             // of the last load
+};
+
+}  // namespace ovx

@@ -1,0 +1,286 @@
+#include "tools/backup_tool.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "core/files/file_pack.h"
+#include "testing/net/dialogue.h"
+#include "testing/test_waiting.h"
+#include "testing/tools/test_installation.h"
+namespace ovx {
+namespace {
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+using Rows = std::vector<std::string>;
+using Section = BackupSections;
+
+const std::string annsFolder = "config\\accounts\\example.org\\ann\\";
+
+BackupSections only(std::initializer_list<Section::Index> wanted) {
+    BackupSections sections;
+    for (const auto index : wanted) sections[index].selected = true;
+    return sections;
+}
+
+struct Server : TestInstallation {
+    Rows backUp(const std::string& path, const BackupSections& sections = Section::all(), bool overwrite = true) {
+        EXPECT_TRUE(tool->startBackup(sections, path, overwrite));
+        return rowsOf(tool);
+    }
+    Rows restore(const std::string& path, const BackupSections& sections = Section::all(), bool overwrite = true,
+                 std::string_view folder = {}) {
+        EXPECT_TRUE(tool->startRestore(sections, path, overwrite, folder));
+        return rowsOf(tool);
+    }
+    Accounts::OpenAccount logIn(std::string_view login) {
+        const auto account = accounts.logIn("test", login, "secret", true);
+        if (!account) throw std::runtime_error("no login");
+        return *account;
+    }
+    static std::uint32_t put(AccountControl& account, std::string_view folder, std::uint32_t flags = 0) {
+        return *account.insertEmail("test", *TestEmails::make("Subject: hello\n\ntext"), folder, {flags});
+    }
+    // "number:flags" of each message.
+    static std::string contentOf(AccountControl& account, std::string_view folder) {
+        const auto listing = account.viewDirectory("test", folder);
+        std::string text = listing ? "" : "(no folder)";
+        for (std::size_t i = 0; listing && i < listing->getCount(); ++i)
+            text += (i ? " " : "") + std::to_string(listing->getMail(i).uid) + ":" +
+                    std::to_string(listing->getMail(i).flags.bits);
+        return text;
+    }
+    PoolJob<MailServerBackupTool> tool = makePoolJob<MailServerBackupTool>(system);
+};
+
+struct BackupTest : testing::Test {
+    BackupTest() { server->addUser("ann"); }
+    // A pack with one file, as a stranger could have made it.
+    void forge(std::string_view title, std::string_view storedPath, std::string_view lockFile = {}) {
+        Server::write("forged", "forged");
+        FilePack pack(outside.path());
+        ASSERT_TRUE(pack.begin("", "") && pack.beginPart(title, lockFile) && pack.addFile("forged") &&
+                    pack.finish(archive, true));
+        std::string bytes = Server::read(archive);
+        Server::write(archive, bytes.replace(2 * 1376 + 4, 257,
+                                             std::string(storedPath) + std::string(257 - storedPath.size(), '\0')));
+    }
+    TestFolder outside;
+    const std::string archive = outside / "all.backup";
+    std::optional<Server> server{std::in_place};
+};
+
+TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
+    Server::write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=elsewhere\\all.ldap\n}\n}\n");
+    Server::write("config\\mailserver.ini", "accountpath=mail\\\n");
+    server->load();
+    server->addUser("bob", "b.example");
+    server->edit([&](EditSession& session) {
+        Domain spare = server->accounts.initNewDomain("spare.example");
+        spare.mode = DomainMode::backup;
+        spare.useBackupAllowUsers = true;
+        Server::write(spare.backupAllowUsersFile = "lists\\allowed.txt", "carl\n");
+        EXPECT_TRUE(server->accounts.addDomain(session, spare));
+    });
+    ASSERT_TRUE(server->logIn("bob@b.example")->createDirectory("test", "Work"));
+    Server::put(*server->logIn("bob@b.example"), "Work", MailFlags::flagged);
+    const std::string files[] = {"mail\\b.example\\bob\\@@@filestore\\sync",
+                                 "config\\pop3retr\\x\\state.ini",
+                                 "config\\certs\\a.key",
+                                 "config\\dkim\\a.pem",
+                                 "config\\spam\\notes",
+                                 "webmail\\default\\a\\b.js",
+                                 "elsewhere\\all.ldap",
+                                 "config\\messages\\own.txt",
+                                 "config\\logs\\old.txt"};
+    for (const std::string& file : files) Server::write(file, file);
+    Server::write("config\\accepted\\spooled", "once");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    EXPECT_EQ(std::filesystem::status(platform::nativePath(archive)).permissions(), std::filesystem::perms(0600));
+
+    server.emplace();
+    server->start();
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_EQ(server->tool->getStatusText(), "Completed.");
+    EXPECT_EQ(Server::contentOf(*server->logIn("bob@b.example"), "Work"), "1:64");
+    EXPECT_TRUE(server->accounts.isLocalAddress(EmailAddress("carl@spare.example")));
+    EXPECT_FALSE(server->accounts.isLocalAddress(EmailAddress("dora@spare.example")));
+    for (const std::string& file : files) EXPECT_EQ(Server::read(file), file);
+    EXPECT_FALSE(platform::fileExists("config\\accepted\\spooled"));
+}
+
+TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
+    Server::write("config\\imap4.ini", "enabled=1\nports=0\n");
+    server->start();
+    const auto ann = server->logIn("ann@example.org");
+    for (int i = 0; i < 3; ++i) Server::put(*ann, "Inbox");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    ASSERT_TRUE(ann->changeFlags("test", "Inbox", {1}, {.set = MailFlags::seen}));
+    ASSERT_TRUE(ann->undoCopies("test", {3}, "Inbox"));
+    ASSERT_TRUE(ann->createDirectory("test", "New"));
+    EXPECT_EQ(Server::put(*ann, "New"), 4u);
+
+    Dialogue client(server->server.services().imap4.listeningPorts().front());
+    const auto hearUntil = [&](std::string_view end) {
+        std::string all;
+        while (!containsText(all, end) && !containsText(all, "(gone)")) all += client.hear() + "\n";
+        return all;
+    };
+    client.say("a LOGIN ann@example.org secret\r\nb SELECT Inbox\r\nc IDLE\r\n");
+    EXPECT_THAT(hearUntil("\n+ "), HasSubstr("* 2 EXISTS"));
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_THAT(hearUntil("EXISTS"), HasSubstr("* 3 EXISTS"));
+    EXPECT_EQ(Server::contentOf(*ann, "Inbox"), "1:1 2:0 3:0");
+    EXPECT_EQ(Server::contentOf(*ann, "New"), "4:0");
+    EXPECT_GT(Server::put(*ann, "Inbox"), 4u);
+    EXPECT_THAT(server->restore(archive, only({Section::mails}), false), ElementsAre("ann@example.org 528"));
+}
+
+TEST_F(BackupTest, EstimatesAndListsByTheSection) {
+    Server::write("config\\certs\\a", std::string(1535, 'x'));
+    Server::write("config\\dkim\\a", std::string(1000, 'x'));
+    Server::write("config\\dkim\\b", std::string(536, 'x'));
+    Server::write("config\\dkim\\deeper\\c", "not counted");
+    const BackupSections wanted = only({Section::accounts, Section::certs, Section::dkim});
+    ASSERT_TRUE(server->tool->startEstimate(wanted));
+    EXPECT_THAT(Server::rowsOf(server->tool), IsEmpty());
+    BackupSections found = server->tool->getSections();
+    EXPECT_EQ(found[Section::certs], (Section::Entry{true, 1, 1}));
+    EXPECT_EQ(found[Section::dkim], (Section::Entry{true, 2, 2}));
+    EXPECT_EQ(found[Section::accounts].files, 6u);
+    EXPECT_EQ(found[Section::mails], Section::Entry());
+
+    ASSERT_THAT(server->backUp(archive, wanted), IsEmpty());
+    ASSERT_TRUE(server->tool->startReadArchive(archive));
+    EXPECT_THAT(Server::rowsOf(server->tool), IsEmpty());
+    found = server->tool->getSections();
+    EXPECT_EQ(found[Section::dkim], (Section::Entry{true, (1308 + 2 * 392 + 1536 + 512) / 1024, 2}));
+    EXPECT_EQ(found[Section::accounts].files, 6u);
+    EXPECT_FALSE(found[Section::config].selected);
+}
+
+TEST_F(BackupTest, WhatLiesAtTheTargetStaysWheneverNoArchiveIsWritten) {
+    std::filesystem::create_directory_symlink("config/accounts", "link");
+    const std::string users = Server::read("config\\accounts\\users.ini");
+    for (const std::string& own :
+         Rows{"link\\USERS.ini", annsFolder + "Inbox\\new", "config\\smtp.ini", "config", "nowhere\\a"})
+        EXPECT_THAT(server->backUp(own), ElementsAre("All 518")) << own;
+    EXPECT_EQ(Server::read("config\\accounts\\users.ini"), users);
+    Server::write(archive, "former");
+    EXPECT_THAT(server->backUp(archive, Section::all(), false), ElementsAre("All 518"));
+
+    Server::write(annsFolder + "@@@filestore\\large", std::string(2'000'000, 'x'));
+    rlimit roomy{};
+    ::getrlimit(RLIMIT_FSIZE, &roomy);
+    const rlimit full{1'000'000, roomy.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const Rows rows = server->backUp(archive);
+    ::setrlimit(RLIMIT_FSIZE, &roomy);
+    EXPECT_THAT(rows, ElementsAre("Account/User Data (ann@example.org) 523", "All 518"));
+    EXPECT_EQ(Server::read(archive), "former");
+    EXPECT_THAT(platform::listNames(outside.path()), testing::Optional(ElementsAre("all.backup")));
+
+    // The same during a restore: the file is the old one.
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    Server::write(annsFolder + "@@@filestore\\large", "old");
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const Rows restored = server->restore(archive);
+    ::setrlimit(RLIMIT_FSIZE, &roomy);
+    EXPECT_THAT(restored, ElementsAre("ann@example.org 528"));
+    EXPECT_EQ(Server::read(annsFolder + "@@@filestore\\large"), "old");
+    EXPECT_THAT(platform::listNames(annsFolder + "@@@filestore"), testing::Optional(ElementsAre("large")));
+}
+
+TEST_F(BackupTest, WhatCannotBeHadFailsAlone) {
+    server->addUser("bob");
+    server->addUser("carl");
+    Server::write("config\\webmail.ini", "defaulttemplatedir=\\\\host\\share\\\n");
+    server->load();
+    ASSERT_TRUE(deleteFolder("config\\accounts\\example.org\\carl"));
+    {
+        const UnreachableFolder keys("config\\dkim"), mailbox(annsFolder);
+        EXPECT_THAT(server->backUp(archive), ElementsAre("DKIM Keys 519", "WebMail Templates (\\\\host\\share\\) 524",
+                                                         "Account/User Data (ann@example.org) 522"));
+    }
+    FilePack written;
+    ASSERT_TRUE(written.open(archive));
+    EXPECT_EQ(written.getTitle(), "Orvex Mail Server Backup");
+    EXPECT_EQ(written.getPartTitle(written.getPartCount() - 1), ">>ACT<< bob@example.org");
+}
+
+TEST_F(BackupTest, APackWritesOnlyToItsOwnPlaces) {
+    Server::write("config\\webmail.ini", "defaulttemplatedir=config\\\n");
+    server->load();
+    std::filesystem::create_directory_symlink(platform::nativePath(outside.path()),
+                                              platform::nativePath(annsFolder + "out"));
+    const std::pair<std::string, std::string> cases[] = {
+        {"SSL Certificates", outside / "evil"},
+        {"SSL Certificates", "config\\certs\\..\\evil"},
+        {"Configuration and Messages", "config\\accepted\\evil"},
+        {"Configuration and Messages", annsFolder + "evil"},
+        {"WebMail Templates", "config\\accepted\\evil"},
+        {"Mailing List Data", "evil"},
+        {"Accounts", "config\\accounts\\deeper\\evil"},
+        {">>ACT<< ann@example.org", "config\\accounts\\example.org\\evil"},
+        {">>ACT<< ann@example.org", annsFolder + "none\\..\\out\\evil"},
+        {">>ACT<< nobody@example.org", annsFolder + "evil"},
+    };
+    for (const auto& [title, path] : cases) {
+        forge(title, path, outside / "made\\sync");
+        EXPECT_THAT(server->restore(archive), ElementsAre(title.substr(title.starts_with(">") ? 8 : 0) + " 528"))
+            << path;
+        EXPECT_FALSE(platform::fileExists(platform::absolutePath(path))) << path;
+    }
+    EXPECT_FALSE(platform::folderExists(outside / "made"));
+
+    forge("SSL Certificates", "config\\certs\\new");
+    EXPECT_THAT(server->restore(archive, only({Section::dkim})), IsEmpty());
+    EXPECT_THAT(server->restore(archive, Section::all(), true, "."), ElementsAre("SSL Certificates 528"));
+    EXPECT_THAT(server->restore(archive, Section::all(), true, outside / "copy"), IsEmpty());
+    EXPECT_EQ(Server::read(outside / "copy\\config\\certs\\new"), "forged");
+    EXPECT_FALSE(platform::fileExists("config\\certs\\new"));
+}
+
+TEST_F(BackupTest, NothingIsRestoredWhileAccountsAreEdited) {
+    forge("SSL Certificates", "config\\certs\\new");
+    server->edit([&](EditSession&) { EXPECT_THAT(server->restore(archive), ElementsAre("All 161")); });
+    EXPECT_FALSE(platform::fileExists("config\\certs\\new"));
+}
+
+TEST_F(BackupTest, ABrokenArchiveSaysSo) {
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    const std::string whole = Server::read(archive);
+    for (const auto& [bytes, row] :
+         {std::pair("\4" + whole.substr(1), "All 526"), {whole.substr(0, whole.size() - 1), "All 527"}}) {
+        Server::write(archive, bytes);
+        EXPECT_THAT(server->restore(archive), ElementsAre(row));
+        ASSERT_TRUE(server->tool->startReadArchive(archive));
+        EXPECT_THAT(Server::rowsOf(server->tool), ElementsAre(row));
+        EXPECT_EQ(server->tool->getSections(), BackupSections());
+    }
+}
+
+// A file that its writer holds keeps the backup in the queue's section.
+TEST_F(BackupTest, SendingRestsMeanwhileAndDoesNotBeginAgainInAStoppedServer) {
+    Server::write("config\\outmail.ini", "enabled=1\n");
+    server->start();
+    const OutMail& sending = server->server.services().outMail;
+    for (const bool isStopped : {false, true}) {
+        std::vector<platform::File> held;
+        for (int i = 0; i < 30; ++i) held.emplace_back("config\\outmail\\" + std::to_string(i), FileOpen::create);
+        ASSERT_TRUE(server->tool->startBackup(only({Section::outMail}), archive, true));
+        ASSERT_TRUE(waitUntil([&] { return server->tool->getStatusText() == "Building 'Outgoing Email Queue'..."; }));
+        MailServer::Errors errors;
+        server->server.initAgain(errors);
+        EXPECT_FALSE(sending.isInitialised());
+        if (isStopped) server->system.deinit();
+        held.clear();
+        Server::await(*server->tool);
+        EXPECT_EQ(sending.isInitialised(), !isStopped);
+    }
+}
+
+}  // namespace
+}  // namespace ovx

@@ -1,0 +1,193 @@
+#include "tools/transfer_tool.h"
+
+#include <algorithm>
+
+#include "accounts/registry/registry.h"
+#include "accounts/user_edit.h"
+#include "core/catalogue/languages.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "platform/native_paths.h"
+#include "records/webmail/web_mail_settings.h"
+#include "server/mail_system.h"
+#include "tools/older_installation/older_files.h"
+#include "tools/registry_held_alone.h"
+namespace ovx {
+namespace {
+
+bool beginsWithDrive(std::string_view path) {
+    return path.size() >= 2 && path[1] == ':' && lowerAscii(path[0]) >= 'a' && lowerAscii(path[0]) <= 'z';
+}
+
+void convert(WebMailSettings& settings) {
+    if (equalsNoCase(settings.defaultTemplateDir, "webmailenhanced\\original\\"))
+        settings.setDefaultTemplateDir("webmail\\default\\");
+    // Older versions named themselves with their number.
+    if (matchWildcard(settings.baseMessage.text, "Powered by *" + std::string(productName) + "*") &&
+        !containsText(settings.baseMessage.text, "\n"))
+        settings.baseMessage = WebMailSettings().baseMessage;
+    ExtensionList required;
+    for (const std::string& field : settings.requiredSignupFields.items())
+        required.add(equalsNoCase(field, "givenname")    ? "firstName"
+                     : equalsNoCase(field, "locality")   ? "state"
+                     : equalsNoCase(field, "postalcode") ? "postcode"
+                                                         : field);
+    settings.requiredSignupFields = required;
+    settings.useArchiveButton = settings.useJunkButton = true;
+    settings.archiveButtonToDir = "Archive";
+    settings.junkButtonToDir = "Junk E-mail";
+}
+
+void convert(Group& group) {
+    for (const auto* folder : {"Sent", "Deleted", "Drafts", "Archive", "Junk E-mail"}) {
+        group.defaultDirs.add(folder);
+        group.permanentDirs.add(folder);
+    }
+    group.useDefaultDirs = group.usePermanentDirs = true;
+}
+
+}  // namespace
+
+class OVXTransferTool::Run {
+public:
+    Run(OVXTransferTool& tool, const std::string& source)
+        : tool_(tool),
+          server_(tool.system_.server()),
+          accounts_(server_.getAccounts()),
+          files_(source, tool.stopSignal()) {}
+
+    void takeOver() {
+        tool_.setStatusText(initialising);
+        if (!went("All", files_.check()) || !checkSpace() || !copyAndLoad()) return;
+        tool_.setStatusText("Converting WebMail settings...");
+        WebMailSettings webMail = *server_.getSettings<WebMailSettings>();
+        convert(webMail);
+        went("WebMail Settings", server_.updateSettings(webMail));
+        tool_.setStatusText("Converting Group settings...");
+        edit("Group settings", &Run::convertGroups);
+        edit("User settings", &Run::convertUsers);
+        tool_.setStatusText(completed);
+    }
+
+private:
+    bool checkSpace() {
+        const auto free = platform::freeSpace({});
+        if (!free) return went("All", {MessageId::diskSpaceNotVerified, free.cause()});
+        tool_.setStatusText("Calculating disk space requirements...");
+        return *free >= files_.measure() / 10 * 12 || went("All", MessageId::notEnoughDiskSpace);
+    }
+
+    bool copyAndLoad() {
+        RegistryHeldAlone registry(accounts_);
+        if (!went("All", registry.take(server_.getSettings<MailServerSettings>()->accountPath.str()))) return false;
+        files_.copy([&](std::string_view what) { tool_.setStatusText("Importing '" + std::string(what) + "'..."); },
+                    [&](const std::string& path, const Status& failure) { went(path, failure); });
+        if (tool_.shouldStop()) return false;
+
+        tool_.setStatusText("Converting settings to UTF-8...");
+        const SettingsConversionResult converted = convertSettingsFolder("config\\");
+        if (!converted.ok) return went("All", {MessageId::importUtf8ConversionFailed, converted.message});
+        tool_.setStatusText("Converted " + uintToString(converted.changed) + " of " + uintToString(converted.total) +
+                            " settings files to UTF-8.");
+        MailServer::Errors errors;
+        server_.loadAgain(errors);
+        if (beginsWithDrive(accounts_.getAccountRoot())) errors.push_back(MessageId::accountDirectoryAccessFailed);
+        for (const MessageId error : errors) went("All", error);
+        return errors.empty();
+    }
+
+    void edit(const std::string& what, void (Run::*work)(EditSession&)) {
+        Accounts::Errors errors;
+        EditHandle session = accounts_.beginEdit(false, errors);
+        if (!session) return void(went(what, MessageId::accountsEditedByAnotherAdministrator));
+        (this->*work)(*session);
+        errors.clear();
+        accounts_.endEdit(session, errors);
+        for (const MessageId error : errors) went(what, error);
+    }
+
+    void convertGroups(EditSession& session) {
+        const auto registry = accounts_.getRegistry();
+        for (Group group : registry->groups) {
+            convert(group);
+            went("Group " + group.name.str(), accounts_.saveGroup(session, group.name.str(), group).status);
+        }
+    }
+
+    void convertUsers(EditSession& session) {
+        const auto registry = accounts_.getRegistry();
+        for (const RegistryDomain& domain : registry->domains)
+            for (const User& user : domain.users)
+                went("User " + user.name.str(), convertUser(session, user, domain->name.str()));
+    }
+
+    Status convertUser(EditSession& session, const User& user, const std::string& domain) {
+        if (beginsWithDrive(user.dir)) return MessageId::invalidUserDirectory;
+        spellAsGiven(user.dir);
+        Result<UserEdit> edit = accounts_.getUser(user.name.str(), domain);
+        if (!edit) return edit.status();
+        AccountOptions& options = edit->settings.options;
+        options.language = std::string(normalizeLanguageCode(options.language));
+        return accounts_.saveUser(session, user.name.str(), domain, *edit).status;
+    }
+
+    bool went(const std::string& what, const Status& outcome) {
+        if (!outcome) tool_.addLine(ToolLogLine::of(what, outcome));
+        return bool(outcome);
+    }
+
+    OVXTransferTool& tool_;
+    MailServer& server_;
+    Accounts& accounts_;
+    const OlderFiles files_;
+};
+
+OVXTransferTool::OVXTransferTool(MailSystem& system)
+    : ToolJobWithLines(system.server().getThreadPool()), system_(system) {}
+
+Status OVXTransferTool::start(std::string_view sourceFolder) {
+    endFormerRun();
+    return launch([this, source = normalizeFolderPath(sourceFolder)] { Run(*this, source).takeOver(); });
+}
+
+std::string findOlderInstallation(bool versionedOnly) {
+    const std::string own = platform::realPath({});
+    for (const std::string_view version : {" 6", " 5", " 4", " 3", " 2", ""}) {
+        if (version.empty() && versionedOnly) break;
+        const std::string folder = platform::findAnyCase(std::string(getFolderPart(own)) + "\\" +
+                                                         std::string(productName) + std::string(version));
+        if (platform::folderExists(folder) && platform::realPath(folder) != own) return folder;
+    }
+    return {};
+}
+
+SettingsConversionResult convertSettingsFolder(std::string_view root) {
+    SettingsConversionResult result;
+    if (!platform::folderExists(root)) {
+        result.message = "data root does not exist: " + std::string(root);
+        return result;
+    }
+    const auto convertFile = [&](const std::string& below) {
+        if (!endsWithNoCase(below, ".ini")) return true;
+        ++result.total;
+        const std::string path = ensureTrailingBackslash(root) + below;
+        const auto before = platform::readFile(path);
+        if (!before) return true;
+        SettingsFileIni file(true);
+        file.parse(*before);
+        if (file.text() == *before) return true;  // as all are that the running server writes
+        if (file.save(path))
+            ++result.changed;
+        else
+            result.message = "failed to write converted file: " + path;
+        return result.message.empty();
+    };
+    const auto holdsSettings = [](const std::string& folder) {
+        return !equalsNoCase(getFileNamePart(folder), "@@@filestore");
+    };
+    (void)walkFolder(root, convertFile, holdsSettings);
+    result.ok = result.message.empty();
+    return result;
+}
+
+}  // namespace ovx
