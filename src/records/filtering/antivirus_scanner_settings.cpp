@@ -54,7 +54,8 @@ void AntivirusScannerSettings::readValues(const SettingsFileIni&) {
 Status AntivirusScannerSettings::validate(MissingFiles missing) const {
     if (name.empty()) return MessageId::invalidName;
     if (!enabled) return {};
-    const bool isThere = missing == MissingFiles::accepted || platform::fileExists(platform::findAnyCase(application));
+    const bool isThere =
+        missing == MissingFiles::accepted || !platform::fileIsAbsent(platform::findAnyCase(application));
     if (application.empty() || !isThere) return MessageId::antivirusApplicationDoesNotExist;
     if (!checkForFileDeletion && returnValues.isEmpty()) return MessageId::invalidApplicationReturnValue;
     if (actions.empty()) return MessageId::noScannerActions;

@@ -114,7 +114,7 @@ Status ContentFilterConditionSettings::validate(MissingFiles missing) const {
         case Type::invalid: return MessageId::noConditionSet;
         case Type::applicationResult:
             if (application.empty() ||
-                (missing == MissingFiles::refused && !platform::fileExists(platform::findAnyCase(application))))
+                (missing == MissingFiles::refused && platform::fileIsAbsent(platform::findAnyCase(application))))
                 return MessageId::applicationDoesNotExist;
             return returnValue.empty() ? Status(MessageId::invalidApplicationReturnValue) : Status();
         case Type::headerLine:

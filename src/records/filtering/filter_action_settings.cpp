@@ -77,11 +77,11 @@ Status checkAddresses(const std::vector<EmailAddress>& addresses) {
     return std::ranges::all_of(addresses, isValid) ? Status() : Status(MessageId::invalidAddress);
 }
 Status checkFile(const std::string& path, MissingFiles missing) {
-    const bool isThere = missing == MissingFiles::accepted || platform::fileExists(platform::findAnyCase(path));
+    const bool isThere = missing == MissingFiles::accepted || !platform::fileIsAbsent(platform::findAnyCase(path));
     return !path.empty() && isThere ? Status() : Status(MessageId::fileDoesNotExist);
 }
 Status checkFolder(const std::string& path, MissingFiles missing) {
-    const bool isThere = missing == MissingFiles::accepted || platform::folderExists(platform::findAnyCase(path));
+    const bool isThere = missing == MissingFiles::accepted || !platform::folderIsAbsent(platform::findAnyCase(path));
     return !path.empty() && isThere ? Status() : Status(MessageId::directoryDoesNotExist);
 }
 Status checkText(bool isGiven) { return isGiven ? Status() : Status(MessageId::invalidString); }
