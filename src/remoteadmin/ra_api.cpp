@@ -58,7 +58,12 @@ BaseVM RAApi::sendHandedFile() const {
 
 // --- Replies ---
 
-BaseVM makeResponse(JsonValue::Object data) { return makeResponseWith(std::move(data)); }
+// Not through `makeResponseWith`: the optimiser of GCC 12 then warns of members that are never read.
+BaseVM makeResponse(JsonValue::Object data) {
+    BaseVM reply;
+    reply.data = std::move(data);
+    return reply;
+}
 BaseVM makeResponseWith(JsonValue data) {
     BaseVM reply;
     reply.data = std::move(data);
