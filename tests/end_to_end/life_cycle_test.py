@@ -3,6 +3,7 @@ import fcntl
 import os
 import pathlib
 import signal
+import smtplib
 import subprocess
 import time
 import unittest
@@ -19,6 +20,24 @@ class LifeCycle(unittest.TestCase):
         self.assertEqual((server.config / "lastversion.ini").read_bytes(), b"7000100\r\n")
         self.assertIn("Success: Action=[Init]", server.log("server"))
         self.assertIn("Main - Unloaded", server.log("servicelog"))
+
+    def test_mail_waits_for_a_registry_file_that_is_read_as_soon_as_it_can_be(self):
+        server = MailServer()
+        self.addCleanup(server.__exit__)
+        aliases = server.config / "accounts" / "aliases.ini"
+        aliases.unlink(missing_ok=True)
+        aliases.symlink_to(aliases.name)  # not even root can read that
+        server.start()
+        with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as client:
+            client.ehlo("far.example")
+            client.mail("eve@far.example")
+            self.assertEqual(client.rcpt("info@example.org")[0], 451)
+            aliases.unlink()
+            aliases.write_text("{ -\n address=info@example.org\n foruser=ann\n fordomain=example.org\n}\n")
+            server.wait_for_log("server", "Success: Action=[Auto Load]")
+            self.assertEqual(client.rcpt("info@example.org")[0], 250)
+        self.assertIn("aliases.ini: too many levels of symbolic links", server.log("accounts"))
+        self.assertRaisesRegex(RuntimeError, "complained: Load: Unable to load the aliases.\\s*$", server.stop)
 
     def test_second_loader_refuses_and_touches_nothing(self):
         with MailServer() as server:
