@@ -62,12 +62,12 @@ std::string_view nameAt(unsigned index, std::span<const TypeName> list) {
     return index < list.size() ? list[index].name : "Invalid Action";
 }
 
-std::string quoted(std::string_view text) { return '"' + std::string(text) + '"'; }
+std::string inQuotes(std::string_view text) { return '"' + std::string(text) + '"'; }
 std::string listText(std::span<const EmailAddress> addresses) {
     std::string out;
     for (std::size_t i = 0; i < addresses.size(); ++i) {
         if (i > 0) out += i + 1 == addresses.size() ? " and " : ", ";
-        out += quoted(addresses[i].getAddress());
+        out += inQuotes(addresses[i].getAddress());
     }
     return out;
 }
@@ -163,8 +163,8 @@ Status FilterActionSettings::validate(MissingFiles missing) const {
 }
 
 std::string FilterActionSettings::describe() const {
-    const std::string first = addresses.empty() ? quoted("") : quoted(addresses.front().getAddress());
-    const std::string all = listText(addresses), text = quoted(text1.text);
+    const std::string first = addresses.empty() ? inQuotes("") : inQuotes(addresses.front().getAddress());
+    const std::string all = listText(addresses), text = inQuotes(text1.text);
     switch (type) {
         case Type::deleteEmail: return "Delete email.";
         case Type::redirectTo: return "Redirect to " + all + '.';
@@ -180,9 +180,9 @@ std::string FilterActionSettings::describe() const {
         case Type::replyToEmail: return "Reply from " + first + " with subject " + text + '.';
         case Type::sendEmailToRecipients:
             return "Send email to recipients from " + first + " with subject " + text + '.';
-        case Type::editHeaderLine: return "Edit " + text + " header line to " + quoted(text2.text) + '.';
+        case Type::editHeaderLine: return "Edit " + text + " header line to " + inQuotes(text2.text) + '.';
         case Type::executeApplication:
-            return "Execute application " + text + " with parameters " + quoted(text2.text) + '.';
+            return "Execute application " + text + " with parameters " + inQuotes(text2.text) + '.';
         case Type::placeInAccountDirectory: return "Place in " + text + " account directory.";
         case Type::stopFiltering: return "Stop filtering.";
         case Type::setSpamFlag: return "Set SPAM flag.";
@@ -219,7 +219,7 @@ Status AntivirusFilterActionSettings::validate(MissingFiles missing) const {
 }
 std::string AntivirusFilterActionSettings::describe() const {
     if (type == Type::copyAllInfectedPartsToDirectory)
-        return "Copy all infected parts to directory " + quoted(text1.text) + '.';
+        return "Copy all infected parts to directory " + inQuotes(text1.text) + '.';
     if (type == Type::stripAllInfectedParts) return "Strip all infected parts.";
     return FilterActionSettings::describe();
 }
