@@ -6,7 +6,8 @@ import { List } from "../../common/list";
 import { Loaded, useLoad } from "../../common/load";
 import { Page } from "../../common/shell";
 import { api } from "../api";
-import { folderKind, pathOf } from "../mail/folders";
+import { pathOf } from "../mail/folder_names";
+import { folderKind } from "../mail/folders";
 import { DeleteButton } from "./delete_button";
 
 // Three pages over one record of the server.

@@ -43,7 +43,10 @@ export function Compose({ query }: { query: URLSearchParams }) {
     const load = useLoad((signal) =>
         api.inTurn(
             async (calls) => {
-                const book = navbar.value.canEditAddressBook ? await calls.get<AddressBook>("addressbook") : undefined;
+                const book = await calls.get<AddressBook>("addressbook").catch((error) => {
+                    if (!(error instanceof Problem)) throw error;
+                    return undefined; // one can write without it
+                });
                 const opened = await composition.open(calls);
                 return { book, opened: { ...opened, body: withSession(opened.body, calls.sessionId!) } };
             },
@@ -106,6 +109,11 @@ function Writing({
                 );
         });
     }, []);
+
+    useLayoutEffect(() => {
+        if (withCopies && !opened.ccs && !opened.bccs)
+            element.current!.querySelector<HTMLElement>("[name=cc]")!.focus();
+    }, [withCopies]);
 
     function leave(force: boolean) {
         // A draft has another UID after each saving, and none after sending.

@@ -30,6 +30,9 @@ export interface ComposeForm {
     canSaveDraft: boolean;
 }
 
+/** A duplicated tab shares the session, and with it the server's one composition. This notes who opened it last. */
+const lastOpener = "webmail.composition";
+
 type Letter = Fields & { body: string };
 
 /**
@@ -43,6 +46,8 @@ export class Composition {
     readonly attachments = new Store<Attachment[]>([]);
     /** The session in which the server holds it. */
     private heldBy?: string;
+    private readonly mark = String(Math.random());
+    private sent = false;
     private held: Attachment[] = [];
     private readonly added = new Map<string, File | { stored: string }>();
     private readonly removed = new Set<string>();
@@ -63,6 +68,7 @@ export class Composition {
         } else if (folder) await selectFolder(calls, folder);
         const form = await calls.get<ComposeForm>("compose", query);
         this.heldBy = calls.sessionId;
+        localStorage.setItem(lastOpener, this.mark);
         for (const name of picturesIn(form.body)) this.pictures.add(name);
         this.hold(form.attachments);
         return form;
@@ -98,7 +104,7 @@ export class Composition {
 
     /** Makes the pictures in the text show again in a new session. */
     revive(): Promise<void> {
-        return this.withServer(async () => {});
+        return api.inTurn(async (calls) => void (this.sent || (await this.ensureHeld(calls))));
     }
 
     send(letter: Letter): Promise<void> {
@@ -107,6 +113,7 @@ export class Composition {
             const { folder, mode, uid } = this.original;
             const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
             await this.finish(calls, "composesend", { ...letter, ...(found && { mode, uid }) });
+            this.sent = true;
         });
     }
 
@@ -137,12 +144,13 @@ export class Composition {
 
     private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
         return api.inTurn(async (calls) => {
-            if (calls.sessionId !== this.heldBy) await this.rebuild(calls);
+            await this.ensureHeld(calls);
             return work(calls);
         });
     }
 
-    private async rebuild(calls: Calls) {
+    private async ensureHeld(calls: Calls) {
+        if (calls.sessionId === this.heldBy && localStorage.getItem(lastOpener) === this.mark) return;
         const expected = this.attachments.value;
         try {
             await this.open(calls).catch((error) => {

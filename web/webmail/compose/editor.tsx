@@ -19,6 +19,7 @@ function sanitize(html: string): DocumentFragment {
         ALLOW_ARIA_ATTR: false,
         RETURN_DOM_FRAGMENT: true,
     });
+    for (const picture of fragment!.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
     return document.importNode(fragment!, true);
 }
 
@@ -106,6 +107,15 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
     );
     return (
         <div class="editor">
+            {/* First, so that the Tab key leads straight into the text. */}
+            <div
+                class="editor-text"
+                ref={root}
+                role="textbox"
+                aria-multiline
+                aria-label={label}
+                contentEditable={!disabled}
+            />
             <div
                 class="editor-tools"
                 role="group"
@@ -122,14 +132,6 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
                     )}
                 {tool("Remove formatting", "clearFormat", (editor) => editor.removeAllFormatting())}
             </div>
-            <div
-                class="editor-text"
-                ref={root}
-                role="textbox"
-                aria-multiline
-                aria-label={label}
-                contentEditable={!disabled}
-            />
         </div>
     );
 }

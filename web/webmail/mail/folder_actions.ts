@@ -5,7 +5,8 @@ import type { MenuItems } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
 import { api } from "../api";
-import { type Folder, folderChoices, folders, isBelow, ownNameOf, parentOf, refreshMail, sameName } from "./folders";
+import { isBelow, nameFor, ownNameOf, parentOf, sameName, titleOf } from "./folder_names";
+import { type Folder, folderChoices, folders, refreshMail } from "./folders";
 import { lastView, mailAddress } from "./view";
 
 const isWithin = (name: string, folder: string) => sameName(name, folder) || isBelow(name, folder);
@@ -25,7 +26,7 @@ export async function makeFolder(parent = "") {
         table: placeTable(),
         values: { name: "", parent },
         async save({ name, parent }) {
-            await api.post("foldersnew", { newFolder: name.trim(), parentFolder: parent });
+            await api.post("foldersnew", { newFolder: nameFor(name), parentFolder: parent });
             await refreshMail();
         },
     });
@@ -42,13 +43,13 @@ async function renameFolder(old: string) {
     await formDialog({
         title: "Rename or move the folder",
         table: placeTable(old),
-        values: { name: ownNameOf(old), parent: parentOf(old) },
+        values: { name: titleOf(old), parent: parentOf(old) },
         async save({ name, parent }) {
-            if (name.trim() === ownNameOf(old) && parent === parentOf(old)) return;
+            if (name.trim() === titleOf(old) && parent === parentOf(old)) return;
             const { newFolder } = await api.post<{ newFolder: string }>("foldersrename", {
                 originalFolder: ownNameOf(old),
                 originalParentFolder: parentOf(old),
-                newFolder: name.trim(),
+                newFolder: nameFor(name),
                 parentFolder: parent,
             });
             follow(old, (viewed) => newFolder + viewed.slice(old.length));
@@ -94,7 +95,7 @@ async function moveAll({ name: folder, displayName }: Folder) {
         values: { destination: others[0]?.[0] ?? "" },
         save: (values) => api.post("foldermoveemails", { folder, ...values }),
     });
-    if (moved) await afterEmptying(folder, `Moved to “${ownNameOf(moved.destination)}”.`);
+    if (moved) await afterEmptying(folder, `Moved to “${titleOf(moved.destination)}”.`);
 }
 
 export function folderMenu(folder: Folder): MenuItems {

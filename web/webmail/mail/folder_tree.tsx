@@ -7,7 +7,8 @@ import { attempt } from "../../common/messages";
 import { NavLink } from "../../common/shell";
 import { Store, useStore } from "../../common/store";
 import { folderMenu, makeFolder } from "./folder_actions";
-import { type Folder, findFolder, folders, iconOf, isBelow, sameName } from "./folders";
+import { isBelow, sameName } from "./folder_names";
+import { type Folder, findFolder, folders, iconOf } from "./folders";
 import { lastView, mailAddress } from "./view";
 
 /** While messages are dragged: what moves them to a folder. */

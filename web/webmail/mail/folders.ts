@@ -2,6 +2,7 @@ import type { IconName } from "../../common/icons";
 import { type Choices, choice } from "../../common/kinds";
 import { Store } from "../../common/store";
 import { api } from "../api";
+import { pathOf, sameName, titleOf } from "./folder_names";
 
 export interface Folder {
     /** With those above it, and dots between. */
@@ -28,7 +29,8 @@ export const folders = new Store<Folder[]>([]);
 export const mailChanges = new Store(0);
 
 export async function refreshFolders() {
-    folders.value = (await api.get<{ folders: Folder[] | null }>("folders", {}, { quiet: true })).folders ?? [];
+    const reply = await api.get<{ folders: Folder[] | null }>("folders", {}, { quiet: true });
+    folders.value = (reply.folders ?? []).map((folder) => ({ ...folder, displayName: titleOf(folder.name) }));
 }
 
 /** A failure shows in the message list, which asks at the same time. */
@@ -37,11 +39,6 @@ export async function refreshMail() {
     await refreshFolders().catch(() => {});
 }
 
-export const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
-export const isBelow = (name: string, parent: string) => name.toLowerCase().startsWith(`${parent.toLowerCase()}.`);
-export const parentOf = (name: string) => name.split(".").slice(0, -1).join(".");
-export const ownNameOf = (name: string) => name.split(".").at(-1)!;
-export const pathOf = (name: string) => name.replaceAll(".", " / ");
 export const findFolder = (name: string) => folders.value.find((folder) => sameName(folder.name, name));
 
 const roleIcons = {

@@ -62,7 +62,7 @@ function workFor(
         case "a":
             return inList && (event.ctrlKey || event.metaKey) && selection.checkAll;
         case "Delete": {
-            const single = view.part ? 0 : view.uid || row?.uid;
+            const single = view.part ? 0 : view.uid || (target.matches(".message-list") && row?.uid);
             const uids = selection.checked.length > 0 ? selection.checked : single && [single];
             return uids && !event.repeat && (() => actions?.delete(uids));
         }

@@ -6,7 +6,8 @@ import { tell } from "../../common/messages";
 import { DrawerButton } from "../../common/shell";
 import { api } from "../api";
 import { folderMenu } from "./folder_actions";
-import { findFolder, ownNameOf, refreshMail } from "./folders";
+import { titleOf } from "./folder_names";
+import { findFolder, refreshMail } from "./folders";
 import { ActionButtons, type MessageActions } from "./message_actions";
 import type { Selection } from "./selection";
 import { type Listing, type View, withMessage } from "./view";
@@ -65,7 +66,7 @@ export function ListHead({ view, listing, selection, actions, show }: Props) {
         <header class="list-head">
             <div class="bar">
                 <DrawerButton />
-                <h1 class="grow cut">{ownNameOf(view.folder)}</h1>
+                <h1 class="grow cut">{titleOf(view.folder)}</h1>
                 <Button label="Check for new mail" icon="refresh" iconOnly onClick={refreshMail} />
                 <MenuButton label="Sort" icon="sort" iconOnly items={sortMenu} />
                 <MenuButton label="Folder options" icon="more" iconOnly items={moreMenu} />

@@ -5,7 +5,8 @@ import { Loaded, useLoad } from "../../common/load";
 import { navigate } from "../../common/router";
 import { useMedia, useTitle } from "../../common/shell";
 import { api } from "../api";
-import { mailChanges, ownNameOf, refreshMail } from "./folders";
+import { titleOf } from "./folder_names";
+import { mailChanges, refreshMail } from "./folders";
 import { useMailKeys } from "./keys";
 import { ListHead, ListNotices, Pager } from "./list_head";
 import { MessageActions } from "./message_actions";
@@ -29,7 +30,7 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
     /** Which end of the page to go on at, after a step over its edge. */
     const [arrival, setArrival] = useState<{ at: 0 | -1; open: boolean }>();
 
-    useTitle(ownNameOf(view.folder));
+    useTitle(titleOf(view.folder));
     useLayoutEffect(() => void (lastView.value = view), [query]);
     useLayoutEffect(() => mailChanges.listen(list.reload), []);
 

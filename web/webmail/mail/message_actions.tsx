@@ -3,7 +3,8 @@ import { confirm } from "../../common/dialog";
 import { counted } from "../../common/format";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
-import { findFolder, folders, iconOf, ownNameOf, parentOf, refreshMail, sameName } from "./folders";
+import { ownNameOf, parentOf, sameName, titleOf } from "./folder_names";
+import { findFolder, folders, iconOf, refreshMail } from "./folders";
 import { type Listing, inFolder } from "./view";
 
 /** What can be done with messages of a listed folder. */
@@ -33,7 +34,7 @@ export class MessageActions {
                     .catch(() => {});
             await calls.post("foldermove", { folder: target, uids: uids.join() });
         });
-        this.gone(uids, `moved to “${ownNameOf(target)}”`);
+        this.gone(uids, `moved to “${titleOf(target)}”`);
     }
 
     async delete(uids: number[]) {

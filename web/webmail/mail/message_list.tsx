@@ -19,6 +19,8 @@ interface Props {
     open: (uid: number) => void;
 }
 
+const byTouch = () => matchMedia("(pointer: coarse)").matches;
+
 export function MessageList({ listing, view, stale, selection, actions, open }: Props) {
     const element = useRef<HTMLDivElement>(null);
     const { folder, page, searchText } = listing.params;
@@ -37,7 +39,8 @@ export function MessageList({ listing, view, stale, selection, actions, open }: 
     function click(event: MouseEvent, uid: number) {
         if (stale) return;
         if (event.shiftKey) selection.extend(uid);
-        else if (event.ctrlKey || event.metaKey || (event.target as Element).closest(".row-check"))
+        else if (event.ctrlKey || event.metaKey) selection.toggle(uid, true);
+        else if ((event.target as Element).closest(".row-check") || (checked.length > 0 && byTouch()))
             selection.toggle(uid);
         else {
             selection.reset(uid);
@@ -113,28 +116,32 @@ function RowContent({ row, sent, withSize }: { row: Row; sent: boolean; withSize
                 <Icon name="check" />
             </span>
             {!row.read && <span class="unseen">Unread, </span>}
-            <span class="row-person cut" title={person.address}>
-                {sent && "To: "}
-                <bdi>{person.name || person.address}</bdi>
+            <span class="row-line">
+                <span class="row-person cut" title={person.address}>
+                    {sent && "To: "}
+                    <bdi>{person.name || person.address}</bdi>
+                </span>
+                <span class="row-date" title={formatDate(row.date)}>
+                    {withSize ? formatSize(row.sizeKB * 1024) : formatShortDate(row.date)}
+                </span>
             </span>
-            <span class="row-date" title={formatDate(row.date)}>
-                {withSize ? formatSize(row.sizeKB * 1024) : formatShortDate(row.date)}
-            </span>
-            <span class="row-subject cut">
-                <bdi>{row.subject || "(No subject)"}</bdi>
-            </span>
-            <span class="row-marks">
-                {row.draft && <Badge tone="warning">Draft</Badge>}
-                {row.highPriority && (
-                    <span class="danger">
-                        <Icon name="important" label="Important" />
-                    </span>
-                )}
-                {row.replied && <Icon name="reply" label="Replied" />}
-                {row.forwarded && <Icon name="forward" label="Forwarded" />}
-                {row.mailReceiptRead && <Icon name="success" label="Read receipt" />}
-                {/* Every draft carries its own state as an attachment. */}
-                {row.hasAttachments && !row.draft && <Icon name="attachment" label="With attachments" />}
+            <span class="row-line">
+                <span class="row-subject cut">
+                    <bdi>{row.subject || "(No subject)"}</bdi>
+                </span>
+                <span class="row-marks">
+                    {row.draft && <Badge tone="warning">Draft</Badge>}
+                    {row.highPriority && (
+                        <span class="danger">
+                            <Icon name="important" label="Important" />
+                        </span>
+                    )}
+                    {row.replied && <Icon name="reply" label="Replied" />}
+                    {row.forwarded && <Icon name="forward" label="Forwarded" />}
+                    {row.mailReceiptRead && <Icon name="success" label="Read receipt" />}
+                    {/* Every draft carries its own state as an attachment. */}
+                    {row.hasAttachments && !row.draft && <Icon name="attachment" label="With attachments" />}
+                </span>
             </span>
         </>
     );

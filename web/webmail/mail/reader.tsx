@@ -3,6 +3,7 @@ import { Badge, Button, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { saveFile } from "../../common/files";
 import { formatDate } from "../../common/format";
+import type { IconName } from "../../common/icons";
 import { MenuButton, type MenuItems } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
@@ -47,8 +48,9 @@ interface ToolsProps {
 export function ReaderTools({ view, message, actions, stepper, show }: ToolsProps) {
     function menu(): MenuItems {
         if (!message) return [];
-        const as = (as: string, label: string) => ({
+        const as = (as: string, label: string, icon: IconName) => ({
             label,
+            icon,
             checked: message.view === as,
             run: () => show({ ...view, as }, true),
         });
@@ -61,9 +63,9 @@ export function ReaderTools({ view, message, actions, stepper, show }: ToolsProp
             !view.part &&
                 message.canEditFilters && { label: "Block sender…", icon: "block", run: () => blockSender(message) },
             "-",
-            message.canViewHtml && as("html", "Formatted"),
-            (message.canViewText || !message.canViewHtml) && as("text", "Plain text"),
-            as("source", "Source"),
+            message.canViewHtml && as("html", "Formatted", "image"),
+            (message.canViewText || !message.canViewHtml) && as("text", "Plain text", "fileText"),
+            as("source", "Source", "code"),
         ];
     }
     const outer = { ...view, part: view.part.split(",").slice(0, -1).join(), as: "" };
@@ -244,7 +246,7 @@ function ReceiptQuestion({ message }: { message: Message }) {
                 </>
             }
         >
-            The sender asks for a receipt that you have read this.
+            The sender asks for a read receipt.
         </Notice>
     );
 }

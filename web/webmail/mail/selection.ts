@@ -5,7 +5,8 @@ import type { Row } from "./view";
 export interface Selection {
     cursor: number;
     checked: number[];
-    toggle: (uid: number) => void;
+    /** `withOpen` lets a selection begin with the open message. */
+    toggle: (uid: number, withOpen?: boolean) => void;
     /** Checks exactly those from where the selection began to this one. */
     extend: (uid: number) => void;
     checkAll: () => void;
@@ -23,12 +24,14 @@ export function useSelection(rows: Row[], open: number, listed: unknown[]): Sele
     return {
         cursor,
         checked: uids.filter((uid) => checked.includes(uid)),
-        toggle: (uid) =>
+        toggle(uid, withOpen) {
+            const before = withOpen && checked.length === 0 && open !== uid ? [open] : checked;
             set({
                 cursor: uid,
                 anchor: uid,
-                checked: checked.includes(uid) ? checked.filter((other) => other !== uid) : [...checked, uid],
-            }),
+                checked: before.includes(uid) ? before.filter((other) => other !== uid) : [...before, uid],
+            });
+        },
         extend(uid) {
             const from = uids.includes(anchor) ? anchor : uid;
             const ends = [uids.indexOf(from), uids.indexOf(uid)];

@@ -73,7 +73,7 @@ function fieldsOf(page: SignUpPage): Field<Values>[] {
             kind: word,
             required: true,
             half: true,
-            hint: "What stands before the @ in your address.",
+            hint: "The part before the @.",
         },
         { key: "domain", label: "Domain", kind: choice(named(page.domains ?? [])), half: true },
         { key: "password", label: "Password", kind: newPassword, required: true, half: true },
