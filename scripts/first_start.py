@@ -12,6 +12,7 @@ import settings_files
 
 DOMAIN, MAILBOX, ADMIN = "example.org", "user", "admin"
 CERTIFICATE = "server"
+WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True}
 
@@ -48,14 +49,16 @@ def main():
         "pop3": MAIL_SERVICE | {"ports": pop3},
         "imap4": MAIL_SERVICE | {"ports": imap4},
         "ldap": GUARDED,
-        "webmail": GUARDED,
+        "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard},
         "remoteadmin": GUARDED,
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
     }, aliases={"postmaster": MAILBOX})
     address = f"{MAILBOX}@{DOMAIN}"
+    webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
     print(f"""
 This server is new. It has one mailbox:
 
+    In a browser            {webmail}
     Address and user name   {address}
     Password                {password}
     Incoming mail           localhost, IMAP port {imap4} or POP3 port {pop3}, STARTTLS

@@ -17,10 +17,17 @@ from mail_server import LIMIT, MailServer, run_tests, wait_until
 FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start.py"
 
 
+class NewServer(MailServer):
+    SERVICES = *MailServer.SERVICES, "webmail"
+
+
 class FirstStart(unittest.TestCase):
     def setUp(self):
-        self.server = server = MailServer(configure=False)
+        self.server = server = NewServer(configure=False)
         self.addCleanup(server.__exit__)
+        pages = server.folder / "webmail/default"  # as an installation has it
+        pages.mkdir(parents=True)
+        (pages / "index.html").write_text("The pages")
         first_start = [sys.executable, FIRST_START, server.folder]
         told = subprocess.run(first_start, check=True, capture_output=True, text=True).stdout
         written = {file: file.read_bytes() for file in server.config.rglob("*.ini")}
@@ -28,7 +35,7 @@ class FirstStart(unittest.TestCase):
         self.assertEqual(written, {file: file.read_bytes() for file in server.config.rglob("*.ini")})
 
         # Its own ports may be in use where tests run.
-        for usual, free in {"2525": "smtp", "2110": "pop3", "2143": "imap4"}.items():
+        for usual, free in {"2525": "smtp", "2110": "pop3", "2143": "imap4", "8000": "webmail"}.items():
             port = str(server.ports[free])
             told = told.replace(usual, port)
             settings = server.config / f"{free}.ini"
@@ -45,6 +52,10 @@ class FirstStart(unittest.TestCase):
             return subprocess.run(["bash", "-c", "curl" + read], capture_output=True, text=True, timeout=LIMIT).stdout
 
         self.assertIn("It works.", wait_until(arrived, "the first mail"))
+
+    def test_the_first_address_is_webmail(self):
+        address = re.search(r"\w+://\S+", self.told)[0]
+        self.assertEqual(subprocess.run(["curl", "-sS", address], capture_output=True, timeout=LIMIT).stdout, b"The pages")
 
     def test_it_is_guarded(self):
         ports = self.server.ports

@@ -73,14 +73,29 @@ export class Server {
     }
 
     /** The messages of a folder as IMAP4 has them, oldest first. Reading marks them as read. */
-    async messages(user: string, folder = "INBOX", password = this.setup.mailboxes?.[user]): Promise<string[]> {
-        const mailbox = `imap://127.0.0.1:${this.ports.imap4}/${encodeURIComponent(folder)}`;
-        const login = ["--user", `${user.includes("@") ? user : `${user}@example.org`}:${password}`];
+    async messages(user: string, folder = "INBOX", password?: string): Promise<string[]> {
         const messages = [];
-        for (const uid of (await curl([mailbox, ...login, "--request", "UID SEARCH ALL"])).match(/\d+/g) ?? []) {
-            messages.push(await curl([`${mailbox};UID=${uid}`, ...login]));
+        for (const uid of await this.uids(user, folder, password)) {
+            messages.push(await this.askImap(user, password, `${encodeURIComponent(folder)};UID=${uid}`));
         }
         return messages;
+    }
+
+    async count(user: string, folder = "INBOX", password?: string): Promise<number> {
+        return (await this.uids(user, folder, password)).length;
+    }
+
+    private async uids(user: string, folder: string, password?: string): Promise<string[]> {
+        return (
+            (await this.askImap(user, password, encodeURIComponent(folder), "--request", "UID SEARCH ALL")).match(
+                /\d+/g,
+            ) ?? []
+        );
+    }
+
+    private askImap(user: string, password = this.setup.mailboxes?.[user], path: string, ...options: string[]) {
+        const login = `${user.includes("@") ? user : `${user}@example.org`}:${password}`;
+        return curl([`imap://127.0.0.1:${this.ports.imap4}/${path}`, "--user", login, ...options]);
     }
 
     private async started() {
