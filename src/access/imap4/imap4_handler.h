@@ -130,7 +130,7 @@ private:
                       FlagChange change, bool uidMode);
     void handleFetch() { fetch(false); }
     void fetch(bool uidMode);
-    Status fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
+    Status fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items, bool checksSize,
                         std::vector<std::uint32_t>& read);
     void handleSearch() { search(false); }
     void search(bool uidMode);

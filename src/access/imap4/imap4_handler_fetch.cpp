@@ -1,5 +1,4 @@
 // FETCH: what messages hold, as much of it as the client asks for.
-#include <algorithm>
 #include <utility>
 
 #include "access/imap4/imap4_handler.h"
@@ -7,7 +6,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t longestHeldLine = 65536;
+constexpr std::size_t longestHeldLine = 65536, longestCheckedList = 1000;
 
 Result<std::string> render(IMAP4MailSearch& search, const MailState& mail, IMAP4FetchItem::Kind kind) {
     switch (kind) {
@@ -37,11 +36,17 @@ void IMAP4Handler::fetch(bool uidMode) {
     if (!asked.refusal.empty()) return no("Fetch Failure: " + std::string(asked.refusal));
     if (uidMode && !asked.has(IMAP4FetchItem::uid)) asked.items.push_back({IMAP4FetchItem::uid});
 
+    // A file that was damaged since it was listed is sent as it is now, and its size must say so. Only long lists go
+    // by the listing. To miss a file takes long, so none is looked at while some are known to be gone.
+    const std::vector<std::uint32_t> order = inVisitingOrder(*numbers);
+    const bool isLongList = order.size() > longestCheckedList && !asked.has(IMAP4FetchItem::bodySection);
+    const bool checksSize = asked.has(IMAP4FetchItem::size) && !isLongList && !selected_.isBehind();
+
     std::vector<std::uint32_t> read;  // for the first time
     Status status;
-    for (const std::uint32_t number : inVisitingOrder(*numbers)) {
+    for (const std::uint32_t number : order) {
         if (!isConnected()) break;
-        if (const Status sent = fetchMessage(number, asked.items, read); !sent) status = sent;
+        if (const Status sent = fetchMessage(number, asked.items, checksSize, read); !sent) status = sent;
     }
     search_.endReading();
     if (!read.empty()) {
@@ -60,13 +65,10 @@ void IMAP4Handler::fetch(bool uidMode) {
 
 // A message that cannot be read is left out. Once a part of its line has gone out there is no way back but the end of
 // the connection: the client must not take what it has for the whole.
-Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items,
+Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4FetchItem>& items, bool checksSize,
                                   std::vector<std::uint32_t>& read) {
     MailState mail = selected_.getMail(number - 1);
-    // A file that was damaged since it was listed is sent as it is now. To miss a file takes long, so none is looked at
-    // while some are known to be gone.
-    if (std::ranges::count(items, IMAP4FetchItem::size, &IMAP4FetchItem::kind) > 0 && !selected_.isBehind())
-        mail.size = platform::getFileSize(mail.getPath()).value_or(mail.size);
+    if (checksSize) mail.size = platform::getFileSize(mail.getPath()).value_or(mail.size);
     std::string line = "* " + uintToString(number) + " FETCH (";
     bool isSent = false;
     const auto giveUp = [&](Status reason) {

@@ -11,11 +11,7 @@ std::size_t sizeOf(const IMAP4Structure& structure) {
     return sizeof structure + structure.body.size() + structure.bodyStructure.size() +
            structure.parts.size() * (sizeof(IMAP4Structure::Part) + id);
 }
-std::size_t sizeOf(const IMAP4KnownMessages::Fields& fields) {
-    std::size_t size = sizeof fields;
-    for (const HeaderParameter& field : fields) size += sizeof field + field.value.size();
-    return size;
-}
+std::size_t sizeOf(const IMAP4KnownMessages::Fields& fields) { return sizeof fields + fields.size(); }
 
 }  // namespace
 

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "access/imap4/imap4_structure.h"
 #include "store/mail_state.h"
@@ -14,7 +13,9 @@ namespace ovx {
 // into once however many programs list it. Those that nobody has asked for in a long time are forgotten.
 class IMAP4KnownMessages {
 public:
-    using Fields = std::vector<HeaderParameter>;  // those that are searched most, with names in small letters
+    // Those that are searched most, in one piece of memory: each is "name:value" and a zero byte, its name in small
+    // letters.
+    using Fields = std::string;
 
     // Each is empty or null while it was not kept.
     std::string findEnvelope(const MailState& mail) { return find(mail, &Facts::envelope); }

@@ -40,6 +40,16 @@ bool findField(MessageLines& file, const IsWanted& isWanted, const Test& test) {
     }
 }
 
+template <class Test>
+bool findRememberedField(std::string_view fields, std::string_view name, const Test& test) {
+    while (!fields.empty()) {
+        const std::string_view field = fields.substr(0, fields.find('\0'));
+        if (field.starts_with(name) && field[name.size()] == ':' && test(field.substr(name.size() + 1))) return true;
+        fields.remove_prefix(field.size() + 1);
+    }
+    return false;
+}
+
 // In what is left of the file, in whole buffers.
 bool containsText(MessageLines& file, const CaselessSearch& words) {
     const std::size_t length = words.part().size();
@@ -104,11 +114,10 @@ Result<bool> IMAP4MailSearch::matchesSentDay(const MailState& mail, const IMAP4S
 }
 
 Result<bool> IMAP4MailSearch::searchHeaderField(const MailState& mail, std::string_view name, const ValueTest& test) {
-    if (isUsual(name)) {
+    if (std::ranges::find(usualFields, name) != std::end(usualFields)) {
         const auto known = getUsualFields(mail);
         if (!known) return known.status();
-        const auto isIt = [&](const HeaderParameter& field) { return field.name == name && test(field.value); };
-        if (*known) return std::ranges::any_of(**known, isIt);
+        if (*known) return findRememberedField(**known, name, test);
     }
     if (const Status opened = openAtStart(mail); !opened) return opened;
     const bool isFound = findField(
@@ -123,11 +132,12 @@ Result<std::shared_ptr<const IMAP4KnownMessages::Fields>> IMAP4MailSearch::getUs
     if (auto known = known_.findFields(mail)) return known;
     if (const Status opened = openAtStart(mail); !opened) return opened;
     Fields fields;
-    std::size_t size = 0;
     const bool areTooLong = findField(file_, isUsual, [&](std::string_view name, std::string_view value) {
-        fields.push_back({toLowerCase(name), std::string(value)});
-        size += sizeof(HeaderParameter) + value.size();
-        return size > mostRemembered;
+        const std::size_t start = fields.size();
+        fields.append(toLowerCase(name)).append(":").append(value);
+        std::replace(fields.begin() + std::ptrdiff_t(start), fields.end(), '\0', ' ');
+        fields += '\0';
+        return fields.size() > mostRemembered;
     });
     if (file_.hasFailed()) return unreadable();
     if (areTooLong) return std::shared_ptr<const Fields>();

@@ -234,6 +234,18 @@ TEST_F(POP3HandlerTest, SendsWhatIsStored) {
     EXPECT_EQ(client.hear(), "end\n..\nmore");
 }
 
+TEST_F(POP3HandlerTest, SendsAnEndlessLineAsOne) {
+    const std::string dots(3 << 20, '.');
+    put(dots + "\r\n\r\n");
+    Dialogue client = logIn();
+    client.say("RETR 1\r\n");
+    (void)client.hear();
+    std::string line;
+    ASSERT_TRUE(client.socket->receiveLine(line, 2 * dots.size(), std::chrono::seconds(30)));
+    EXPECT_TRUE(line == "." + dots);
+    EXPECT_EQ(client.hear(), "");
+}
+
 TEST_F(POP3HandlerTest, FindsAMessageThatOthersMarkedAndMissesOneThatIsGone) {
     const std::uint32_t first = put("one\r\n\r\n"), second = put("two\r\n\r\n");
     Dialogue client = logIn();

@@ -57,9 +57,7 @@ bool MessageLines::next(std::string_view& line) {
     }
 }
 
-bool MessageLines::nextStart(std::string_view& line) {
-    if (!next(line)) return false;
-    if (!goesOn_) return true;
+bool MessageLines::skipRestOf(std::string_view& line) {
     std::string start = std::move(joined_);
     while (goesOn_ && next(line)) continue;
     line = joined_ = std::move(start);

@@ -20,7 +20,7 @@ public:
     [[nodiscard]] bool next(std::string_view& line);
     bool lineGoesOn() const { return goesOn_; }  // that was a piece, and not the last one
     // The same for those who need no more of a line than its first piece: the others are passed over.
-    [[nodiscard]] bool nextStart(std::string_view& line);
+    [[nodiscard]] bool nextStart(std::string_view& line) { return next(line) && (!goesOn_ || skipRestOf(line)); }
     // The next bytes as they lie there, a buffer full or `most` of them. Empty at the end.
     std::string_view nextBytes(std::uint64_t most = UINT64_MAX);
     [[nodiscard]] bool seek(std::uint64_t position) { return file_.seek(position); }
@@ -30,6 +30,8 @@ public:
     platform::Cause cause() const { return file_.cause(); }  // of that error, or why the file is not open
 
 private:
+    bool skipRestOf(std::string_view& line);
+
     BufferedFile file_;
     std::string joined_;  // a line that lies in more than one buffer
     bool goesOn_ = false;
