@@ -85,6 +85,7 @@ TEST_F(IMAP4FetchTest, TellsTheSizeOfWhatItSends) {
 TEST_F(IMAP4FetchTest, TakesNoUnreadableMessageForGoneOrEmpty) {
     IMAP4Dialogue client = connect("ann", "Inbox");
     const std::string path = open("ann")->viewDirectory("TEST", "Inbox")->findByUid(2)->getPath();
+    ASSERT_TRUE(platform::removeFile(path));  // or it would be found again where it is put aside
     const UnreachableFolder unreadable(path);
     expect(client,
            "> a FETCH 2 BODY.PEEK[]\n< a NO Fetch Failure: Access to the account failed (may be too busy).\n"

@@ -240,10 +240,13 @@ TEST_F(POP3HandlerTest, SendsAnEndlessLineAsOne) {
     Dialogue client = logIn();
     client.say("RETR 1\r\n");
     (void)client.hear();
-    std::string line;
-    ASSERT_TRUE(client.socket->receiveLine(line, 2 * dots.size(), std::chrono::seconds(30)));
-    EXPECT_TRUE(line == "." + dots);
-    EXPECT_EQ(client.hear(), "");
+    std::string sent, piece(65536, '\0');
+    while (!sent.ends_with("\r\n.\r\n")) {
+        const std::size_t size = client.socket->receive(piece, std::chrono::seconds(30)).value_or(0);
+        ASSERT_GT(size, 0u);
+        sent.append(piece, 0, size);
+    }
+    EXPECT_TRUE(sent == "." + dots + "\r\n\r\n.\r\n");
 }
 
 TEST_F(POP3HandlerTest, FindsAMessageThatOthersMarkedAndMissesOneThatIsGone) {
