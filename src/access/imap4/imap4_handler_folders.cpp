@@ -10,7 +10,7 @@ namespace {
 bool isInbox(std::string_view name) { return equalsNoCase(name, inboxName); }
 std::string shownName(std::string_view name) { return isInbox(name) ? "INBOX" : std::string(name); }
 
-std::string quoted(std::string_view name) {
+std::string inQuotes(std::string_view name) {
     std::string out = "\"";
     for (const char c : name) {
         if (c == '"' || c == '\\') out += '\\';
@@ -191,9 +191,9 @@ void IMAP4Handler::handleUnsubscribe() {
 std::string IMAP4Handler::listLine(std::string_view name, std::string_view attributes) const {
     const std::string shown = shownName(name);
     if (containsNonAscii(shown))
-        return "* OK [ALERT] Folder " + quoted(shown) +
+        return "* OK [ALERT] Folder " + inQuotes(shown) +
                " contains illegal 8 bit characters. Cannot display using IMAP4";
-    return "* " + toUpperCase(command().word) + " (" + std::string(attributes) + ") \".\" " + quoted(shown);
+    return "* " + toUpperCase(command().word) + " (" + std::string(attributes) + ") \".\" " + inQuotes(shown);
 }
 
 void IMAP4Handler::handleList() {
@@ -277,7 +277,7 @@ void IMAP4Handler::handleStatus() {
         values.append(values.empty() ? "" : " ").append(name).append(" ").append(value);
     }
     log().logResult("View Status", folder, true);
-    queueLine("* STATUS " + quoted(shownName(folder)) + " (" + values + ")");
+    queueLine("* STATUS " + inQuotes(shownName(folder)) + " (" + values + ")");
     ok("STATUS completed.");
 }
 
