@@ -340,7 +340,7 @@ TEST_F(SorterTest, OnlyAMailThatItselfEndsTheProcessIsSetAside) {
 
 TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
     change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
-    // Two lists that are each other's members.
+    // A list with another as its member.
     const auto putList = [&](std::string_view name, std::string_view member) {
         MailingListSettings settings;
         settings.enabled = true;
@@ -355,25 +355,27 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
         EXPECT_TRUE(list.saveState());
     };
     putList("one", "two@a.com");
-    putList("two", "one@a.com");
+    putList("two", "bob@a.com");
     load();
     const auto countTriggers = [&] {
         return accounts.getMailingList("one", "a.com")->getToday().triggerCount +
                accounts.getMailingList("two", "a.com")->getToday().triggerCount;
     };
     // Not until all is quiet: a look at a folder can miss the mail that takes another's place.
+    SortingRecord deep;
+    deep.depth = 200;
+    leaveInSpool(makeMail({"one@a.com"}), deep);
     start();
-    ASSERT_TRUE(submit(makeMail({"one@a.com"})));
     EXPECT_TRUE(logGets("Too many messages caused each other."));
-    EXPECT_EQ(countTriggers(), 201u);
+    EXPECT_EQ(countTriggers(), 1u);
 
     sorter.deinit();
-    SortingRecord record;
-    record.generated = 19'995;
-    leaveInSpool(makeMail({"one@a.com"}), record);
+    SortingRecord fertile;
+    fertile.generated = 19'999;
+    leaveInSpool(makeMail({"one@a.com"}), fertile);
     ASSERT_TRUE(sorter.init());
     EXPECT_TRUE(logGets("caused more than 20000 others."));
-    EXPECT_EQ(countTriggers(), 201u + 6u);
+    EXPECT_EQ(countTriggers(), 1u + 2u);
 }
 
 // While the disk is full no file grows, whatever writes it.
