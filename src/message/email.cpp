@@ -71,8 +71,8 @@ bool Email::reset(bool deleteOldFile) {
     size_ = 0;
     isFlushed_ = false;
     uniqueId_.clear();
-    failed_ = !openNewFile();
-    return !failed_;
+    failure_ = openNewFile() ? platform::Cause() : file_.whyNotOpen();
+    return !failure_;
 }
 bool Email::openNewFile() {
     for (int attempt = 0; attempt < 3; ++attempt) {
@@ -125,13 +125,13 @@ bool Email::appendPhysicalLine(std::string_view line) {
     reader_.feedLine(line);
     buffer_.append(line).append("\r\n");
     size_ += line.size() + 2;
-    return !failed_;
+    return !failure_;
 }
 // What failed once stays failed: a message with a hole must never count as finished.
 bool Email::flushBuffer() {
-    if (!failed_ && !file_.write(buffer_)) failed_ = true;
+    if (!failure_) failure_ = file_.write(buffer_).cause();
     buffer_.clear();
-    return !failed_;
+    return !failure_;
 }
 
 bool Email::appendReceivedLine(const ReceivedLine& trace) {
@@ -158,7 +158,7 @@ bool Email::appendFile(std::string_view path, std::uint64_t offset) {
 
 bool Email::finishData(std::string_view dateText) {
     if (uniqueId_.empty()) uniqueId_ = makeUniqueId();
-    if (!file_.isOpen()) return !failed_;
+    if (!file_.isOpen()) return !failure_;
     if (!reader_.isHeaderComplete() && !appendLine({})) return false;
     if (!flushBuffer()) return false;
     file_.close();

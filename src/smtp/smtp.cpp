@@ -1,7 +1,7 @@
 #include "smtp/smtp.h"
 
 #include "core/text/strings.h"
-#include "message/compose/failure_tag_processor.h"
+#include "message/spam_findings.h"
 #include "service/mail_send_usage.h"
 #include "smtp/antispam/bayes_learning.h"
 #include "smtp/antispam/smtp_maintenance.h"
@@ -19,12 +19,10 @@ AntiHammerLimits blockFor(unsigned minutes, unsigned afterFailures = 1) {
 SMTP::SMTP(GenSystems& systems, MessageIntake& intake)
     : WithSettings({"smtp", "SMTP", MessageId::smtpSettingsNotLoaded, MessageId::smtpSettingsNotSaved}, systems,
                    MessageId::smtpPortNotOpened),
-      shared_{intake,
-              AntiHammer(systems.dns, {}),
-              AntiHammer(systems.dns, {}),
-              AntiHammer(systems.dns, {}),
-              POPBeforeSMTP(settings()),
-              AntiSpamStores(log())},
+      shared_{{AntiHammer(systems.dns, {}), AntiHammer(systems.dns, {}), AntiHammer(systems.dns, {}),
+               AntiSpamStores(log())},
+              intake,
+              POPBeforeSMTP(settings())},
       maintenance_(makePoolJob<SMTPMaintenance>(systems, settings(), shared_.stores, log())) {
     const auto wake = [&all = systems.connections](const IPAddress& address) { all.wake(address); };
     shared_.hostNames.setOnBlocked(wake);  // its other connections end too
@@ -143,10 +141,7 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
     const SpamActions& actions = spam.bayesSpamDetectedActions;
     if (actions.refuse) {
         check.refuse = true;
-        check.text = actions.refuseText;
-        FailureTagProcessor tags;
-        tags.setContextFromEmail(mail.getRemoteIp(), sender, &mail);
-        tags.replaceTags(check.text);
+        check.text = fillRefuseText(actions.refuseText, mail, sender);
     }
     if (actions.setSpamFlag) mail.setSpamFlag(true);
     if (actions.event.add) mail.addCustomEvent(actions.event.text);

@@ -8,9 +8,8 @@
 #include "message/service_neighbours.h"
 #include "records/smtp/bayes_learn_source.h"
 #include "records/smtp/smtp_settings.h"
-#include "service/anti_hammering.h"
 #include "service/service_listening.h"
-#include "smtp/antispam/anti_spam_stores.h"
+#include "smtp/antispam/client_checks.h"
 #include "smtp/antispam/pop_before_smtp.h"
 namespace ovx {
 class SMTPMaintenance;
@@ -29,13 +28,9 @@ public:
     std::optional<std::string> currentActionText() const override;
 
     // What all sessions share. Each part locks itself.
-    struct Shared {
+    struct Shared : AntiSpamMemory {
         MessageIntake& intake;  // takes the accepted mail
-        AntiHammer tarpitting;  // counts recipients who do not exist
-        AntiHammer hostNames;   // blocks clients that called themselves by a bad name
-        AntiHammer blackLists;  // blocks clients that real-time black lists name
         POPBeforeSMTP popBeforeSMTP;
-        AntiSpamStores stores;
     };
     Shared& shared() { return shared_; }
 

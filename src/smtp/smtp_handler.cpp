@@ -1,9 +1,6 @@
 #include "smtp/smtp_handler.h"
 
-#include <algorithm>
-
 #include "core/catalogue/message_store.h"
-#include "message/compose/failure_tag_processor.h"
 #include "net/dns/dns_resolver.h"
 #include "service/mail_send_usage.h"
 namespace ovx {
@@ -18,9 +15,19 @@ std::shared_ptr<ServiceListeningHandler> SMTP::createHandler(ServiceListeningHan
 SMTPHandler::SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettings> settings, SMTP::Shared& shared)
     : ServiceListeningHandler(std::move(connection), longestLine),
       settings_(std::move(settings)),
-      spam_(settings_->spam),
+      general_(systems().general.get()),
       shared_(shared),
-      accounts_(*systems().accounts) {}
+      accounts_(*systems().accounts),
+      serverHost_(general_->primaryDomain.empty() ? localIp().toString() : std::string(general_->primaryDomain)),
+      checks_({.systems = systems(),
+               .settings = settings_->spam,
+               .memory = shared,
+               .log = log(),
+               .stop = stopSignal(),
+               .remote = remoteIp(),
+               .local = localIp(),
+               .serverHost = serverHost_,
+               .administrator = general_->adminEmail}) {}
 SMTPHandler::~SMTPHandler() = default;
 
 const SMTPHandler::Command SMTPHandler::commands[] = {
@@ -47,27 +54,12 @@ void SMTPHandler::handleLine(const std::string& line) {
 // --- The connection
 
 void SMTPHandler::onAccepted() {
-    const auto general = systems().general.get();
-    serverHost_ = general->primaryDomain.empty() ? localIp().toString() : general->primaryDomain;
-    adminAddress_ = general->adminEmail;
-    maxMailSizeKB_ = general->maxMailSizeKB;
-
     resetSession();
     updateRelayPermission();
-    if (!spam_.useSpam) return;
-    const auto isOn = [&](const IPGate& list, GatePurpose purpose) {
-        return list.matchesIP(systems().dns, remoteIp(), localIp(), purpose);
-    };
-    white_.ip = spam_.useSpamWhiteList && isOn(spam_.spamWhiteList, GatePurpose::allows);
-    black_.ip = !white_.ip && spam_.useSpamBlackList && isOn(spam_.spamBlackList, GatePurpose::blocks);
-    if (white_.ip) logWhite("IP is white listed.");
-    if (black_.ip) logSpam("IP is black listed.");
+    checks_.checkAddress();
 }
 
-bool SMTPHandler::isIpAllowed() {
-    return ServiceListeningHandler::isIpAllowed() && !shared_.hostNames.isBlocked(remoteIp(), localIp()) &&
-           !shared_.blackLists.isBlocked(remoteIp(), localIp());
-}
+bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !checks_.isBlocked(); }
 
 void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
 void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
@@ -79,7 +71,7 @@ void SMTPHandler::sendClosing() {
 }
 
 void SMTPHandler::sendGreeting() {
-    if (spam_.useSpam && !white_.ip && spam_.useTransactionDelays) delay(spam_.transactionDelaySecsConnect);
+    checks_.delayGreeting();
     reply("220 " + serverHost_ + " ESMTP (" + systems().messages.getFullServerName() + ")");
 }
 
@@ -98,8 +90,6 @@ void SMTPHandler::replyNoResources() {
     closeConnection();
 }
 
-void SMTPHandler::delay(unsigned seconds) { pause(std::chrono::seconds(std::min(seconds, 60u))); }
-
 // --- The commands of a session
 
 void SMTPHandler::answerHello(const std::string& line, bool extended) {
@@ -111,7 +101,7 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
         if (popBeforeSMTP_) log().logResult("POP Before SMTP", loginAddress_.getAddress(), true);
     }
     log().logResult("Received Hello", "Host=" + heloHost_, true);
-    if (spam_.useSpam && !admitsHost()) {
+    if (!checks_.admitsHost(*email_, heloHost_)) {
         reply("421 Connection refused, host blocked.");
         return closeConnection();
     }
@@ -123,26 +113,6 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
     if (!settings_->useDisableAuthReporting) reply("250-AUTH PLAIN LOGIN CRAM-MD5 CRAM-SHA1");
     if (!isTLSActive() && isStartTLSAllowed()) reply("250-STARTTLS");
     reply("250 OK");
-}
-
-bool SMTPHandler::admitsHost() {
-    if (!white_.ip) {
-        if (spam_.useSpamWhiteList && spam_.spamWhiteList.matchesHostName(heloHost_)) {
-            white_.host = true;
-            logWhite("Host is white listed.");
-        }
-        if (!white_.host && spam_.useSpamBlackList && spam_.spamBlackList.matchesHostName(heloHost_)) {
-            black_.host = true;
-            logSpam("Host is black listed.");
-        }
-    }
-    if (!spamChecksApply() || white_.ip || white_.host) return true;
-    if (spam_.useHost && spam_.hostNames.matchesAny(heloHost_)) {
-        shared_.hostNames.recordFailure(remoteIp());
-        return false;
-    }
-    if (spam_.useTransactionDelays) delay(spam_.transactionDelaySecsHELO);
-    return true;
 }
 
 void SMTPHandler::answerRset(const std::string&) {
@@ -177,10 +147,10 @@ void SMTPHandler::resetSession() {
 }
 
 bool SMTPHandler::startTransaction() {
+    text_.reset();
     email_.reset();  // before the next one: their number is limited
     email_ = createEmail(relayAllowed_, remoteIp());
-    hopCount_ = 0;
-    greyListAtEnd_ = bayesSpam_ = false;
+    checks_.startMessage();
     if (email_)
         email_->setSMTPFromHost(heloHost_);
     else
@@ -205,28 +175,6 @@ bool SMTPHandler::mayRelay() const {
 void SMTPHandler::updateRelayPermission() {
     relayAllowed_ = mayRelay();
     if (email_) email_->setSenderTrusted(relayAllowed_);
-}
-
-// --- Anti-spam in general
-
-bool SMTPHandler::spamChecksApply() const {
-    return spam_.useSpam && !(spam_.useNeverSpamWhenRelaying && email_->isSenderTrusted());
-}
-
-std::string SMTPHandler::filled(std::string_view text) const {
-    std::string out(text);
-    FailureTagProcessor tags;
-    tags.setContextFromEmail(remoteIp(), adminAddress_, email_.get());
-    tags.replaceTags(out);
-    return withoutLineBreaks(out);
-}
-
-void SMTPHandler::mark(const CustomEvent& event) {
-    if (event.add) email_->addCustomEvent(event.text);
-}
-void SMTPHandler::mark(const SpamActions& actions) {
-    if (actions.setSpamFlag) email_->setSpamFlag(true);
-    mark(actions.event);
 }
 
 }  // namespace ovx

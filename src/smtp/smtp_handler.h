@@ -7,15 +7,15 @@
 
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
-#include "message/email.h"
+#include "message/compose/limit_notices.h"
+#include "message/incoming_text.h"
 #include "records/smtp/smtp_settings.h"
 #include "service/service_listening_handler.h"
-#include "smtp/antispam/black_list_queries.h"
+#include "smtp/antispam/client_checks.h"
 #include "smtp/smtp.h"
 namespace ovx {
 
-// One client that hands in mail, from its greeting to its last message. It keeps the settings that it began with. What
-// the anti-spam checks found out, about the client, its name, a sender or a recipient, holds until the connection ends.
+// One client that hands in mail, from its greeting to its last message. It keeps the settings that it began with.
 class SMTPHandler : public ServiceListeningHandler {
 public:
     SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettings> settings, SMTP::Shared& shared);
@@ -46,13 +46,11 @@ private:
     void reply(std::string_view text, const EmailAddress& address);  // the address follows in brackets
     void replyNoResources();                                         // and closes the connection
     std::string_view refusalCode() const { return usedEhlo_ ? "530 " : "550 "; }
-    void delay(unsigned seconds);  // a minute at the most
 
     // --- The commands of a session
     void answerHelo(const std::string& line) { answerHello(line, false); }
     void answerEhlo(const std::string& line) { answerHello(line, true); }
     void answerHello(const std::string& line, bool extended);
-    bool admitsHost();  // false when the client's name got it blocked
     void answerRset(const std::string& line);
     void answerNoop(const std::string& line);
     void answerQuit(const std::string& line);
@@ -75,65 +73,29 @@ private:
 
     // --- Sender and recipients
     void answerMail(const std::string& line);
-    void checkSender(const EmailAddress& sender);
-    bool isSenderDomainForged(const EmailAddress& sender) const;
     void answerRcpt(const std::string& line);
-    void countTarpittingFailure();
+    void refuseRecipient(const ClientChecks::Refusal& refusal);
     std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
 
-    // Each answers false when it has refused the recipient.
-    bool passesSpamChecks(const EmailAddress& recipient);
-    bool passesBlackList(const EmailAddress& recipient);
-    bool passesTarpitting(const EmailAddress& recipient);
-    bool passesSenderDomain();
-    bool passesGreyList(const EmailAddress& recipient);
-    bool passesSpamTrap(const EmailAddress& recipient);
-    bool passesRBLs(const EmailAddress& recipient);
-    bool passesSPF(const EmailAddress& recipient);
-    bool refuseRecipient(std::string_view code, std::string_view text);  // answers false
-    void logRefusedRecipient(const EmailAddress& recipient, std::string_view why) const;
-
-    // --- What name servers say of the client. Both answer false when mail from it is to be refused.
-    bool checkRBL();
-    bool checkSPF();
-
     // --- The message
-    struct Refusal {
-        std::string reason;
-        bool isTemporary = false;
-    };
-    static Refusal notNow() { return {"Unable to accept mail, please try again later.", true}; }
     void answerData(const std::string& line);
     bool appendTraceLine();
     void handleDataLine(const std::string& line);
-    bool appendDataLine(std::string_view line);
+    void failWriting(std::string_view action);
     void finishData();
-    std::optional<Refusal> completeData();
-    std::optional<Refusal> checkGreyListAtEnd();
-    std::optional<Refusal> checkDKIM();
-    std::optional<Refusal> checkBayes();
-    std::optional<Refusal> handOver();
-    void markAsFound();
-    std::optional<Refusal> sendNotice(MessageId subject, MessageId body, const EmailAddress& recipient, int hopCount);
-
-    // --- Anti-spam in general
-    bool spamChecksApply() const;
-    bool isClientWhite() const { return white_.ip || white_.host || white_.sender; }
-    void logSpam(std::string_view what) const { log().logResult("SPAM Detection Triggered", what, true); }
-    void logWhite(std::string_view what) const { log().logResult("SPAM White List Check", what, true); }
-    std::string filled(std::string_view text) const;  // a refusal text with its tags replaced
-    void mark(const SpamActions& actions);
-    void mark(const CustomEvent& event);
+    // Each answers the reply to the client.
+    std::string completeData();
+    std::string dropLooping();
+    std::string dropTooLarge();
+    std::string handOver();
+    LimitNotices notices() const;
 
     const std::shared_ptr<const SMTPSettings> settings_;
-    const SPAMSettings& spam_;  // part of them
+    const std::shared_ptr<const MailServerSettings> general_;
     SMTP::Shared& shared_;
     Accounts& accounts_;
-
-    // The general settings as the connection found them.
-    std::string serverHost_;
-    EmailAddress adminAddress_;
-    unsigned maxMailSizeKB_ = 0;
+    const std::string serverHost_;
+    ClientChecks checks_;
 
     State state_ = State::waitHello;
     std::string heloHost_;
@@ -148,22 +110,8 @@ private:
     std::optional<std::string> loginUser_;  // in Base64, once it is known
 
     // The transaction.
-    EmailPtr email_;         // null when none could be made
-    unsigned hopCount_ = 0;  // "Received:" lines, the server's own too
-    bool greyListAtEnd_ = false, bayesSpam_ = false;
-
-    // What was found, for the whole connection.
-    struct Listed {
-        bool ip = false, host = false, sender = false, recipient = false;
-        bool any() const { return ip || host || sender || recipient; }
-    };
-    Listed white_, black_;
-    bool senderDomainFailed_ = false, spamTrapHit_ = false;
-    std::optional<BlackListQueries> rblQueries_;
-    std::vector<std::size_t> rblListings_;  // places of lists; each recipient adds them again
-    bool rblRefuse_ = false;
-    std::optional<std::string> spfRefuseText_;
-    bool spfDone_ = false;
+    EmailPtr email_;                    // null when none could be made
+    std::optional<IncomingText> text_;  // from DATA on; it writes into that
 };
 
 }  // namespace ovx

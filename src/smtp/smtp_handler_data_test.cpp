@@ -92,13 +92,19 @@ TEST_F(SMTPDataTest, LosesNothingOfLongLinesAndOfThoseWithZeroBytes) {
     EXPECT_EQ(header, "X: " + longLine);
 }
 
-TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsTheSender) {
+TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsOnlyTrustedSenders) {
     set([](SMTPSettings& s) { s.maxHopCount = 5; });
     std::string hops;
     for (int i = 0; i < 4; ++i) hops += "received: from x\r\n";
     EXPECT_THAT(received(hops + "\r\nReceived: in the body\r\n.\r\n"), StartsWith("received: from x"));
 
-    EXPECT_EQ(send("Subject: Loop\r\n" + hops + "Received: y\r\n\r\n.\r\n"), accepted);
+    // A stranger must not have the server send his text to whomever he names.
+    const std::string looping = "Subject: Loop\r\n" + hops + "Received: y\r\n\r\n.\r\n";
+    EXPECT_EQ(send(looping), "554 Delivery failed: Exceeded maximum hop count (6 hops).");
+    EXPECT_THAT(mails.take(), IsEmpty());
+
+    set([](SMTPSettings& s) { s.useSmtpAuth = false; });  // everybody may relay
+    EXPECT_EQ(send(looping), accepted);
     const auto taken = mails.take();
     ASSERT_THAT(taken, SizeIs(1));
     EXPECT_FALSE(taken[0].filter);
@@ -110,7 +116,7 @@ TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsTheSender) {
     EXPECT_EQ(send(hops + hops + "\r\n.\r\n"), "451 Delivery failed: Unable to accept mail, please try again later.");
 }
 
-TEST_F(SMTPDataTest, DropsWhatIsTooLargeAndTellsEachRecipient) {
+TEST_F(SMTPDataTest, RefusesWhatIsTooLargeAndTellsEachRecipient) {
     change([](MailServerSettings& s) { s.maxMailSizeKB = 20; });
     const std::string line = std::string(500, 'x') + "\r\n";
     std::string body = "\r\n";
@@ -118,7 +124,8 @@ TEST_F(SMTPDataTest, DropsWhatIsTooLargeAndTellsEachRecipient) {
     EXPECT_THAT(received(body + ".\r\n"), HasSubstr(line));
 
     for (int i = 0; i < 500; ++i) body += line;
-    EXPECT_EQ(send(body + ".\r\n", "ann@example.com bob@example.com"), accepted);
+    EXPECT_EQ(send(body + ".\r\n", "ann@example.com bob@example.com"),
+              "552 Delivery failed: Email exceeded the general maximum mail size of 20 KB.");
     const auto taken = mails.take();
     ASSERT_THAT(taken, SizeIs(2));
     for (const auto& notice : taken) EXPECT_THAT(notice.mail->getRecipients(), SizeIs(1));

@@ -116,6 +116,24 @@ TEST_F(SMTPService, SetsADamagedBayesianDatabaseAside) {
     EXPECT_EQ(platform::readFile("config\\spam\\" + files[0]), "damaged");
 }
 
+TEST_F(SMTPService, TakesNoDatabaseForEmptyThatCannotBeLookedAt) {
+    settings.spam.useGreyList = settings.spam.useSpamTrap = true;
+    platform::WakeUp noStop;
+    const std::pair<std::string, MessageId> files[] = {
+        {std::string(AntiSpamStores::bayesPath), MessageId::bayesianDatabaseNotLoaded},
+        {std::string(AntiSpamStores::greyListPath), MessageId::greyListDatabaseNotLoaded},
+        {settings.spam.spamTrapFilePath, MessageId::spamTrapDatabaseNotLoaded}};
+    for (const auto& [file, error] : files) {
+        const UnreachableFolder hidden(file);
+        const Status status = smtp.shared().stores.load(settings, noStop, 0ms);
+        ASSERT_FALSE(status) << file;
+        EXPECT_EQ(status.error(), error);
+        EXPECT_THAT(status.cause(), HasSubstr("symbolic links"));
+    }
+    EXPECT_THAT(log(), HasSubstr("symbolic links"));
+    EXPECT_TRUE(smtp.shared().stores.load(settings, noStop, 0ms));
+}
+
 TEST_F(SMTPService, SavesAndTidiesUpAtItsTimes) {
     platform::ClockShift clock(0ms);
     settings.spam.useBayes = false;

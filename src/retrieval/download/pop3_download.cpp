@@ -12,7 +12,6 @@ constexpr unsigned mostFailures = 3;        // then a message is given up
 constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a message
 
 constexpr std::string_view accessError = "Retrieved email failed due to access error.";
-
 }  // namespace
 
 POP3Download::POP3Download(Order order)
@@ -72,7 +71,7 @@ bool POP3Download::loadState() {
     constexpr std::string_view failure = "Unable to load server state.";
     if (!account_) {
         const platform::Done loaded = state_.load(POP3RetrServerState::statePath(order_.stateRoot, mailbox()));
-        return loaded || fail(withCause(failure, loaded.cause().text()));
+        return loaded || fail(withCause(failure, loaded.cause()));
     }
     auto loaded = account_->loadPop3RetrServerState(mailbox());
     if (!loaded) return fail(withCause(failure, loaded.status().cause()));
@@ -182,7 +181,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     EmailPtr mail = createEmail(true, getRemoteIp());
     if (!mail) return failHere("Unable to allocate resources for email.");
     IncomingText text(*mail, general_->maxMailSizeKB, settings_.useConvertBareLFs);
-    if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(accessError);
+    if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(withCause(accessError, mail->whyNotWritten()));
 
     const Answer answer = ask("RETR " + uintToString(message.number));
     if (answer == Answer::refused) return Fetch::refused;
@@ -191,7 +190,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
         if (!stopSignal().isSet()) state_.recordFailedDownload(message.id, DateTime::now());
         return Fetch::failed;
     }
-    if (!isWritten || !mail->finishData()) return failHere(accessError);
+    if (!isWritten || !mail->finishData()) return failHere(withCause(accessError, mail->whyNotWritten()));
     logTransfer("Retrieved email " + uintToString(message.number) + ": " + uintToString(mail->getSizeKB()) + " KB",
                 true);
 

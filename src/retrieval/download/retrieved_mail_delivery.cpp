@@ -164,7 +164,7 @@ std::optional<RetrievedMailDelivery::Refusal> RetrievedMailDelivery::checkBayes(
     if (!check.detected) return {};
     around_.logTransfer("SPAM Detection Triggered: The mail's bayesian score passed the detection threshold.", true);
     if (!check.refuse) return {};
-    return Refusal{withoutLineBreaks(check.text), around_.settings.useSendBayesFailure};
+    return Refusal{check.text, around_.settings.useSendBayesFailure};
 }
 
 bool RetrievedMailDelivery::sendRejectNotice(const Email& mail, std::string_view reason) const {

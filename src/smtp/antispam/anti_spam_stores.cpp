@@ -15,10 +15,6 @@ std::string actionName(AntiSpamStores::Origin origin, std::string_view action) {
 }
 
 std::string asideOf(std::string_view file) { return std::string(file) + ".aside"; }
-// Unless there is a new one.
-void putBack(std::string_view file) {
-    if (!platform::moveFile(asideOf(file), file)) (void)platform::removeFile(asideOf(file));
-}
 
 }  // namespace
 
@@ -28,48 +24,61 @@ void AntiSpamStores::applySettings(const SPAMSettings& settings) {
                       settings.greyListLifeTimeDays);
 }
 
-bool AntiSpamStores::loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause) {
+// What was set aside for a restore, unless there is a new one.
+platform::Done AntiSpamStores::putBack(std::string_view file) const {
+    platform::Done done = platform::moveFile(asideOf(file), file);
+    if (done.cause().isTaken()) done = platform::removeFile(asideOf(file));
+    if (done || done.isAbsent()) return {};
+    log_.logResult("Put Database Back", asideOf(file), done);
+    return done;
+}
+
+Status AntiSpamStores::loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause) {
     constexpr std::string_view action = "Load Bayesian Database";
     constexpr MessageId error = MessageId::bayesianDatabaseNotLoaded;
-    bool loaded = bayes.load();
+    platform::Done loaded = bayes.load();
     if (!loaded) {
-        log_.logError(action, "", error);
-        if (stop.wait(pause)) return false;
+        log_.logError(action, "", statusOf(loaded, error));
+        if (stop.wait(pause)) return statusOf(loaded, error);
         loaded = bayes.load();
     }
-    if (!loaded) {
-        log_.logError(action, "Attempting database reset.", error);
-        // Somebody may still save what is in it.
-        const std::string aside = std::string(bayesPath) + "." + DateTime::now().toText() + ".damaged";
-        if (platform::renameOver(bayesPath, aside)) loaded = bayes.load();
-        if (!loaded) log_.logError(action, "Reset failed.", error);
-    }
-    if (loaded) log_.logResult(action, counted("Tokens", bayes.getTokenCount()), true);
-    return loaded;
+    if (loaded.cause() != platform::Cause::malformed())
+        return logLoad(action, "Tokens", bayes.getTokenCount(), loaded, error);
+
+    log_.logError(action, "Attempting database reset.", error);
+    // Somebody may still save what is in it.
+    loaded = platform::renameOver(bayesPath, std::string(bayesPath) + "." + DateTime::now().toText() + ".damaged");
+    if (loaded) loaded = bayes.load();
+    if (loaded) return logLoad(action, "Tokens", bayes.getTokenCount(), loaded, error);
+    log_.logError(action, "Reset failed.", statusOf(loaded, error));
+    return statusOf(loaded, error);
 }
 
 Status AntiSpamStores::load(const SMTPSettings& settings, const platform::WakeUp& stop,
                             std::chrono::milliseconds pause) {
     const Use use(settings);
-    // The server may have ended in the middle of a restore.
-    for (const std::string_view file : {bayesPath, greyListPath, std::string_view(settings.spam.spamTrapFilePath)})
-        if (platform::fileExists(asideOf(file))) putBack(file);
-    if (use.bayes && !bayes.isLoaded() && !loadBayes(stop, pause)) return MessageId::bayesianDatabaseNotLoaded;
-    if (use.greyList && !greyList.isLoaded())
-        if (const Status status = loadGreyList("Load"); !status) return status;
-    if (use.spamTrap && !spamTrap.isLoaded())
-        if (const Status status = loadSpamTrap("Load", settings); !status) return status;
-    return {};
+    // The server may have ended in the middle of a restore. A database that is still aside is not an empty one.
+    const platform::Done bayesBack = putBack(bayesPath), greyListBack = putBack(greyListPath),
+                         spamTrapBack = putBack(settings.spam.spamTrapFilePath);
+    Status status;
+    if (use.bayes && !bayes.isLoaded())
+        status = bayesBack ? loadBayes(stop, pause) : statusOf(bayesBack, MessageId::bayesianDatabaseNotLoaded);
+    if (status && use.greyList && !greyList.isLoaded())
+        status = greyListBack ? loadGreyList("Load") : statusOf(greyListBack, MessageId::greyListDatabaseNotLoaded);
+    if (status && use.spamTrap && !spamTrap.isLoaded())
+        status = spamTrapBack ? loadSpamTrap("Load", settings)
+                              : statusOf(spamTrapBack, MessageId::spamTrapDatabaseNotLoaded);
+    return status;
 }
 
 Status AntiSpamStores::loadGreyList(std::string_view verb) {
     const std::string action = std::string(verb) + " Grey Listing Database";
-    const bool loaded = greyList.load();
+    const platform::Done loaded = greyList.load();
     return logLoad(action, "Records", greyList.recordCount(), loaded, MessageId::greyListDatabaseNotLoaded);
 }
 Status AntiSpamStores::loadSpamTrap(std::string_view verb, const SMTPSettings& settings) {
     const std::string action = std::string(verb) + " SPAM Trap Database";
-    const bool loaded = spamTrap.load(settings.spam.spamTrapFilePath);
+    const platform::Done loaded = spamTrap.load(settings.spam.spamTrapFilePath);
     return logLoad(action, "Records", spamTrap.recordCount(), loaded, MessageId::spamTrapDatabaseNotLoaded);
 }
 
@@ -87,13 +96,17 @@ void AntiSpamStores::setAside(const SMTPSettings& settings) {
 }
 
 void AntiSpamStores::reloadAll(const SMTPSettings& settings) {
-    for (const std::string& file : std::exchange(filesSetAside_, {})) putBack(file);
+    for (const std::string& file : std::exchange(filesSetAside_, {})) (void)putBack(file);
+    // One that is still aside stays unloaded, or an empty one would be saved in its place.
+    const auto isBack = [](std::string_view file) { return platform::fileIsAbsent(asideOf(file)); };
     bayes.clear();
-    const bool loaded = bayes.load();
-    (void)logLoad("Reload Bayesian Database", "Tokens", bayes.getTokenCount(), loaded,
-                  MessageId::bayesianDatabaseNotLoaded);
-    (void)loadGreyList("Reload");
-    (void)loadSpamTrap("Reload", settings);
+    if (isBack(bayesPath)) {
+        const platform::Done loaded = bayes.load();
+        (void)logLoad("Reload Bayesian Database", "Tokens", bayes.getTokenCount(), loaded,
+                      MessageId::bayesianDatabaseNotLoaded);
+    }
+    if (isBack(greyListPath)) (void)loadGreyList("Reload");
+    if (isBack(settings.spam.spamTrapFilePath)) (void)loadSpamTrap("Reload", settings);
 }
 
 bool AntiSpamStores::saveBayes(Origin origin) {
@@ -122,21 +135,21 @@ void AntiSpamStores::expireGreyList(Origin origin) {
     if (removed > 0) saveGreyList(origin);
 }
 
-Status AntiSpamStores::logLoad(std::string_view action, std::string_view what, std::size_t count, bool loaded,
+Status AntiSpamStores::logLoad(std::string_view action, std::string_view what, std::size_t count, platform::Done loaded,
                                MessageId error) const {
     if (loaded) {
         log_.logResult(action, counted(what, count), true);
         return {};
     }
-    log_.logError(action, "", error);
-    return error;
+    log_.logError(action, "", statusOf(loaded, error));
+    return statusOf(loaded, error);
 }
 
 bool AntiSpamStores::logSave(std::string_view action, std::string_view what, std::size_t count,
                              SaveOutcome outcome) const {
-    if (outcome == SaveOutcome::failed) log_.logResult(action, "", false);
-    if (outcome == SaveOutcome::written) log_.logResult(action, counted(what, count), true);
-    return outcome != SaveOutcome::failed;
+    if (!outcome) log_.logResult(action, outcome.cause().text(), false);
+    if (outcome == Saved::written) log_.logResult(action, counted(what, count), true);
+    return bool(outcome);
 }
 
 }  // namespace ovx

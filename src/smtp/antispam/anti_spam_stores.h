@@ -37,7 +37,7 @@ public:
     };
     void applySettings(const SPAMSettings& settings);
     // Loads those that are asked for and not loaded yet. A Bayesian database that cannot be read gets a second try
-    // after `pause`, unless `stop` is set before; then it is set aside and a new one begins.
+    // after `pause`, unless `stop` is set before; then, if it is damaged, it is set aside and a new one begins.
     Status load(const SMTPSettings& settings, const platform::WakeUp& stop,
                 std::chrono::milliseconds pause = std::chrono::seconds(5));
     void unload(const SMTPSettings& settings);  // saves what has changed and empties them
@@ -56,10 +56,11 @@ public:
     void expireGreyList(Origin origin);             // and saves it
 
 private:
-    bool loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause);
+    platform::Done putBack(std::string_view file) const;
+    Status loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause);
     Status loadGreyList(std::string_view verb);
     Status loadSpamTrap(std::string_view verb, const SMTPSettings& settings);
-    Status logLoad(std::string_view action, std::string_view what, std::size_t count, bool loaded,
+    Status logLoad(std::string_view action, std::string_view what, std::size_t count, platform::Done loaded,
                    MessageId error) const;
     bool logSave(std::string_view action, std::string_view what, std::size_t count, SaveOutcome outcome) const;
 

@@ -75,12 +75,12 @@ void BayesLearning::learnFromUser(std::string_view user, std::string_view domain
                            ", Learned Non-SPAM=" + uintToString(counts.nonSpam),
                        true);
     else
-        log_.logError("Auto-Learn From Users", "User=" + shownName, status.error());
+        log_.logError("Auto-Learn From Users", "User=" + shownName, status);
 }
 
 Status BayesLearning::learnFromAccount(std::string_view user, std::string_view domain, Counts& counts) {
     const auto account = accounts_.openAccount(client, user, domain, false);
-    if (!account) return account.error();
+    if (!account) return account.status();
     if (!(*account)->checkUsable()) return {};
     const auto folders = (*account)->viewDirectoryListing(client);
     if (!folders) return folders.error();
@@ -117,7 +117,7 @@ std::optional<BayesLearning::Folder> BayesLearning::howToLearn(std::string_view 
 Status BayesLearning::learnFromFolder(AccountControl& account, const std::string& name, const Folder& how,
                                       unsigned& learned) {
     const auto listing = account.viewDirectory(client, name);
-    if (!listing) return listing.error();
+    if (!listing) return listing.status();
     if (listing->getCount() == 0) return {};
     const std::string action = inFolder(how.origin == Origin::automatic ? "Auto-learn" : "Manual learn", account, name);
     control_.showAction(action + ")...");
@@ -170,7 +170,7 @@ void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
 void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) {
     std::string user = "User=" + source.user + "@" + source.domain;
     const auto account = accounts_.openAccount(client, source.user, source.domain, false);
-    if (!account) return log_.logError("Manual Learn", user, account.error());
+    if (!account) return log_.logError("Manual Learn", user, account.status());
 
     user = "User=" + (*account)->getEmailAddress().getAddress();
     unsigned learned = 0;
@@ -179,13 +179,13 @@ void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) 
     if (status)
         log_.logResult("Manual Learn", user + ", Learned=" + uintToString(learned), true);
     else
-        log_.logError("Manual Learn", user, status.error());
+        log_.logError("Manual Learn", user, status);
 }
 
 void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) {
     control_.showAction("Manual learn from folder (searching)...");
     const auto files = findFiles(source);
-    if (!files) return log_.logResult("Manual Learn", "Emails=0", false);
+    if (!files) return log_.logResult("Manual Learn", withCause("Emails=0", files.cause()), false);
     std::size_t learned = 0;
     for (std::size_t i = 0; i < files->size() && !mustEnd(); ++i) {
         control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
@@ -195,11 +195,10 @@ void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) 
     log_.logResult("Manual Learn", "Emails=" + uintToString(learned), learned > 0 || files->empty());
 }
 
-// Nothing when the folder cannot be read.
-std::optional<std::vector<std::string>> BayesLearning::findFiles(const BayesLearnSource& source) const {
+platform::Outcome<std::vector<std::string>> BayesLearning::findFiles(const BayesLearnSource& source) const {
     const std::string folder = ensureTrailingBackslash(source.fileFolder);
     const auto files = platform::listFolder(folder, platform::Entries::files);
-    if (!files) return {};
+    if (!files) return files.cause();
     std::vector<std::string> found;
     for (std::string extension : source.extensions.items()) {
         std::erase_if(extension, [](char c) { return c == '*' || c == '.'; });
@@ -211,8 +210,8 @@ std::optional<std::vector<std::string>> BayesLearning::findFiles(const BayesLear
 
 void BayesLearning::reset(const BayesLearnSource& source) {
     control_.showAction("Resetting database...");
-    stores_.bayes.reset();
-    log_.logResult("Manual Reset", "Delete database.", stores_.bayes.load());
+    const platform::Done deleted = stores_.bayes.reset(), loaded = stores_.bayes.load();
+    log_.logResult("Manual Reset", "Delete database.", deleted ? loaded : deleted);
     if (source.resetMailStates) resetMailStates();
     save(Origin::manual);
 }

@@ -57,7 +57,7 @@ private:
     std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options) const;
     Status learnFromFolder(AccountControl& account, const std::string& name, const Folder& how, unsigned& learned);
     void learnFromFiles(bool isSpam, const BayesLearnSource& source);
-    std::optional<std::vector<std::string>> findFiles(const BayesLearnSource& source) const;
+    platform::Outcome<std::vector<std::string>> findFiles(const BayesLearnSource& source) const;
     void learnOneFolder(bool isSpam, const BayesLearnSource& source);
     void resetMailStates();
     void resetMailStates(AccountControl& account);

@@ -92,19 +92,17 @@ bool BayesianFilter::learnFile(bool isSpam, std::string_view path) {
     return true;
 }
 
-bool BayesianFilter::load() {
+platform::Done BayesianFilter::load() {
     std::scoped_lock file(fileLock_);
     BayesianDatabase database;
-    bool readable = true;
-    if (platform::fileExists(path_)) {
-        const auto content = platform::readFile(path_);
-        readable = content && database.read(*content);
-    }
+    const auto content = platform::readFile(path_);
+    platform::Cause failure = content.isAbsent() ? platform::Cause() : content.cause();
+    if (content && !database.read(*content)) failure = platform::Cause::malformed();
     std::scoped_lock hold(lock_);
     std::swap(database_, database);
-    loaded_ = readable;
+    loaded_ = !failure;
     savedChanges_ = database_.getChanges();
-    return readable;
+    return failure;
 }
 
 SaveOutcome BayesianFilter::save() {
@@ -114,13 +112,13 @@ SaveOutcome BayesianFilter::save() {
     {
         std::scoped_lock hold(lock_);
         changes = database_.getChanges();
-        if (!loaded_ || changes == savedChanges_) return SaveOutcome::unchanged;
+        if (!loaded_ || changes == savedChanges_) return Saved::unchanged;
         snapshot = database_.takeSnapshot();
     }
-    if (!platform::replaceFile(path_, snapshot.makeFile())) return SaveOutcome::failed;
+    if (const auto written = platform::replaceFile(path_, snapshot.makeFile()); !written) return written.cause();
     std::scoped_lock hold(lock_);
     savedChanges_ = changes;
-    return SaveOutcome::written;
+    return Saved::written;
 }
 
 void BayesianFilter::clear() {
@@ -131,10 +129,11 @@ void BayesianFilter::clear() {
     loaded_ = false;
     savedChanges_ = 0;
 }
-void BayesianFilter::reset() {
+platform::Done BayesianFilter::reset() {
     clear();
     std::scoped_lock file(fileLock_);
-    (void)platform::removeFile(path_);
+    const platform::Done removed = platform::removeFile(path_);
+    return removed.isAbsent() ? platform::Done() : removed;
 }
 
 std::size_t BayesianFilter::expireTokens() {

@@ -38,10 +38,10 @@ public:
     [[nodiscard]] bool learnMail(bool isSpam, MailReader& mail);
     [[nodiscard]] bool learnFile(bool isSpam, std::string_view path);
 
-    [[nodiscard]] bool load();  // a missing file is an empty database
-    SaveOutcome save();         // when it is loaded and has changed
-    void reset();               // deletes the file and forgets everything
-    void clear();               // forgets everything and counts as not loaded
+    platform::Done load();   // a missing file is an empty database
+    SaveOutcome save();      // when it is loaded and has changed
+    platform::Done reset();  // deletes the file and forgets everything
+    void clear();            // forgets everything and counts as not loaded
     std::size_t expireTokens();
 
     struct Status {

@@ -162,8 +162,8 @@ TEST_F(Bayesian, CombinesEquallyTellingWordsOnce) {
 TEST_F(Bayesian, KeepsWhatItLearned) {
     ASSERT_TRUE(filter.load());
     ASSERT_TRUE(learn(true, "pills", 26) && learn(false, "agenda", 30));
-    EXPECT_EQ(filter.save(), SaveOutcome::written);
-    EXPECT_EQ(filter.save(), SaveOutcome::unchanged);
+    EXPECT_EQ(filter.save(), Saved::written);
+    EXPECT_EQ(filter.save(), Saved::unchanged);
     const std::string file = platform::readFile(path).value();
     EXPECT_EQ(file.substr(0, 16), std::string("\1\0\0\0\x1A\0\0\0\x1E\0\0\0\3\0\0\0", 16));
     EXPECT_EQ(file.size(), 1040 + 3 * 13 + std::string("pillsagendaSubject*x").size());
@@ -173,7 +173,7 @@ TEST_F(Bayesian, KeepsWhatItLearned) {
     const auto status = again.getStatus();
     EXPECT_EQ(status.tokens, 3u);
     EXPECT_EQ(status.spamMessages + status.goodMessages, 56u);
-    EXPECT_EQ(again.save(), SaveOutcome::unchanged);
+    EXPECT_EQ(again.save(), Saved::unchanged);
 
     const auto loadFrom = [&](const std::string& content) {
         EXPECT_TRUE(platform::replaceFile(path, content));
@@ -184,7 +184,7 @@ TEST_F(Bayesian, KeepsWhatItLearned) {
     EXPECT_FALSE(loadFrom("\2" + file.substr(1)));
     EXPECT_FALSE(loadFrom(""));
     EXPECT_FALSE(again.isLoaded());
-    again.reset();
+    EXPECT_TRUE(again.reset());
     EXPECT_FALSE(platform::fileExists(path));
 }
 
@@ -199,9 +199,9 @@ TEST_F(Bayesian, ServesManyThreadsWhileItIsSaved) {
                 EXPECT_TRUE(score("agenda word" + std::to_string(i)));
             }
         });
-    for (int i = 0; i < 20; ++i) EXPECT_NE(filter.save(), SaveOutcome::failed);
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(filter.save());
     for (auto& session : sessions) session.join();
-    EXPECT_NE(filter.save(), SaveOutcome::failed);
+    EXPECT_TRUE(filter.save());
     BayesianFilter saved(path);
     ASSERT_TRUE(saved.load());
     EXPECT_EQ(saved.getStatus().spamMessages, 125u);

@@ -69,19 +69,17 @@ bool GreyListFilter::isLoaded() const {
     return loaded_;
 }
 
-bool GreyListFilter::load() {
+platform::Done GreyListFilter::load() {
     std::scoped_lock file(fileLock_);
     Records records;
-    bool readable = true;
-    if (platform::fileExists(path_)) {
-        const auto content = platform::readFile(path_);
-        readable = content && readRecords(*content, records);
-    }
+    const auto content = platform::readFile(path_);
+    platform::Cause failure = content.isAbsent() ? platform::Cause() : content.cause();
+    if (content && !readRecords(*content, records)) failure = platform::Cause::malformed();
     std::scoped_lock hold(lock_);
     records_.swap(records);
-    loaded_ = readable;
+    loaded_ = !failure;
     savedChanges_ = changes_;
-    return readable;
+    return failure;
 }
 
 // What a damaged file still holds in whole records is kept; no time in it lies ahead.
@@ -113,7 +111,7 @@ SaveOutcome GreyListFilter::save() {
     std::uint64_t changes = 0;
     {
         std::scoped_lock hold(lock_);
-        if (!loaded_ || changes_ == savedChanges_) return SaveOutcome::unchanged;
+        if (!loaded_ || changes_ == savedChanges_) return Saved::unchanged;
         records.assign(records_.begin(), records_.end());
         changes = changes_;
     }
@@ -130,10 +128,10 @@ SaveOutcome GreyListFilter::save() {
         appendNumber(content, record.lastSeen.count());
         content.append(1, char(record.confirmed)).append(recordPadding, '\0');
     }
-    if (!platform::replaceFile(path_, content)) return SaveOutcome::failed;
+    if (const auto written = platform::replaceFile(path_, content); !written) return written.cause();
     std::scoped_lock hold(lock_);
     savedChanges_ = changes;
-    return SaveOutcome::written;
+    return Saved::written;
 }
 
 void GreyListFilter::clear() {

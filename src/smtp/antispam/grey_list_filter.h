@@ -29,9 +29,9 @@ public:
     std::size_t removeExpired();
     std::size_t recordCount() const;
     bool isLoaded() const;
-    [[nodiscard]] bool load();  // a missing file is an empty list
-    SaveOutcome save();         // when it is loaded and has changed
-    void clear();               // forgets everything and counts as not loaded
+    platform::Done load();  // a missing file is an empty list
+    SaveOutcome save();     // when it is loaded and has changed
+    void clear();           // forgets everything and counts as not loaded
 
 private:
     struct Record {

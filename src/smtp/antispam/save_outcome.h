@@ -1,7 +1,9 @@
 #pragma once
+#include "platform/outcome.h"
 namespace ovx {
 
 // What became of saving one of the anti-spam databases, which are written only when they have changed.
-enum class SaveOutcome { unchanged, written, failed };
+enum class Saved { unchanged, written };
+using SaveOutcome = platform::Outcome<Saved>;
 
 }  // namespace ovx

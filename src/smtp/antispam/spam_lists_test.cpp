@@ -59,14 +59,14 @@ TEST(GreyListFilter, KeepsItsRecordsInItsFile) {
     {
         GreyListFilter list(path);
         EXPECT_FALSE(list.check(client, bob, ann));
-        EXPECT_EQ(list.save(), SaveOutcome::unchanged);  // not loaded
+        EXPECT_EQ(list.save(), Saved::unchanged);  // not loaded
         ASSERT_TRUE(list.load());
         EXPECT_FALSE(list.check(client, bob, ann));
         EXPECT_FALSE(list.check(other, bob, ann));
         clock.advance(2min);
         EXPECT_TRUE(list.check(client, bob, ann));
-        EXPECT_EQ(list.save(), SaveOutcome::written);
-        EXPECT_EQ(list.save(), SaveOutcome::unchanged);
+        EXPECT_EQ(list.save(), Saved::written);
+        EXPECT_EQ(list.save(), Saved::unchanged);
     }
     std::string file = platform::readFile(path).value();
     EXPECT_EQ(file.size(), 1032u + 2 * 28);
@@ -97,18 +97,18 @@ TEST(SPAMTrapFilter, SharesItsFileWithThoseWhoEditIt) {
     const auto file = [&] { return platform::readFile(path).value_or("(none)"); };
     SPAMTrapFilter traps;
     ASSERT_TRUE(traps.load(path));
-    EXPECT_EQ(traps.save(path), SaveOutcome::unchanged);
+    EXPECT_EQ(traps.save(path), Saved::unchanged);
     traps.addIP(other);
     traps.addIP(client);
     EXPECT_TRUE(traps.isTrapped(client));
-    EXPECT_EQ(traps.save(path), SaveOutcome::written);
+    EXPECT_EQ(traps.save(path), Saved::written);
     EXPECT_EQ(file(), "192.0.2.7\r\n192.0.2.8\r\n");
-    EXPECT_EQ(traps.save(path), SaveOutcome::unchanged);
+    EXPECT_EQ(traps.save(path), Saved::unchanged);
 
     // Somebody removes one address and adds another while the server catches a third.
     ASSERT_TRUE(platform::replaceFile(path, "192.0.2.8\n\nno address\n192.0.2.1\n"));
     traps.addIP(IPAddress("192.0.2.4"));
-    EXPECT_EQ(traps.save(path), SaveOutcome::written);
+    EXPECT_EQ(traps.save(path), Saved::written);
     EXPECT_EQ(file(), "192.0.2.1\r\n192.0.2.4\r\n192.0.2.8\r\n");
     EXPECT_FALSE(traps.isTrapped(client));
     EXPECT_TRUE(traps.isTrapped(IPAddress("192.0.2.1")));

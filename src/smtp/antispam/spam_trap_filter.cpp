@@ -24,19 +24,19 @@ bool SPAMTrapFilter::isLoaded() const {
 }
 
 // Lines that are no addresses are skipped.
-bool SPAMTrapFilter::readFile(std::string_view path, Addresses& addresses) {
+platform::Done SPAMTrapFilter::readFile(std::string_view path, Addresses& addresses) {
     std::vector<std::string> lines;
-    if (platform::fileExists(path) && !loadLines(path, lines)) return false;
+    if (const platform::Done read = loadLines(path, lines); !read && !read.isAbsent()) return read;
     for (const std::string& line : lines)
         if (IPAddress address; address.parse(line)) addresses.insert(address);
-    return true;
+    return {};
 }
 
-bool SPAMTrapFilter::load(std::string_view path) {
+platform::Done SPAMTrapFilter::load(std::string_view path) {
     std::scoped_lock file(fileLock_);
     const platform::FileTime time = platform::lastWriteTime(path).value_or(0);
     Addresses addresses;
-    const bool readable = readFile(path, addresses);
+    const platform::Done readable = readFile(path, addresses);
     std::scoped_lock hold(lock_);
     addresses_.swap(addresses);
     pending_.clear();
@@ -50,27 +50,27 @@ SaveOutcome SPAMTrapFilter::save(std::string_view path) {
     Addresses added;
     {
         std::scoped_lock hold(lock_);
-        if (!loaded_) return SaveOutcome::unchanged;
+        if (!loaded_) return Saved::unchanged;
         added = pending_;
     }
     const auto time = platform::lastWriteTime(path);
-    if (added.empty() && time.value_or(fileTime_) == fileTime_) return SaveOutcome::unchanged;
+    if (added.empty() && time.value_or(fileTime_) == fileTime_) return Saved::unchanged;
 
     // The file as it is now, with what people changed there, and what came since it was last written.
     Addresses addresses;
-    if (!readFile(path, addresses)) return SaveOutcome::failed;
+    if (const platform::Done read = readFile(path, addresses); !read) return read.cause();
     addresses.insert(added.begin(), added.end());
     std::string content;
     for (const IPAddress& address : addresses) content += address.toString() + "\r\n";
     const auto written = platform::replaceFile(path, content);
-    if (!written) return SaveOutcome::failed;
+    if (!written) return written.cause();
 
     std::scoped_lock hold(lock_);
     for (const IPAddress& address : added) pending_.erase(address);
     addresses.insert(pending_.begin(), pending_.end());  // meanwhile
     addresses_.swap(addresses);
     fileTime_ = *written;
-    return SaveOutcome::written;
+    return Saved::written;
 }
 
 void SPAMTrapFilter::clear() {

@@ -20,13 +20,13 @@ public:
 
     std::size_t recordCount() const;
     bool isLoaded() const;
-    [[nodiscard]] bool load(std::string_view path);  // a missing file is an empty list
-    SaveOutcome save(std::string_view path);         // when it is loaded, and the list or the file has changed
-    void clear();                                    // forgets everything and counts as not loaded
+    platform::Done load(std::string_view path);  // a missing file is an empty list
+    SaveOutcome save(std::string_view path);     // when it is loaded, and the list or the file has changed
+    void clear();                                // forgets everything and counts as not loaded
 
 private:
     using Addresses = std::set<IPAddress>;
-    static bool readFile(std::string_view path, Addresses& addresses);
+    static platform::Done readFile(std::string_view path, Addresses& addresses);
 
     std::mutex fileLock_;      // held while the file is read or written; taken before lock_
     mutable std::mutex lock_;  // guards everything below
