@@ -47,6 +47,14 @@ TEST_F(EmailTest, WrapsLinesThatAreTooLong) {
     EXPECT_EQ(mail->getReader().getDecodedSubject(), "s");
 }
 
+TEST_F(EmailTest, HoldsNoBareLineFeedAndNoZeroByte) {
+    const EmailPtr mail = createEmail(false, {});
+    ASSERT_TRUE(platform::replaceFile("temp\\saved.txt", "\nfrom a\r\nfile\n\nof LFs\n"));
+    ASSERT_TRUE(mail->appendLine(std::string("A: b\nC: d\0e\r\n\tf", 15)) && mail->appendFile("temp\\saved.txt") &&
+                mail->finishData());
+    EXPECT_EQ(TestEmails::textOf(*mail), "A: b C: d e\r\n\tf\r\n\r\nfrom a\r\nfile\r\n\r\nof LFs\r\n");
+}
+
 TEST_F(EmailTest, EndsAHeaderThatHasNoEnd) {
     const auto mail = TestEmails::make("Subject: s");
     ASSERT_TRUE(mail);

@@ -110,7 +110,8 @@ protected:
 };
 
 TEST_F(OutMailSendTest, HandsAMessageOver) {
-    queue({"a@one.example", "b@two.example"}, ".\r\n.hidden\r\nbare\n.\nMAIL FROM:<x@y>\r\n\r\nlast line without end");
+    queue({"a@one.example", "b@two.example"},
+          ".\r\n.hidden\r\nbare\n.\nMAIL FROM:<x@y>\r\n\r.\rRSET\r\n\r\nlast line without end");
     finish(*start());
     EXPECT_THAT(waiting(), IsEmpty());
     EXPECT_EQ(status.sentTo.size(), 2u);
@@ -118,7 +119,7 @@ TEST_F(OutMailSendTest, HandsAMessageOver) {
                 ElementsAre("(connection) 127.0.0.1", "EHLO mail.sender.example", "MAIL FROM:<me@sender.example>",
                             "RCPT TO:<a@one.example>", "RCPT TO:<b@two.example>", "DATA", "QUIT"));
     // No line of it is an end elsewhere.
-    EXPECT_THAT(server.takeMails(), ElementsAre("..\r\n..hidden\r\nbare\r\n..\r\nMAIL FROM:<x@y>\r\n\r\n"
+    EXPECT_THAT(server.takeMails(), ElementsAre("..\r\n..hidden\r\nbare\r\n..\r\nMAIL FROM:<x@y>\r\n . RSET\r\n\r\n"
                                                 "last line without end\r\n"));
     EXPECT_THAT(takeLog(),
                 HasSubstr("Success: Action=[SMTP Transfer], Details=[Domain=<any>, Host=127.0.0.1:" +

@@ -189,6 +189,7 @@ bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
     if (!body.open(send_.status().getBodyPath())) return false;
     bool hasLines = false;
     for (std::string line; body.readLine(line); hasLines = true) {
+        std::ranges::replace(line, '\r', ' ');  // so could a lone CR
         if (line.starts_with('.')) line.insert(0, 1, '.');
         if (!send_.queueLine(line)) return false;
     }

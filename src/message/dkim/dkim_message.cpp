@@ -1,5 +1,7 @@
 #include "message/dkim/dkim_message.h"
 
+#include <algorithm>
+
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -12,6 +14,10 @@ bool DKIMMessage::nextLine(std::string_view& line) {
     hasRest_ = end != rest_.npos;
     line = rest_.substr(0, end);
     if (hasRest_) rest_.remove_prefix(end + 1);
+    if (text_ == Text::asItLeaves && line.find('\r') != line.npos) {
+        std::ranges::replace(changed_.assign(line), '\r', ' ');
+        line = changed_;
+    }
     return true;
 }
 

@@ -12,6 +12,10 @@ namespace ovx {
 // A message file as DKIM reads it: the header first, then the body once for all hashes.
 class DKIMMessage {
 public:
+    // On the way out a lone CR becomes a blank, and that is what must be signed.
+    enum class Text { asItCame, asItLeaves };
+    explicit DKIMMessage(Text text = Text::asItCame) : text_(text) {}
+
     // False when the file cannot be read, or its header is longer than any sound one.
     [[nodiscard]] bool open(std::string_view path);
 
@@ -26,9 +30,11 @@ public:
 private:
     bool nextLine(std::string_view& line);
 
+    const Text text_;
     MessageLines lines_;
     std::string_view rest_;  // of a line that has bare LFs in it; each ends a line here
     bool hasRest_ = false;
+    std::string changed_;  // the last line, when it had to be
     std::string header_;
     std::unordered_map<std::string_view, std::vector<std::string_view>, HashNoCase, EqualNoCase> fields_;
 };

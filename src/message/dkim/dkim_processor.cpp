@@ -107,7 +107,7 @@ std::optional<std::vector<DKIMKeyRecord>> DKIMProcessor::lookUpKeys(const DKIMSi
 std::optional<std::string> DKIMProcessor::createSignatureHeader(std::string_view mailPath, const Signing& signing) {
     const auto type = dkimDigestType(signing.algorithm);
     const DKIMForm form = signing.canonicalization == "relaxed" ? DKIMForm::relaxed : DKIMForm::simple;
-    DKIMMessage message;
+    DKIMMessage message(DKIMMessage::Text::asItLeaves);
     if (!type || !message.open(mailPath)) return {};
     std::vector<DKIMBodyHash> bodyHash;
     bodyHash.emplace_back(form, *type, std::numeric_limits<std::uint64_t>::max());

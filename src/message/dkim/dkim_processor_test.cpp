@@ -120,7 +120,7 @@ TEST_F(DKIMProcessorTest, TellsSilenceFromAMissingKey) {
 }
 
 TEST_F(DKIMProcessorTest, SignsAMessageOnItsWay) {
-    const EmailPtr mail = TestEmails::make("From: a@example.org\nSubject: s\n\nbody");
+    const EmailPtr mail = TestEmails::make("From: a@example.org\nSubject: s\n\nlone\rCR");
     std::string field;
     EXPECT_EQ(DKIMProcessor::signEmail(*mail, "key", "example.com", field), "Failed to load DKIM private key file");
     ASSERT_TRUE(platform::replaceFile(getDKIMKeyFilePath("example.net"), "no key"));
@@ -130,7 +130,8 @@ TEST_F(DKIMProcessorTest, SignsAMessageOnItsWay) {
     ASSERT_EQ(DKIMProcessor::signEmail(*mail, "key", "example.org", field), "");
     EXPECT_TRUE(field.starts_with("DKIM-Signature: v=1; a=rsa-sha256; c=relaxed/relaxed; d=example.org; s=key; t="));
     publish("key", "");
-    EXPECT_EQ(verify(field + "\r\n" + TestEmails::textOf(*mail)).code, DKIMResult::valid);
+    const std::string asItLeaves = "From: a@example.org\r\nSubject: s\r\n\r\nlone CR\r\n";
+    EXPECT_EQ(verify(field + "\r\n" + asItLeaves).code, DKIMResult::valid);
 }
 
 }  // namespace
