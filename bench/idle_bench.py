@@ -38,7 +38,7 @@ def compare_with_bare_loop(programs):
 
 
 def main():
-    with MailServer() as server:
+    with MailServer(settings={"pop3retr": {"enabled": True}}) as server:
         programs = [server.loader.pid, wait_until(server.main_pid, "the main program")]
         used = compare_with_bare_loop(programs)
         print(f"without clients: {used:.2f} of the bare loop's processor time, {sum(map(memory_mb, programs))} MB")
