@@ -1,6 +1,7 @@
 #include "smtp/smtp_handler.h"
 
 #include "core/catalogue/message_store.h"
+#include "message/email_troubles.h"
 #include "net/dns/dns_resolver.h"
 #include "service/mail_send_usage.h"
 namespace ovx {
@@ -154,7 +155,7 @@ bool SMTPHandler::startTransaction() {
     if (email_)
         email_->setSMTPFromHost(heloHost_);
     else
-        log().logResult("Allocate Resources", {}, false);
+        log().logResult("Allocate Resources", whyNoEmailIsMade().text(), false);
     return email_ != nullptr;
 }
 

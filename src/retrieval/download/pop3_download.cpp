@@ -4,6 +4,7 @@
 
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
+#include "message/email_troubles.h"
 #include "store/account_control.h"
 namespace ovx {
 namespace {
@@ -179,7 +180,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
         return Fetch::failed;
     };
     EmailPtr mail = createEmail(true, getRemoteIp());
-    if (!mail) return failHere("Unable to allocate resources for email.");
+    if (!mail) return failHere(withCause("Unable to allocate resources for email.", whyNoEmailIsMade()));
     IncomingText text(*mail, general_->maxMailSizeKB, settings_.useConvertBareLFs);
     if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(withCause(accessError, mail->whyNotWritten()));
 
