@@ -43,13 +43,13 @@ std::optional<AddressesInOrder> collectRecipients(const Email& mail, const POP3R
     if (!retrieval.useHeaderAddresses) return recipients;
     const bool onlyExistent = retrieval.useOnlyDeliverToExistentUsers;
     AddressFields header(retrieval.checkHeaders);
-    if ((onlyExistent && !accounts.areUsersLoaded()) || !header.readFile(mail.getTempFilePath())) return {};
+    if (!header.readFile(mail.getTempFilePath())) return {};
     for (const AddressFields::Field& field : header.fields) {
         for (const EmailAddress& named : field.addresses) {
             EmailAddress address(named.getAddress());
-            if (retrieval.convertHeaderAddress(address) && address.isValid() &&
-                (!onlyExistent || accounts.isLocalAddress(address)))
-                recipients.add(std::move(address));
+            if (!retrieval.convertHeaderAddress(address) || !address.isValid()) continue;
+            if (onlyExistent && !accounts.canTellIfLocal(address)) return {};
+            if (!onlyExistent || accounts.isLocalAddress(address)) recipients.add(std::move(address));
         }
     }
     return recipients;
