@@ -119,7 +119,8 @@ public:
     [[nodiscard]] bool writePartContentToFile(int part, std::string_view path) const;
     [[nodiscard]] bool savePartToFolder(int part, std::string_view folder, std::string_view middle,
                                         PartNames names) const;
-    std::uint64_t getPartDecodedSize(int part) const;  // what `writePartContent` writes
+    [[nodiscard]] bool writeSource(const Sink& sink) const;  // the message as it stands, header and all
+    std::uint64_t getPartDecodedSize(int part) const;        // what `writePartContent` writes
 
     // --- The raw lines, from any place. One reading at a time.
 

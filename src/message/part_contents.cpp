@@ -76,6 +76,12 @@ bool MailReader::writePartContent(int part, const Sink& sink) const {
     return writePlain(lines, getPartBodySize(part), sink);
 }
 
+bool MailReader::writeSource(const Sink& sink) const {
+    if (isNotice_) return sink(notice_);
+    MessageLines lines;
+    return finished_ && lines.open(path_, getPartHeaderOffset(0)) && writePlain(lines, getTotalSize(), sink);
+}
+
 bool MailReader::writePartContentToFile(int part, std::string_view path) const {
     platform::File file;
     return file.open(path, platform::File::Open::createEmpty) &&

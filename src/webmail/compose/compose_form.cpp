@@ -64,7 +64,7 @@ private:
         return fields_.html ? "<br />" + html : "\r\n" + htmlToText(html);
     }
 
-    void answer(MailReader& message) {
+    void answer(const MailReader& message) {
         const bool isForward = mode_ == "forward" || mode_ == "forwardAsAttachment";
         if (isForward && message.getEnvelope().getPriority() == MailHeaderEnvelope::highPriority)
             fields_.importance = MailHeaderEnvelope::highPriority;

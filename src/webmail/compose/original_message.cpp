@@ -100,7 +100,7 @@ std::vector<AttachmentEntry> OriginalMessage::copyAttachments() {
 }
 
 std::vector<AttachmentEntry> OriginalMessage::attachWhole() {
-    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& to) { return writeMessageSource(original_, to); });
+    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& to) { return original_.writeSource(to); });
     if (!file) return {};
     const std::uint64_t size = file->size();
     if (!compose_.hasRoomFor(roundedKB(size), api_.account())) return {};

@@ -12,7 +12,7 @@ namespace ovx {
 // the mail too large for the account is left out.
 class OriginalMessage {
 public:
-    OriginalMessage(WebMailApiSession& api, MailReader& original)
+    OriginalMessage(WebMailApiSession& api, const MailReader& original)
         : api_(api), compose_(WebMailCompose::of(api)), original_(original), contentIds_(original) {}
 
     // Who wrote it and its text, as HTML or plain like the mail. Its pictures are attached. Nothing when it cannot be
@@ -30,7 +30,7 @@ private:
 
     WebMailApiSession& api_;
     WebMailCompose& compose_;
-    MailReader& original_;
+    const MailReader& original_;
     const ContentIds contentIds_;
     std::unordered_map<int, std::string> inlineLinks_;  // by part; empty for one that did not fit
 };

@@ -39,7 +39,7 @@ std::string mailtoQuery(std::string_view mailto) {
 
 }  // namespace
 
-MessageBody::MessageBody(MailReader& message)
+MessageBody::MessageBody(const MailReader& message)
     : message_(message),
       contentIds_(message),
       html_(message.hasHtmlPart() ? readPartText(message, message.getHtmlPartIndex()) : std::string()) {}
@@ -59,8 +59,7 @@ std::vector<bool> MessageBody::findInlineParts() const {
 
 bool MessageBody::write(BodyView view, const Links& links, const Sink& sink) const {
     if (view == BodyView::html) return writeHtml(links, sink);
-    if (view == BodyView::source)
-        return writePlain(sink, [&](const Sink& to) { return writeMessageSource(message_, to); });
+    if (view == BodyView::source) return writePlain(sink, [&](const Sink& to) { return message_.writeSource(to); });
     if (!message_.hasTextPart()) return true;
     const auto text = readPartText(message_, message_.getTextPartIndex());
     return text && writePlain(sink, [&](const Sink& to) { return to(*text); });

@@ -12,7 +12,7 @@ enum class BodyView { html, text, source };
 // Makes the page in which a browser shows the text of a message: filtered HTML in UTF-8, whatever the message holds.
 class MessageBody {
 public:
-    explicit MessageBody(MailReader& message);
+    explicit MessageBody(const MailReader& message);
 
     // The parts that its HTML shows as pictures are no attachments.
     std::vector<bool> findInlineParts() const;
@@ -27,7 +27,7 @@ public:
 private:
     bool writeHtml(const Links& links, const MailReader::Sink& sink) const;
 
-    MailReader& message_;
+    const MailReader& message_;
     const ContentIds contentIds_;
     const std::optional<std::string> html_;  // nothing when it cannot be read
 };

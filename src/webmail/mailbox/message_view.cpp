@@ -108,7 +108,7 @@ private:
     WebMailApiSession& api_;
     const FolderView& folder_;
     const MailState& mail_;
-    MailReader& reader_;
+    const MailReader& reader_;
     const std::string& attachedPath_;
 };
 

@@ -52,20 +52,6 @@ platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part
     return TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return message.writePartContent(part, sink); });
 }
 
-bool writeMessageSource(MailReader& message, const MailReader::Sink& sink) {
-    if (message.getPartCount() == 0 || !message.beginLineReading() || !message.seekToPart(0)) return false;
-    // An attached message ends inside the file.
-    std::uint64_t linesLeft = message.isNested() ? message.getPartLineCount(0) : UINT64_MAX;
-    std::string line, piece;
-    bool isTaken = true;
-    for (; isTaken && linesLeft > 0 && message.readNextLine(line); --linesLeft) {
-        piece.append(line).append("\r\n");
-        if (piece.size() >= 65536) isTaken = sink(std::exchange(piece, {}));
-    }
-    message.endLineReading();
-    return isTaken && sink(piece);
-}
-
 ContentIds::ContentIds(const MailReader& message) {
     for (int part = 0; part < message.getPartCount(); ++part)
         if (const std::string& id = message.getPartHeader(part).getContentId(); !id.empty())

@@ -37,7 +37,6 @@ std::string nameOfMessage(const MailReader& message);  // its subject, or "No Su
 // A text part in UTF-8, of `most` bytes at the most. Nothing when it cannot be read.
 std::optional<std::string> readPartText(const MailReader& message, int part, std::size_t most = SIZE_MAX);
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part);
-[[nodiscard]] bool writeMessageSource(MailReader& message, const MailReader::Sink& sink);  // header and all
 
 // Finds the parts that an HTML text names with "cid:".
 class ContentIds {

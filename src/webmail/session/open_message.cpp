@@ -6,7 +6,7 @@ std::optional<OpenMessage> OpenMessage::find(WebMailApiSession& api, std::string
     const MailState* state = listing.findByUid(textToULong(uid));
     if (!state) return {};
     OpenMessage message(*state, listing.getName());
-    if (!api.account().readAndParseMail(webMailClient, *state, message.reader())) return {};
+    if (!api.account().readAndParseMail(webMailClient, *state, *message.whole_)) return {};
     return message;
 }
 

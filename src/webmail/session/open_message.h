@@ -14,7 +14,7 @@ public:
     static std::optional<OpenMessage> find(WebMailApiSession& api, std::string_view uid);
 
     const MailState& state() const { return state_; }  // as it was when it was found
-    MailReader& reader() const { return *reader_; }
+    const MailReader& reader() const { return *reader_; }
 
     // Goes on to the message that is attached as part "2", or to part 1 of that: "2,1". False when the path does not
     // lead to one; the reader is then the deepest that it led to.
@@ -30,7 +30,7 @@ private:
     MailState state_;
     std::string folder_, attachedPath_;
     std::unique_ptr<MailReader> whole_ = std::make_unique<MailReader>();
-    MailReader* reader_ = whole_.get();
+    const MailReader* reader_ = whole_.get();
 };
 
 // The details of a log line about messages.

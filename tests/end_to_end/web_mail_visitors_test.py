@@ -1,0 +1,136 @@
+"""WebMail before the login: its pages, the login itself, sign-up and password reset; and who gets in where."""
+import concurrent.futures
+import json
+import pathlib
+import re
+import unittest
+
+from mail_server import run_tests, settings_files, wait_until
+from web_mail import Browser, WebMailServer
+
+SIGN_UPS = {"enableautosignups": True, "useantibotgraphiconsignup": False,
+            "signupdomains": {"-": [{"domain": "example.org", "useonlyvisibleondomain": True, "onlyvisibleondomain": "127.0.0.1"}]}}
+FORM = {"username": "new", "domain": "example.org", "password": "first", "confirmPassword": "first", "firstName": "Nina",
+        "passwordResetQuestion": "Colour?", "passwordResetAnswer": "Mauve", "postcode": "N1", "Hobby": "Chess"}
+
+
+def names_in_session():
+    """All of them, from the server's own table."""
+    table = (pathlib.Path(__file__).parents[2] / "src/webmail/api_names.cpp").read_text().partition("inSession[]")[2]
+    return re.findall(r'\{"([a-z0-9]+)\*?",', table.partition("};")[0])
+
+
+def at_once(*calls):
+    """For those that the server lets wait."""
+    with concurrent.futures.ThreadPoolExecutor(len(calls)) as pool:
+        return list(pool.map(lambda call: call(), calls))
+
+
+class VisitorsTest(unittest.TestCase):
+    def test_each_host_gets_its_pages_and_their_configuration(self):
+        server = WebMailServer(settings={"webmail": {
+            "defaultlanguage": "de-CH", "domaintemplates": {"-": [{"domain": "blue.example", "dir": "blue"}]}}})
+        (server.folder / "blue").mkdir()
+        (server.folder / "blue/index.html").write_text("Blue")
+        (server.folder / "blue/web.config").write_text("Edited")
+        configuration = server.pages / "assets/config.json"
+        configuration.write_text('{"apiHost": "api.example", "domains": 7}')
+        with server:
+            self.assertEqual(json.loads(server.visitor().fetch("/assets/config.json").body), {
+                "apiHost": "api.example", "apiPort": server.ports["webmail"], "apiPortSSL": 8100, "defaultLanguage": "de", "domains": ""})
+            self.assertEqual((server.pages / "Web.config").read_bytes().count(b"\r\n"), 25)
+            self.assertEqual(sorted(file.name for file in (server.folder / "blue").iterdir()), ["index.html", "web.config"])
+            self.assertEqual(server.visitor("-H", "Host: BLUE.example:80").fetch("/Compose").body, b"Blue")
+            self.assertEqual(server.visitor().fetch("/../config/mailserver.ini").body, b"<p>The application</p>")
+            written = configuration.stat().st_mtime_ns
+            server.stop()
+            server.start()
+            self.assertEqual(configuration.stat().st_mtime_ns, written)
+
+    def test_sign_up_and_password_reset(self):
+        settings = SIGN_UPS | {"usesendnoticemail": True, "usesendwelcomemail": True, "userequiredsignupfields": True,
+                               "requiredsignupfields": "firstName;Hobby", "maxsignupsperdayperip": 2, "defaultlanguage": "fr"}
+        with WebMailServer(settings={"webmail": settings}) as server:
+            visitor, elsewhere = server.visitor(), server.visitor("-H", "Host: other.example")
+            page = visitor.get("register")
+            self.assertEqual([page[key] for key in ("canRegister", "domains", "requiredFields")], [True, ["example.org"], ["firstName", "Hobby"]])
+            self.assertEqual((elsewhere.get("register")["canRegister"], elsewhere.error("register", **FORM)), (False, "errorDomain"))
+            for change, error in [({"password": "x" * 51, "confirmPassword": "x" * 51}, "errorPassword"),
+                                  ({"confirmPassword": "First"}, "errorPasswordsDoNotMatch"), ({"passwordResetAnswer": ""}, "errorPasswordResetAnswer"),
+                                  ({"firstName": ""}, "errorFirstName"), ({"Hobby": ""}, "errorPersonalInformation"),
+                                  ({"username": "../ann"}, "errorUsername"), ({"country": "GB", "state": "a\x01"}, "errorCounty"),
+                                  ({"username": "ANN"}, "errorRegister"), ({}, None), ({"username": "third"}, "errorRegister")]:
+                self.assertEqual(visitor.error("register", **FORM | change), error, change)
+            self.assertTrue(visitor.get("register")["temporaryDisabled"])
+
+            new, ann = server.log_in("new", "first"), server.log_in("ann")
+            new.wait_for("Welcome")
+            self.assertEqual((new.get("navbar")["firstName"], new.get("language")["language"]), ("Nina", "fr"))
+            notice = ann.read(ann.wait_for("New account signup event"))[1]
+            self.assertIn("passwordResetQuestion: Colour?\r\n" + " " * 13 + "postcode: N1\r\n", notice)
+            self.assertNotRegex(notice, "Mauve|first\r")
+
+            server.stop()
+            settings_files.write(server.config / "accounts/aliases.ini",
+                                 {"-": [{"address": "nina@example.org", "foruser": "new", "fordomain": "example.org"}]})
+            server.start()
+            self.assertEqual(visitor.post("resetpassword", emailAddress="nina@example.org", newPassword="x")["question"], "Colour?")
+            reset = {"emailAddress": "nina@example.org", "answer": "mauve", "postcode": "n1", "newPassword": "second", "confirmNewPassword": "second"}
+            for change, error in [({"emailAddress": "nobody@example.org"}, "errorEmailAddress"),
+                                  ({"emailAddress": "ann@example.org"}, "errorPasswordResetDisabled"),
+                                  ({"confirmNewPassword": ""}, "errorPasswordsDoNotMatch"), ({"postcode": ""}, "errorIncorrectDetails"),
+                                  ({"newPassword": "x" * 51, "confirmNewPassword": "x" * 51}, "errorInvalidPassword"), ({}, None)]:
+                self.assertEqual(visitor.error("resetpassword", **reset | change), error, change)
+            server.log_in("new", "second")
+
+    def test_a_sign_up_starts_as_a_copy(self):
+        with WebMailServer(settings={"webmail": SIGN_UPS | {"usecloneuser": True, "cloneuser": "ann@example.org"}}) as server:
+            server.log_in("ann").post("foldersnew", newFolder="Start here")
+            server.visitor().post("register", **FORM)
+            new = server.log_in("new", "first")
+            self.assertIn("Start here", [folder["name"] for folder in new.get("folders")["folders"]])
+            self.assertEqual(server.visitor().post("resetpassword", emailAddress="new@example.org")["question"], "Colour?")
+
+    def test_captchas_and_guessing(self):
+        settings = SIGN_UPS | {"useantibotgraphiconlogin": True, "useantibotgraphiconsignup": True, "usedomainlistonlogin": True}
+        with WebMailServer(settings={"webmail": settings}) as server:
+            visitor = server.visitor()
+            page = visitor.get("login")
+            self.assertEqual(page["domains"], ["example.org"])
+            picture = visitor.fetch("/api/" + page["captchaImagePath"])
+            self.assertEqual((picture.headers["Content-Type"], picture.body[:2]), ("image/jpeg", b"\xff\xd8"))
+            self.assertGreater(len(picture.body), 2000, "an empty picture is smaller")
+            self.assertEqual(visitor.fetch("/api/" + page["captchaImagePath"]).status, 404)
+            self.assertEqual(visitor.error("register", code=visitor.get("register")["captchaCode"], **FORM), "errorCaptcha")
+            self.assertEqual(visitor.error("login", username="ann@example.org", password="secret", code=page["captchaCode"]), "errorSecurityCode")
+
+        with WebMailServer(settings={"webmail": SIGN_UPS | {"useantihammering": True}}) as server:
+            visitor, ann = server.visitor(), server.log_in("ann")
+            self.assertEqual(at_once(*[lambda: visitor.error("login", username="ann@example.org", password="guess")] * 2), ["errorLoginFailed"] * 2)
+            for _ in range(3):
+                Browser(server, "stale").envelope("folders")
+            self.assertEqual([visitor.error("login", username="ann@example.org", password="secret"), visitor.error("register", **FORM),
+                              visitor.error("resetpassword")], ["errorAntiHammering", "errorRegister", "errorAntiHammering"])
+            self.assertEqual(ann.envelope("folders")["invalidSessionId"], ann.id)
+
+    def test_no_name_answers_without_a_usable_account(self):
+        names = names_in_session()
+        self.assertLessEqual({"folders", "composesend", "file"}, set(names))
+        with WebMailServer({"ann": "secret", "bob": "secret"}, {"webmail": SIGN_UPS}) as server:
+            ann, bob = server.log_in("ann"), server.log_in("bob")
+            users = server.config / "accounts/users.ini"
+            users.write_bytes(users.read_bytes().replace(b"enabled=1", b"enabled=0", 1))
+            server.visitor().post("register", **FORM)  # the server reads the file before it writes to it
+            wait_until(lambda: "invalidSessionId" in ann.envelope("navbar"), "the end of ann's session")
+            for browser, answer in ((server.visitor(), {"data": None}), (ann, {"data": None, "invalidSessionId": ann.id}),
+                                    (Browser(server, bob.id, ["--interface", "127.0.0.2"]), {"data": None, "invalidSessionId": bob.id})):
+                for name in names:
+                    self.assertEqual([browser.envelope(name), browser.envelope(name, form={"folder": "Inbox"})], [answer] * 2, name)
+            self.assertIsNone(bob.get("register"))
+
+        with WebMailServer(group={"allowwebmail": False}) as server:
+            self.assertEqual(server.visitor().error("login", username="ann@example.org", password="secret"), "errorWebMailDisabled")
+
+
+if __name__ == "__main__":
+    run_tests()
