@@ -13,6 +13,7 @@
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
 #include "testing/delivery/test_delivery.h"
+#include "testing/full_disk.h"
 
 namespace ovx {
 namespace {
@@ -377,22 +378,6 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
     EXPECT_TRUE(logGets("caused more than 20000 others."));
     EXPECT_EQ(countTriggers(), 1u + 2u);
 }
-
-// While the disk is full no file grows, whatever writes it.
-class FullDisk {
-public:
-    FullDisk() {
-        (void)std::signal(SIGXFSZ, SIG_IGN);
-        (void)::getrlimit(RLIMIT_FSIZE, &before_);
-        rlimit none = before_;
-        none.rlim_cur = 0;
-        (void)::setrlimit(RLIMIT_FSIZE, &none);
-    }
-    ~FullDisk() { (void)::setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
 
 TEST_F(SorterTest, AFullDiskLosesNothing) {
     neverGiveUp();

@@ -1,34 +1,14 @@
 // What an open account makes of a disk that others change, or that refuses.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "core/files/folders.h"
 #include "platform/clock.h"
+#include "testing/full_disk.h"
 #include "testing/store/test_account.h"
 namespace ovx {
 namespace {
 using testing::HasSubstr;
 using Uids = std::vector<std::uint32_t>;
-
-// While it lives no file of this process can grow, as on a full disk.
-class FullDisk {
-public:
-    FullDisk() {
-        ::getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit none{0, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &none);
-    }
-    ~FullDisk() {
-        ::setrlimit(RLIMIT_FSIZE, &before_);
-        std::signal(SIGXFSZ, handler_);
-    }
-
-private:
-    rlimit before_{};
-    void (*handler_)(int) = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 class AccountOnDisk : public testing::Test {
 protected:

@@ -1,32 +1,15 @@
 // What a running server cannot be brought to do from outside.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "platform/clock.h"
 #include "service/mail_send_usage.h"
+#include "testing/full_disk.h"
 #include "testing/webmail/test_web_mail.h"
 namespace ovx {
 namespace {
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
-
-// While it lives, no file grows beyond that many bytes.
-class SmallFilesOnly {
-public:
-    explicit SmallFilesOnly(rlim_t bytes) {
-        std::signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit small{bytes, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &small);
-    }
-    ~SmallFilesOnly() { setrlimit(RLIMIT_FSIZE, &before_); }
-
-private:
-    rlimit before_{};
-};
 
 struct WebMailTest : testing::Test, TestWebMail {
     std::size_t countIn(const std::string& folder) {
@@ -113,7 +96,7 @@ TEST_F(WebMailTest, ASignUpThatIsNotSavedLeavesNoAccount) {
             s.cloneUser = EmailAddress("ann@example.com");
         });
         {
-            const SmallFilesOnly fullDisk(8000);
+            const FullDisk full(8000);
             EXPECT_EQ(signUp("new"), "errorRegister");
         }
         EXPECT_FALSE(accounts.userExists("new", "example.com"));

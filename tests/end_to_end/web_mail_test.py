@@ -182,7 +182,8 @@ class WebMailTest(unittest.TestCase):
         self.assertIn("From: &quot;Zoë Zett&quot; &lt;zoe@example.net&gt;<br />", form["body"])
         self.assertNotRegex(form["body"], "onclick|script")
         [link] = addresses(form["body"])
-        self.assertEqual(dora.fetch(link).body, PICTURE + b"logo@x")
+        picture = dora.fetch(link)
+        self.assertEqual((picture.body, picture.headers["Pragma"]), (PICTURE + b"logo@x", "no-cache"))
 
         names = dora.upload("composeattachmentupload", [("a b.txt", b"one"), ("A B.TXT", b"two"), ("gone", b"")])["data"]["attachments"]
         self.assertEqual([a["name"] for a in names], ["inline_1.png", "a b.txt", "0_A B.TXT", "gone"])

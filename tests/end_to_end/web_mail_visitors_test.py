@@ -58,7 +58,7 @@ class VisitorsTest(unittest.TestCase):
             for change, error in [({"password": "x" * 51, "confirmPassword": "x" * 51}, "errorPassword"),
                                   ({"confirmPassword": "First"}, "errorPasswordsDoNotMatch"), ({"passwordResetAnswer": ""}, "errorPasswordResetAnswer"),
                                   ({"firstName": ""}, "errorFirstName"), ({"Hobby": ""}, "errorPersonalInformation"),
-                                  ({"username": "../ann"}, "errorUsername"), ({"country": "GB", "state": "a\x01"}, "errorCounty"),
+                                  ({"username": "../ann"}, "errorUsername"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
                                   ({"username": "ANN"}, "errorRegister"), ({}, None), ({"username": "third"}, "errorRegister")]:
                 self.assertEqual(visitor.error("register", **FORM | change), error, change)
             self.assertTrue(visitor.get("register")["temporaryDisabled"])

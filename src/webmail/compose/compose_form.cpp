@@ -113,7 +113,7 @@ private:
 
     BaseVM reply() const {
         const FolderView& folder = api_.session().folderView();
-        return dataResponse({
+        BaseVM form = dataResponse({
             {"uid", textToULong(api_.query("uid"))},
             {"mode", mode_},
             {"folder", folder.getName()},
@@ -130,12 +130,13 @@ private:
             {"bccs", jsonAddressList(bccs_)},
             {"subject", fields_.subject},
             {"view", fields_.html ? "html" : "text"},
-            {"body", fields_.body},
             {"attachments", attachmentsToJson(attachments_)},
             {"useCopyTo", fields_.useCopyTo},
             {"copyToFolder", fields_.copyToFolder},
             {"importance", int(fields_.importance)},
         });
+        form.data["body"] = fields_.body;  // in the list it would be copied twice
+        return form;
     }
 
     WebMailApiSession& api_;

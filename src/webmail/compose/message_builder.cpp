@@ -140,10 +140,12 @@ private:
     }
 
     void setContents() {
+        fields_.body =
+            fields_.html ? htmlDocument(fields_.body, footer()) : plainText(std::move(fields_.body), footer());
         if (fields_.html)
-            creator_.setBodyHtml(htmlDocument(std::exchange(fields_.body, {}), footer()), true);
+            creator_.setBodyHtml(fields_.body, true);
         else
-            creator_.setBodyText(plainText(std::move(fields_.body), footer()));
+            creator_.setBodyText(fields_.body);
         for (const ComposeAttachmentFile& attachment : compose_.attachments())
             creator_.addAttachment(attachment.kind, attachment.name, attachment.file.path(),
                                    contentIds_[toLowerCase(attachment.name)]);

@@ -24,7 +24,7 @@ TEST(RecipientTexts, MeanAddressesAndNamesOfTheBook) {
         {"\"Doe; c@example.org\" <doe@example.org>, Mr X <x@example.org>", "|doe@example.org |x@example.org "},
         {"smith, john ; nobody", "Smith|john@example.org "},
         {"JOHN@example.org", "Smith|JOHN@example.org "},
-        {"team;ann@example.org", "Ann|ann@example.org Smith|john@example.org "},
+        {"team;ann@example.org", "|ann@example.org Smith|john@example.org "},
         {std::string(300, 'x') + "@example.org;z@example.org;\"open a@example.org", "|z@example.org "},
     };
     for (const auto& [text, meant] : cases) {

@@ -13,7 +13,7 @@ void WebMailCompose::reset(WebMailApiSession& api) {
 
 void WebMailCompose::readFormFields(WebMailApiSession& api) {
     const POSTReader& posted = api.posted();
-    fields.from = posted.getField("from");
+    if (!posted.readField("from", fields.from)) fields.from = api.account().getEmailAddress().getAddress();
     fields.to = posted.getField("to");
     fields.cc = posted.getField("cc");
     fields.bcc = posted.getField("bcc");

@@ -24,6 +24,13 @@ void changeSubscriptions(const WebMailApiSession& api, const std::function<bool(
     (void)api.account().changeSubscribedDirectories(webMailClient, change);
 }
 
+// A name that no folder has is no error, so "could not look" must be told from it.
+Result<DirList> listFolders(const WebMailApiSession& api, std::string_view action, std::string_view name) {
+    auto folders = api.account().viewDirectoryListing(webMailClient);
+    if (!folders) api.log().logError(action, name, folders.status());
+    return folders;
+}
+
 bool emptyFolder(const WebMailApiSession& api, const std::string& name) {
     return api.logOutcome("Empty Directory", name, api.account().deleteEmails(webMailClient, name, false).status);
 }
@@ -61,8 +68,10 @@ BaseVM postFoldersDelete(WebMailApiSession& api) {
     const std::string top = api.field("folder");
     if (isMissing(api, action, top)) return errorResponse("errorDeleteFolderInvalidName");
 
+    const auto folders = listFolders(api, action, top);
+    if (!folders) return errorResponse("errorDeleteFolder");
     std::vector<std::string> names;
-    for (const DirListExEntry& folder : api.session().folderList())
+    for (const DirListEntry& folder : *folders)
         if (equalsNoCase(folder.name, top) || isBelowDir(folder.name, top)) names.push_back(folder.name);
 
     // All of them or none: what was emptied on the way to a refusal would be gone.
@@ -85,14 +94,18 @@ BaseVM postFoldersDelete(WebMailApiSession& api) {
 BaseVM postFoldersEmpty(WebMailApiSession& api) {
     const std::string name = api.field("folder");
     if (isMissing(api, "Empty Directory", name)) return errorResponse("errorEmptyFolderInvalidName");
-    const DirListExEntry* folder = api.session().folderList().find(name);
+    const auto folders = listFolders(api, "Empty Directory", name);
+    if (!folders) return errorResponse("errorEmptyFolder");
+    const DirListEntry* folder = folders->find(name);
     return !folder || emptyFolder(api, folder->name) ? BaseVM() : errorResponse("errorEmptyFolder");
 }
 
 BaseVM postFoldersRead(WebMailApiSession& api) {
     const std::string name = api.field("folder");
     if (isMissing(api, "Read Directory", name)) return errorResponse("errorMarkAllAsReadInvalidName");
-    const DirListExEntry* folder = api.session().folderList().find(name);
+    const auto folders = listFolders(api, "Mark Read", name);
+    if (!folders) return errorResponse("errorMarkAllAsRead");
+    const DirListEntry* folder = folders->find(name);
     if (!folder) return {};
     const MailChange marked = api.account().markEmailsRead(webMailClient, folder->name);
     return api.logOutcome("Mark Read", folder->name, marked.status) ? BaseVM() : errorResponse("errorMarkAllAsRead");

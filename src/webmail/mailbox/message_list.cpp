@@ -51,6 +51,7 @@ bool selectFolder(WebMailApiSession& api, FolderView& view) {
     } else if (!changeSearch(api, view)) {
         page = std::uint32_t(textToInt(api.query("page")));
     }
+    if (view.searchMode.empty()) view.searchMode = api.query("searchMode");
     view.turnTo(page, api.settings().maxMailsPerPage);
     return true;
 }
@@ -81,13 +82,13 @@ JsonValue messageEntry(AccountControl& account, const MailState& mail, bool isSe
     };
 }
 
-JsonValue listParams(const WebMailApi& api, const FolderView& view) {
+JsonValue listParams(const FolderView& view) {
     const auto& search = view.search();
     return JsonValue::Object{
         {"folder", view.getName()},
         {"stopSearch", !search},
         {"searchText", search ? search->text : ""},
-        {"searchMode", search ? search->mode : api.query("searchMode")},
+        {"searchMode", view.searchMode},
         {"sortMode", std::ranges::find(sortModes, view.sortField, &SortMode::order)->word},
         {"sortReverse", view.sortReverse},
         {"page", view.pager().getPage()},
@@ -118,7 +119,7 @@ BaseVM getFolder(WebMailApiSession& api) {
     const std::uint64_t size = api.account().getAccountSizeKb(), most = api.account().getMaxAccountSizeKb();
     const bool isFull = size >= (most < 2 ? most : most - 2);
     BaseVM reply = dataResponse({
-        {"params", listParams(api, view)},
+        {"params", listParams(view)},
         {"archiveFolder", special.archive},
         {"junkFolder", special.junk},
         {"useDeletedFolder", api.session().accountOptions().usePutDeletedIntoDir},

@@ -17,6 +17,7 @@ void FolderView::follow(AccountSubDirState later) {
 
 void FolderView::setSearch(std::optional<Search> search) {
     search_ = std::move(search);
+    searchMode = search_ ? search_->mode : "";
     arrangeHits();
     fitPager();
 }

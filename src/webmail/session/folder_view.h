@@ -29,6 +29,7 @@ public:
 
     void setSearch(std::optional<Search> search);
     const std::optional<Search>& search() const { return search_; }
+    std::string searchMode;  // that of the search, or the one that the form was last given
 
     void turnTo(std::uint32_t page, std::uint32_t pageSize);  // 0 is the first, and none is beyond the last
     const LargeListControl& pager() const { return pager_; }

@@ -12,7 +12,6 @@ constexpr std::string_view harmless =
     "allow-top-navigation-by-user-activation\r\n";
 
 void send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
-    reply.setCacheable(true);
     reply.setFile(
         path,
         {.deleteAfterSend = isTemporary, .extension = extension.empty() ? "dat" : extension, .headers = harmless});
@@ -20,12 +19,14 @@ void send(HTTPResp& reply, std::string_view path, std::string_view extension, bo
 
 }  // namespace
 
-BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
+BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension, Caching caching) const {
+    call().reply.setCacheable(caching == Caching::allowed);
     send(call().reply, path, extension, false);
     return {};
 }
 
 BaseVM WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
+    call().reply.setCacheable(true);
     send(call().reply, file.path(), extension, true);
     if (call().reply.isSuccess()) file.release();  // it is the reply's now
     return {};

@@ -17,7 +17,8 @@ public:
 
     // --- Downloads: the file goes out in place of the envelope that these answer, unless it cannot be read. Whatever
     // it holds, the browser is told to run none of it.
-    BaseVM sendFile(std::string_view path, std::string_view extension) const;
+    enum class Caching { allowed, forbidden };
+    BaseVM sendFile(std::string_view path, std::string_view extension, Caching caching = Caching::allowed) const;
     BaseVM sendFile(TemporaryFile file, std::string_view extension) const;
     BaseVM sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 

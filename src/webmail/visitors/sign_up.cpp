@@ -1,5 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/user_edit.h"
+#include "core/files/folders.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/sign_up_mails.h"
@@ -136,8 +137,9 @@ private:
             change.status = errors.empty() ? MessageId::anErrorOccurred : errors.back();
         if (change) return {};
 
-        if (isEntered) (void)accounts.deleteUser(*session, edit_.user.name.str(), edit_.domain.str(), true);
-        if (!accounts.endEdit(session, errors)) accounts.cancelEdit(session);
+        const auto entered = accounts.getUserRecord(edit_.user.name.str(), edit_.domain.str());
+        accounts.cancelEdit(session);
+        if (isEntered && entered) (void)deleteFolder(entered->dir);  // it was made for this account just now
         const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
         api_.log().logError(action, hasDetail ? address_ + ": " + change.detail : address_, change.status);
         if (change.countAsFailedLogin) api_.punishFailure();
