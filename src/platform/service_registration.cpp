@@ -46,9 +46,10 @@ std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& se
     return filled;
 }
 
+bool canRegisterServices() { return folderExists("/run/systemd/system"); }
 bool installService(const ServiceRegistration& service) {
     const auto unit = readFile(programFolder() + unitName(service.name));
-    if (!unit || !folderExists("/run/systemd/system") || isServiceInstalled(service.name)) return false;
+    if (!unit || !canRegisterServices() || isServiceInstalled(service.name)) return false;
     // The server runs as a user of its own, which owns the program folder with all that lies in it.
     if (!run({"systemd-sysusers", "--inline", "u orvexmail - \"" + service.displayName + "\""}) ||
         !run({"chown", "-R", "orvexmail:", nativePath(programFolder())}))
@@ -56,9 +57,7 @@ bool installService(const ServiceRegistration& service) {
     if (!replaceFile(unitPath(service.name), fillServiceUnit(*unit, service))) return false;
     return run({"systemctl", "daemon-reload"}) && run({"systemctl", "enable", unitName(service.name)});
 }
-bool isServiceInstalled(std::string_view name) {
-    return folderExists("/run/systemd/system") && fileExists(unitPath(name));
-}
+bool isServiceInstalled(std::string_view name) { return canRegisterServices() && fileExists(unitPath(name)); }
 bool isServiceRunning(std::string_view name) {
     return isServiceInstalled(name) && run({"systemctl", "is-active", "--quiet", unitName(name)});
 }

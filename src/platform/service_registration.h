@@ -8,6 +8,7 @@ struct ServiceRegistration {
     std::string name, displayName, description;
     std::string program, arguments;  // the program's path may stand in double quotes
 };
+bool canRegisterServices();
 [[nodiscard]] bool installService(const ServiceRegistration& service);  // false when it is installed already
 bool isServiceInstalled(std::string_view name);
 bool isServiceRunning(std::string_view name);

@@ -1,5 +1,6 @@
 #include "core/crypto/certificate_files.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "core/crypto/openssl.h"
@@ -13,6 +14,11 @@ constexpr std::string_view certificateEnding = ".crt";
 
 std::string withoutEnding(std::string_view folder, std::string_view name) {
     return ensureTrailingBackslash(folder).append(name);
+}
+
+CertificatePtr readCertificate(std::string_view file) {
+    constexpr std::size_t mostBytes = 1 << 20;
+    return readCertificatePem(platform::readFile(file, mostBytes).value_or({}));
 }
 
 std::string commonNameOf(const X509_NAME* name) {
@@ -41,22 +47,48 @@ std::vector<std::string> listCertificateNames(std::string_view folder) {
     return names;
 }
 
+std::string findCertificateName(std::string_view folder, std::string_view name) {
+    const std::vector<std::string> names = listCertificateNames(folder);
+    auto found = std::ranges::find(names, name);
+    if (found == names.end())
+        found = std::ranges::find_if(names, [&](const std::string& listed) { return equalsNoCase(listed, name); });
+    return found == names.end() ? std::string() : *found;
+}
+
 std::string getCertificatePath(std::string_view folder, std::string_view name) {
     return platform::findAnyCase(withoutEnding(folder, name).append(certificateEnding));
 }
 
 CertificateInfo readCertificateInfo(std::string_view file) {
-    constexpr std::size_t mostBytes = 1 << 20;
     OpenSslErrorsEnd errorsEnd;
-    const CertificatePtr certificate = readCertificatePem(platform::readFile(file, mostBytes).value_or({}));
+    const CertificatePtr certificate = readCertificate(file);
     if (!certificate) return {};
     return {commonNameOf(X509_get_issuer_name(certificate.get())), dateOf(X509_get0_notAfter(certificate.get()))};
 }
 
+std::string describeCertificate(std::string_view file) {
+    OpenSslErrorsEnd errorsEnd;
+    const CertificatePtr certificate = readCertificate(file);
+    const BioPtr text(BIO_new(BIO_s_mem()));
+    constexpr unsigned long namesInUTF8 = XN_FLAG_ONELINE & ~ASN1_STRFLGS_ESC_MSB;
+    if (!certificate || !text || X509_print_ex(text.get(), certificate.get(), namesInUTF8, X509_FLAG_COMPAT) != 1)
+        return {};
+    return bioText(*text);
+}
+
+bool isCertificateHostName(std::string_view text) {
+    return !text.empty() && text.find_first_of("<>~!@#$%^*\\/?,\r\n\t") == text.npos;
+}
+bool isCertificateText(std::string_view text) { return isCertificateHostName(text) && !containsText(text, "."); }
+
 bool deleteCertificate(std::string_view folder, std::string_view name) {
     const bool deleted = platform::removeFile(getCertificatePath(folder, name));
-    // In their exact spelling: another one may be the key of another certificate.
-    for (const char* ending : {".key", ".csr"}) (void)platform::removeFile(withoutEnding(folder, name) + ending);
+    // Files in another spelling are those of a certificate in another spelling, where there is one.
+    const bool hasTwin = !findCertificateName(folder, name).empty();
+    for (const char* ending : {".key", ".csr"}) {
+        const std::string file = withoutEnding(folder, name) + ending;
+        (void)platform::removeFile(hasTwin ? file : platform::findAnyCase(file));
+    }
     return deleted;
 }
 

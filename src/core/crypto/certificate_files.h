@@ -9,6 +9,8 @@ namespace ovx {
 constexpr std::string_view certificateFolder = "config\\certs\\";  // the server's own
 
 std::vector<std::string> listCertificateNames(std::string_view folder);  // empty when the folder cannot be read
+// The listed name that stands for this one: itself, else one in other letter case. Empty when there is none.
+std::string findCertificateName(std::string_view folder, std::string_view name);
 // The file of a listed name, however its ".crt" is spelt.
 std::string getCertificatePath(std::string_view folder, std::string_view name);
 
@@ -17,8 +19,13 @@ struct CertificateInfo {
     std::string expires;   // "2030-12-31"
 };
 CertificateInfo readCertificateInfo(std::string_view file);  // empty when it cannot be read
+std::string describeCertificate(std::string_view file);      // all that it says, for people; the same
 
-// With its key and its signing request. True when the certificate itself is gone.
+// What may stand in a new certificate. Its name, too, must be such a text.
+bool isCertificateText(std::string_view text);
+bool isCertificateHostName(std::string_view text);  // dots are welcome here
+
+// With its key and its signing request, in any letter case. True when the certificate itself is gone.
 bool deleteCertificate(std::string_view folder, std::string_view name);
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
+#include "core/crypto/certificate_files.h"
 #include "core/crypto/openssl.h"
 #include "core/crypto/signatures.h"
 #include "platform/files.h"
@@ -135,6 +136,14 @@ TEST_F(Certificates, GiveMailsTheirSigningKeys) {
     EXPECT_EQ(publicKey->find_first_of("-\r\n"), std::string::npos);
     EXPECT_FALSE(getRsaPublicKeyText(path("none.pem"), error));
     EXPECT_EQ(error, "Private key input file could not be set.");
+}
+
+TEST_F(Certificates, AreDeletedWithTheirOwnFilesAlone) {
+    for (const char* name : {"a.crt.old.crt", "a.crt.old.key", "a.key.old.key", "Mail.CRT", "mail.Key", "MAIL.csr",
+                             "twin.crt", "Twin.crt", "Twin.key"})
+        ASSERT_TRUE(platform::replaceFile(path(name), "x"));
+    for (const char* name : {"a.crt.old", "Mail", "twin"}) EXPECT_TRUE(deleteCertificate(folder_, name)) << name;
+    EXPECT_THAT(*platform::listNames(folder_), testing::UnorderedElementsAre("a.key.old.key", "Twin.crt", "Twin.key"));
 }
 
 }  // namespace

@@ -25,13 +25,17 @@ std::string DKIMKeys::getPublicKey(std::string_view domain) {
     return known.publicKey;
 }
 
+bool DKIMKeys::hasKeyFile(std::string_view domain) {
+    return isValidMailDomain(domain) && platform::fileExists(getDKIMKeyFilePath(domain));
+}
+
 DKIMKeys::Generated DKIMKeys::generate(std::string_view domain) {
     constexpr int keyBits = 2048;
     if (domain.empty()) return {{}, "no domain supplied"};
     if (!isValidMailDomain(domain)) return {{}, "invalid domain '" + std::string(domain) + "'"};
     const std::string file = getDKIMKeyFilePath(domain);
     (void)createFolderPath(getFolderPart(file));  // or writing the key fails
-    Generated made{{}, SSLCertificateControl::generateRsaKey(domain, getFolderPart(file), ".pem", keyBits)};
+    Generated made{{}, SSLCertificateControl::generateRsaKey(getFileNamePart(file), getFolderPart(file), {}, keyBits)};
     if (made.error.empty()) made.publicKey = getRsaPublicKeyText(file, made.error).value_or("");
     return made;
 }

@@ -14,6 +14,7 @@ class DKIMKeys {
 public:
     // As it goes into the DNS record; empty when there is none. It is derived once for each state of the key's file.
     std::string getPublicKey(std::string_view domain);
+    static bool hasKeyFile(std::string_view domain);  // in any letter case, and whatever it holds
 
     struct Generated {
         std::string publicKey;

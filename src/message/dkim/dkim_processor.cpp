@@ -22,7 +22,9 @@ DKIMResult resultOf(DKIMResult::Code code, const DKIMSignatureTags& tags = {}) {
 
 }  // namespace
 
-std::string getDKIMKeyFilePath(std::string_view domain) { return "config\\dkim\\" + std::string(domain) + ".pem"; }
+std::string getDKIMKeyFilePath(std::string_view domain) {
+    return platform::findAnyCase("config\\dkim\\" + std::string(domain) + ".pem");
+}
 
 // --- Checking.
 

@@ -15,7 +15,7 @@ class DKIMMessage;
 struct DKIMSignatureTags;
 struct DKIMKeyRecord;
 
-// "config\dkim\DOMAIN.pem", the private key that signs a domain's mail.
+// "config\dkim\DOMAIN.pem", the private key that signs a domain's mail, in the letter case of the disk.
 std::string getDKIMKeyFilePath(std::string_view domain);
 
 // Signs messages for a domain, and checks the signatures of those that come in (RFC 6376, RFC 8463). The message is

@@ -127,6 +127,7 @@ TEST_F(DKIMProcessorTest, SignsAMessageOnItsWay) {
     EXPECT_NE(DKIMProcessor::signEmail(*mail, "key", "example.net", field), "");
     EXPECT_EQ(field, "");
 
+    EXPECT_EQ(DKIMProcessor::signEmail(*mail, "key", "Example.ORG", field), "");
     ASSERT_EQ(DKIMProcessor::signEmail(*mail, "key", "example.org", field), "");
     EXPECT_TRUE(field.starts_with("DKIM-Signature: v=1; a=rsa-sha256; c=relaxed/relaxed; d=example.org; s=key; t="));
     publish("key", "");

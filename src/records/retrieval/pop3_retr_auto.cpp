@@ -1,4 +1,6 @@
 #include "records/retrieval/pop3_retr_auto.h"
+
+#include <algorithm>
 namespace ovx {
 namespace {
 constexpr unsigned mostConversions = 200;  // rules may run in a circle
@@ -28,8 +30,12 @@ Status POP3RetrAuto::addForAddress(const EmailAddress& address) {
     return {};
 }
 void POP3RetrAuto::setForAddresses(const std::vector<EmailAddress>& addresses) {
+    // In their order each goes to the end; else a long list would be shifted for every one.
+    std::vector<const EmailAddress*> sorted;
+    for (const EmailAddress& address : addresses) sorted.push_back(&address);
+    std::ranges::stable_sort(sorted, [](auto* a, auto* b) { return lessNoCase(a->getAddress(), b->getAddress()); });
     forAddresses.clear();
-    for (const EmailAddress& address : addresses) forAddresses.put(address);
+    for (const EmailAddress* address : sorted) forAddresses.put(*address);
 }
 
 bool POP3RetrAuto::convertHeaderAddress(EmailAddress& address) const {

@@ -34,11 +34,10 @@ bool isMadeWithout(std::string_view text, std::string_view refused) {
 }
 
 bool isValidSubject(std::string_view name, const SSLCertificateControl::Subject& subject) {
-    constexpr std::string_view refused = ".<>~!@#$%^*\\/?,\r\n\t", refusedInHostNames = refused.substr(1);
     for (const std::string_view text : std::initializer_list<std::string_view>{
              name, subject.organisation, subject.department, subject.city, subject.state})
-        if (!isMadeWithout(text, refused)) return false;
-    return isMadeWithout(subject.commonName, refusedInHostNames) && !subject.country.empty();
+        if (!isCertificateText(text)) return false;
+    return isCertificateHostName(subject.commonName) && !subject.country.empty();
 }
 
 // Answers what went wrong.
