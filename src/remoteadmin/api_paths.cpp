@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "remoteadmin/jobs/jobs_api.h"
 #include "remoteadmin/settings/settings_api.h"
 #include "remoteadmin/state/state_api.h"
 #include "remoteadmin/status_api.h"
@@ -57,6 +58,50 @@ constexpr ApiPath paths[] = {
     {"outmailgetdkimkey",               nullptr,                        postGetDKIMKey},
     {"outmailgeneratedkimkey",          nullptr,                        postGenerateDKIMKey},
     {"browse",                          getBrowse,                      nullptr},
+
+    // Tests
+    {"outmailtestdns\\start",           nullptr,                        postTestDNS},
+    {"outmailtestdkimtxt\\start",       nullptr,                        postTestDKIMTxt},
+    {"outmailtestroute\\start",         nullptr,                        postTestRoute},
+    {"outmailtestretrievals\\start",    nullptr,                        postTestRetrieval},
+    {"outmaillookup\\start",            nullptr,                        postLookup},
+    {"mailinglisttest\\start",          nullptr,                        postMailingListTest},
+    {"diagnosticsreport\\start",        nullptr,                        postDiagnostics},
+    {"outmailtest\\status",             getTestStatus,                  postTestStop},
+    {"outmailtest\\stop",               getTestStatus,                  postTestStop},
+
+    // Tools; all their paths for status and stop mean the same job
+    {"backupexport\\estimate",          nullptr,                        postBackupEstimate},
+    {"backupexport\\start",             nullptr,                        postBackupExport},
+    {"backupexport\\download",          getBackupDownload,              postBackupExport},
+    {"backupexport\\status",            getToolStatus,                  postToolStop},
+    {"backupexport\\stop",              getToolStatus,                  postToolStop},
+    {"backuprestore\\upload",           nullptr,                        postBackupUpload},
+    {"backuprestore\\read",             nullptr,                        postBackupRead},
+    {"backuprestore\\start",            nullptr,                        postBackupRestore},
+    {"backuprestore\\status",           getToolStatus,                  postToolStop},
+    {"backuprestore\\stop",             getToolStatus,                  postToolStop},
+    {"cleanup\\scan",                   nullptr,                        postCleanupScan},
+    {"cleanup\\delete",                 nullptr,                        postCleanupDelete},
+    {"cleanup\\status",                 getToolStatus,                  postToolStop},
+    {"cleanup\\stop",                   getToolStatus,                  postToolStop},
+    {"ovxtransfer\\start",              nullptr,                        postOVXTransfer},
+    {"ovxtransfer\\status",             getToolStatus,                  postToolStop},
+    {"ovxtransfer\\stop",               getToolStatus,                  postToolStop},
+    {"odbctransfer\\start",             nullptr,                        postODBCTransfer},
+    {"odbctransfer\\status",            getToolStatus,                  postToolStop},
+    {"odbctransfer\\stop",              getToolStatus,                  postToolStop},
+    {"bayesautolearn\\start",           nullptr,                        postBayesAutoLearn},
+    {"bayesaddspam\\start",             nullptr,                        postBayesAddSpam},
+    {"bayesaddnonspam\\start",          nullptr,                        postBayesAddNonSpam},
+    {"bayes\\status",                   getToolStatus,                  postToolStop},
+    {"bayes\\stop",                     getToolStatus,                  postToolStop},
+    {"bayesstatus",                     getBayesStatus,                 nullptr},
+    {"bayesreset",                      nullptr,                        postBayesReset},
+    {"bayesremove",                     nullptr,                        postBayesRemove},
+    {"odbc\\testdatabase",              nullptr,                        postODBCTestDatabase},
+    {"odbc\\createtables",              nullptr,                        postODBCCreateTables},
+    {"configurationreport",             getHandedFile,                  postConfigurationReport},
 
     // Accounts
 };

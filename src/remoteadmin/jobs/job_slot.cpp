@@ -21,6 +21,13 @@ bool isStillWorking(const std::unique_ptr<StreamingJobRun>& job) { return job->e
 
 }  // namespace
 
+JsonValue JobStatusRecord::Progress::toJson() const {
+    return JsonValue::Object{{"total", total},
+                             {"processed", convertedOk + convertedFail},
+                             {"convertedOk", convertedOk},
+                             {"convertedFail", convertedFail}};
+}
+
 JsonValue JobStatusRecord::toJson() const {
     JsonValue out = JsonValue::Object{{"running", running}, {"done", done}};
     if (!kind.empty()) out["kind"] = kind;
@@ -28,11 +35,7 @@ JsonValue JobStatusRecord::toJson() const {
     if (!lines.empty()) out["lines"] = jsonList(lines);
     if (!failures.empty()) out["failures"] = jsonListOf(failures, failureToJson);
     if (!summary.empty()) out["summary"] = jsonListOf(summary, summaryToJson);
-    if (progress)
-        out["progress"] = JsonValue::Object{{"total", progress->total},
-                                            {"processed", progress->convertedOk + progress->convertedFail},
-                                            {"convertedOk", progress->convertedOk},
-                                            {"convertedFail", progress->convertedFail}};
+    if (progress) out["progress"] = progress->toJson();
     if (scannedDirs) out["scannedDirs"] = *scannedDirs;
     return out;
 }

@@ -24,6 +24,7 @@ struct JobSummaryRow {
 struct JobStatusRecord {
     struct Progress {
         std::uint64_t total = 0, convertedOk = 0, convertedFail = 0;
+        JsonValue toJson() const;
     };
     std::string kind = {}, action = {};
     bool running = false, done = false;
