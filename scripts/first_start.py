@@ -11,6 +11,7 @@ import sys
 import settings_files
 
 DOMAIN, MAILBOX, ADMIN = "example.org", "user", "admin"
+ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
 CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
@@ -50,7 +51,7 @@ def main():
         "imap4": MAIL_SERVICE | {"ports": imap4},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard},
-        "remoteadmin": GUARDED,
+        "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
     }, aliases={"postmaster": MAILBOX})
     address = f"{MAILBOX}@{DOMAIN}"
@@ -68,6 +69,7 @@ It also gets the mail for postmaster@{DOMAIN}. The server has signed its certifi
 whether to trust it.
 
 Its administrator is "{ADMIN}" with the password {admin_password}
+Remote Admin is at http://127.0.0.1:{ADMIN_PORT}/ for this machine alone.
 
 Enter the mailbox in a mail program such as Thunderbird and write to {address}, or send and read a first mail with curl:
 

@@ -18,7 +18,7 @@ FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start
 
 
 class NewServer(MailServer):
-    SERVICES = *MailServer.SERVICES, "webmail"
+    SERVICES = *MailServer.SERVICES, "webmail", "remoteadmin"
 
 
 class FirstStart(unittest.TestCase):
@@ -35,11 +35,12 @@ class FirstStart(unittest.TestCase):
         self.assertEqual(written, {file: file.read_bytes() for file in server.config.rglob("*.ini")})
 
         # Its own ports may be in use where tests run.
-        for usual, free in {"2525": "smtp", "2110": "pop3", "2143": "imap4", "8000": "webmail"}.items():
+        usual_ports = {"2525": "smtp", "2110": "pop3", "2143": "imap4", "8000": "webmail", "9000": "remoteadmin"}
+        for usual, free in usual_ports.items():
             port = str(server.ports[free])
-            told = told.replace(usual, port)
+            told = re.sub(rf"\b{usual}\b", port, told)
             settings = server.config / f"{free}.ini"
-            settings.write_text(settings.read_text().replace(usual, port))
+            settings.write_text(re.sub(rf"\b{usual}\b", port, settings.read_text()))
         self.told, self.written = told, b"".join(written.values()).decode()
         server.start()
 
@@ -56,6 +57,12 @@ class FirstStart(unittest.TestCase):
     def test_the_first_address_is_webmail(self):
         address = re.search(r"\w+://\S+", self.told)[0]
         self.assertEqual(subprocess.run(["curl", "-sS", address], capture_output=True, timeout=LIMIT).stdout, b"The pages")
+
+    def test_the_administrator_gets_in_as_printed(self):
+        address, = re.findall(r"Remote Admin is at (\S+)", self.told)
+        password, = re.findall(r"with the password (\w+)", self.told)
+        login = ["curl", "-sS", f"{address}api/login", "-d", f"username=admin&password={password}"]
+        self.assertIn(b'"id"', subprocess.run(login, check=True, capture_output=True, timeout=LIMIT).stdout)
 
     def test_it_is_guarded(self):
         ports = self.server.ports
