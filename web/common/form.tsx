@@ -44,6 +44,8 @@ export interface Field<V> {
     half?: boolean;
     /** Stands below the switch that it belongs to. */
     indent?: boolean;
+    /** Stands beside the switch before it, whose label tells what it is; its own is for screen readers. */
+    beside?: boolean;
     /** The key of a switch, or a test. */
     enabled?: (keyof V & string) | ((values: V) => boolean);
     shown?: (values: V) => boolean;
@@ -165,10 +167,18 @@ function FieldRow<V>({ form, field }: { form: Form<V>; field: Field<V> }) {
     const notes = classes(error && `${id}-error`, hint && `${id}-hint`) || undefined;
     return (
         <div
-            class={classes("field", kind.inline && "inline", field.half && "half", field.indent && "indent")}
+            class={classes(
+                "field",
+                kind.inline && "inline",
+                field.half && "half",
+                field.indent && "indent",
+                field.beside && "beside",
+            )}
             aria-disabled={disabled || undefined}
         >
-            <label for={id}>{label}</label>
+            <label for={id} class={field.beside ? "unseen" : undefined}>
+                {label}
+            </label>
             <kind.Control
                 value={form.values[key]}
                 onChange={(value) => form.set({ [key]: value } as Partial<V>)}
@@ -281,6 +291,7 @@ export interface FormDialogOptions<V> {
     save?: (values: V) => unknown;
     action?: string;
     wide?: boolean;
+    danger?: boolean;
 }
 
 /** Asks for values in a dialog. Answers them once they are saved, or nothing when it is cancelled. */
@@ -296,6 +307,7 @@ function FormDialog<V extends object>({
     save,
     action = "Save",
     wide,
+    danger,
     close,
 }: FormDialogOptions<V> & { close: (values?: V) => void }) {
     const form = useForm(table, values);
@@ -315,7 +327,7 @@ function FormDialog<V extends object>({
             buttons={
                 <>
                     <Button label="Cancel" onClick={() => void cancel()} />
-                    <Button label={action} look="primary" submit busy={form.busy} />
+                    <Button label={action} look={danger ? "danger" : "primary"} submit busy={form.busy} />
                 </>
             }
         >

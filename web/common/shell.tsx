@@ -174,11 +174,14 @@ export function NavLink({
 export function Page({
     title,
     intro,
+    above,
     actions,
     children,
 }: {
     title: string;
     intro?: string;
+    /** The page that this one was opened from. */
+    above?: [href: string, title: string];
     actions?: ComponentChildren;
     children: ComponentChildren;
 }) {
@@ -187,6 +190,12 @@ export function Page({
         <div class="page">
             <header class="page-head">
                 <DrawerButton />
+                {above && (
+                    <a class="page-above" href={above[0]}>
+                        {above[1]}
+                        <Icon name="chevronRight" />
+                    </a>
+                )}
                 <h1>{title}</h1>
                 {actions && <div class="row">{actions}</div>}
             </header>

@@ -10,9 +10,9 @@ import { navigate, usePlace } from "../../common/router";
 import { NavLink, Page } from "../../common/shell";
 import { type AddressBook, type Contact, api } from "../api";
 import { writeToAddress } from "../mail/view";
-import { type Person, detailFields, displayNameField, loadCountries, nameFields } from "../person_fields";
+import { type Person, detailFields, displayNameField, loadCountries, nameFields } from "../../common/person_fields";
 import { exportContacts, importContacts } from "./contact_transfer";
-import { DeleteButton } from "./delete_button";
+import { DeleteButton } from "../../common/delete_button";
 import { PersonCell } from "./person_cell";
 
 // A GET of a contact or group tells the server which one the next POST means; without a name, a new one.

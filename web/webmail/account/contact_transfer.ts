@@ -5,7 +5,7 @@ import { counted } from "../../common/format";
 import { choice, file, toggle } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { api } from "../api";
-import { displayNameField, personFields } from "../person_fields";
+import { contactLayout, displayNameField, freeLayout, personFields } from "../../common/person_fields";
 
 // Contacts from and to CSV files.
 
@@ -15,20 +15,6 @@ export async function exportContacts() {
     );
     saveFile(content, "contacts.csv");
 }
-
-/** In the order of the server's numbers. */
-const layouts = [
-    "This mail service",
-    "Outlook, home details",
-    "Outlook, business details",
-    "Outlook Express, home details",
-    "Outlook Express, business details",
-    "Eudora, home details",
-    "Eudora, business details",
-    "Mozilla, home details",
-    "Mozilla, business details",
-    "Another program",
-];
 
 interface Source {
     file?: File;
@@ -47,7 +33,7 @@ interface Stage {
 
 const sourceTable: Table<Source> = [
     { key: "file", label: "CSV file", kind: file(".csv"), required: true },
-    { key: "format", label: "It comes from", kind: choice(layouts.map((label, format) => [format, label])) },
+    { key: "format", label: "It comes from", kind: contactLayout },
     { key: "overwrite", label: "Replace contacts of the same name", kind: toggle },
 ];
 
@@ -77,7 +63,7 @@ export async function importContacts() {
         title: "Import contacts",
         action: "Import",
         table: sourceTable,
-        values: { file: undefined, format: layouts.length - 1, overwrite: false },
+        values: { file: undefined, format: freeLayout, overwrite: false },
         save: async (source) => (question = await api.inTurn((calls) => runImport(calls, source))),
     });
     if (!source || !question) return;

@@ -11,7 +11,7 @@ import { Page } from "../../common/shell";
 import { type StoredFile, api, fetchStoredFiles } from "../api";
 import { iconOfFile } from "../attachment_chip";
 import { useUploads } from "../uploads";
-import { DeleteButton } from "./delete_button";
+import { DeleteButton } from "../../common/delete_button";
 
 // The server takes lists of names apart at commas, so no name may hold one.
 

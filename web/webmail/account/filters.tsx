@@ -8,7 +8,7 @@ import { Page } from "../../common/shell";
 import { api } from "../api";
 import { pathOf } from "../mail/folder_names";
 import { folderKind } from "../mail/folders";
-import { DeleteButton } from "./delete_button";
+import { DeleteButton } from "../../common/delete_button";
 
 // Three pages over one record of the server.
 

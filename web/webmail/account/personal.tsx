@@ -1,7 +1,14 @@
 import { FormPage, type Table } from "../../common/form";
 import { type Choices, choice, currentPassword, newPassword } from "../../common/kinds";
 import { api } from "../api";
-import { type Person, detailFields, displayNameField, loadCountries, nameFields, repeats } from "../person_fields";
+import {
+    type Person,
+    detailFields,
+    displayNameField,
+    loadCountries,
+    nameFields,
+    repeats,
+} from "../../common/person_fields";
 import { refreshNavbar } from "../user";
 
 const personalTable: Table<Person> = [

@@ -9,7 +9,7 @@ import { api } from "../api";
 import { pathOf } from "../mail/folder_names";
 import { folderKind } from "../mail/folders";
 import { fetchFromOtherMailboxes } from "../mail/list_head";
-import { DeleteButton } from "./delete_button";
+import { DeleteButton } from "../../common/delete_button";
 
 interface Entry {
     index: number;

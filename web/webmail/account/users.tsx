@@ -6,8 +6,15 @@ import { List } from "../../common/list";
 import { Loaded, useLoad } from "../../common/load";
 import { Page } from "../../common/shell";
 import { api } from "../api";
-import { type Person, detailFields, displayNameField, loadCountries, nameFields, repeats } from "../person_fields";
-import { DeleteButton } from "./delete_button";
+import {
+    type Person,
+    detailFields,
+    displayNameField,
+    loadCountries,
+    nameFields,
+    repeats,
+} from "../../common/person_fields";
+import { DeleteButton } from "../../common/delete_button";
 import { forwardingRows } from "./forwarding_fields";
 import { PersonCell } from "./person_cell";
 

@@ -6,7 +6,8 @@ import { Loaded, useLoad } from "../../common/load";
 import { mayLeave } from "../../common/router";
 import { Entrance } from "../../common/shell";
 import { api } from "../api";
-import { type Captcha, VisitorForm, captchaRows } from "./visitor_form";
+import { VisitorForm } from "../../common/visitor_form";
+import { type Captcha, captchaRows } from "./captcha";
 import { useState } from "preact/hooks";
 
 export interface LoginPage extends Captcha {

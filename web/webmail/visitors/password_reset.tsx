@@ -5,8 +5,8 @@ import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
 import { Entrance } from "../../common/shell";
 import { api } from "../api";
-import { repeats } from "../person_fields";
-import { VisitorForm } from "./visitor_form";
+import { repeats } from "../../common/person_fields";
+import { VisitorForm } from "../../common/visitor_form";
 
 interface Challenge {
     emailAddress: string;

@@ -8,9 +8,10 @@ import { tell } from "../../common/messages";
 import { navigate, useLeaveGuard } from "../../common/router";
 import { Entrance } from "../../common/shell";
 import { api } from "../api";
-import { displayNameField, loadCountries, nameFields, personFields, repeats } from "../person_fields";
+import { displayNameField, loadCountries, nameFields, personFields, repeats } from "../../common/person_fields";
 import type { LoginPage } from "./login";
-import { type Captcha, VisitorForm, captchaRows } from "./visitor_form";
+import { VisitorForm } from "../../common/visitor_form";
+import { type Captcha, captchaRows } from "./captcha";
 
 interface SignUpPage extends Captcha {
     canRegister: boolean;

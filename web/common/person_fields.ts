@@ -1,6 +1,6 @@
-import type { Calls } from "../common/api";
-import type { Field, Kind } from "../common/form";
-import { type Choices, choice, textWith } from "../common/kinds";
+import type { Calls } from "./api";
+import type { Field, Kind } from "./form";
+import { type Choices, choice, textWith } from "./kinds";
 
 // What the server knows of a person: the same for a sign-up, the own card, a contact and a domain's user.
 
@@ -45,3 +45,20 @@ export const displayNameField: Field<Person> = { key: "displayName", label: "Dis
 export function repeats<V>(first: keyof V, second: keyof V) {
     return (values: V) => values[first] !== values[second] && "The two passwords differ.";
 }
+
+/** The layouts of CSV files with contacts, in the order of the server's numbers. */
+const layouts = [
+    "This mail service",
+    "Outlook, home details",
+    "Outlook, business details",
+    "Outlook Express, home details",
+    "Outlook Express, business details",
+    "Eudora, home details",
+    "Eudora, business details",
+    "Mozilla, home details",
+    "Mozilla, business details",
+    "Another program",
+];
+
+export const contactLayout = choice(layouts.map((label, format) => [format, label]));
+export const freeLayout = layouts.length - 1;

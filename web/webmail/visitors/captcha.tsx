@@ -1,35 +1,7 @@
-import { useLayoutEffect, useRef } from "preact/hooks";
 import { Button } from "../../common/controls";
-import { type Form, FormFields, type Table } from "../../common/form";
+import type { Table } from "../../common/form";
 import { word } from "../../common/kinds";
 import { api } from "../api";
-
-export function VisitorForm<V>({
-    form,
-    action,
-    save,
-}: {
-    form: Form<V>;
-    action: string;
-    save: (values: V) => unknown;
-}) {
-    const element = useRef<HTMLFormElement>(null);
-    useLayoutEffect(() => element.current!.querySelector<HTMLElement>("input:not([readonly])")?.focus(), []);
-    return (
-        <form
-            class="stack visitor-form"
-            ref={element}
-            noValidate
-            onSubmit={(event) => {
-                event.preventDefault();
-                form.submit(save);
-            }}
-        >
-            <FormFields form={form} />
-            <Button label={action} look="primary" submit busy={form.busy} />
-        </form>
-    );
-}
 
 export interface Captcha {
     useCaptcha: boolean;

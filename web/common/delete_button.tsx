@@ -1,7 +1,7 @@
-import { Button } from "../../common/controls";
-import { confirm } from "../../common/dialog";
-import { counted } from "../../common/format";
-import { tell } from "../../common/messages";
+import { Button } from "./controls";
+import { confirm } from "./dialog";
+import { counted } from "./format";
+import { tell } from "./messages";
 
 interface Props {
     /** What is deleted, in the singular and, where an "s" does not make it, the plural. */
