@@ -88,9 +88,6 @@ BaseVM makeSaveResponse(const SaveReply& reply) {
         {{"locked", reply.locked}, {"reinitRequired", reply.reinitRequired}, {"warnings", jsonList(reply.warnings)}});
 }
 
-std::string_view errorKeyOf(MessageId code, ErrorKeys keys, std::string_view otherwise) {
-    const auto found = std::ranges::find(keys, code, &ErrorKey::code);
-    return found == keys.end() ? otherwise : found->key;
-}
+std::string_view errorKeyOf(MessageId code, ErrorKeys keys) { return errorKeyOf(code, keys, "errorSaveFailed"); }
 
 }  // namespace ovx

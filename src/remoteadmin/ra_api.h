@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/logs/logging.h"
+#include "http/error_keys.h"
 #include "http/handed_files.h"
 #include "http/http_api.h"
 #include "message/dkim/dkim_keys.h"
@@ -105,12 +106,6 @@ struct SaveReply {
 };
 BaseVM makeSaveResponse(const SaveReply& reply);
 
-// What the front end is told in place of a code of the catalogue.
-struct ErrorKey {
-    MessageId code;
-    std::string_view key;
-};
-using ErrorKeys = std::span<const ErrorKey>;
-std::string_view errorKeyOf(MessageId code, ErrorKeys keys, std::string_view otherwise = "errorSaveFailed");
+std::string_view errorKeyOf(MessageId code, ErrorKeys keys);  // else "errorSaveFailed"
 
 }  // namespace ovx

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "webmail/account/navigation.h"
+#include "webmail/account/account_endpoints.h"
 #include "webmail/compose/compose_endpoints.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
 #include "webmail/visitors/visitor_endpoints.h"
@@ -34,37 +34,81 @@ constexpr Endpoint<WebMailApi> unchecked[] = {
 
 // The first that fits answers.
 constexpr Endpoint<WebMailApiSession> inSession[] = {
-    {"navbar",                     getNavbar},
-    {"language",                   getLanguage, postLanguage},
+    {"navbar",                          getNavbar},
+    {"language",                        getLanguage,             postLanguage},
 
-    {"folders",                    getFolders},
-    {"foldersnew",                 nullptr,     postFoldersNew},
-    {"foldersrename",              nullptr,     postFoldersRename},
-    {"foldersdelete",              nullptr,     postFoldersDelete},
-    {"foldersempty",               nullptr,     postFoldersEmpty},
-    {"foldersread",                nullptr,     postFoldersRead},
-    {"folder",                     getFolder},
-    {"folderread",                 nullptr,     postFolderRead},
-    {"folderunread",               nullptr,     postFolderUnread},
-    {"foldermove",                 nullptr,     postFolderMove},
-    {"foldermoveemails",           nullptr,     postFolderMoveEmails},
-    {"folderdelete",               nullptr,     postFolderDelete},
-    {"email",                      getEmail,    postEmail},
-    {"emailreadreceipt",           nullptr,     postEmailReadReceipt},
-    {"emailblocksender",           nullptr,     postEmailBlockSender},
+    {"folders",                         getFolders},
+    {"foldersnew",                      nullptr,                 postFoldersNew},
+    {"foldersrename",                   nullptr,                 postFoldersRename},
+    {"foldersdelete",                   nullptr,                 postFoldersDelete},
+    {"foldersempty",                    nullptr,                 postFoldersEmpty},
+    {"foldersread",                     nullptr,                 postFoldersRead},
+    {"folder",                          getFolder},
+    {"folderread",                      nullptr,                 postFolderRead},
+    {"folderunread",                    nullptr,                 postFolderUnread},
+    {"foldermove",                      nullptr,                 postFolderMove},
+    {"foldermoveemails",                nullptr,                 postFolderMoveEmails},
+    {"folderdelete",                    nullptr,                 postFolderDelete},
+    {"email",                           getEmail,                postEmail},
+    {"emailreadreceipt",                nullptr,                 postEmailReadReceipt},
+    {"emailblocksender",                nullptr,                 postEmailBlockSender},
 
-    {"compose",                    getCompose},
-    {"composeconvertbodytohtml",   nullptr,     postComposeConvertBodyToHtml},
-    {"composeconvertbodytotext",   nullptr,     postComposeConvertBodyToText},
-    {"composesend",                nullptr,     postComposeSend},
-    {"composesavedraft",           nullptr,     postComposeSaveDraft},
-    {"composeattachmentupload",    nullptr,     postComposeAttachmentUpload},
-    {"composeattachmentfilestore", nullptr,     postComposeAttachmentFileStore},
-    {"composeattachmentdelete",    nullptr,     postComposeAttachmentDelete},
+    {"compose",                         getCompose},
+    {"composeconvertbodytohtml",        nullptr,                 postComposeConvertBodyToHtml},
+    {"composeconvertbodytotext",        nullptr,                 postComposeConvertBodyToText},
+    {"composesend",                     nullptr,                 postComposeSend},
+    {"composesavedraft",                nullptr,                 postComposeSaveDraft},
+    {"composeattachmentupload",         nullptr,                 postComposeAttachmentUpload},
+    {"composeattachmentfilestore",      nullptr,                 postComposeAttachmentFileStore},
+    {"composeattachmentdelete",         nullptr,                 postComposeAttachmentDelete},
 
-    {"file*",                      sendHandedFile,        sendHandedFile},
-    {"emailattachment*",           sendEmailAttachment,   sendEmailAttachment},
-    {"composeattachment*",         sendComposeAttachment, sendComposeAttachment},
+    {"addressbook",                     getAddressBook},
+    {"addressbookcontact",              getAddressBookContact,   postAddressBookContact},
+    {"addressbookgroup",                getAddressBookGroup,     postAddressBookGroup},
+    {"addressbookdeletecontacts",       nullptr,                 postAddressBookDeleteContacts},
+    {"addressbookdeletegroups",         nullptr,                 postAddressBookDeleteGroups},
+    {"addressbookimport",               getAddressBookImport},
+    {"addressbookimportformat",         nullptr,                 postAddressBookImportFormat},
+    {"addressbookimportfile",           nullptr,                 postAddressBookImportFile},
+    {"addressbookimportmap",            nullptr,                 postAddressBookImportMap},
+    {"addressbookimportoverwrite",      nullptr,                 postAddressBookImportOverwrite},
+    {"addressbookexport",               nullptr,                 postAddressBookExport},
+
+    {"personalinformation",             getPersonalInformation,  postPersonalInformation},
+    {"accountoptions",                  getAccountOptions,       postAccountOptions},
+    {"changepassword",                  nullptr,                 postChangePassword},
+    {"autoresponse",                    getAutoResponse,         postAutoResponse},
+    {"autoresponsedefault",             getAutoResponseDefault},
+    {"signatures",                      getSignatures,           postSignatures},
+    {"signaturesdefaultnew",            getSignaturesDefaultNew},
+    {"signaturesdefaultreply",          getSignaturesDefaultReply},
+
+    {"filters",                         getFilters,              postFilters},
+    {"filterscustomfilter",             getFiltersCustomFilter,  postFiltersCustomFilter},
+    {"filterscustomfiltermoveup",       nullptr,                 postFiltersCustomFilterMoveUp},
+    {"filterscustomfiltermovedown",     nullptr,                 postFiltersCustomFilterMoveDown},
+    {"filterscustomfiltersdelete",      nullptr,                 postFiltersCustomFiltersDelete},
+    {"filtersblocklistaddress",         nullptr,                 postFiltersBlockListAddress},
+    {"filtersblocklistaddressesdelete", nullptr,                 postFiltersBlockListAddressesDelete},
+
+    {"pop3retrievals",                  getPop3Retrievals},
+    {"pop3retrievalsdelete",            nullptr,                 postPop3RetrievalsDelete},
+    {"pop3retrieval",                   getPop3Retrieval,        postPop3Retrieval},
+    {"pop3retrievaltrigger",            nullptr,                 postPop3RetrievalTrigger},
+    {"filestore",                       getFileStore},
+    {"filestoreupload",                 nullptr,                 postFileStoreUpload},
+    {"filestoredelete",                 nullptr,                 postFileStoreDelete},
+
+    {"domainadmin",                     getDomainAdmin},
+    {"domainadmindelete",               nullptr,                 postDomainAdminDelete},
+    {"user",                            getUser,                 postUser},
+    {"useralias",                       nullptr,                 postUserAlias},
+    {"useraliasesdelete",               nullptr,                 postUserAliasesDelete},
+
+    {"filestorefile*",                  sendFileStoreFile,       sendFileStoreFile},
+    {"file*",                           sendHandedFile,          sendHandedFile},
+    {"emailattachment*",                sendEmailAttachment,     sendEmailAttachment},
+    {"composeattachment*",              sendComposeAttachment,   sendComposeAttachment},
 };
 // clang-format on
 

@@ -2,19 +2,19 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "core/crypto/random_text.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/picture_links.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace ovx;
-    static const std::string id = randomAlnum(50);
-    const std::string_view file(reinterpret_cast<const char*>(data), size);
+    const std::string_view file(reinterpret_cast<const char*>(data), size), id = "FirstSession";
     const auto fields = loadDraftState(file, id);
-    if (!fields || file.find(id) != file.npos) return 0;  // a fuzzer learns from comparisons
+    if (!fields) return 0;
 
     const auto nowhere = [](const std::string&) { return std::string(); };
-    if (replacePictureLinks(fields->body, nowhere).find(id) != std::string::npos) std::abort();
+    const std::string inOtherSession = loadDraftState(file, "OtherSession")->body;
+    if (replacePictureLinks(fields->body, nowhere) != replacePictureLinks(inOtherSession, nowhere)) std::abort();
+
     const auto saved = saveDraftState(*fields, id);
     if (saved && (saved->find(id) != std::string::npos || !loadDraftState(*saved, id))) std::abort();
     return 0;

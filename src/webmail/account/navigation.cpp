@@ -1,13 +1,12 @@
-#include "webmail/account/navigation.h"
-
 #include "core/catalogue/languages.h"
 #include "records/store/personal_data.h"
+#include "webmail/account/account_endpoints.h"
+#include "webmail/account/form_fields.h"
 namespace ovx {
 
 BaseVM getNavbar(WebMailApiSession& api) {
     AccountControl& account = api.account();
-    const auto personal = account.loadPersonalData();
-    const AddressBookEntry card = personal ? personal->card : AddressBookEntry();
+    const AddressBookEntry card = orDefault(account.loadPersonalData()).card;
     return dataResponse({
         {"displayName", card.commonName.str()},
         {"firstName", card.givenName.str()},
@@ -17,7 +16,7 @@ BaseVM getNavbar(WebMailApiSession& api) {
         {"canEditAutoResponse", account.canEditAutoResponses()},
         {"canEditFilters", account.canEditFilters()},
         {"canEditPop3Retrievals", account.canEditPop3Retrievals()},
-        {"canEditPassword", api.settings().usePasswordReset && account.canChangePassword()},
+        {"canEditPassword", canEditPassword(api)},
         {"canEditUsers", account.isDomainAdmin()},
     });
 }

@@ -1,6 +1,5 @@
 #include "webmail/compose/compose_fields.h"
 
-#include "core/text/strings.h"
 #include "message/compose/html_text.h"
 namespace ovx {
 namespace {
@@ -33,12 +32,6 @@ void ComposeFields::setImportance(std::uint32_t number) {
 void ComposeFields::removeSecret(std::string_view secret) {
     for (std::string* text : {&from, &to, &cc, &bcc, &subject, &inReplyTo, &body, &copyToFolder})
         removeAll(*text, secret);
-}
-
-std::string withLineEnds(std::string_view text) {
-    std::string lines = stripCarriageReturns(text);
-    replaceAll(lines, "\n", "\r\n");
-    return lines;
 }
 
 }  // namespace ovx

@@ -28,6 +28,4 @@ struct ComposeFields {
     void removeSecret(std::string_view secret);
 };
 
-std::string withLineEnds(std::string_view text);  // every one as CR LF
-
 }  // namespace ovx

@@ -10,6 +10,7 @@
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/picture_links.h"
 #include "webmail/compose/recipient_texts.h"
+#include "webmail/session/line_ends.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/server_names.h"
 namespace ovx {
@@ -45,9 +46,8 @@ public:
         : api_(api), compose_(compose), fields_(compose.fields), isDraft_(purpose == BuildFor::draft) {}
 
     BuiltMessage build() {
-        auto book = api_.account().loadAddressBook();
+        auto book = api_.loadWholeAddressBook();
         if (!book) return {book.status()};
-        (void)api_.accounts().mergeGroupSharedAddressBooks(api_.account().getGroupName(), *book);
         const auto personal = api_.account().loadPersonalData();
         if (!personal) return {personal.status()};
 

@@ -4,6 +4,7 @@
 #include "message/compose/html_text.h"
 #include "webmail/compose/picture_links.h"
 #include "webmail/html/html_filter.h"
+#include "webmail/session/line_ends.h"
 namespace ovx {
 namespace {
 

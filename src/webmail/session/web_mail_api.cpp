@@ -35,9 +35,11 @@ bool WebMailApi::isClientBlocked() const {
 
 void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }
 
+void WebMailApi::letClientWait() const { (void)call_.stop.wait(std::chrono::seconds(5)); }
+
 void WebMailApi::punishFailure() const {
     countFailure();
-    (void)call_.stop.wait(std::chrono::seconds(5));
+    letClientWait();
 }
 
 }  // namespace ovx

@@ -42,7 +42,8 @@ public:
     // --- Against guessing.
     bool isClientBlocked() const;  // never while the service has anti-hammering off
     void countFailure() const;     // whether it has or not
-    void punishFailure() const;    // counts it and lets the client wait five seconds, or until the service stops
+    void letClientWait() const;    // five seconds, or until the service stops
+    void punishFailure() const;    // both
 
 private:
     const WebMailContext& context_;

@@ -1,6 +1,8 @@
 #include "webmail/session/web_mail_api_session.h"
 
+#include "accounts/accounts.h"
 #include "core/files/paths.h"
+#include "records/store/address_book.h"
 namespace ovx {
 namespace {
 
@@ -18,6 +20,12 @@ void send(HTTPResp& reply, std::string_view path, std::string_view extension, bo
 }
 
 }  // namespace
+
+Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
+    auto book = account().loadAddressBook();
+    if (book) (void)accounts().mergeGroupSharedAddressBooks(account().getGroupName(), *book);
+    return book;
+}
 
 BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension, Caching caching) const {
     call().reply.setCacheable(caching == Caching::allowed);

@@ -14,6 +14,7 @@ public:
 
     WebMailSessionData& session() const { return session_; }
     AccountControl& account() const { return session_.account(); }
+    Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
     // --- Downloads: the file goes out in place of the envelope that these answer, unless it cannot be read. Whatever
     // it holds, the browser is told to run none of it.

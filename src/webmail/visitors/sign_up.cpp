@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/user_edit.h"
-#include "core/files/folders.h"
+#include "webmail/session/accounts_edit.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/sign_up_mails.h"
@@ -123,23 +123,17 @@ private:
 
     Refusal create() {
         Accounts& accounts = api_.accounts();
-        Accounts::Errors errors;
-        EditHandle session = accounts.beginEdit(true, errors);
+        auto session = beginAccountsEdit(accounts);
         if (!session)
             return refuse(address_ + ": System currently under administration, please try again later.",
                           "errorRegister");
 
-        AccountChange change = settings_.useCloneUser ? cloneTemplate(*session) : accounts.addUser(*session, edit_);
-        const bool isEntered = bool(change);
-        if (change && !change.warning && settings_.useCloneUser) change = completeClone(*session);
-        if (change && change.warning) change.status = *change.warning;  // half an account is none
-        if (change && !accounts.endEdit(session, errors))
-            change.status = errors.empty() ? MessageId::anErrorOccurred : errors.back();
+        const bool clones = settings_.useCloneUser;
+        AccountChange entered = clones ? cloneTemplate(**session) : accounts.addUser(**session, edit_);
+        const auto complete = [&](EditSession& open) { return clones ? completeClone(open) : AccountChange(); };
+        const AccountChange change = endNewUser(accounts, std::move(*session), edit_, std::move(entered), complete);
         if (change) return {};
 
-        const auto entered = accounts.getUserRecord(edit_.user.name.str(), edit_.domain.str());
-        accounts.cancelEdit(session);
-        if (isEntered && entered) (void)deleteFolder(entered->dir);  // it was made for this account just now
         const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
         api_.log().logError(action, hasDetail ? address_ + ": " + change.detail : address_, change.status);
         if (change.countAsFailedLogin) api_.punishFailure();

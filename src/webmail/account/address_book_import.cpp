@@ -1,0 +1,124 @@
+#include "core/files/paths.h"
+#include "records/store/address_book.h"
+#include "webmail/account/account_endpoints.h"
+#include "webmail/session/contact_form.h"
+namespace ovx {
+namespace {
+
+// How far an import has come. No step asks which came before it: the page keeps the order.
+struct AddressBookImportState {
+    enum Stage { nothingChosen, formatChosen, mapToBeChecked, ready, done } stage = nothingChosen;
+    unsigned format = 0;
+    std::string fileName;
+    std::optional<TemporaryFile> file;
+    std::vector<std::string> firstRow;
+    CsvColumnMap map;  // in the order of a contact's fields
+
+    JsonValue::Object toJson(bool canEdit, AddressBook::CsvImport counted = {}) const {
+        return {{"canEditAddressBook", canEdit},
+                {"stage", int(stage)},
+                {"format", format},
+                {"filename", fileName},
+                {"imported", counted.imported},
+                {"notImported", counted.failed},
+                {"total", counted.imported + counted.failed}};
+    }
+
+    // With the columns that each field can be fed from, and the one that it is.
+    JsonValue::Object toJsonWithMap() const {
+        JsonValue::Object json = toJson(true);
+        if (!file) return json;
+        for (std::size_t i = 0; i < map.columns.size(); ++i) json["map"][contactFields()[i].key] = map.columns[i];
+        const auto offer = [&](const std::string& key, const std::string& description) {
+            json["fields"].append(JsonValue::Object{{"key", key}, {"description", description}});
+        };
+        offer("", "");
+        for (std::size_t i = 0; i < firstRow.size(); ++i) {
+            if (map.positional)
+                offer(uintToString(i), "#" + uintToString(i + 1) + " (" + firstRow[i] + ")");
+            else
+                offer(firstRow[i], firstRow[i]);
+        }
+        return json;
+    }
+};
+using State = AddressBookImportState;
+
+State& stateOf(WebMailApiSession& api) { return api.session().workingCopy<State>(); }
+BaseVM withoutRight() { return dataResponse(State().toJson(false)); }
+
+}  // namespace
+
+BaseVM getAddressBookImport(WebMailApiSession& api) {
+    stateOf(api) = {};
+    return dataResponse(stateOf(api).toJson(api.account().canEditAddressBook()));
+}
+
+BaseVM postAddressBookImportFormat(WebMailApiSession& api) {
+    if (!api.account().canEditAddressBook()) return withoutRight();
+    const unsigned format = textToULong(api.field("format"));
+    if (format >= getCsvLayoutCount()) return errorResponse("errorFormat");
+    State& state = stateOf(api);
+    state.format = format;
+    buildAddressBookCsvLayout(format, state.map);
+    state.stage = State::formatChosen;
+    return dataResponse(state.toJson(true));
+}
+
+BaseVM postAddressBookImportFile(WebMailApiSession& api) {
+    if (!api.account().canEditAddressBook()) return withoutRight();
+    const HTTPBody& body = api.posted().body();
+    if (body.getKind() != HTTPBodyKind::multipart) return errorResponse("errorFileUpload");
+    const auto upload = body.findUpload("file");
+    const std::string name = upload ? body.getUpload(*upload).fileName : "";
+    if (name.empty()) return errorResponse("errorFileInvalid");
+    if (!equalsNoCase(getFileExtension(name), "csv")) return errorResponse("errorFile");
+    auto file = TemporaryFile::create();
+    if (!file || !body.saveUpload(*upload, file->path())) return errorResponse("errorFileUpload");
+    SettingsFileCSV csv;
+    if (!csv.openRead(file->path())) return errorResponse("errorUploadFile");
+
+    State& state = stateOf(api);
+    state.file = std::move(*file);
+    state.fileName = name;
+    state.firstRow.clear();
+    for (std::size_t i = 0; i < csv.getColumnCount(); ++i) state.firstRow.push_back(csv.getColumnName(i));
+    buildAddressBookCsvLayout(state.format, state.map);  // not what an earlier file has made of it
+    const bool isOtherLayout = state.format == getCsvLayoutCount() - 1;
+    const bool fits = matchAddressBookCsvHeader(state.format, state.map, csv) && !isOtherLayout;
+    state.stage = fits ? State::ready : State::mapToBeChecked;
+    return dataResponse(fits ? state.toJson(true) : state.toJsonWithMap());
+}
+
+BaseVM postAddressBookImportMap(WebMailApiSession& api) {
+    if (!api.account().canEditAddressBook()) return withoutRight();
+    State& state = stateOf(api);
+    for (std::size_t i = 0; i < state.map.columns.size(); ++i) {
+        std::string& column = state.map.columns[i] = api.field(contactFields()[i].key);
+        if (state.map.positional && textToULong(column) >= state.firstRow.size()) column.clear();
+    }
+    if (state.map.columns[CsvColumnMap::emailAddress].empty()) return errorResponse("errorMapEmailAddress");
+    state.stage = State::ready;
+    return dataResponse(state.toJsonWithMap());
+}
+
+BaseVM postAddressBookImportOverwrite(WebMailApiSession& api) {
+    if (!api.account().canEditAddressBook()) return withoutRight();
+    State& state = stateOf(api);
+    state.stage = State::done;
+    SettingsFileCSV csv;
+    if (!state.file || !csv.openRead(state.file->path()) || csv.getColumnCount() != state.firstRow.size())
+        return errorResponse("errorFileInvalid");
+
+    const bool overwrite = api.posted().isFieldTrue("overwrite");
+    AddressBook::CsvImport counts;
+    const Status saved = api.account().changeAddressBook([&](AddressBook& book) {
+        const auto imported = book.importCsv(csv, state.map, overwrite);
+        if (!imported) return imported.status();
+        counts = *imported;
+        return statusOf(csv.whyReadingEnded(), MessageId::fileAccessError);
+    });
+    return saved ? dataResponse(state.toJson(true, counts)) : errorResponse("errorImport");
+}
+
+}  // namespace ovx

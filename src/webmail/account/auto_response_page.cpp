@@ -1,0 +1,53 @@
+#include "http/error_keys.h"
+#include "records/store/auto_responses.h"
+#include "webmail/account/account_endpoints.h"
+#include "webmail/account/form_fields.h"
+namespace ovx {
+namespace {
+
+// clang-format off
+// Whether the text comes from a file of the server, and from which, is the administrator's business.
+constexpr auto keys = [](auto& r, auto&& key) {
+    key("useAutoResponse", r.enabled);
+    key("useReplyTo",      r.useReplyTo);
+    key("replyTo",         r.replyTo);
+    key("subject",         r.subject);
+    key("body",            r.body);
+};
+constexpr ErrorKey errors[] = {
+    {MessageId::autoResponseBodyTooLarge,   "errorBodyTooLarge"},
+    {MessageId::invalidAutoResponseSubject, "errorSubject"},
+    {MessageId::invalidAutoResponseReplyTo, "errorReplyTo"},
+};
+// clang-format on
+
+BaseVM show(const AutoResponses& response, bool canEdit) {
+    return dataResponse(
+        toJson(keys, response, {{"canEditAutoResponse", canEdit}, {"bodyIsFile", response.bodyIsFilePath}}));
+}
+
+}  // namespace
+
+BaseVM getAutoResponse(WebMailApiSession& api) {
+    if (!api.account().canEditAutoResponses()) return show({}, false);
+    return show(orDefault(api.account().loadAutoResponses()), true);
+}
+
+BaseVM getAutoResponseDefault(WebMailApiSession& api) {
+    if (!api.account().canEditAutoResponses()) return show({}, false);
+    AutoResponses texts;
+    texts.bodyIsFilePath = orDefault(api.account().loadAutoResponses()).bodyIsFilePath;
+    if (!texts.bodyIsFilePath) texts.setDefaultTexts(api.systems().messages);
+    return show(texts, true);
+}
+
+BaseVM postAutoResponse(WebMailApiSession& api) {
+    if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
+    auto response = api.account().loadAutoResponses();
+    if (response) readForm(keys, api, *response);
+    const Status saved = response ? api.account().saveAutoResponses(*response) : response.status();
+    if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
+    return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
+}
+
+}  // namespace ovx

@@ -1,0 +1,72 @@
+#include "webmail/account/account_endpoints.h"
+#include "webmail/account/domain_admin_scope.h"
+#include "webmail/session/accounts_edit.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view action = "Delete User";
+
+// The key that says why the user must stay; nothing when he may go.
+std::optional<std::string_view> checkDeletion(const WebMailApi& api, const DomainAdminScope& scope,
+                                              const EmailAddress& user) {
+    const auto refuse = [&](std::string_view reason, std::string_view error) {
+        api.log().logResult(action, user.getAddress() + ": " + std::string(reason), false);
+        return error;
+    };
+    if (!scope.hasDomain(user.getDomain())) return "";
+    if (scope.isSelf(user)) return refuse("You cannot delete the account you are in.", "errorDeleteUser");
+    if (scope.isAdmin(user)) return refuse("You cannot delete an admin account.", "errorDeleteAdmin");
+    return {};
+}
+
+// In one edit, up to the first that fails; those before it stay deleted.
+bool deleteUsers(const WebMailApi& api, const std::vector<EmailAddress>& users) {
+    auto session = beginAccountsEdit(api.accounts());
+    if (!session) return api.logOutcome(action, users.front().getAddress(), session.status());
+    const bool areDeleted = std::ranges::all_of(users, [&](const EmailAddress& user) {
+        return api.logOutcome(action, user.getAddress(),
+                              api.accounts().deleteUser(**session, user.getLocalPart(), user.getDomain(), true).status);
+    });
+    const AccountChange ended = endAccountsEdit(api.accounts(), std::move(*session), {});
+    if (!ended) api.log().logError(action, {}, ended.status);
+    return areDeleted && ended;
+}
+
+}  // namespace
+
+BaseVM getDomainAdmin(WebMailApiSession& api) {
+    const DomainAdminScope scope(api);
+    const Domain own = api.account().getDomain();
+    const bool canEdit = api.account().isDomainAdmin();
+    const bool isFull = scope.domains.size() == 1 && own.useMaxUsers &&
+                        api.accounts().getDomainUserCount(scope.domains.front()) >= own.maxUsers;
+    BaseVM page = dataResponse({{"canEditUsers", canEdit}, {"canAddUser", canEdit && !isFull}});
+    JsonValue& users = page.data["users"];
+    for (const std::string& domain : scope.domains) {
+        for (const UserListEntry& user : api.accounts().listUsers(domain)) {
+            const EmailAddress address(joinAddress(user.name, domain));
+            users.append(JsonValue::Object{{"enabled", user.enabled},
+                                           {"username", user.name},
+                                           {"domain", domain},
+                                           {"emailAddress", address.getAddress()},
+                                           {"isAdmin", scope.isAdmin(address)},
+                                           {"isSelf", scope.isSelf(address)}});
+        }
+    }
+    return page;
+}
+
+BaseVM postDomainAdminDelete(WebMailApiSession& api) {
+    if (!api.account().isDomainAdmin()) return {};
+    const DomainAdminScope scope(api);
+    std::vector<EmailAddress> users;
+    std::optional<std::string_view> refusal;
+    for (const std::string& piece : splitString(api.field("emailAddresses"), ',')) {
+        if ((refusal = checkDeletion(api, scope, EmailAddress(piece)))) break;
+        users.emplace_back(piece);
+    }
+    if (!users.empty() && !deleteUsers(api, users)) return errorResponse("errorDelete");
+    return refusal ? errorResponse(*refusal) : BaseVM();
+}
+
+}  // namespace ovx

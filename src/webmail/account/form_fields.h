@@ -1,0 +1,81 @@
+#pragma once
+#include <concepts>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "records/store/redirection.h"
+#include "webmail/session/line_ends.h"
+#include "webmail/session/web_mail_api.h"
+
+// A page says once which keys stand for which fields of its record, and that serves its reply and its form:
+//
+//     constexpr auto signatureKeys = [](auto& r, auto&& key) { key("useSignatureNew", r.enabled); ... };
+//     dataResponse(toJson(signatureKeys, stored));
+//     readForm(signatureKeys, api, stored);
+namespace ovx {
+
+struct ShowField {
+    JsonValue::Object& json;
+
+    template <class Value>
+    void operator()(std::string_view key, const Value& value) const {
+        if constexpr (requires { value.str(); })
+            json.insert_or_assign(std::string(key), value.str());
+        else if constexpr (std::same_as<Value, EmailAddress>)
+            json.insert_or_assign(std::string(key), value.getAddress());
+        else
+            json.insert_or_assign(std::string(key), value);
+    }
+};
+
+// What is absent is off, 0 or empty.
+struct ReadField {
+    const POSTReader& posted;
+
+    void operator()(std::string_view key, bool& value) const { value = posted.isFieldTrue(key); }
+    void operator()(std::string_view key, int& value) const { value = textToInt(posted.getField(key)); }
+    void operator()(std::string_view key, unsigned& value) const { value = textToULong(posted.getField(key)); }
+    void operator()(std::string_view key, EmailAddress& value) const { value = EmailAddress(posted.getField(key)); }
+    template <std::size_t most>
+    void operator()(std::string_view key, CutLines<most>& value) const {
+        value = withLineEnds(posted.getField(key));
+    }
+    template <std::convertible_to<std::string> Text>
+    void operator()(std::string_view key, Text& value) const {
+        value = posted.getField(key);
+    }
+};
+
+JsonValue::Object toJson(const auto& keys, const auto& record, JsonValue::Object json = {}) {
+    keys(record, ShowField{json});
+    return json;
+}
+// Every key, off, 0 or empty: for whoever lacks the right to see more.
+template <class Record>
+JsonValue::Object toBlankJson(const auto& keys, JsonValue::Object json = {}) {
+    for (const auto& [key, value] : toJson(keys, Record()))
+        json.emplace(key, value.isBool() ? JsonValue(false) : value.isNumber() ? JsonValue(0) : JsonValue(""));
+    return json;
+}
+void readForm(const auto& keys, const WebMailApi& api, auto& record) { keys(record, ReadField{api.posted()}); }
+
+// "2,0,2,x" as 2, 0: each once and the highest first, so that they can be removed one after the other.
+std::vector<std::size_t> readIndexes(std::string_view text);
+
+std::string joinAddresses(const auto& addresses, char separator) {
+    std::string text;
+    for (const EmailAddress& address : addresses) (text += address.getAddress()) += separator;
+    return text.substr(0, text.size() - 1);
+}
+
+// In place of those that it has. Stops at the first that it refuses; a repeated one counts once.
+Status setAddresses(Redirection& redirection, std::string_view list, char separator);
+
+// For showing, never for saving.
+template <class Record>
+Record orDefault(Result<Record> loaded) {
+    return loaded ? std::move(*loaded) : Record();
+}
+
+}  // namespace ovx

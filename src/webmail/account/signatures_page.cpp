@@ -1,0 +1,41 @@
+#include "records/store/signatures.h"
+#include "webmail/account/account_endpoints.h"
+#include "webmail/account/form_fields.h"
+namespace ovx {
+namespace {
+
+// clang-format off
+constexpr auto keys = [](auto& r, auto&& key) {
+    key("useSignatureNew",   r.enabled);
+    key("signatureNew",      r.signature);
+    key("useSignatureReply", r.enableReplyForward);
+    key("signatureReply",    r.signatureReplyForward);
+};
+// clang-format on
+
+}  // namespace
+
+BaseVM getSignatures(WebMailApiSession& api) {
+    return dataResponse(toJson(keys, orDefault(api.account().loadSignatures())));
+}
+
+BaseVM postSignatures(WebMailApiSession& api) {
+    Signatures signatures;  // the form holds all of it
+    readForm(keys, api, signatures);
+    const bool isSaved = api.logOutcome("Update Signatures", {}, api.account().saveSignatures(signatures));
+    return isSaved ? BaseVM() : errorResponse("errorUpdate");
+}
+
+BaseVM getSignaturesDefaultNew(WebMailApiSession& api) {
+    Signatures signatures;
+    signatures.setDefaultSignature(api.systems().messages);
+    return dataResponse(toJson(keys, signatures));
+}
+
+BaseVM getSignaturesDefaultReply(WebMailApiSession& api) {
+    Signatures signatures;
+    signatures.setDefaultReplyForwardSignature(api.systems().messages);
+    return dataResponse(toJson(keys, signatures));
+}
+
+}  // namespace ovx

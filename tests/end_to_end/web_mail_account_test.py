@@ -1,0 +1,238 @@
+"""The pages of WebMail on which users look after their accounts, and administrators after their domains."""
+import smtplib
+import unittest
+
+from mail_server import run_tests, settings_files, wait_until
+from web_mail import WebMailServer
+
+MASK = "*" * 10
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus")}
+
+
+def as_form(data):
+    """What a page posts when nothing was changed."""
+    return {key: str(value).lower() if isinstance(value, bool) else value for key, value in data.items()
+            if not isinstance(value, (list, type(None)))}
+
+
+def with_domain_admins(server, *admins):
+    """They administer example.org and example.net, but not example.com."""
+    def domain(name, **more):
+        return {"enabled": True, "domain": name, "mode": 0, "dir": f"config\\accounts\\{name}\\"} | more
+    settings_files.write(server.config / "accounts/domains.ini", {"-": [
+        domain("example.org", usedomainadmins=True, domainadmins=";".join(admins), usemultidomainadmin=True, multidomainadmin="example.net"),
+        domain("example.net"), domain("example.com")]})
+    return server
+
+
+class AccountTest(unittest.TestCase):
+    """Each test has a user of its own."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.server = cls.enterClassContext(WebMailServer(USERS, {"pop3retr": {"enabled": True}}, group={"maxaddressbookentries": 4}))
+
+    def send(self, sender, to, subject):
+        with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"]) as smtp:
+            smtp.sendmail(sender, to, f"From: {sender}\r\nTo: {to}\r\nSubject: {subject}\r\n\r\nText\r\n")
+
+    def test_the_address_book(self):
+        ann = self.server.log_in("ann")
+        self.assertEqual(ann.get("addressbookcontact")["country"], "US")
+        ann.post("addressbookcontact", displayName=" Bob ", emailAddress="gus@example.org", firstName="Robert")
+        for form, error in [({"displayName": "BOB"}, "errorDisplayNameAlreadyExists"), ({"displayName": " "}, "errorNewContact"),
+                            ({"emailAddress": "a b@c"}, "errorEmailAddress"), ({"country": "GB", "postcode": "a\nb"}, "errorZipCode")]:
+            self.assertEqual(ann.error("addressbookcontact", **{"displayName": "X", "emailAddress": "x@example.net"} | form), error)
+        ann.post("addressbookgroup", displayName="Team", names="bob,,Nobody")
+        ann.post("addressbookcontact", **as_form(ann.get("addressbookcontact", displayName="bob")) | {"displayName": "Rob"})
+        self.assertEqual(ann.get("addressbookgroup", displayName="team")["contacts"],
+                         [{"displayName": "Rob", "fullName": "Robert", "emailAddress": "gus@example.org", "selected": True}])
+        ann.post("composesend", to="team", subject="To the team")
+        gus = self.server.log_in("gus")
+        self.assertEqual(gus.get("email", uid=gus.wait_for("To the team"))["tos"][0]["name"], "Robert")
+
+        exported = ann.download("file", path=ann.post("addressbookexport")["filePath"]).body
+        ann.post("addressbookdeletecontacts", names="rob,none")
+        ann.post("addressbookdeletegroups", names="Team")
+        self.assertEqual([ann.get("addressbook")[key] for key in ("contacts", "groups")], [None, None])
+        ann.get("addressbookimport")
+        self.assertEqual(ann.upload("addressbookimportfile", [("book.txt", exported)])["errors"], ["errorFile"])
+        self.assertEqual(ann.upload("addressbookimportfile", [("book.CSV", exported)])["data"]["stage"], 3)
+        self.assertEqual([ann.post("addressbookimportoverwrite", overwrite=o)["imported"] for o in ("", "", "TRUE")], [1, 0, 1])
+
+        self.assertEqual((ann.error("addressbookimportformat", format=10), ann.post("addressbookimportformat", format=5)["stage"]), ("errorFormat", 1))
+        step = ann.upload("addressbookimportfile", [("a.csv", "".join(f"n{n},n{n}@example.net\r\n" for n in range(5)).encode())])["data"]
+        self.assertEqual((step["stage"], step["fields"][1]), (2, {"key": "0", "description": "#1 (n0)"}))
+        self.assertEqual(ann.error("addressbookimportmap", emailAddress=2), "errorMapEmailAddress")
+        ann.post("addressbookimportmap", displayName=0, emailAddress=1)
+        self.assertEqual([ann.post("addressbookimportoverwrite")[key] for key in ("total", "stage")], [5, 4])
+        book = ann.get("addressbook")
+        self.assertEqual(([c["displayName"] for c in book["contacts"]], book["canAddContact"]), (["n0", "n1", "n2", "Rob"], False))
+        ann.get("addressbookimport")
+        self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid")
+
+    def test_what_a_page_saves_it_shows_in_the_next_session(self):
+        pages = {
+            "personalinformation": {"displayName": "Bob", "firstName": "Bö", "country": "DE", "description": "<b>"},
+            "accountoptions": {"sendReadReceiptMode": 2, "useReplyTo": True, "replyTo": "b@example.net", "composeHtml": False,
+                               "draftsFolder": "Later", "autoDeleteDays": 7, "useRedirection": True, "useStillDeliver": True,
+                               "redirectTo": "a@example.net;b@example.net", "usePasswordReset": True, "passwordResetQuestion": "Who?"},
+            "autoresponse": {"useAutoResponse": True, "subject": "Away", "body": "One\r\nTwo"},
+            "signatures": {"useSignatureNew": True, "signatureNew": "<b>Bob</b>\r\n", "signatureReply": "B."},
+            "filters": {"useSpamDetection": True, "spamDetectionFolder": "Spam", "useExclusiveListFolder": False},
+        }
+        bob = self.server.log_in("bob")
+        bob.post("language", language="de")
+        for page, changes in pages.items():
+            before = bob.get(page)
+            secret = {"passwordResetAnswer": "Me"} if page == "accountoptions" else {}
+            self.server.log_in("bob").post(page, **as_form(before | changes | secret))  # without a GET of its own
+            self.assertEqual(self.server.log_in("bob").get(page), before | changes | dict.fromkeys(secret, MASK))
+        self.assertEqual(bob.get("compose")["body"], "\r\nBob\r\n")
+        self.assertEqual(bob.get("autoresponsedefault")["subject"], "Auto-response: !S!")
+        self.assertEqual(bob.error("autoresponse", body="x\n" * 3414), "errorBodyTooLarge")
+
+        options = as_form(bob.get("accountoptions"))
+        for change, error in [({"redirectTo": "no address;a@example.net"}, "errorRedirectionAddresses"), ({"replyTo": ""}, "errorReplyTo"),
+                              ({"deletedFolder": "INBOX"}, "errorDeletedFolder"), ({"redirectTo": ""}, "errorRedirectionAddresses")]:
+            self.assertEqual(bob.error("accountoptions", **options | change), error)
+        self.assertEqual(bob.post("accountoptions", **options | {"useDefaultFrom": "true"})["language"], "de")
+        self.server.visitor().post("resetpassword", emailAddress="bob@example.org", answer="me", newPassword="two", confirmNewPassword="two")
+        for old, again, error in ("secret", "three", "errorWrongPassword"), ("two", "", "errorPasswordsDoNotMatch"), ("two", "three", None):
+            self.assertEqual(bob.error("changepassword", oldPassword=old, newPassword="three", confirmNewPassword=again), error)
+        self.server.log_in("bob", "three")
+
+    def test_filters_are_a_draft_until_they_are_saved(self):
+        cy = self.server.log_in("cy")
+        for subject in "abcd":
+            cy.post("filterscustomfilter", useSubject="true", subject=subject * 3, useFolder="true", folder="Archive")
+        self.assertEqual(cy.post("filterscustomfiltermoveup", index=0)["moveIndex"], 3)
+        left = cy.post("filterscustomfiltersdelete", indexes="1,x,1,9")["customFilters"]
+        self.assertEqual([(f["index"], f["subject"]) for f in left], [(0, "bbb"), (1, "ddd"), (2, "aaa")])
+        self.assertEqual(cy.error("filtersblocklistaddress", address="a b"), "errorBlockListAddress")
+        for address in "*@bad.example", "x@example.net":
+            cy.post("filtersblocklistaddress", address=address)
+        cy.post("filtersblocklistaddressesdelete", addresses="X@example.net")
+        self.assertIsNone(self.server.log_in("cy").get("filters")["customFilters"])
+        cy.post("filters")
+        self.server.log_in("cy").post("filters", useBlockList="true", useBlockListFolder="true", blockListFolder="Junk E-mail")
+        self.assertEqual(cy.get("filters")["blockListAddresses"], ["*@bad.example"])
+        for sender, subject, folder in ("a@example.net", "ddd", "Archive"), ("a@bad.example", "Hello", "Junk E-mail"):
+            self.send(sender, "cy@example.org", subject)
+            wait_until(lambda: cy.emails(folder), f"mail in {folder}")
+
+    def test_mail_is_collected_from_another_mailbox(self):
+        self.send("a@example.net", "eve@example.org", "Far away")
+        self.server.log_in("eve").wait_for("Far away")
+        dora = self.server.log_in("dora")
+        self.assertEqual(dora.error("pop3retrievaltrigger"), "errorPOP3Retrieval")
+        form = as_form(dora.get("pop3retrieval")) | {"host": "127.0.0.1", "port": self.server.ports["pop3"], "user": "eve@example.org",
+                                                     "password": "secret", "confirmPassword": "secret"}
+        other = self.server.log_in("dora")
+        for change, error in [({"confirmPassword": ""}, "errorPasswordsDoNotMatch"), ({"port": 0}, "errorPort"),
+                              ({"host": "old.example", "enabled": "false"}, None), ({"enabled": ""}, None), ({}, "errorAlreadyExists")]:
+            self.assertEqual(dora.error("pop3retrieval", **form | change), error)
+        other.post("pop3retrievalsdelete", indexes="0,0,x")  # without a list of its own
+        [entry] = dora.get("pop3retrievals")["pop3Retrievals"]
+        self.assertEqual((entry["displayName"], entry["enabled"]), ("eve@example.org@127.0.0.1", False))
+        form = as_form(dora.get("pop3retrieval", index=0))
+        self.assertEqual(form["password"], MASK)
+        dora.post("pop3retrieval", **form | {"enabled": "true"})
+        dora.post("pop3retrievaltrigger")
+        dora.wait_for("Far away")
+
+    def test_the_file_store(self):
+        fay = self.server.log_in("fay")
+        self.assertEqual(fay.upload("filestoreupload", [("b.html", b"<script>"), ("A", bytes(3000)), ("b.html", b"again")]), {"data": None})
+        files = fay.get("filestore")["files"]
+        self.assertEqual([(f["name"][-6:], f["sizeKb"]) for f in files], [("b.html", 0), ("A", 3), ("b.html", 0)])
+        page = fay.download("filestorefile/b.html", name="B.HTML")
+        self.assertEqual((page.body, page.headers["Content-Security-Policy"][:7]), (b"<script>", "sandbox"))
+        self.assertEqual(fay.envelope("filestorefile", query={"name": "../config.ini"}), {"data": None})
+        self.assertEqual(fay.error("composeattachmentfilestore", names="a,none"), "errorAttachmentUpload")
+        self.assertEqual([a["name"] for a in fay.post("composeattachmentfilestore", names="a,b.html")["attachments"]], ["a", "b.html"])
+        self.assertEqual([fay.error("filestoredelete", names=names) for names in ("none,a", "a", "a,../config.ini")],
+                         [None, "errorDeleteFile", "errorDeleteFiles"])
+        self.assertEqual(fay.download("composeattachment", name="a").body, bytes(3000))
+
+
+class RightsTest(unittest.TestCase):
+    def test_without_its_right_a_page_shows_and_changes_nothing(self):
+        rights = "addressbook autoresponse filters pop3retr filestore password redirection".split()
+        refusals = {
+            "cannotEditAddressBook": "addressbookcontact addressbookgroup", "cannotEditAutoResponse": "autoresponse",
+            "cannotEditFilters": "filters filterscustomfilter filterscustomfiltermoveup filterscustomfiltermovedown "
+                                 "filterscustomfiltersdelete filtersblocklistaddress filtersblocklistaddressesdelete",
+            "cannotEditPOP3Retrievals": "pop3retrieval", "errorPOP3Retrieval": "pop3retrievaltrigger", "cannotEditPassword": "changepassword",
+            "cannotEditUsers": "user useralias useraliasesdelete", "errorAttachmentUpload": "composeattachmentfilestore",
+            None: "addressbookdeletecontacts addressbookdeletegroups addressbookexport addressbookimportformat addressbookimportfile "
+                  "addressbookimportmap addressbookimportoverwrite pop3retrievalsdelete filestoreupload filestoredelete domainadmindelete"}
+        with WebMailServer({"ann": "secret", "bob": "secret"}) as server:
+            ann = server.log_in("ann")
+            ann.post("addressbookcontact", displayName="a", emailAddress="a@example.net")
+            ann.post("autoresponse", subject="a")
+            ann.post("pop3retrieval", host="a")
+            ann.upload("filestoreupload", [("a", b"a")])
+            server.stop()
+            group = {f"allow{right}webmailedit": False for right in rights} | {"allowpop3retrwebmailmanualtrigger": False}
+            settings_files.write(server.config / "accounts/groups.ini", {"-": [{"group": "<Default>"} | group]})
+            server.start()
+
+            ann = server.log_in("ann")
+
+            def stored():
+                return {file: file.read_bytes() for file in (server.config / "accounts").rglob("*")
+                        if file.is_file() and file.name not in ("config.ini", "sync") and not file.parent.name.endswith("logs")}
+            before = stored()
+            for name in ("navbar addressbook addressbookcontact addressbookgroup addressbookimport autoresponse autoresponsedefault filters "
+                         "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin user").split():
+                self.assertFalse(any(ann.get(name, displayName="a", index=0, user="bob@example.org").values()), name)
+            self.assertIsNone(ann.get("filestorefile", name="a"))
+            for error, names in refusals.items():
+                for name in names.split():
+                    self.assertEqual(ann.error(name, names="a", indexes=0, emailAddresses="bob@example.org"), error, name)
+            ann.post("accountoptions", useRedirection="true", redirectTo="a@example.net")
+            self.assertEqual(stored(), before)
+
+
+class DomainAdminTest(unittest.TestCase):
+    def test_users_come_change_and_go_within_the_scope(self):
+        with with_domain_admins(WebMailServer(USERS), "ann", "Bob") as server:
+            ann = server.log_in("ann")
+            form = as_form(ann.get("user")) | {"username": "new", "password": "first", "confirmPassword": "first", "city": "Oslo"}
+            self.assertEqual(ann.post("useralias", alias="info")["aliasAddresses"], "info@example.org")
+            self.assertEqual(ann.post("useraliasesdelete", aliases="INFO@example.org")["aliasAddresses"], "")
+            for change, error in [({"domain": "example.com"}, "errorDomain"), ({"aliasAddresses": "a@example.com"}, "errorAliasDomain"),
+                                  ({"aliasAddresses": "a@"}, "errorAlias"), ({"password": MASK, "confirmPassword": MASK}, "errorBlankPassword"),
+                                  ({"password": "x" * 51, "confirmPassword": "x" * 51}, "errorPassword"), ({"username": "a b"}, "errorUser"),
+                                  ({"redirectionAddresses": "none"}, "errorEmailAddress"), ({"username": "cy"}, "errorAlreadyExists"),
+                                  ({"aliasAddresses": "info,a@example.net"}, None), ({}, "errorAlreadyExists")]:
+                self.assertEqual(ann.error("user", **form | change), error, change)
+
+            # The mask keeps the password of now, not that of when the page was opened.
+            form = ann.get("user", user="NEW@example.org")
+            self.assertEqual([form[key] for key in ("city", "aliasAddresses", "password")], ["Oslo", "a@example.net,info@example.org", MASK])
+            server.log_in("new", "first").post("changepassword", oldPassword="first", newPassword="second", confirmNewPassword="second")
+            ann.post("user", **as_form(form) | {"username": "moved", "domain": "example.net"})
+            server.visitor().post("login", username="moved@example.net", password="second")
+
+            form = as_form(ann.get("user", user="bob@example.org"))
+            for change, error in ({"enabled": ""}, "errorAdminDisable"), ({"username": "b"}, "errorAdminRename"), ({"domain": "example.net"}, "errorAdminMove"):
+                self.assertEqual(ann.error("user", **form | change), error)
+            form = as_form(ann.get("user", user="cy@example.org"))
+            self.assertFalse(ann.get("user", user="nobody@example.org")["canEditUser"])
+            self.assertEqual(ann.error("user", **form | {"username": "nobody"}), "errorBlankPassword", "it is about cy no more")
+
+            for addresses, error in [("bob@example.org,cy@example.org", "errorDeleteAdmin"), ("x@example.com", ""),
+                                     ("dora@example.org,,moved@example.net,ann@example.org,eve@example.org", "errorDeleteUser")]:
+                self.assertEqual(ann.error("domainadmindelete", emailAddresses=addresses), error)
+            server.stop()
+            server.start()
+            users = server.log_in("ann").get("domainadmin")["users"]
+            self.assertEqual([(u["username"], u["isAdmin"], u["isSelf"]) for u in users],
+                             [("ann", True, True), ("bob", True, False)] + [(name, False, False) for name in ("cy", "eve", "fay", "gus")])
+            self.assertFalse((server.config / "accounts/example.org/new").exists())
+
+
+if __name__ == "__main__":
+    run_tests()
