@@ -1,0 +1,247 @@
+#include "gui/form.h"
+
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QShowEvent>
+#include <QStyle>
+#include <utility>
+namespace ovx::form {
+namespace {
+
+template <class Value>
+Row with(Row row, Value Row::*member, Value value) {
+    row.*member = std::move(value);
+    return row;
+}
+Rule both(Rule a, Rule b) {
+    if (!a || !b) return a ? a : b;
+    return [a, b] { return a() && b(); };
+}
+QAbstractButton* asSwitch(QWidget* field) {
+    auto* button = qobject_cast<QAbstractButton*>(field);
+    return button && button->isCheckable() ? button : nullptr;
+}
+QBoxLayout* lineIn(QWidget* box) {
+    auto* line = new QHBoxLayout(box);
+    line->setContentsMargins({});
+    return line;
+}
+void keepLeft(QBoxLayout& line) {
+    for (int i = 0; i < line.count(); ++i)
+        if (line.itemAt(i)->expandingDirections() & Qt::Horizontal) return;
+    line.addStretch();
+}
+
+class ScrollArea : public QScrollArea {
+public:
+    using QScrollArea::QScrollArea;
+    QSize sizeHint() const override { return widget()->sizeHint(); }
+    QSize minimumSizeHint() const override {
+        return {widget()->minimumSizeHint().width() + style()->pixelMetric(QStyle::PM_ScrollBarExtent),
+                std::min(sizeHint().height(), QScrollArea::minimumSizeHint().height())};
+    }
+    bool hasHeightForWidth() const override { return false; }
+};
+
+}  // namespace
+
+Row Row::when(Rule usable) const { return with(*this, &Row::rule, both(rule, std::move(usable))); }
+Row Row::under(Rows rows) const { return with(*this, &Row::below, std::move(rows)); }
+Row Row::beside(Rows fields) const { return with(*this, &Row::besides, std::move(fields)); }
+Row Row::master() const { return with(*this, &Row::isMaster, true); }
+Row Row::titled(Shown text) const { return with(*this, &Row::title, std::move(text)); }
+Row Row::thenRefresh() const { return with(*this, &Row::refreshes, true); }
+Row Row::named(QString text) const { return with(*this, &Row::name, std::move(text)); }
+
+void Form::setRows(const Rows& rows, const Rule& usable) {
+    Rows ruled;
+    for (const Row& row : rows) ruled.push_back(row.isMaster ? row : row.when(usable));
+    layOut(ruled, this);
+    alignLabels();
+    refresh();
+}
+
+void Form::refresh() {
+    const bool before = std::exchange(isRefreshing_, true);
+    for (const Action& show : shows_) show();
+    isRefreshing_ = before;
+    applyRules();
+}
+void Form::applyRules() {
+    for (const Action& follow : follows_) follow();
+}
+void Form::perform(const Action& action) {
+    action();
+    refresh();
+    onChange();
+}
+void Form::showEvent(QShowEvent* event) {
+    if (!event->spontaneous()) refresh();
+}
+
+Action Form::storing(Action store) {
+    return [this, store, refreshes = making_.refreshes] {
+        if (isRefreshing_) return;
+        store();
+        refreshes ? refresh() : applyRules();
+        onChange();
+    };
+}
+QButtonGroup& Form::buttonsOf(const void* setting) {
+    QButtonGroup*& buttons = buttonGroups_[setting];
+    if (!buttons) buttons = new QButtonGroup(this);
+    return *buttons;
+}
+void Form::enableWhen(QWidget* widget, const Rule& usable) {
+    if (usable) onEveryChange([=] { widget->setEnabled(usable()); });
+}
+
+// --- Layout ---
+
+QWidget* Form::layOut(const Rows& rows, QWidget* box, int indent) {
+    auto* layout = new QFormLayout(box);
+    layout->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    layout->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    const QString outerName = making_.name;
+    if (auto* group = qobject_cast<QGroupBox*>(box)) {
+        making_.name = withoutAltKey(group->title());
+        indent = box->contentsMargins().left() + layout->contentsMargins().left();
+    } else if (box != this) {
+        layout->setContentsMargins(indent, 0, 0, 0);
+    }
+    making_.indent += indent;
+    for (const Row& row : rows) addRow(*layout, row);
+    making_.indent -= indent;
+    making_.name = outerName;
+    return box;
+}
+
+QWidget* Form::layOutColumn(const Rows& rows) {
+    auto outer = std::exchange(making_.labels, {});
+    QWidget* column = layOut(rows, new QWidget(this));
+    alignLabels();
+    making_.labels = std::move(outer);
+    return column;
+}
+
+QWidget* Form::layOutAcross(const Rows& rows) {
+    auto* box = new QWidget(this);
+    QBoxLayout* line = lineIn(box);
+    for (const Row& row : rows) {
+        QWidget* field = makeField(row);
+        enableWhen(field, row.rule);
+        line->addWidget(field);
+    }
+    keepLeft(*line);
+    return box;
+}
+
+QWidget* Form::makeField(const Row& row) {
+    const QString own = withoutAltKey(row.name.isEmpty() ? row.label : row.name);
+    const QString name = own.isEmpty() ? making_.name : own;
+    making_.refreshes = row.refreshes;
+    QWidget* field = row.make(*this);
+    QWidget* focused = field->focusProxy() ? field->focusProxy() : field;
+    if (auto* button = qobject_cast<QAbstractButton*>(field)) {
+        if (row.title) onEveryChange([button, title = row.title] { button->setText(toQt(title())); });
+    } else if (focused->focusPolicy() != Qt::NoFocus && !qobject_cast<QLabel*>(field)) {
+        focused->setAccessibleName(name);
+    }
+    return field;
+}
+
+void Form::addRow(QFormLayout& layout, const Row& row) {
+    QLabel* label = row.label.isEmpty() ? nullptr : new QLabel(row.label, this);
+    QWidget* field = makeField(row);
+    QWidget *left = label, *right = field;
+    if (label) {
+        label->setTextFormat(Qt::PlainText);
+        label->setBuddy(field);
+    }
+
+    // What depends on a check box goes by its text and follows its state.
+    QAbstractButton* toggle = asSwitch(field);
+    const Rule dependent = toggle ? both([toggle] { return toggle->isChecked(); }, row.rule) : row.rule;
+    const QString outerName = making_.name;
+    if (toggle) making_.name = withoutAltKey(toggle->text());
+
+    if (!row.besides.empty() && toggle) {
+        left = field;
+        right = layOutAcross(row.besides);
+    } else if (!row.besides.empty()) {
+        right = new QWidget(this);
+        QBoxLayout* line = lineIn(right);
+        line->addWidget(field);
+        line->addWidget(layOutAcross(row.besides), 0, Qt::AlignTop | Qt::AlignLeft);
+        keepLeft(*line);
+    }
+    if (left) enableWhen(left, row.rule);
+    enableWhen(right, right == field ? row.rule : dependent);
+
+    if (left && !row.isWide) {
+        layout.addRow(left, right);
+        making_.labels.emplace_back(left, making_.indent);
+    } else {
+        if (left) layout.addRow(left);
+        layout.addRow(right);
+    }
+    if (!row.below.empty()) {
+        const int indent =
+            style()->pixelMetric(QStyle::PM_IndicatorWidth) + style()->pixelMetric(QStyle::PM_CheckBoxLabelSpacing);
+        QWidget* box = layOut(row.below, new QWidget(this), indent);
+        enableWhen(box, dependent);
+        layout.addRow(box);
+    }
+    making_.name = outerName;
+}
+
+// Fields begin at one line throughout the form, whatever their group. A very long label does not push all others.
+void Form::alignLabels() {
+    const int most = fontMetrics().averageCharWidth() * 42;
+    int edge = 0;
+    for (const auto& [label, indent] : making_.labels)
+        if (const int end = indent + label->sizeHint().width(); end <= most) edge = std::max(edge, end);
+    for (const auto& [label, indent] : making_.labels)
+        label->setMinimumWidth(std::max(label->sizeHint().width(), edge - indent));
+    making_.labels.clear();
+}
+
+QWidget* scrolling(QWidget* content, QWidget* parent) {
+    auto* area = new ScrollArea(parent);
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setWidgetResizable(true);
+    area->setWidget(content);
+    content->setAutoFillBackground(false);
+    area->viewport()->setAutoFillBackground(false);
+    return area;
+}
+
+// --- Rows of rows ---
+
+Row group(const QString& title, const Rows& rows) {
+    return {{}, [=](Form& form) { return form.layOut(rows, new QGroupBox(title, &form)); }};
+}
+Row section(const Rows& rows) {
+    return {{}, [=](Form& form) { return form.layOut(rows, new QWidget(&form)); }};
+}
+Row columns(const Rows& left, const Rows& right) {
+    const auto make = [=](Form& form) {
+        auto* box = new QWidget(&form);
+        QBoxLayout* line = lineIn(box);
+        line->setSpacing(form.fontMetrics().height() * 2 / 3);
+        for (const Rows* rows : {&left, &right}) line->addWidget(form.layOutColumn(*rows), 1);
+        return box;
+    };
+    return {{}, make};
+}
+Row across(const QString& label, const Rows& fields) {
+    return {label, [=](Form& form) { return form.layOutAcross(fields); }};
+}
+
+}  // namespace ovx::form

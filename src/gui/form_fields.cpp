@@ -1,0 +1,331 @@
+// The kinds of row that show or edit something.
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QRegularExpressionValidator>
+#include <QScrollBar>
+#include <QStringListModel>
+#include <QWheelEvent>
+#include <memory>
+
+#include "gui/form.h"
+namespace ovx::form {
+namespace {
+
+QLabel* wrappedLabel(const QString& text, Form& form) {
+    auto* label = new QLabel(text, &form);
+    label->setTextFormat(Qt::PlainText);
+    label->setWordWrap(true);
+    return label;
+}
+
+class TextBox : public QPlainTextEdit {
+public:
+    TextBox(int lineCount, Form& form) : QPlainTextEdit(&form), lineCount_(lineCount) { setTabChangesFocus(true); }
+    QSize sizeHint() const override {
+        const int line = fontMetrics().lineSpacing();
+        return {line * 12, line * lineCount_ + 2 * (frameWidth() + int(document()->documentMargin())) + 2};
+    }
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+    // Unlike `toPlainText` it keeps no-break spaces.
+    QString textWith(const QString& lineEnd) const {
+        return document()
+            ->toRawText()
+            .replace(QChar::ParagraphSeparator, lineEnd)
+            .replace(QChar::LineSeparator, lineEnd);
+    }
+    void showText(const std::string& text) {
+        const QString wanted = toQt(text).replace("\r\n", "\n");
+        if (wanted != textWith("\n")) setPlainText(wanted);
+    }
+
+private:
+    const int lineCount_;
+};
+
+// The wheel that scrolls a page changes no setting on its way.
+class DropDown : public QComboBox {
+public:
+    explicit DropDown(Form& form) : QComboBox(&form) {
+        setFocusPolicy(Qt::StrongFocus);
+        setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+        setMinimumContentsLength(16);
+        setModel(model_);
+    }
+    void offer(const std::vector<std::string>& texts) {
+        QStringList wanted;
+        for (const std::string& text : texts) wanted.push_back(toQt(text));
+        if (wanted != model_->stringList()) model_->setStringList(wanted);
+    }
+
+private:
+    void wheelEvent(QWheelEvent* event) override { hasFocus() ? QComboBox::wheelEvent(event) : event->ignore(); }
+    QStringListModel* model_ = new QStringListModel(this);
+};
+
+void showInLine(QLineEdit& edit, const QString& text) {
+    if (edit.text() == text) return;
+    edit.setText(text);
+    if (!edit.hasFocus()) edit.setCursorPosition(0);
+}
+
+Row line(const QString& label, const Text& setting, QLineEdit::EchoMode echo) {
+    const auto make = [=](Form& form) {
+        auto* edit = new QLineEdit(&form);
+        edit->setEchoMode(echo);
+        const auto show = [=] { showInLine(*edit, toQt(setting.get())); };
+        return form.bind(edit, &QLineEdit::textChanged, show, [=] { setting.set(edit->text().toStdString()); });
+    };
+    return {label, make};
+}
+
+QPushButton* pushButton(const QString& text, const Action& action, Form& form) {
+    auto* button = new QPushButton(text, &form);
+    button->setAutoDefault(false);
+    button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    QObject::connect(button, &QPushButton::clicked, &form, [action, &form] { form.perform(action); });
+    return button;
+}
+
+bool canRun(const ListCommand& command, const ListCtrlEx& list) {
+    if (command.kind == ListCommand::open) return list.focusedSelectedIndex().has_value();
+    return command.kind == ListCommand::always || list.selectionModel()->hasSelection();
+}
+
+void showMenu(const std::vector<ListCommand>& commands, ListCtrlEx& list, Form& form, const QPoint& place) {
+    QMenu menu(&list);
+    for (const bool onSelection : {false, true}) {
+        menu.addSeparator();  // none shows at an end
+        for (const ListCommand& command : commands) {
+            if ((command.kind != ListCommand::always) != onSelection) continue;
+            const auto run = [&] { form.perform([&] { command.run(list); }); };
+            menu.addAction(command.menuText.isEmpty() ? command.text : command.menuText, run)
+                ->setEnabled(canRun(command, list));
+        }
+    }
+    menu.exec(list.viewport()->mapToGlobal(place));
+}
+
+// The list with its buttons to the right of it.
+QWidget* withCommands(ListCtrlEx* list, const std::vector<ListCommand>& commands, Form& form) {
+    if (commands.empty()) return list;
+    auto* box = new QWidget(&form);
+    auto* layout = new QHBoxLayout(box);
+    auto* buttons = new QVBoxLayout;
+    layout->setContentsMargins({});
+    layout->addWidget(list, 1);
+    layout->addLayout(buttons);
+    box->setFocusProxy(list);
+    for (const ListCommand& command : commands) {
+        const Action run = [=] {
+            if (canRun(command, *list)) command.run(*list);
+        };
+        const Action perform = [run, &form] { form.perform(run); };
+        QPushButton* button = pushButton(command.text, run, form);
+        button->setSizePolicy(QSizePolicy::Minimum, QSizePolicy::Fixed);
+        buttons->addWidget(button);
+        if (command.kind == ListCommand::open) QObject::connect(list, &ListCtrlEx::doubleClicked, &form, perform);
+        if (command.kind == ListCommand::remove) list->onDeleteKey = perform;
+    }
+    buttons->addStretch();
+    list->setContextMenuPolicy(Qt::CustomContextMenu);
+    QObject::connect(list, &QWidget::customContextMenuRequested, &form,
+                     [=, &form](const QPoint& place) { showMenu(commands, *list, form, place); });
+    return box;
+}
+
+}  // namespace
+
+Row note(const QString& text) {
+    return {{}, [=](Form& form) { return wrappedLabel(text, form); }};
+}
+Row hint(const QString& text) {
+    const auto make = [=](Form& form) {
+        QLabel* label = wrappedLabel(text, form);
+        QPalette palette = label->palette();
+        QColor quieter = palette.color(QPalette::Active, QPalette::WindowText);
+        quieter.setAlphaF(0.68f);
+        for (const auto state : {QPalette::Active, QPalette::Inactive})
+            palette.setColor(state, QPalette::WindowText, quieter);
+        label->setPalette(palette);
+        return label;
+    };
+    return {{}, make};
+}
+
+Row check(const QString& text, bool& setting) {
+    const auto make = [=, &setting](Form& form) {
+        auto* box = new QCheckBox(text, &form);
+        const auto show = [=, &setting] { box->setChecked(setting); };
+        return form.bind(box, &QCheckBox::toggled, show, [=, &setting] { setting = box->isChecked(); });
+    };
+    return {{}, make};
+}
+Row radio(const QString& text, const void* setting, Rule isChosen, Action choose) {
+    const auto make = [=](Form& form) {
+        auto* button = new QRadioButton(text, &form);
+        form.buttonsOf(setting).addButton(button);
+        const auto show = [=] { button->setChecked(isChosen()); };
+        return form.bind(button, &QRadioButton::toggled, show, [=] {
+            if (button->isChecked()) choose();
+        });
+    };
+    return {{}, make};
+}
+Row button(const QString& text, Action action) {
+    return {{}, [=](Form& form) { return pushButton(text, action, form); }};
+}
+
+Row text(const QString& label, Text setting) { return line(label, setting, QLineEdit::Normal); }
+Row password(const QString& label, Text setting) { return line(label, setting, QLineEdit::Password); }
+
+Row number(const QString& label, Number setting) {
+    const auto make = [=](Form& form) {
+        auto* edit = new QLineEdit(&form);
+        const QRegularExpression digits("\\A[0-9]+\\z");
+        edit->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]*"), edit));
+        edit->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+        edit->setFixedWidth(edit->fontMetrics().horizontalAdvance("000000000000"));
+        const auto show = [=] { showInLine(*edit, QString::number(setting.get())); };
+        return form.bind(edit, &QLineEdit::textChanged, show, [=] {
+            bool fits = false;
+            const std::int64_t value = edit->text().toLongLong(&fits);
+            setting.set(!edit->text().contains(digits) ? 0 : fits ? value : std::numeric_limits<std::int64_t>::max());
+        });
+    };
+    return {label, make};
+}
+
+Row date(const QString& label, QDate& setting) {
+    const auto make = [&setting](Form& form) {
+        auto* edit = new QDateEdit(&form);
+        edit->setCalendarPopup(true);
+        edit->setDisplayFormat("d MMM yyyy");
+        edit->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+        const auto show = [=, &setting] { edit->setDate(setting); };
+        return form.bind(edit, &QDateEdit::dateChanged, show, [=, &setting] { setting = edit->date(); });
+    };
+    return {label, make};
+}
+
+Row lines(const QString& label, ExtensionList& setting) {
+    const auto make = [&setting](Form& form) {
+        auto* edit = new TextBox(3, form);
+        edit->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        const auto show = [=, &setting] { edit->showText(listToLines(setting)); };
+        return form.bind(edit, &QPlainTextEdit::textChanged, show,
+                         [=, &setting] { setting = linesToList(edit->textWith("\n").toStdString()); });
+    };
+    return {label, make};
+}
+Row paragraphs(const QString& label, Text setting) {
+    const auto make = [=](Form& form) {
+        auto* edit = new TextBox(4, form);
+        const auto show = [=] { edit->showText(setting.get()); };
+        return form.bind(edit, &QPlainTextEdit::textChanged, show,
+                         [=] { setting.set(edit->textWith("\r\n").toStdString()); });
+    };
+    return {label, make, true};
+}
+
+Row choice(const QString& label, Text setting, Offers offers) {
+    const auto make = [=](Form& form) {
+        auto* list = new DropDown(form);
+        const auto offered = std::make_shared<std::vector<std::string>>();  // with their bytes, be they UTF-8 or not
+        const auto show = [=] {
+            list->offer(*offered = offers.get());
+            const QString wanted = toQt(setting.get());
+            const int exact = list->findText(wanted);
+            list->setCurrentIndex(exact >= 0 ? exact : list->findText(wanted, Qt::MatchFixedString));
+        };
+        return form.bind(list, &QComboBox::currentIndexChanged, show, [=] {
+            if (list->currentIndex() >= 0) setting.set((*offered)[list->currentIndex()]);
+        });
+    };
+    return {label, make};
+}
+Row choiceAt(const QString& label, Number position, Offers offers) {
+    const auto make = [=](Form& form) {
+        auto* list = new DropDown(form);
+        const auto show = [=] {
+            list->offer(offers.get());
+            list->setCurrentIndex(position.get() < list->count() ? int(position.get()) : -1);
+        };
+        return form.bind(list, &QComboBox::currentIndexChanged, show, [=] {
+            if (list->currentIndex() >= 0) position.set(list->currentIndex());
+        });
+    };
+    return {label, make};
+}
+
+Row shown(const QString& label, Shown text) {
+    const auto make = [=](Form& form) {
+        auto* edit = new QLineEdit(&form);
+        edit->setReadOnly(true);
+        form.onEveryChange([=] { showInLine(*edit, toQt(text())); });
+        return edit;
+    };
+    return {label, make};
+}
+Row shownLines(const QString& label, Shown text) {
+    const auto make = [=](Form& form) {
+        auto* edit = new TextBox(4, form);
+        edit->setReadOnly(true);
+        edit->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+        form.onEveryChange([=] {
+            const int position = edit->verticalScrollBar()->value();
+            edit->showText(text());
+            edit->verticalScrollBar()->setValue(position);
+        });
+        return edit;
+    };
+    return {label, make, true};
+}
+Row status(Shown text) {
+    const auto make = [=](Form& form) {
+        QLabel* label = wrappedLabel({}, form);
+        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        form.onEveryChange([=] { label->setText(toQt(text()).remove('\r')); });
+        return label;
+    };
+    return {{}, make};
+}
+Row progress(std::function<int()> percent) {
+    const auto make = [=](Form& form) {
+        auto* bar = new QProgressBar(&form);
+        bar->setAccessibleName("Completed");
+        form.onEveryChange([=] { bar->setValue(percent()); });
+        return bar;
+    };
+    return {{}, make};
+}
+
+Row list(const QString& label, const ListLook& look, std::function<ListItems()> items,
+         const std::vector<ListCommand>& commands) {
+    const auto make = [=](Form& form) {
+        auto* list = new ListCtrlEx(look, &form);
+        form.onRefresh([=] { list->setItems(items()); });
+        return withCommands(list, commands, form);
+    };
+    return {label, make, true};
+}
+Row list(const QString& label, const ListLook& look, ListCtrlEx*& made, const std::vector<ListCommand>& commands) {
+    const auto make = [=, &made](Form& form) {
+        made = new ListCtrlEx(look, &form);
+        made->onChecked = [&form] { form.perform([] {}); };
+        return withCommands(made, commands, form);
+    };
+    return {label, make, true};
+}
+
+}  // namespace ovx::form
