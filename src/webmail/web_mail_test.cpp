@@ -22,6 +22,10 @@ struct WebMailTest : testing::Test, TestWebMail {
             s.signupDomains = {{"example.com", false, ""}};
         });
     }
+    void addManyUsers() {  // their file needs more room than any of an account
+        for (int i = 0; i < 200; ++i) user("user" + std::to_string(i), "example.com");
+        load();
+    }
     std::string signUp(const std::string& user) {
         return errorOf("register", "domain=example.com&password=pass&confirmPassword=pass&username=" + user);
     }
@@ -88,8 +92,7 @@ TEST_F(WebMailTest, SignUpsAreCountedByDate) {
 
 TEST_F(WebMailTest, ASignUpThatIsNotSavedLeavesNoAccount) {
     allowSignUps();
-    for (int i = 0; i < 200; ++i) user("user" + std::to_string(i), "example.com");  // too many for what follows
-    load();
+    addManyUsers();
     for (const bool clones : {false, true}) {
         set([&](WebMailSettings& s) {
             s.useCloneUser = clones;
@@ -104,6 +107,46 @@ TEST_F(WebMailTest, ASignUpThatIsNotSavedLeavesNoAccount) {
         EXPECT_TRUE(platform::folderIsAbsent(file("example.com\\new")));
     }
     EXPECT_EQ(signUp("new"), "");
+}
+
+TEST_F(WebMailTest, WhatCannotBeReadIsNotSavedOver) {
+    struct Page {
+        std::string file, name, form, error;
+    };
+    const Page pages[] = {
+        {"delivery.ini", "filters", "useBlockList=true", "errorUpdate"},
+        {"delivery.ini", "autoresponse", "subject=Away", "errorUpdate"},
+        {"delivery.ini", "accountoptions", "redirectTo=a@example.net", "errorUpdate"},
+        {"personal.ini", "personalinformation", "city=Oslo", "errorUpdate"},
+        {"pop3retr.ini", "pop3retrieval", "host=a.example", "errorUpdate"},
+        {"addrbook.ini", "addressbookcontact", "displayName=A&emailAddress=a@example.net", "errorNewContact"},
+    };
+    for (const Page& page : pages) {
+        logIn("ann");
+        const UnreachableFolder unreadable(file("example.com\\ann\\" + page.file));
+        get(page.name);
+        EXPECT_EQ(errorOf(page.name, page.form), page.error) << page.name;
+        EXPECT_TRUE(platform::isLink(file("example.com\\ann\\" + page.file))) << page.name;
+    }
+}
+
+TEST_F(WebMailTest, ADomainAdministratorHearsWhenTheRegistryIsNotSaved) {
+    Domain administered = domain("example.com");
+    administered.useDomainAdmins = true;
+    administered.domainAdmins.add("ann");
+    registry.putDomain(administered);
+    addManyUsers();
+    logIn("ann");
+    const std::string form = "enabled=true&domain=example.com&password=new&confirmPassword=new&username=";
+    {
+        const FullDisk full(8000);
+        EXPECT_EQ(errorOf("user", form + "new"), "errorNew");
+        get("user?user=bob@example.com");
+        EXPECT_EQ(errorOf("user", form + "bob"), "errorUpdate");
+        EXPECT_EQ(errorOf("domainadmindelete", "emailAddresses=bob@example.com"), "errorDelete");
+    }
+    EXPECT_FALSE(accounts.userExists("new", "example.com"));
+    EXPECT_EQ(open("bob")->getPassword(), "secret");
 }
 
 }  // namespace

@@ -7,12 +7,20 @@
 import collections
 import imaplib
 import json
+import pathlib
+import re
 import subprocess
 import urllib.parse
 
 from mail_server import LIMIT, MailServer, settings_files, wait_until
 
 Reply = collections.namedtuple("Reply", "status headers body")
+
+
+def names_in_session():
+    """All of them, from the server's own table."""
+    table = (pathlib.Path(__file__).parents[2] / "src/webmail/api_names.cpp").read_text().partition("inSession[]")[2]
+    return re.findall(r'\{"([a-z0-9]+)\*?",', table.partition("};")[0])
 
 
 def plain_jpeg(width, height):

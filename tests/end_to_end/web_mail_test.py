@@ -9,7 +9,7 @@ import struct
 import unittest
 
 from mail_server import run_tests, wait_until
-from web_mail import Browser, WebMailServer
+from web_mail import Browser, WebMailServer, names_in_session
 
 USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
@@ -273,13 +273,12 @@ class WebMailTest(unittest.TestCase):
     def test_any_input_gets_an_envelope(self):
         lee, [uid] = self.mailbox("lee", rich_message())
         keys = ("uid uids folder page mode mailto subject searchText searchMode attachmentIndex view newFolder parentFolder originalFolder "
-                "destination to from body copytofolder usecopyto importance name names language index path").split()
-        names = ("folder email compose composesavedraft composesend composeattachmentfilestore composeattachment emailattachment file "
-                 "foldersnew foldersrename foldermove foldermoveemails foldersdelete language composeconvertbodytotext").split()
+                "destination to from body copytofolder usecopyto importance name names language index path displayName "
+                "emailAddress indexes address format host port signatureNew sentFolder").split()
+        names = [name for name in names_in_session() if name != "changepassword"]  # that one makes its caller wait
         for value in b"\xff\xfe\0\r\n<\"", "../../ann/Inbox", "9" * 100, "-1,":
+            fields = {key: value for key in keys} | {"uid": uid}
             for name in names:
-                fields = {key: value for key in keys} | {"uid": uid}
-                lee.emails()
                 self.assertIn("data", lee.envelope(name, query=fields))
                 self.assertIn("data", lee.envelope(name, form=fields))
         self.assertEqual(lee.error("language", language=""), "errorUpdate")

@@ -1,23 +1,15 @@
 """WebMail before the login: its pages, the login itself, sign-up and password reset; and who gets in where."""
 import concurrent.futures
 import json
-import pathlib
-import re
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
-from web_mail import Browser, WebMailServer
+from web_mail import Browser, WebMailServer, names_in_session
 
 SIGN_UPS = {"enableautosignups": True, "useantibotgraphiconsignup": False,
             "signupdomains": {"-": [{"domain": "example.org", "useonlyvisibleondomain": True, "onlyvisibleondomain": "127.0.0.1"}]}}
 FORM = {"username": "new", "domain": "example.org", "password": "first", "confirmPassword": "first", "firstName": "Nina",
         "passwordResetQuestion": "Colour?", "passwordResetAnswer": "Mauve", "postcode": "N1", "Hobby": "Chess"}
-
-
-def names_in_session():
-    """All of them, from the server's own table."""
-    table = (pathlib.Path(__file__).parents[2] / "src/webmail/api_names.cpp").read_text().partition("inSession[]")[2]
-    return re.findall(r'\{"([a-z0-9]+)\*?",', table.partition("};")[0])
 
 
 def at_once(*calls):
