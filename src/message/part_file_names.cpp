@@ -1,3 +1,5 @@
+#include "message/part_file_names.h"
+
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "message/mail_reader.h"
@@ -93,6 +95,22 @@ bool getsMadeUpName(const MailPart& part, PartNames names) {
 }
 
 }  // namespace
+
+std::optional<std::string> findReadableFileName(const MailHeader& header) {
+    const auto given = givenNames(header);
+    if (given.empty()) return {};
+    std::string name = given.front();
+    (void)decodeEncodedWords(name);
+    ensureUtf8(name);
+    name = controlCharactersToBlanks(name);
+    std::erase_if(name, [](char c) { return std::string_view("\\/:*?\"<>|").find(c) != std::string_view::npos; });
+    // U+202A to U+202E and U+2066 to U+2069, which can make "fdp.exe" look like "exe.pdf".
+    for (const char last : std::string_view("\xAA\xAB\xAC\xAD\xAE"))
+        replaceAll(name, std::string("\xE2\x80") + last, "");
+    for (const char last : std::string_view("\xA6\xA7\xA8\xA9")) replaceAll(name, std::string("\xE2\x81") + last, "");
+    if (name.find_first_not_of(". ") == std::string::npos) return {};
+    return name;
+}
 
 std::vector<std::string> MailReader::collectPartFileNames(int part, PartNames names) const {
     std::vector<std::string> out;

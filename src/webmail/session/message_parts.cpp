@@ -4,6 +4,8 @@
 #include "core/text/charsets.h"
 #include "http/http_api.h"
 #include "http/url_text.h"
+#include "message/part_file_names.h"
+
 namespace ovx {
 
 JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments) {
@@ -20,10 +22,12 @@ std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
     std::vector<AttachmentEntry> entries;
     for (int part = 0; part < message.getPartCount(); ++part) {
         if (message.isPartOfNestedMessage(part)) continue;
-        if (const MailReader* attached = message.getPartNestedMessage(part))
+        if (const MailReader* attached = message.getPartNestedMessage(part)) {
             entries.push_back({.name = nameOfMessage(*attached), .index = part, .isAttachedMail = true});
-        else if (const auto name = message.getPartFileName(part, PartNames::attachments))
-            entries.push_back({.name = *name, .index = part, .fileExtension = std::string(getFileExtension(*name))});
+        } else if (const auto plain = message.getPartFileName(part, PartNames::attachments)) {
+            const std::string name = findReadableFileName(message.getPartHeader(part)).value_or(*plain);
+            entries.push_back({.name = name, .index = part, .fileExtension = std::string(getFileExtension(name))});
+        }
     }
     return entries;
 }
