@@ -4,8 +4,10 @@ import { usePlace } from "../common/router";
 import { Shell, tabTitle } from "../common/shell";
 import { useStore } from "../common/store";
 import { accountPageAt } from "./account/pages";
+import { api } from "./api";
 import { folders, refreshFolders, refreshMail } from "./mail/folders";
 import { Mailbox } from "./mail/mailbox";
+import { fetchListing } from "./mail/view";
 import { MailNavigation, SettingsNavigation } from "./navigation";
 import { navbar, refreshNavbar } from "./user";
 
@@ -33,14 +35,13 @@ function Pages() {
         [unread],
     );
     usePoll(refreshMail, pollMilliseconds);
+    const inMail = !accountPage && place.path !== "/compose";
+    // The fill state comes only with a folder's list.
+    useLayoutEffect(() => void (inMail || api.inTurn((calls) => fetchListing(calls, {})).catch(() => {})), []);
     return (
         <Shell
             navigation={
-                accountPage?.startsWith("/settings/") ? (
-                    <SettingsNavigation />
-                ) : (
-                    <MailNavigation inMail={!accountPage && place.path !== "/compose"} />
-                )
+                accountPage?.startsWith("/settings/") ? <SettingsNavigation /> : <MailNavigation inMail={inMail} />
             }
         >
             {accountPage ? (

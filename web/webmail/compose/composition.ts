@@ -78,7 +78,7 @@ export class Composition {
     attach(file: File, options: UploadOptions, inline = false): Promise<string> {
         return this.withServer(async (calls) => {
             // A name that needs no escaping survives every way of writing it into a link.
-            const sent = inline ? new File([file], file.name.replace(/[^\w.-]/g, "_")) : file;
+            const sent = new File([file], file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_"));
             try {
                 return this.note(sent, await calls.upload("composeattachmentupload", { file: sent }, options), inline);
             } catch (error) {

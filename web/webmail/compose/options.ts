@@ -5,6 +5,7 @@ import { choice, toggle } from "../../common/kinds";
 import { api } from "../api";
 import { folderChoices } from "../mail/folders";
 import type { Letter } from "./letter";
+import { withLineBreaks } from "./line_breaks";
 
 export async function switchFormat(form: Form<Letter>) {
     const { html, body } = form.values;
@@ -14,8 +15,7 @@ export async function switchFormat(form: Form<Letter>) {
         action: "Switch",
     };
     if (html && /<(?!\/?(div|br)\b)/i.test(body) && !(await confirm(question))) return;
-    // The server ends a line for a paragraph or a break, but not for a division, which is what the editor writes.
-    const source = html ? body.replace(/(<br\s*\/?>)?<\/(div|li|tr)>/gi, "<br>") : body.replace(/\r?\n/g, "\r\n");
+    const source = html ? withLineBreaks(body) : body.replace(/\r?\n/g, "\r\n");
     const converted = await api.post<{ body: string }>(html ? "composeconvertbodytotext" : "composeconvertbodytohtml", {
         body: source,
     });

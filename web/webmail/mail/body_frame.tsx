@@ -25,12 +25,12 @@ blockquote { margin: 0.6em 0; padding-left: 1em; border-left: 2px solid #8886 }
 }</style><body></body></html>`;
 
 /** A stranger's message, in a frame as high as its content. */
-export function BodyFrame({ message }: { message: Message }) {
+export function BodyFrame({ message }: { message?: Message }) {
     const frame = useRef<HTMLIFrameElement>(null);
     const [page, setPage] = useState<Document>();
 
     useLayoutEffect(() => {
-        if (!page) return;
+        if (!page || !message) return page?.body.replaceChildren();
         const body = prepare(message);
         page.documentElement.className = message.view === "html" ? (hasOwnColours(body) ? "paper" : "") : message.view;
         frame.current!.dataset.paper = String(page.documentElement.className === "paper");

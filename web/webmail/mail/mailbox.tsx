@@ -134,8 +134,8 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
                         text={rows.length > 0 ? "Choose one from the list to read it here." : undefined}
                     />
                 )}
-                {view.uid !== 0 && (
-                    <div class="reader" hidden={several}>
+                <div class="reader" hidden={several || !view.uid}>
+                    {view.uid !== 0 && (
                         <ReaderTools
                             view={view}
                             message={message.data}
@@ -143,11 +143,10 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
                             stepper={stepper}
                             show={show}
                         />
-                        <Loaded load={message}>
-                            {(data) => <Reader view={view} message={data} stale={message.stale} />}
-                        </Loaded>
-                    </div>
-                )}
+                    )}
+                    {view.uid !== 0 && <Loaded load={message}>{() => null}</Loaded>}
+                    <Reader view={view} message={message.data} stale={message.stale} />
+                </div>
             </section>
         </div>
     );

@@ -107,14 +107,33 @@ export function ReaderTools({ view, message, actions, stepper, show }: ToolsProp
     );
 }
 
-export function Reader({ view, message, stale }: { view: View; message: Message; stale: boolean }) {
-    const { from, folder, uid, part } = message;
+/** It is there without a message too, so that its frame is ready when one is opened. */
+export function Reader({ view, message, stale }: { view: View; message?: Message; stale: boolean }) {
     const scroller = useRef<HTMLElement>(null);
     useLayoutEffect(() => {
+        if (!message) return;
         scroller.current!.scrollTo(0, 0);
         // Where the message covers the list, the keyboard comes along.
         if (!document.querySelector<HTMLElement>(".list-pane")?.offsetWidth) scroller.current!.focus();
-    }, [folder, uid, part]);
+    }, [message?.folder, message?.uid, message?.part]);
+    return (
+        <article
+            class="reader-scroll"
+            ref={scroller}
+            hidden={!message}
+            tabIndex={0}
+            aria-busy={stale}
+            aria-labelledby="subject"
+        >
+            {message && <Head view={view} message={message} />}
+            <BodyFrame key="frame" message={message} />
+        </article>
+    );
+}
+
+/** All that stands above the text. */
+function Head({ view, message }: { view: View; message: Message }) {
+    const { from, folder, uid, part } = message;
     const answerable = !part && !message.isDraft;
     const several = (message.tos?.length ?? 0) + (message.ccs?.length ?? 0) > 1;
 
@@ -130,7 +149,7 @@ export function Reader({ view, message, stale }: { view: View; message: Message;
     }
 
     return (
-        <article class="reader-scroll" ref={scroller} tabIndex={0} aria-busy={stale} aria-labelledby="subject">
+        <>
             <h2 id="subject" dir="auto">
                 {message.subject || "(No subject)"} {message.highPriority && <Badge tone="danger">Important</Badge>}
             </h2>
@@ -179,12 +198,8 @@ export function Reader({ view, message, stale }: { view: View; message: Message;
                     ))}
                 </ul>
             )}
-            {message.body === undefined ? (
-                <Notice tone="warning">The text of this message could not be shown.</Notice>
-            ) : (
-                <BodyFrame message={message} />
-            )}
-        </article>
+            {message.body === undefined && <Notice tone="warning">The text of this message could not be shown.</Notice>}
+        </>
     );
 }
 
