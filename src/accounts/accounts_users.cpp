@@ -142,8 +142,13 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
             if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
             return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
         });
-        if (const auto table = made ? turn.openTable("Update User") : nullptr)
-            writeUserRow(*table, renaming, edit, made);
+        if (made) {
+            auto& series = session.changes_->series;
+            if (series && !renaming) session.changes_->joinUserSteps();
+            auto table = series && series->table ? std::move(series->table) : turn.openTable("Update User");
+            if (table) writeUserRow(*table, renaming, edit, made);
+            if (series && table && table->status()) series->table = std::move(table);
+        }
     }
     if (!isValid) return made;
     if (made) {

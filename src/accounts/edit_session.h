@@ -18,6 +18,19 @@ public:
     EditSession(const EditSession&) = delete;
     EditSession& operator=(const EditSession&) = delete;
 
+    // While one lives, users that are saved in the session share one connection to the database, and the session does
+    // not remember every state between them.
+    class ManyUsers {
+    public:
+        explicit ManyUsers(EditSession& session);
+        ~ManyUsers();
+        ManyUsers(const ManyUsers&) = delete;
+        ManyUsers& operator=(const ManyUsers&) = delete;
+
+    private:
+        Changes& changes_;
+    };
+
 private:
     friend class Accounts;
     Accounts& accounts_;

@@ -97,6 +97,31 @@ TEST_F(UserCSVTest, ColumnsByNumberMakeTheFirstLineARecord) {
     EXPECT_TRUE(accounts.logIn("test", "dora@example.org", "pw", true));
 }
 
+TEST_F(UserCSVTest, AnImportConnectsToTheDatabaseOnceAndCanBeCancelled) {
+    const TestDatabase database;
+    MailServerSettings settings = *server.getSettings<MailServerSettings>();
+    database.describeIn(settings);
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    write("config\\mailserver.ini", "useodbc=1\nodbcconnectstring=" + settings.odbcConnectString.str() + "\n");
+    load();
+    write("users.csv", "User,Domain,Password,Group,Enabled\n");
+    for (const auto* user : {"a,example.org", "b,example.org", "c,new.example", "d,new.example", "a,example.org"})
+        write("users.csv", read("users.csv") + user + ",pw,<Default>,1\n");
+    const auto csv = std::make_shared<SettingsFileCSV>();
+    Accounts::Errors errors;
+    EditHandle session = accounts.beginEdit(true, errors);
+    ASSERT_TRUE(tool->startImport(*session, csv, *mapUserCSVColumns("users.csv", *csv), true));
+    EXPECT_THAT(rowsOf(tool), IsEmpty());
+    EXPECT_EQ(users().size(), 4u);
+    std::string log = read("config\\logs\\accounts_0.txt");
+    EXPECT_EQ(replaceAll(log, "Action=[Update User], Details=[Open ODBC connection.", ""), 1);
+
+    accounts.cancelEdit(session);
+    EXPECT_TRUE(accounts.load(errors));
+    EXPECT_THAT(users(), IsEmpty());
+    EXPECT_FALSE(accounts.domainExists("new.example"));
+}
+
 TEST_F(UserCSVTest, AnExportSparesTheServersOwnFiles) {
     const std::string before = read(root + "users.ini");
     ASSERT_TRUE(tool->startExport(root + "users.ini", {}));

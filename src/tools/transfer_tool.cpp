@@ -19,6 +19,14 @@ bool beginsWithDrive(std::string_view path) {
     return path.size() >= 2 && path[1] == ':' && lowerAscii(path[0]) >= 'a' && lowerAscii(path[0]) <= 'z';
 }
 
+// Before anybody misses one of them and makes it anew.
+void spellAsRegistered(const Registry& registry) {
+    for (const RegistryDomain& domain : registry.domains) {
+        for (const User& user : domain.users) spellAsGiven(user.dir);
+        for (const MailingListSettings& list : domain.mailingLists) spellAsGiven(list.file.str());
+    }
+}
+
 void convert(WebMailSettings& settings) {
     if (equalsNoCase(settings.defaultTemplateDir, "webmailenhanced\\original\\"))
         settings.setDefaultTemplateDir("webmail\\default\\");
@@ -91,6 +99,7 @@ private:
                             " settings files to UTF-8.");
         MailServer::Errors errors;
         server_.loadAgain(errors);
+        spellAsRegistered(*accounts_.getRegistry());
         if (beginsWithDrive(accounts_.getAccountRoot())) errors.push_back(MessageId::accountDirectoryAccessFailed);
         for (const MessageId error : errors) went("All", error);
         return errors.empty();
@@ -115,6 +124,7 @@ private:
     }
 
     void convertUsers(EditSession& session) {
+        const EditSession::ManyUsers many(session);
         const auto registry = accounts_.getRegistry();
         for (const RegistryDomain& domain : registry->domains)
             for (const User& user : domain.users)
@@ -123,7 +133,6 @@ private:
 
     Status convertUser(EditSession& session, const User& user, const std::string& domain) {
         if (beginsWithDrive(user.dir)) return MessageId::invalidUserDirectory;
-        spellAsGiven(user.dir);
         Result<UserEdit> edit = accounts_.getUser(user.name.str(), domain);
         if (!edit) return edit.status();
         AccountOptions& options = edit->settings.options;

@@ -114,6 +114,7 @@ public:
         tool_.setStatusText("Reading first record...");
         if (!(map_.indexes ? csv_.useHeaderAsRow() : csv_.readNextRow()))
             return tool_.addLine({"Read First Record", MessageId::csvHasNoRecords});
+        const EditSession::ManyUsers many(session_);
         while (!tool_.shouldStop()) {
             takeRecord(uintToString(++number_));
             if (!csv_.readNextRow()) break;

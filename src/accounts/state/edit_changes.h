@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/edit_session.h"
+#include "accounts/odbc/user_table.h"
 #include "accounts/registry/registry.h"
 namespace ovx {
 
@@ -18,6 +19,21 @@ struct EditSession::Changes {
     std::vector<Step> steps;
     // The same for what was written elsewhere at once: members of lists, settings of accounts.
     std::vector<std::function<void()>> takeBackOthers;
+
+    struct Series {  // of saved users
+        std::unique_ptr<UserTable> table;
+        std::size_t stepsAtLastUser = 0;
+    };
+    std::optional<Series> series;
+    // The last step saved a user; so did the one before it, if nothing came between, and they become one.
+    void joinUserSteps() {
+        const std::size_t last = steps.size() - 1;
+        if (last > 0 && series->stepsAtLastUser == last && steps[last - 1].after == steps[last].before) {
+            steps[last - 1].after = steps[last].after;
+            steps.pop_back();
+        }
+        series->stepsAtLastUser = steps.size();
+    }
 };
 
 }  // namespace ovx

@@ -110,9 +110,11 @@ void OlderFiles::copyKeys(std::string_view name, std::string_view label, const P
         fail(target, statusOf(walked, MessageId::importCopyFailed));
 }
 
-void spellAsGiven(const std::string& folder) {
-    for (std::size_t end = 0; (end = folder.find('\\', end + 1)) != folder.npos;) {
-        const std::string wanted = folder.substr(0, end), found = platform::findAnyCase(wanted);
+void spellAsGiven(const std::string& path) {
+    if (platform::findAnyCase(path) == path) return;
+    for (std::size_t end = 0; end != path.npos;) {
+        end = path.find('\\', end + 1);
+        const std::string wanted = path.substr(0, end), found = platform::findAnyCase(wanted);
         if (found != wanted) (void)platform::moveFile(found, wanted);
     }
 }

@@ -30,7 +30,7 @@ private:
     const platform::WakeUp& stop_;
 };
 
-// Renames the folders on a path's way that the disk spells in other letters.
-void spellAsGiven(const std::string& folder);
+// Renames whatever on a path's way the disk spells in other letters.
+void spellAsGiven(const std::string& path);
 
 }  // namespace ovx
