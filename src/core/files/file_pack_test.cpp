@@ -91,6 +91,19 @@ TEST_F(FilePackTest, KeepsItsFormat) {
     EXPECT_EQ(text(1376 + 392), "xyz");
 }
 
+TEST_F(FilePackTest, AFullPartGoesOnInAnother) {
+    ASSERT_TRUE(pack.begin("", "") && pack.beginPart("mail", "lock", 1376 + 2 * (392 + 1000)));
+    for (const char* name : {"a", "b", "c"}) EXPECT_TRUE(pack.addFile(put(name, std::string(1000, *name))));
+    EXPECT_FALSE(pack.addFile(put("large", std::string(3000, 'x'))));
+    ASSERT_TRUE(pack.finish(folder / "pack", false) && pack.open(folder / "pack"));
+    EXPECT_EQ(pack.getPartCount(), 2u);
+    EXPECT_EQ(pack.getPartFileCount(0), 2u);
+    EXPECT_EQ(pack.getPartTitle(1), "mail");
+    EXPECT_EQ(pack.openPart(1)->getInfo(), "lock");
+    EXPECT_TRUE(pack.extractAll(false, true, {folder / "out", {}}));
+    EXPECT_EQ(platform::readFile(folder / "out" + folder.path() + "c"), std::string(1000, 'c'));
+}
+
 TEST_F(FilePackTest, TheOldArchiveStaysUntilTheNewOneIsWhole) {
     const std::string target = put("backup", "old");
     ASSERT_TRUE(pack.begin("", ""));
