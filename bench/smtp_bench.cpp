@@ -36,9 +36,9 @@ public:
         SortingRecord record;
         record.source = source;
         record.filter = filter;
-        auto places = spool_.add({{mail.get(), &record, true}});
-        if (places.empty()) return false;
-        spool_.remove(std::move(places.front()));
+        auto places = spool_.add({{mail.get(), &record}});
+        if (!places) return false;
+        spool_.remove(std::move(places->front()));
         return true;
     }
 

@@ -156,7 +156,7 @@ TEST_F(LDAPSessionTest, AFileThatCannotBeReadToItsEndIsAnError) {
     EXPECT_EQ(usersFoundBy({}), "ann Bob zed 5:1 ");
     ASSERT_TRUE(platform::removeFile(path()));
     EXPECT_THAT(ask(search({})), ElementsAre("5:1"));
-    EXPECT_THAT(logText(), HasSubstr("Details=[Internal server error.: no such file or directory]"));
+    EXPECT_THAT(logText(), HasSubstr("Details=[Internal server error. (no such file or directory)]"));
 }
 
 TEST_F(LDAPSessionTest, RefusesChangesAndGoesOn) {
