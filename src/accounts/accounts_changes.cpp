@@ -154,6 +154,8 @@ AccountChange Accounts::saveSharedAddressBook(EditSession& session, std::string_
 }
 
 AccountChange Accounts::addMailingList(EditSession& session, std::string_view domain, MailingList& list) {
+    if (list.settings.file.empty())
+        list.settings.file = initNewMailingList(list.settings.name.str(), domain).settings.file;
     return saveMailingList(session, {}, {}, domain, list);
 }
 AccountChange Accounts::saveMailingList(EditSession& session, std::string_view oldName, std::string_view oldDomain,
@@ -171,7 +173,9 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
     const bool hadFile = !platform::fileIsAbsent(file);
     const bool isServers = getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
     AccountChange made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
-        if (file.empty() || isServers) return refuse(MessageId::noMailingListFile, {});
+        if (!next.findDomain(domain)) return refuse(MessageId::domainDoesNotExist, {});
+        if (file.empty()) return refuse(settings.validate().error(), {});  // perhaps for want of a proper name
+        if (isServers) return refuse(MessageId::noMailingListFile, {});
         const auto* before = next.findMailingList(oldName, oldDomain);
         const std::string other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
         if (!other.empty() && !(before && before->file == settings.file))

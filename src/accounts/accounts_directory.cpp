@@ -5,16 +5,23 @@
 // Shared address books, and what a directory server publishes.
 namespace ovx {
 namespace {
+platform::Outcome<AddressBookEntry> readCard(const User& user) {
+    SettingsFileIni file;
+    if (const auto read = file.load(user.dir + "personal.ini"); !read) return read.cause();
+    return SettingsStoreIni<PersonalData>::read(file).card;
+}
+
 // The card that a user made, under the account's own name and address. Users without one are not published.
 void publishUser(const RegistryDomain& domain, const User& user, const Accounts::TakeDirectoryEntry& take,
                  const Logging& log) {
-    SettingsFileIni file;
-    if (const auto read = file.load(user.dir + "personal.ini"); !read) {
+    auto read = readCard(user);
+    if (!read) {
         if (!read.isAbsent())
-            log.logResult("Personal Data Load", joinAddress(user.name.str(), domain->name.str()), read);
+            log.logResult("Personal Data Load", joinAddress(user.name.str(), domain->name.str()),
+                          platform::Done(read.cause()));
         return;
     }
-    AddressBookEntry card = SettingsStoreIni<PersonalData>::read(file).card;
+    AddressBookEntry& card = *read;
     if (card.commonName.empty()) card.commonName = user.name.str();
     card.userId = user.name.str();
     card.domainComponent = domain->name.str();
@@ -56,6 +63,14 @@ Status Accounts::mergeGroupSharedAddressBooks(std::string_view groupName, Addres
     for (const std::string& name : group->sharedAddressBooks.items())
         if (const SharedAddressBook* shared = registry->sharedAddressBooks.find(name)) into.mergeFrom(shared->book);
     return {};
+}
+
+Result<AddressBookEntry> Accounts::getUserCard(std::string_view name, std::string_view domain) const {
+    const Result<User> user = getUserRecord(name, domain);
+    if (!user) return user.status();
+    const auto card = readCard(*user);
+    if (!card && !card.isAbsent()) return Status(MessageId::accountAccessFailed, card.cause());
+    return card ? *card : AddressBookEntry();
 }
 
 void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {

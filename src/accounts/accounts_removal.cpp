@@ -1,3 +1,5 @@
+#include <functional>
+
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/registry/record_files.h"
@@ -5,78 +7,127 @@
 
 // How administrators delete records, with or without what they have on disk.
 namespace ovx {
-namespace {
-std::string detailsOf(std::string_view name, bool deleteFiles) {
-    return std::string(name) + (deleteFiles ? ": Files deleted." : ": Files not deleted.");
+
+// Of any number of records of one kind.
+class Accounts::Removal {
+public:
+    // Takes a record out of the registry and notes what it leaves on disk.
+    using Remove = std::function<void(Registry& next, const std::string& name)>;
+    using RemoveRows = std::function<std::string(ODBCAccess& access, const std::string& name)>;
+
+    Removal(Accounts& accounts, std::string_view action, const Names& names, std::string_view domain = {})
+        : accounts_(accounts), state_(*accounts.state_), action_(action), names_(names), domain_(domain) {}
+
+    AccountChange run(EditSession& session, bool deleteFiles, const Remove& remove, const RemoveRows& removeRows = {}) {
+        AccountChange made = removeRecords(session, deleteFiles, remove, removeRows);
+        // Users that the database still has come back with the next load, and so must their mail.
+        if (made && deleteFiles) made.filesNotDeleted = made.warning || !deleteWhatIsLeft();
+        for (const std::string& name : names_)
+            state_.report(action_,
+                          (domain_.empty() ? name : joinAddress(name, domain_)) +
+                              (deleteFiles ? ": Files deleted." : ": Files not deleted."),
+                          made);
+        return made;
+    }
+
+    std::vector<std::string> accountFolders, listFiles, domainFolders;
+
+private:
+    AccountChange removeRecords(EditSession& session, bool deleteFiles, const Remove& remove,
+                                const RemoveRows& removeRows) {
+        const UserSource::Turn turn(state_.userSource);
+        AccountChange inDatabase;
+        if (removeRows)
+            turn.follow(inDatabase, action_, "Delete records", [&](ODBCAccess& access) {
+                std::string error = access.beginTransaction();
+                for (const std::string& name : names_)
+                    if (error.empty()) error = removeRows(access, name);
+                return error.empty() ? access.commit() : error;
+            });
+
+        // The registry is saved before the files go: a crash in between must not leave accounts without their mail.
+        using Files = RegistryWriter::Files;
+        Registry without;
+        const AccountChange made = state_.writer.change(
+            *session.changes_, {},
+            [&](Registry& next) {
+                for (const std::string& name : names_) remove(next, name);
+                without = next;
+                return inDatabase;
+            },
+            deleteFiles && !inDatabase.warning ? Files::savedNow : Files::savedLater);
+        if (const auto table = made ? nullptr : turn.openTable("Cancel Edit")) table->follow(without, *state_.get());
+        return made;
+    }
+
+    bool deleteWhatIsLeft() const {  // false when something stays
+        const ServerPlaces places = accounts_.getServerPlaces();
+        const auto registry = state_.get();
+        bool areGone = true;
+        const auto note = [&](const std::string& path, platform::Done gone) {
+            if (!gone) state_.log.logResult("Delete Files", path, gone);
+            areGone = areGone && gone;
+        };
+        for (const std::string& folder : accountFolders) note(folder, deleteAccountFolder(*registry, places, folder));
+        for (const std::string& file : listFiles) {
+            const ListLocks::Hold hold(state_.listLocks, file);
+            note(file, deleteListFile(*registry, places, file));
+        }
+        for (const std::string& folder : domainFolders) (void)platform::removeFolder(folder);  // an empty one
+        return areGone;
+    }
+
+    Accounts& accounts_;
+    State& state_;
+    const std::string_view action_;
+    const Names& names_;
+    const std::string_view domain_;
+};
+
+AccountChange Accounts::deleteDomains(EditSession& session, const Names& names, bool deleteFiles) {
+    Removal removal(*this, "Delete Domain", names);
+    const auto remove = [&](Registry& next, const std::string& name) {
+        if (const RegistryDomain* domain = next.findDomain(name)) {
+            for (const User& user : domain->users) removal.accountFolders.push_back(user.dir);
+            for (const MailingListSettings& list : domain->mailingLists) removal.listFiles.push_back(list.file);
+            for (const std::string& folder : (*domain)->dirs.items()) removal.domainFolders.push_back(folder);
+        }
+        next.removeDomainRecord(name);
+    };
+    return removal.run(session, deleteFiles, remove,
+                       [](ODBCAccess& access, const std::string& name) { return access.deleteDomainUsers(name); });
 }
-// The registry is saved before the files go: a crash in between must not leave accounts without their mail.
-RegistryWriter::Files savingFor(bool deleteFiles) {
-    return deleteFiles ? RegistryWriter::Files::savedNow : RegistryWriter::Files::savedLater;
+
+AccountChange Accounts::deleteUsers(EditSession& session, const Names& names, std::string_view domain,
+                                    bool deleteFiles) {
+    Removal removal(*this, "Delete User", names, domain);
+    const auto remove = [&](Registry& next, const std::string& name) {
+        if (const User* found = next.findUser(name, domain)) removal.accountFolders.push_back(found->dir);
+        next.removeUserRecord(name, domain);
+    };
+    return removal.run(session, deleteFiles, remove,
+                       [&](ODBCAccess& access, const std::string& name) { return access.deleteUser(name, domain); });
 }
-}  // namespace
+
+AccountChange Accounts::deleteMailingLists(EditSession& session, const Names& names, std::string_view domain,
+                                           bool deleteFiles) {
+    Removal removal(*this, "Delete Mailing List", names, domain);
+    return removal.run(session, deleteFiles, [&](Registry& next, const std::string& name) {
+        if (const auto* found = next.findMailingList(name, domain)) removal.listFiles.push_back(found->file);
+        next.removeMailingListRecord(name, domain);
+    });
+}
 
 AccountChange Accounts::deleteDomain(EditSession& session, std::string_view name, bool deleteFiles) {
-    std::vector<std::string> folders, lists, domainFolders;
-    AccountChange made;
-    {
-        const UserSource::Turn turn(state_->userSource);
-        made = state_->writer.change(
-            *session.changes_, {},
-            [&](Registry& next) {
-                if (const RegistryDomain* domain = next.findDomain(name)) {
-                    for (const User& user : domain->users) folders.push_back(user.dir);
-                    for (const MailingListSettings& list : domain->mailingLists) lists.push_back(list.file);
-                    domainFolders = (*domain)->dirs.items();
-                }
-                next.removeDomainRecord(name);
-                return AccountChange();
-            },
-            savingFor(deleteFiles));
-        turn.follow(made, "Delete Domain", "Delete records",
-                    [&](ODBCAccess& access) { return access.deleteDomainUsers(name); });
-    }
-    if (made && deleteFiles) {
-        made.filesNotDeleted = !deleteFilesOf(made, folders, lists);
-        if (!made.warning)
-            for (const std::string& folder : domainFolders) (void)platform::removeFolder(folder);  // an empty one
-    }
-    return state_->report("Delete Domain", detailsOf(name, deleteFiles), std::move(made));
+    return deleteDomains(session, {std::string(name)}, deleteFiles);
 }
-
 AccountChange Accounts::deleteUser(EditSession& session, std::string_view user, std::string_view domain,
                                    bool deleteFiles) {
-    std::vector<std::string> folders;
-    AccountChange made;
-    {
-        const UserSource::Turn turn(state_->userSource);
-        made = state_->writer.change(
-            *session.changes_, {},
-            [&](Registry& next) {
-                if (const User* found = next.findUser(user, domain)) folders.push_back(found->dir);
-                next.removeUserRecord(user, domain);
-                return AccountChange();
-            },
-            savingFor(deleteFiles));
-        turn.follow(made, "Delete User", "Delete records",
-                    [&](ODBCAccess& access) { return access.deleteUser(user, domain); });
-    }
-    if (made && deleteFiles) made.filesNotDeleted = !deleteFilesOf(made, folders, {});
-    return state_->report("Delete User", detailsOf(joinAddress(user, domain), deleteFiles), std::move(made));
+    return deleteUsers(session, {std::string(user)}, domain, deleteFiles);
 }
-
 AccountChange Accounts::deleteMailingList(EditSession& session, std::string_view name, std::string_view domain,
                                           bool deleteFiles) {
-    std::vector<std::string> lists;
-    AccountChange made = state_->writer.change(
-        *session.changes_, {},
-        [&](Registry& next) {
-            if (const MailingListSettings* found = next.findMailingList(name, domain)) lists.push_back(found->file);
-            next.removeMailingListRecord(name, domain);
-            return AccountChange();
-        },
-        savingFor(deleteFiles));
-    if (made && deleteFiles) made.filesNotDeleted = !deleteFilesOf(made, {}, lists);
-    return state_->report("Delete Mailing List", detailsOf(joinAddress(name, domain), deleteFiles), std::move(made));
+    return deleteMailingLists(session, {std::string(name)}, domain, deleteFiles);
 }
 
 AccountChange Accounts::deleteGroup(EditSession& session, std::string_view name) {
@@ -92,25 +143,6 @@ AccountChange Accounts::deleteSharedAddressBook(EditSession& session, std::strin
         return AccountChange();
     });
     return state_->report("Delete Shared Address Book", std::string(name), std::move(made));
-}
-
-bool Accounts::deleteFilesOf(const AccountChange& removal, const std::vector<std::string>& accountFolders,
-                             const std::vector<std::string>& listFiles) {
-    // Users that the database still has come back with the next load, and so must their mail.
-    if (removal.warning) return false;
-    const ServerPlaces places = getServerPlaces();
-    const auto registry = state_->get();
-    bool areGone = true;
-    const auto note = [&](const std::string& path, platform::Done gone) {
-        if (!gone) state_->log.logResult("Delete Files", path, gone);
-        areGone = areGone && gone;
-    };
-    for (const std::string& folder : accountFolders) note(folder, deleteAccountFolder(*registry, places, folder));
-    for (const std::string& file : listFiles) {
-        const ListLocks::Hold hold(state_->listLocks, file);
-        note(file, deleteListFile(*registry, places, file));
-    }
-    return areGone;
 }
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 #include "accounts/registry/record_files.h"
 #include "accounts/registry/without_change.h"
 #include "accounts/user_edit.h"
+#include "core/files/folders.h"
 #include "core/files/paths.h"
 
 // How administrators make users and change them.
@@ -19,9 +20,10 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
         return true;
     }
     user.setDir(user.dir);
-    // What is offered before a user has a name is no folder for one.
-    if (user.dir.empty() || isSharedFolder(registry, user.dir))
+    if (user.dir.empty() || isSharedFolder(registry, user.dir)) {
+        if (former) return false;  // in a folder chosen now, his mail would seem gone
         user.setDir(allocateUserFolder(registry, domain, user.name.str()));
+    }
     if (user.dir.empty()) return true;  // the record's own check refuses that
     return accounts.getServerPlaces().kindOf(user.dir) == ServerPlaces::Kind::none &&
            !isAccountFolder(registry, user.dir, former ? RecordKey(formerDomain, former->name.str()) : noRecord);
@@ -76,7 +78,9 @@ void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& 
     const auto account = accounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
     if (!account) return;
     if (const Status saved = account->saveAllSettings(edit.settings); !saved) {
-        if (!change.warning) change.warning = saved.error();
+        if (change.warning) return;
+        change.warning = saved.error();
+        change.detail = withCause("Account settings failed to save.", saved.cause());
     } else {
         (void)account->loadAllSettings(edit.settings);  // as the account has them
     }
@@ -89,7 +93,27 @@ void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address
     now = settingsWithoutChange(former, saved, std::move(now));
     (void)account->saveAllSettings(now);
 }
+
+// Sorted, and without the account's logs. Nothing when not all can be seen.
+std::optional<std::vector<std::string>> listAccountFiles(const std::string& folder) {
+    std::vector<std::string> files;
+    const auto note = [&](const std::string& file) {
+        files.push_back(file);
+        return true;
+    };
+    if (!walkFolder(folder, note, [](const std::string& below) { return below != "@@@logs"; })) return {};
+    std::ranges::sort(files);
+    return files;
+}
 }  // namespace
+
+void Accounts::takeBackNewFolder(EditSession& session, const std::string& folder) {
+    session.changes_->takeBackOthers.push_back([this, folder, made = listAccountFiles(folder)] {
+        const auto now = listAccountFiles(folder);
+        if (made && now && std::ranges::includes(*made, *now))
+            (void)deleteAccountFolder(*state_->get(), getServerPlaces(), folder);
+    });
+}
 
 UserEdit Accounts::initNewUser(std::string_view user, std::string_view domain) const {
     UserEdit edit;
@@ -123,7 +147,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     if (const auto account = state_->openAccounts.open(oldUser, oldDomain, OpenAccounts::Purpose::session))
         isKnown = bool(account->loadAllSettings(former));
 
-    bool isValid = true;
+    bool isValid = true, isFolderNew = false;
     AccountChange made;
     {
         const UserSource::Turn turn(state_->userSource);
@@ -131,15 +155,18 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
             const RegistryDomain* target = next.findDomain(domain);
             if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
             const User* before = next.findUser(oldUser, oldDomain);
-            if (before && edit.asRead && edit.asRead->user.hasName(oldUser) &&
-                equalsNoCase(edit.asRead->domain.str(), oldDomain))
+            if (edit.asRead && edit.asRead->user.hasName(oldUser) &&
+                equalsNoCase(edit.asRead->domain.str(), oldDomain)) {
+                if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
                 takeOverUntouched(edit, *before, next.aliases.getAliasesOf(oldUser, oldDomain),
                                   isKnown ? &former : nullptr);
+            }
             const bool hasOwnFolder = chooseFolder(*this, next, *target->settings, before, oldDomain, edit.user);
             const Status valid = edit.validate();
             isValid = bool(valid);
             if (!valid) return AccountChange::refuse(valid.error());
             if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
+            isFolderNew = !before && platform::folderIsAbsent(edit.user.dir);
             return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
         });
         if (made) {
@@ -153,6 +180,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     if (!isValid) return made;
     if (made) {
         saveAccountSettings(state_->openAccounts, edit, made);
+        if (isFolderNew) takeBackNewFolder(session, edit.user.dir);
         if (isKnown)
             session.changes_->takeBackOthers.push_back(
                 [this, was = joinAddress(oldUser, oldDomain), former, saved = edit.settings] {
@@ -194,6 +222,7 @@ AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, s
     if (const Status copied = to->forceCopyContentsFrom("Accounts", *from); !copied)
         warn(copied.error(), "Account contents failed to copy correctly.");
     saveAccountSettings(state_->openAccounts, edit, made);  // again, since the source's were copied over them
+    if (const auto record = getUserRecord(clone.newUser, clone.newDomain)) takeBackNewFolder(session, record->dir);
     return made;
 }
 

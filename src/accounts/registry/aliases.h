@@ -14,6 +14,7 @@ struct Alias {
     std::string localPart, domain;
     std::string user, userDomain;  // the account that it leads to
 
+    bool operator==(const Alias&) const = default;
     RecordKey key() const { return {domain, localPart}; }
     bool leadsTo(std::string_view toUser, std::string_view toDomain) const {
         return equalsNoCase(user, toUser) && equalsNoCase(userDomain, toDomain);

@@ -41,6 +41,7 @@ struct KeptSections {
     std::vector<std::string> texts;
     bool standForRecord = false;  // the registry has the record, but disabled
     RecordKey key() const { return {domain, name}; }
+    bool operator==(const KeptSections&) const = default;
 };
 
 // One state of the whole registry. The state in force never changes: whoever changes something makes a working copy,

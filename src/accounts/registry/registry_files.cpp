@@ -1,5 +1,6 @@
 #include "accounts/registry/registry_files.h"
 
+#include <functional>
 #include <map>
 
 #include "core/files/lock_file.h"
@@ -87,6 +88,47 @@ bool hasRecords(const Registry& registry, RecordKind kind) {
     return false;
 }
 
+// What two states share costs no look at it.
+template <class Record, class AreAlike = std::equal_to<>>
+bool areSame(const NamedList<Record>& one, const NamedList<Record>& other, AreAlike&& areAlike = {}) {
+    bool same = one.size() == other.size();
+    if (same)
+        NamedList<Record>::eachDifference(
+            one, other, [&](const Record* a, const Record* b) { same = same && a && b && areAlike(*a, *b); });
+    return same;
+}
+template <class Record>
+bool areSameInDomains(const Registry& one, const Registry& other, NamedList<Record> RegistryDomain::*records) {
+    bool same = true;
+    NamedList<RegistryDomain>::eachDifference(
+        one.domains, other.domains, [&](const RegistryDomain* a, const RegistryDomain* b) {
+            const bool hasOneName = a && b && (*a)->name == (*b)->name;
+            same = same && (hasOneName ? areSame(a->*records, b->*records)
+                                       : (!a || (a->*records).empty()) && (!b || (b->*records).empty()));
+        });
+    return same;
+}
+
+// Whether `writeRecords` gives the same for both.
+bool haveSameFile(const Registry& one, const Registry& other, RecordKind kind) {
+    if (!areSame(one.keptOf(kind), other.keptOf(kind))) return false;
+    switch (kind) {
+        case RecordKind::domains:
+            return areSame(one.domains, other.domains,
+                           [](const RegistryDomain& a, const RegistryDomain& b) { return *a.settings == *b.settings; });
+        case RecordKind::groups: return areSame(one.groups, other.groups);
+        case RecordKind::sharedAddressBooks: return areSame(one.sharedAddressBooks, other.sharedAddressBooks);
+        case RecordKind::users: return areSameInDomains(one, other, &RegistryDomain::users);
+        case RecordKind::mailingLists: return areSameInDomains(one, other, &RegistryDomain::mailingLists);
+        case RecordKind::aliases: return areSame(one.aliases.all(), other.aliases.all());
+    }
+    return false;
+}
+
+std::string pathOf(const Registry& registry, RecordKind kind) {
+    return registry.accountRoot + std::string(textsOf(kind).file);
+}
+
 }  // namespace
 
 const RecordKindTexts& textsOf(RecordKind kind) {
@@ -129,6 +171,12 @@ LockFileGateway RegistryFiles::lockRoot(const Registry& registry, std::string_vi
     return lock;
 }
 
+bool RegistryFiles::isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const {
+    const auto& stored = stored_[std::size_t(kind)];
+    return stored && (kind != RecordKind::users || stored->encryptPasswords == encryptPasswords) &&
+           haveSameFile(stored->registry, registry, kind) && platform::fileExists(pathOf(registry, kind));
+}
+
 bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors& errors) {
     const std::size_t errorsBefore = errors.size();
     const auto lock = lockRoot(registry, "Save", errors);
@@ -137,17 +185,22 @@ bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors
         const auto kind = RecordKind(i);
         if (kind == RecordKind::users && registry.useODBC) continue;
         if (!registry.isKnown(kind) && !hasRecords(registry, kind)) continue;
+        if (isUpToDate(registry, kind, encryptPasswords)) continue;
+        stored_[i].reset();
         SettingsFileIni tree;
         std::optional<platform::Done> written;
         if (registry.isKnown(kind)) {
             writeRecords(tree, registry, kind, {encryptPasswords});
-            written = stamps_[i].save(registry.accountRoot + std::string(textsOf(kind).file), tree);
+            written = stamps_[i].save(pathOf(registry, kind), tree);
         }
         const std::string name(textsOf(kind).name);
         const bool saved = written && *written;
         const std::string cause = written ? written->cause().text() : "their file could never be read";
         log_.logResult("Save", saved ? "Saved " + name + "." : withCause("Unable to save " + name + ".", cause), saved);
-        if (!saved) errors.push_back(textsOf(kind).notSaved);
+        if (saved)
+            stored_[i] = {registry, encryptPasswords};
+        else
+            errors.push_back(textsOf(kind).notSaved);
     }
     return errors.size() == errorsBefore;
 }
@@ -156,7 +209,8 @@ bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswor
                                   Errors& errors) {
     const auto lock = lockRoot(registry, "Save Changed Passwords", errors);
     if (!lock.isHeld()) return false;
-    const std::string path = registry.accountRoot + std::string(textsOf(RecordKind::users).file);
+    const std::string path = pathOf(registry, RecordKind::users);
+    stored_[std::size_t(RecordKind::users)].reset();
     FileStamp& stamp = stamps_[std::size_t(RecordKind::users)];
     SettingsFileIni tree;
     const FileStamp::Change change = stamp.loadIfChanged(path, tree);

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <chrono>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,7 +32,8 @@ public:
     // Reads what changed since the last time. False when errors were added: what could not be read stays as it was.
     // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
     bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors);
-    // Writes everything but what was never read. False when errors were added.
+    // Writes the files whose records changed and those that are missing, but none that was never read. False when
+    // errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
     // Changes nothing but the passwords in "users.ini".
     bool savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
@@ -42,8 +44,15 @@ private:
     bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
     LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
+    bool isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const;
+
+    struct Stored {
+        Registry registry;
+        bool encryptPasswords;
+    };
     Logging log_;
     std::array<FileStamp, recordKinds> stamps_;
+    std::array<std::optional<Stored>, recordKinds> stored_;  // a state whose records the file holds, if one is known
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
 };
 

@@ -1,4 +1,5 @@
 #include <map>
+#include <set>
 #include <utility>
 
 #include "accounts/odbc/odbc_access.h"
@@ -22,6 +23,16 @@ public:
           errors_(errors) {}
 
     void run() {
+        loadAll();
+        for (const RecordKind kind : asStored_)
+            files_.stored_[std::size_t(kind)] = {registry_, settings_.encryptPasswords};
+    }
+
+private:
+    using UsersByDomain = std::map<std::string, NamedList<User>, LessNoCase>;
+    enum class Taken { asIs, disabled, refused };
+
+    void loadAll() {
         const bool loginChanged = registry_.useOnlyEmailLogin != settings_.useOnlyEmailLogin;
         registry_.useOnlyEmailLogin = settings_.useOnlyEmailLogin;
         const bool domainsRead = loadDomains();
@@ -36,10 +47,6 @@ public:
         }
         dropEmptyDomains();
     }
-
-private:
-    using UsersByDomain = std::map<std::string, NamedList<User>, LessNoCase>;
-    enum class Taken { asIs, disabled, refused };
 
     // True when there is new content; the file may be gone, which leaves it empty.
     bool readFile(RecordKind kind, bool force, SettingsFileIni& tree) {
@@ -57,6 +64,8 @@ private:
         log_.logResult("Load", "Loaded " + std::string(texts.name) + ".", true);
         registry_.setKnown(kind, true);
         registry_.forgetAllKept(kind);
+        files_.stored_[std::size_t(kind)].reset();
+        asStored_.insert(kind);
         return true;
     }
 
@@ -128,6 +137,7 @@ private:
         if (domain.name.str() != name || !domain.validate()) return false;
         registry_.putDomain(domain);
         provided_.emplace_back(name);
+        asStored_.erase(RecordKind::domains);
         return true;
     }
     void dropEmptyDomains() {
@@ -174,10 +184,14 @@ private:
         SettingsFileIni tree;
         if (!readFile(RecordKind::users, force, tree)) return false;
         applyPendingPasswords(tree, passwords_, settings_.encryptPasswords);
+        if (!passwords_.empty()) asStored_.erase(RecordKind::users);
         UsersByDomain users;
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
-            takeUser(users, section.getValue("domain").value_or(""), SettingsStoreIni<User>::read(section), &section);
+            User user = SettingsStoreIni<User>::read(section);
+            const bool isScrambled = section.getValue("pass") != user.password.str();
+            if (!user.password.empty() && isScrambled != settings_.encryptPasswords) asStored_.erase(RecordKind::users);
+            takeUser(users, section.getValue("domain").value_or(""), std::move(user), &section);
         }
         replaceUsers(users);
         return true;
@@ -196,6 +210,7 @@ private:
         }
         if (registry_.isKnown(RecordKind::groups) && !registry_.findGroup(user.group.str())) {
             user.group = defaultGroupName;
+            asStored_.erase(RecordKind::users);
             log_.logResult("Update User", address + ": Group does not exist, moved to default.", false);
         }
         const Taken taken = check(RecordKind::users, key, user, &User::enabled, "Update User", address, section);
@@ -316,6 +331,7 @@ private:
     const PendingPasswords& passwords_;
     RegistryFiles::Errors& errors_;
     std::vector<std::string> provided_;  // domains that no file names
+    std::set<RecordKind> asStored_;      // read now, and nothing in them calls for a save
 };
 
 bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
@@ -332,6 +348,7 @@ bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& 
     registry.useODBC = settings.useODBC;
     odbcSource_ = source;
     for (FileStamp& stamp : stamps_) stamp.forget();
+    stored_.fill(std::nullopt);
     return true;
 }
 

@@ -16,6 +16,13 @@ struct EditSession::Changes {
         std::optional<Registry::Renaming> renaming;
         unsigned saveCount = 0;  // the tries to save the registry until then
     };
+    // Steps that follow each other become one, so that a long import does not keep every state on its way.
+    void add(Step step) {
+        if (!steps.empty() && !steps.back().renaming && !step.renaming && steps.back().after == step.before)
+            steps.back().after = std::move(step.after);
+        else
+            steps.push_back(std::move(step));
+    }
     std::vector<Step> steps;
     // The same for what was written elsewhere at once: members of lists, settings of accounts.
     std::vector<std::function<void()>> takeBackOthers;

@@ -36,7 +36,7 @@ AccountChange RegistryWriter::change(EditSession::Changes& session, const std::o
     if (!made) return made;
     const auto after = registry_.publish(std::move(next));
     if (files == Files::savedLater) {
-        session.steps.push_back({before, after, renaming, saveCount_});
+        session.add({before, after, renaming, saveCount_});
     } else if (Errors errors; !saveFiles(errors)) {
         registry_.publish(*before);
         // Some files may be without the record now: the session writes them again, however it ends.
