@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "remoteadmin/accounts/accounts_api.h"
 #include "remoteadmin/jobs/jobs_api.h"
 #include "remoteadmin/settings/settings_api.h"
 #include "remoteadmin/state/state_api.h"
@@ -104,6 +105,37 @@ constexpr ApiPath paths[] = {
     {"configurationreport",             getHandedFile,                  postConfigurationReport},
 
     // Accounts
+    {"domains",                         getDomains,                     postDomainsDelete},
+    {"domains\\delete",                 getDomains,                     postDomainsDelete},
+    {"domain",                          getDomain,                      postDomain},
+    {"groups",                          getGroups,                      postGroupsDelete},
+    {"groups\\delete",                  getGroups,                      postGroupsDelete},
+    {"group",                           getGroup,                       postGroup},
+    {"users",                           getUsers,                       postUsersDelete},
+    {"users\\delete",                   getUsers,                       postUsersDelete},
+    {"users\\move",                     nullptr,                        postUsersMove},
+    {"user",                            getUser,                        postUser},
+    {"user\\clone",                     nullptr,                        postUserClone},
+    {"user\\directories",               getUserDirectories,             nullptr},
+    {"user\\addressbookimport",         nullptr,                        postUserAddressBookImport},
+    {"user\\addressbookexport",         getHandedFile,                  postUserAddressBookExport},
+    {"wizarduser",                      getWizardUser,                  postWizardUser},
+    {"importuserscsv",                  nullptr,                        postImportUsersCSV},
+    {"exportuserscsv",                  getHandedFile,                  postExportUsersCSV},
+    {"mailinglists",                    getMailingLists,                postMailingListsDelete},
+    {"mailinglists\\delete",            getMailingLists,                postMailingListsDelete},
+    {"mailinglists\\move",              nullptr,                        postMailingListsMove},
+    {"mailinglist",                     getMailingList,                 postMailingList},
+    {"sharedaddressbooks",              getSharedAddressBooks,          postSharedAddressBooksDelete},
+    {"sharedaddressbooks\\delete",      getSharedAddressBooks,          postSharedAddressBooksDelete},
+    {"sharedaddressbook",               getSharedAddressBook,           postSharedAddressBook},
+    {"sharedaddressbook\\addusers",     nullptr,                        postSharedAddressBookAddUsers},
+    {"sharedaddressbook\\import",       nullptr,                        postSharedAddressBookImport},
+    {"sharedaddressbook\\export",       getHandedFile,                  postSharedAddressBookExport},
+    {"accounts\\users",                 getUserNames,                   nullptr},
+    {"accounts\\domains",               getDomainNames,                 nullptr},
+    {"accounts\\groups",                getGroupNames,                  nullptr},
+    {"accounts\\sharedaddressbooks",    getSharedAddressBookNames,      nullptr},
 };
 // clang-format on
 

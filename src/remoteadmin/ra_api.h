@@ -25,6 +25,7 @@ struct RAContext {
     EndingJobs endingJobs = {};
     DKIMKeys dkimKeys = {};
     std::mutex changingSettings = {};  // held from a record's copy to its save, so that no change undoes another
+    std::mutex changingAccounts = {};  // the same, from the beginning of an edit of the registry to its end
 };
 
 // What one administrator's session keeps between its requests.

@@ -25,23 +25,33 @@ bool UserCSVImportSettings::isValid() const {
            !(useGroup ? groupField : groupSet).empty() && !(useDir && dirField.empty());
 }
 
-Result<UserCSVImportSettings> mapUserCSVColumns(std::string_view path, SettingsFileCSV& csv) {
-    if (!csv.openRead(path)) return MessageId::csvFileNotOpened;
+UserCSVImportSettings guessUserCsvMapping(const SettingsFileCSV& csv) {
     UserCSVImportSettings map;
     map.indexes = csv.hasBadHeader();
     const auto propose = [&](std::string& field, std::initializer_list<std::string_view> aliases) {
         std::size_t index = 0;
         const auto isThere = [&](std::string_view name) { return !map.indexes && csv.findColumn(name, index); };
-        if (!isThere(field)) field = std::ranges::any_of(aliases, isThere) ? csv.getColumnName(index) : "";
+        field = std::ranges::any_of(aliases, isThere) ? csv.getColumnName(index) : "";
     };
     propose(map.dirField, {"dir", "directory", "accountdir", "account dir", "accountdirectory", "account directory"});
     propose(map.domainField, {"domain", "emailaddress", "email address", "e-mailaddress", "e-mail address"});
     propose(map.userField,
             {"user", "userid", "user id", "emailaddress", "email address", "e-mailaddress", "e-mail address"});
-    propose(map.enabledField, {"enable", "enabled", "active", "available"});
+    propose(map.enabledField, {"enabled", "enable", "active", "available"});
     propose(map.groupField,
             {"group", "ingroup", "in group", "workgroup", "work group", "organizationalunit", "organizational unit"});
     propose(map.passField, {"pass", "password", "loginpassword", "login password"});
+    return map;
+}
+
+Result<UserCSVImportSettings> mapUserCSVColumns(std::string_view path, SettingsFileCSV& csv) {
+    if (!csv.openRead(path)) return MessageId::csvFileNotOpened;
+    using Map = UserCSVImportSettings;
+    const Map standard;  // the titles of an export come first
+    Map map = guessUserCsvMapping(csv);
+    for (const auto field :
+         {&Map::dirField, &Map::domainField, &Map::userField, &Map::enabledField, &Map::groupField, &Map::passField})
+        if (std::size_t index = 0; !map.indexes && csv.findColumn(standard.*field, index)) map.*field = standard.*field;
     return map;
 }
 

@@ -55,6 +55,8 @@ struct UserCSVImportSettings {
 };
 // clang-format on
 
+// The columns whose titles fit the fields, as the file spells them. All are empty when it has no row of titles.
+UserCSVImportSettings guessUserCsvMapping(const SettingsFileCSV& csv);
 // Opens the file for an import and proposes its columns by their names; a field that none fits is empty.
 Result<UserCSVImportSettings> mapUserCSVColumns(std::string_view path, SettingsFileCSV& csv);
 

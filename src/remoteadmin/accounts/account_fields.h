@@ -1,0 +1,32 @@
+#pragma once
+#include <climits>
+#include <functional>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "records/store/redirection.h"
+#include "remoteadmin/fields.h"
+
+// Kinds of values that the tables of the accounts have beside those of all tables.
+namespace ovx {
+
+// Where a form names the record that it changes. A reply leaves them empty.
+void originalKeys(Fields& field, std::initializer_list<std::string_view> keys);
+
+std::string withCrLf(std::string_view text);
+template <std::size_t Most>
+void linesField(Fields& field, std::string_view key, CutLines<Most>& text) {
+    field.shown(key, [&] { return text.str(); });
+    field.posted(key, [&](const PostedValue& value) { text = withCrLf(value.text()); });
+}
+
+// A file or folder. `set` is called for another one alone: a name that is no UTF-8 comes back in other bytes.
+void pathField(Fields& field, std::string_view key, const std::string& path,
+               const std::function<void(const std::string&)>& set);
+
+// As JSON text. What is no address is dropped. Those that remain keep their names, and stay whatever the limit is.
+void addressesField(Fields& field, std::string_view key, AddressesInOrder& list, unsigned limit = UINT_MAX);
+
+}  // namespace ovx

@@ -1,0 +1,97 @@
+// Contacts from a CSV file into a form, and from a form into such a file. No stored book is touched.
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "remoteadmin/accounts/contacts.h"
+#include "remoteadmin/accounts/posted_csv.h"
+#include "remoteadmin/accounts/registry_edit.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view mapKeys[CsvColumnMap::count] = {
+    "displayName", "emailAddress", "firstName", "surname", "company",   "department", "street",
+    "city",        "state",        "postcode",  "country", "telephone", "description"};
+constexpr unsigned freeLayout = getCsvLayoutCount() - 1;
+
+class BookImport {
+public:
+    BookImport(RAApi& api, std::string_view action) : api_(api), action_(action) {}
+
+    BaseVM run() {
+        if (const std::string_view error = csv_.openUpload(); !error.empty()) return makeErrorResponse(error);
+        buildAddressBookCsvLayout(layout_, map_);
+        const bool fits = matchAddressBookCsvHeader(layout_, map_, *csv_.file());
+        return isCommitPhase(api_) ? commit() : preview(fits && layout_ != freeLayout);
+    }
+
+private:
+    BaseVM preview(bool fits) const {
+        api_.log().logResult(action_, csv_.name() + " (parse)", true);
+        if (fits) return reply(columnsFit);
+        BaseVM choice = reply(chooseColumns);
+        for (unsigned i = 0; i < CsvColumnMap::count; ++i) choice.data["map"][mapKeys[i]] = map_.columns[i];
+        choice.data["fields"] = csv_.listColumns(map_.positional);
+        return choice;
+    }
+
+    BaseVM commit() {
+        if (equalsNoCase(api_.query("mapped"), "true"))
+            for (unsigned i = 0; i < CsvColumnMap::count; ++i) map_.columns[i] = api_.query(mapKeys[i]);
+        const auto counts = book_.importCsv(*csv_.file(), map_, false);
+        if (!counts) {
+            api_.log().logError(action_, csv_.name(), counts.status());
+            return makeErrorResponse("errorImport");
+        }
+        api_.log().logResult(action_, withCount(csv_.name(), book_.entries().size(), "entries"), true);
+        return reply(rowsTaken, *counts);
+    }
+
+    BaseVM reply(int stage, AddressBook::CsvImport counts = {}) const {
+        return makeResponse({{"stage", stage},
+                             {"format", layout_},
+                             {"filename", csv_.name()},
+                             {"imported", counts.imported},
+                             {"notImported", counts.failed},
+                             {"total", counts.imported + counts.failed},
+                             {"entries", contactsToJsonText(book_.entries(), personalContacts)}});
+    }
+
+    RAApi& api_;
+    const std::string_view action_;
+    const unsigned layout_ = std::min(textToULong(api_.query("format")), freeLayout);
+    PostedCsv csv_{api_};
+    CsvColumnMap map_;
+    AddressBook book_{AddressBook::noLimit};
+};
+
+BaseVM exportBook(RAApi& api, std::string_view action, const SharedAddressBook& shared) {
+    HandedFiles& files = api.session().files;
+    const auto file = files.create(api.path(), HandedFiles::Life::once, "csv");
+    if (file && shared.book.exportCsv(*file)) {
+        api.log().logResult(action, withCount(shared.name, shared.book.entries().size(), "entries"), true);
+        return makeResponseOf("filePath", *file);
+    }
+    if (file) files.drop(*file);
+    api.log().logResult(action, withCause(shared.name, file.cause()), false);
+    return makeErrorResponse("errorExport");
+}
+
+}  // namespace
+
+BaseVM postSharedAddressBookImport(RAApi& api) { return BookImport(api, "Import Shared Address Book").run(); }
+BaseVM postUserAddressBookImport(RAApi& api) { return BookImport(api, "Import User Address Book").run(); }
+
+BaseVM postSharedAddressBookExport(RAApi& api) {
+    SharedAddressBook shared;
+    (void)fieldsFromForm(api.form(), shared, sharedBookFields, Absent::clears);
+    return exportBook(api, "Export Shared Address Book", shared);
+}
+
+BaseVM postUserAddressBookExport(RAApi& api) {
+    SharedAddressBook nameless;
+    for (const AddressBookEntry& entry : readContacts(PostedValue(api.form().getField("entries")), personalContacts))
+        (void)nameless.book.addEntry(entry);
+    return exportBook(api, "Export User Address Book", nameless);
+}
+
+}  // namespace ovx

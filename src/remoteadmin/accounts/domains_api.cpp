@@ -1,0 +1,101 @@
+#include "remoteadmin/accounts/account_fields.h"
+#include "remoteadmin/accounts/registry_edit.h"
+namespace ovx {
+namespace {
+
+void domainFolders(Fields& field, std::string_view key, Domain& d) {
+    pathField(field, key, d.dirs.join(), [&](const std::string& text) {
+        ExtensionList folders;
+        folders.addFromText(text, ';', true);
+        d.setDirs(folders);
+    });
+}
+void negated(Fields& field, std::string_view key, bool& flag) {
+    bool opposite = !flag;
+    field(key, opposite);
+    flag = !opposite;
+}
+
+// clang-format off
+constexpr ErrorKey domainErrors[] = {
+    {MessageId::domainAlreadyExists,         "errorDomainAlreadyExists"},
+    {MessageId::invalidDomainName,           "errorDomainInvalidName"},
+    {MessageId::noDomainDirectory,           "errorDomainNoDir"},
+    {MessageId::invalidConversionDomain,     "errorDomainInvalidConvertDomain"},
+    {MessageId::invalidConversionAddress,    "errorDomainInvalidConvertAddress"},
+    {MessageId::invalidCatchAllUser,         "errorDomainInvalidCatchallUser"},
+    {MessageId::invalidDomainAdminUser,      "errorDomainInvalidDomainAdmins"},
+    {MessageId::invalidMultiDomainAdminList, "errorDomainInvalidMultiDomainAdmin"},
+    {MessageId::invalidDomainAdminGroup,     "errorDomainInvalidDomainAdminGroup"},
+    {MessageId::invalidBackupUserListFile,   "errorDomainNoBackupUsersFile"},
+};
+
+void domainFields(Fields& field, Domain& d) {
+    originalKeys(field, {"originalDomain"});
+    field("isEnabled",                d.enabled);
+    field("domain",                   d.name);
+    field.choice("mode", d.mode, {"standard", "alias", "backup"});
+    domainFolders(field, "domainDir", d);
+    field("useMaxUsers",              d.useMaxUsers);
+    field("maxUsers",                 d.maxUsers);
+    field("useMaxMailingLists",       d.useMaxMailingLists);
+    field("maxMailingLists",          d.maxMailingLists);
+    field("useMaxAliasesPerUser",     d.useMaxAliasesPerUser);
+    field("maxAliasesPerUser",        d.maxAliasesPerUser);
+    field("useCatchallUser",          d.useCatchAllUser);
+    field("catchallUser",             d.catchAllUser);
+    negated(field, "doNotRelay", d.relayMails);
+    field("useDomainAdmins",          d.useDomainAdmins);
+    field.texts("domainAdmins",       d.domainAdmins, ListForm::jsonText);
+    field("useMultiDomainAdmin",      d.useMultiDomainAdmin);
+    field.texts("multiDomainAdmin",   d.multiDomainAdmin, ListForm::jsonText);
+    field("useDomainAdminPutInGroup", d.useDomainAdminPutInGroup);
+    field("domainAdminPutInGroup",    d.domainAdminPutInGroup);
+    field("useConvertDomain",         d.useConvertDomain);
+    field("convertAddress",           d.convertAddress);
+    field("convertDomain",            d.convertDomain);
+    field("useBackupAllowUsers",      d.useBackupAllowUsers);
+    field("backupAllowUsersFile",     d.backupAllowUsersFile);
+}
+// clang-format on
+
+Result<Domain> storedOrNew(const Accounts& accounts, std::string_view name) {
+    return name.empty() ? accounts.initNewDomain({}) : accounts.getDomain(name);
+}
+
+}  // namespace
+
+BaseVM getDomain(RAApi& api) {
+    const std::string name = api.query("domain");
+    const Result<Domain> domain = storedOrNew(api.accounts(), name);
+    if (domain) return makeResponseWith(fieldsToJson(*domain, domainFields));
+    api.log().logError("Edit Domain", name, domain.status());
+    return makeErrorResponse(RegistryEdit::loadFailed);
+}
+
+BaseVM postDomain(RAApi& api) {
+    RegistryEdit edit(api);
+    if (!edit.begin("Save Domain")) return edit.refusal();
+    const std::string original = api.form().getField("originalDomain");
+    Result<Domain> domain = storedOrNew(api.accounts(), original);
+    if (!edit.acceptLoaded(domain.status(), "Update Domain", original)) return edit.refusal();
+    (void)fieldsFromForm(api.form(), *domain, domainFields);
+    return edit.finishSave(api.accounts().saveDomain(edit.session(), original, *domain), "Domain", original.empty(),
+                           domain->name.str(), domainErrors);
+}
+
+BaseVM postDomainsDelete(RAApi& api) {
+    constexpr std::string_view action = "Delete Domains";
+    RegistryEdit edit(api);
+    if (!edit.begin(action)) return edit.refusal();
+    const auto names = PostedValue(api.form().getField("names")).texts();
+    const AccountChange deleted =
+        api.accounts().deleteDomains(edit.session(), names, api.form().isFieldTrue("deleteFiles"));
+    if (deleted.warning) {
+        for (const std::string& name : names) api.log().logError("Delete Domain", name, *deleted.warning);
+        return edit.refusal();
+    }
+    return edit.accept(deleted, action, {}) && edit.end(action) ? edit.succeed(action) : edit.refusal();
+}
+
+}  // namespace ovx

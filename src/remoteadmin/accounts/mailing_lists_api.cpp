@@ -1,0 +1,176 @@
+#include <algorithm>
+
+#include "accounts/lists/mailing_list.h"
+#include "core/text/strings.h"
+#include "remoteadmin/accounts/account_fields.h"
+#include "remoteadmin/accounts/registry_edit.h"
+#include "tools/server_files.h"
+namespace ovx {
+namespace {
+
+void memberNames(Fields& field, std::string_view key, SortedNames& names) {
+    field.shown(key, [&] { return writeCompactJson(jsonArray({names.begin(), names.end()})); });
+    field.posted(key, [&](const PostedValue& value) {
+        names.clear();
+        for (const std::string& name : value.texts())
+            if (!name.empty()) names.put(std::string(truncateString(name, 100)));
+    });
+}
+
+void memberFields(Fields& field, MailingList& list) {
+    MailingListMembers members = list.getMembers();
+    addressesField(field, "addresses", members.addresses);
+    memberNames(field, "groups", members.groups);
+    memberNames(field, "domains", members.domains);
+    list.setMembers(std::move(members));
+}
+
+// A form may have a single one in place of the list. No more are added than the list may have members.
+void notifyAddresses(Fields& field, MailingListSettings& s) {
+    std::vector<EmailAddress> posted = s.notifyAddresses.items;
+    field.texts("notifyAddresses", posted, ListForm::jsonText);
+    field.posted("notifyAddress", [&](const PostedValue& single) {
+        if (posted.empty()) posted.emplace_back(single.text());
+        const std::vector<EmailAddress> stored = std::exchange(s.notifyAddresses.items, {});
+        for (const EmailAddress& address : posted)
+            if (s.notifyAddresses.items.size() < s.maxAddresses || std::ranges::count(stored, address) > 0)
+                s.notifyAddresses.add(address.getAddress());
+    });
+}
+
+// clang-format off
+constexpr ErrorKey listErrors[] = {
+    {MessageId::maxMailingListsReached,     "errorMailingListMaxReachedForDomain"},
+    {MessageId::mailingListAlreadyExists,   "errorMailingListAlreadyExists"},
+    {MessageId::mailingListExistsAsUser,    "errorMailingListAlreadyExistsAsUser"},
+    {MessageId::mailingListExistsAsAlias,   "errorMailingListAlreadyExistsAsAlias"},
+    {MessageId::domainDoesNotExist,         "errorMailingListNoneExistsDomain"},
+    {MessageId::invalidMailingListUserName, "errorMailingListInvalidName"},
+    {MessageId::noMailingListFile,          "errorMailingListInvalidFile"},
+    {MessageId::noTriggerText,              "errorMailingListNoTrigger"},
+    {MessageId::maxTriggersPerDayIsZero,    "errorMailingListMaxTriggersPerDay"},
+    {MessageId::noAutoRemoveSubject,        "errorMailingListNoRemoveSubject"},
+    {MessageId::invalidAutoNotifyAddress,   "errorMailingListInvalidNotifyAddress"},
+    {MessageId::invalidTriggerReplyTo,      "errorMailingListInvalidTriggerReplyTo"},
+    {MessageId::invalidTriggerFrom,         "errorMailingListInvalidTriggerFrom"},
+};
+
+void listFields(Fields& field, MailingList& list) {
+    MailingListSettings& s = list.settings;
+    originalKeys(field, {"originalUser", "originalDomain"});
+    pathField(field, "filePath", s.file, [&](const std::string& file) { s.file = file; });
+    memberFields(field, list);
+    field("isEnabled",                    s.enabled);
+    field("user",                         s.name);
+    field("triggerText",                  s.triggerText);
+    field("useOnlyMembersCanTrigger",     s.useOnlyMembersCanTrigger);
+    field("maxTriggersPerDay",            s.maxTriggersPerDay);
+    field("useTriggeredReplyTo",          s.useTriggeredReplyTo);
+    field("triggeredReplyTo",             s.triggeredReplyTo);
+    field("useTriggeredFrom",             s.useTriggeredFrom);
+    field("triggeredFrom",                s.triggeredFrom);
+    field("useSMTPSender",                s.useSMTPSender);
+
+    field("allowAutoAdd",                 s.allowAutoAdd);
+    field("useAutoAddSubject",            s.useAutoAddSubject);
+    field("autoAddSubject",               s.autoAddSubject);
+    field("maxAddresses",                 s.maxAddresses);
+    field("maxAddressesPerIPPerDay",      s.maxAddressesPerIPPerDay);
+    field("maxAddressesPerDay",           s.maxAddressesPerDay);
+    field("sendAddedMessage",             s.sendAddedMessage);
+    field("addedMessageSubject",          s.addedMessageSubject);
+    field("addedMessageBodyIsFilePath",   s.addedMessageBodyIsFilePath);
+    field("addedMessageBodyFilePath",     s.addedMessageBodyFilePath);
+    linesField(field, "addedMessageBody", s.addedMessageBody);
+
+    field("allowAutoRemove",              s.allowAutoRemove);
+    field("autoRemoveSubject",            s.autoRemoveSubject);
+    field("sendRemovedMessage",           s.sendRemovedMessage);
+    field("removedMessageSubject",        s.removedMessageSubject);
+    field("removedMessageBodyIsFilePath", s.removedMessageBodyIsFilePath);
+    field("removedMessageBodyFilePath",   s.removedMessageBodyFilePath);
+    linesField(field, "removedMessageBody", s.removedMessageBody);
+
+    field("useNotifyAddress",             s.useNotifyAddress);
+    field("notifyOnAdd",                  s.notifyOnAdd);
+    field("notifyOnAddFail",              s.notifyOnAddFail);
+    field("notifyOnRemove",               s.notifyOnRemove);
+    field("notifyOnTrigger",              s.notifyOnTrigger);
+    field("notifyOnTriggerFail",          s.notifyOnTriggerFail);
+    field("notifySubject",                s.notifySubject);
+    field("notifyBodyIsFilePath",         s.notifyBodyIsFilePath);
+    field("notifyBodyFilePath",           s.notifyBodyFilePath);
+    linesField(field, "notifyBody", s.notifyBody);
+    notifyAddresses(field, s);
+}
+// clang-format on
+
+Result<MailingList> storedOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
+    return name.empty() ? accounts.initNewMailingList({}, domain) : accounts.getMailingList(name, domain);
+}
+
+}  // namespace
+
+BaseVM getMailingList(RAApi& api) {
+    const std::string domain = api.query("domain");
+    Result<MailingList> list = storedOrNew(api.accounts(), api.query("mailinglist"), domain);
+    if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
+    BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), listFields));
+    reply.data["domain"] = domain;
+    return reply;
+}
+
+BaseVM postMailingList(RAApi& api) {
+    RegistryEdit edit(api);
+    if (!edit.begin("Save Mailing List")) return edit.refusal();
+    Accounts& accounts = api.accounts();
+    const POSTReader form = api.form();
+    const std::string domain = form.getField("domain"), original = form.getField("originalUser"),
+                      originalDomain = form.getField("originalDomain");
+    // A form moves no list: this one would take the place of its namesake in the other domain.
+    const bool isOfOtherDomain = !originalDomain.empty() && !equalsNoCase(originalDomain, domain);
+    Result<MailingList> list =
+        isOfOtherDomain ? MessageId::mailingListDoesNotExist : storedOrNew(accounts, original, domain);
+    if (!edit.acceptLoaded(list.status(), "Update Mailing List", joinAddress(original, domain))) return edit.refusal();
+
+    const std::string formerFile = list->settings.file;
+    (void)fieldsFromForm(form, *list, listFields, Absent::clears);
+    const auto save = [&] {
+        const std::string& file = list->settings.file;
+        if (!file.empty() && (formerFile.empty() || realPathOf(file) != realPathOf(formerFile)) &&
+            isServerFile(api.server(), file))
+            return AccountChange::refuse(MessageId::noMailingListFile);
+        return original.empty() ? accounts.addMailingList(edit.session(), domain, *list)
+                                : accounts.saveMailingList(edit.session(), original, domain, domain, *list);
+    };
+    const std::string address = joinAddress(list->settings.name.str(), domain);
+    return edit.finishSave(save(), "Mailing List", original.empty(), address, listErrors);
+}
+
+BaseVM postMailingListsDelete(RAApi& api) {
+    return deleteFromDomain(api, "Delete Mailing Lists", &Accounts::deleteMailingLists);
+}
+
+BaseVM postMailingListsMove(RAApi& api) {
+    constexpr std::string_view action = "Move Mailing Lists";
+    const POSTReader form = api.form();
+    const std::string posted = form.getField("names"), domain = form.getField("domain"),
+                      target = form.getField("targetDomain"), details = domain + " -> " + target;
+    RegistryEdit edit(api);
+    if (posted.empty() || domain.empty() || target.empty() || domain == target)
+        return edit.refuse(action, details, MessageId::invalidUserName);
+    if (!edit.begin(action, details)) return edit.refusal();
+
+    const auto names = splitString(posted, ',');
+    for (const std::string& name : names) {
+        const std::string address = joinAddress(name, domain);
+        Result<MailingList> list = api.accounts().getMailingList(name, domain);
+        if (!edit.acceptLoaded(list.status(), action, address) ||
+            !edit.accept(api.accounts().saveMailingList(edit.session(), name, domain, target, *list), action,
+                         address + " -> " + target))
+            return edit.refusal();
+    }
+    return edit.end(action, details) ? edit.succeed(action, withCount(details, names.size(), "moved")) : edit.refusal();
+}
+
+}  // namespace ovx

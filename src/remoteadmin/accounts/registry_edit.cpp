@@ -1,0 +1,86 @@
+#include "remoteadmin/accounts/registry_edit.h"
+
+#include "core/text/strings.h"
+namespace ovx {
+
+RegistryEdit::RegistryEdit(RAApi& api, Length length)
+    : api_(api), turn_(api.context().changingAccounts, std::defer_lock) {
+    if (length == Length::brief) turn_.lock();
+}
+
+bool RegistryEdit::fail(std::string_view action, std::string_view details, const Status& failure,
+                        std::string_view error) {
+    api_.accounts().cancelEdit(session_);
+    api_.log().logError(action, details, failure);
+    error_ = error;
+    return false;
+}
+
+bool RegistryEdit::begin(std::string_view action, std::string_view details) {
+    Accounts::Errors errors;
+    session_ = api_.accounts().beginEdit(true, errors);
+    if (session_) return true;
+    const MessageId code = errors.empty() ? MessageId::accountsDirectoryLocked : errors.front();
+    isLocked_ = code == MessageId::accountsDirectoryLocked;
+    return fail(action, details, code, saveFailed);
+}
+
+bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, std::string_view details) {
+    return loaded || fail(action, details, loaded, loadFailed);
+}
+
+bool RegistryEdit::accept(const AccountChange& change, std::string_view action, std::string_view details,
+                          ErrorKeys errors) {
+    if (!change) return fail(action, details, change.status, errorKeyOf(change.error(), errors));
+    if (!change.warning) return true;
+    api_.accounts().cancelEdit(session_);
+    api_.log().logResult(action, std::string(details) + " (minor update failure: " + change.detail + ")", false);
+    return false;
+}
+
+bool RegistryEdit::end(std::string_view action, std::string_view details) {
+    Accounts::Errors errors;
+    return api_.accounts().endEdit(session_, errors) || fail(action, details, errors.front(), saveFailed);
+}
+
+BaseVM RegistryEdit::refusal() const {
+    return isLocked_ ? makeSaveResponse({.locked = true}) : makeErrorResponse(error_);
+}
+BaseVM RegistryEdit::refuse(std::string_view action, std::string_view details, const Status& failure,
+                            std::string_view error) {
+    fail(action, details, failure, error);
+    return refusal();
+}
+BaseVM RegistryEdit::succeed(std::string_view action, std::string_view details) const {
+    api_.log().logResult(action, details, true);
+    return makeSaveResponse({.reinitRequired = true});
+}
+
+BaseVM RegistryEdit::finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
+                                ErrorKeys errors) {
+    const std::string action = (isNew ? "Create " : "Update ") + std::string(kind);
+    if (!accept(change, action, name, errors) || !end("Save " + std::string(kind), name)) return refusal();
+    return succeed(action, name);
+}
+
+// It never answers "locked", and nothing when all went well.
+BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMany) {
+    const POSTReader form = api.form();
+    const std::string domain = form.getField("domain");
+    const auto names = splitString(form.getField("names"), ',');
+    RegistryEdit edit(api);
+    if (!edit.begin(action, domain)) return makeErrorResponse(RegistryEdit::saveFailed);
+    const AccountChange deleted =
+        (api.accounts().*deleteMany)(edit.session(), names, domain, form.isFieldTrue("deleteFiles"));
+    if (!edit.accept(deleted, action, domain) || !edit.end(action, domain)) return edit.refusal();
+    if (deleted.filesNotDeleted)
+        api.log().logResult(action, domain + " (some account files could not be deleted)", false);
+    api.log().logResult(action, withCount(domain, names.size(), "deleted"), true);
+    return {};
+}
+
+std::string withCount(std::string_view details, std::size_t count, std::string_view what) {
+    return std::string(details) + " (" + uintToString(count) + " " + std::string(what) + ")";
+}
+
+}  // namespace ovx

@@ -1,0 +1,65 @@
+#pragma once
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "accounts/accounts.h"
+#include "remoteadmin/accounts/accounts_api.h"
+namespace ovx {
+
+// One request's edit of the registry. A step that fails has cancelled the edit and written its log line, and `refusal`
+// is the reply to it:
+//
+//     RegistryEdit edit(api);
+//     if (!edit.begin("Delete Groups") || !edit.accept(change(edit.session()), ...) || !edit.end("Delete Groups"))
+//         return edit.refusal();
+//     return edit.succeed("Delete Groups");
+class RegistryEdit {
+public:
+    // Edits take turns, so that what one takes back is nothing that another has answered for. One that may last, and
+    // only adds or changes users one by one, makes nobody wait.
+    enum class Length { brief, lasting };
+    explicit RegistryEdit(RAApi& api, Length length = Length::brief);
+
+    [[nodiscard]] bool begin(std::string_view action, std::string_view details = {});
+    EditSession& session() const { return *session_; }
+
+    // Of the stored record that is to be changed.
+    [[nodiscard]] bool acceptLoaded(const Status& loaded, std::string_view action, std::string_view details);
+    // A change that has a warning is refused too: the database or the disk has not got it.
+    [[nodiscard]] bool accept(const AccountChange& change, std::string_view action, std::string_view details,
+                              ErrorKeys errors = {});
+    [[nodiscard]] bool end(std::string_view action, std::string_view details = {});
+
+    BaseVM refusal() const;
+    BaseVM refuse(std::string_view action, std::string_view details, const Status& failure,
+                  std::string_view error = saveFailed);
+    BaseVM succeed(std::string_view action, std::string_view details = {}) const;
+
+    // All that follows the save of one record. `kind` is as in "Create Domain", "Update Domain" and "Save Domain".
+    BaseVM finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
+                      ErrorKeys errors);
+
+    static constexpr std::string_view saveFailed = "errorSaveFailed", loadFailed = "errorLoadFailed";
+
+private:
+    bool fail(std::string_view action, std::string_view details, const Status& failure, std::string_view error);
+
+    RAApi& api_;
+    std::unique_lock<std::mutex> turn_;
+    EditHandle session_;
+    std::string_view error_ = saveFailed;
+    bool isLocked_ = false;  // by another process
+};
+
+// Deletes the users or the lists of a domain that the form names, with commas between them.
+using DeleteMany = AccountChange (Accounts::*)(EditSession&, const Accounts::Names&, std::string_view, bool);
+BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMany);
+
+// "a.com (3 deleted)"
+std::string withCount(std::string_view details, std::size_t count, std::string_view what);
+inline std::string groupOrDefault(const std::string& posted) {
+    return posted.empty() ? std::string(defaultGroupName) : posted;
+}
+
+}  // namespace ovx
