@@ -148,12 +148,6 @@ void MailReader::copyToAddresses(std::vector<EmailAddress>& out) const { addDeco
 void MailReader::copyCcAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getCc(), out); }
 void MailReader::copyBccAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getBcc(), out); }
 
-void MailReader::applyFilter(const MailHeaderFilter& filter) {
-    envelope_.applyFilter(filter);
-    for (int i = 0; i < partCount_; ++i)
-        if (parts_[i].message) parts_[i].message->envelope_.applyFilter(filter);
-}
-
 int MailReader::findPartById(std::string_view id) const {
     for (int i = 0; i < partCount_; ++i)
         if (parts_[i].id == id) return i;

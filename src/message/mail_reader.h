@@ -75,7 +75,6 @@ public:
     void copyToAddresses(std::vector<EmailAddress>& out) const;  // each adds to the list
     void copyCcAddresses(std::vector<EmailAddress>& out) const;
     void copyBccAddresses(std::vector<EmailAddress>& out) const;
-    void applyFilter(const MailHeaderFilter& filter);  // to the headers of attached messages too
 
     // --- The parts. An index must be valid; `none` answers searches without a result.
 

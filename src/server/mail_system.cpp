@@ -53,7 +53,7 @@ void MailSystem::shutDown() {
     server_.getLDAPCompileJob().stop(seconds(20));
     savePasswords();
     saveAll(MailServer::Save::onlyMissing);
-    server_.getContext().antiHammering.saveIfChanged();
+    saveAntiHammering();
     isEnding_ = true;
     answerRequests();
     deinit();
@@ -164,7 +164,7 @@ void MailSystem::doWhatIsDue() {
         event = TimedEvent(next);
         return true;
     };
-    if (isDue(schedule_.saveAntiHammering, hours(1))) server_.getContext().antiHammering.saveIfChanged();
+    if (isDue(schedule_.saveAntiHammering, hours(1))) saveAntiHammering();
     if (isDue(schedule_.cleanUpLogs, cleanUpPeriod(*logging)))
         server_.log().deleteOldLogFiles(logging->useAutoDeleteAfterDays, logging->autoDeleteAfterDays,
                                         server_.getBaseFolder() + "logs\\");
@@ -213,6 +213,11 @@ void MailSystem::savePasswords() {
     (void)accounts.saveChangedPasswords(found);
     report("Auto Save Passwords", found, told);
     if (accounts.hasChangedPasswords()) passwordRetry_.set();
+}
+
+void MailSystem::saveAntiHammering() {
+    if (const platform::Done saved = server_.getContext().antiHammering.saveIfChanged(); !saved)
+        server_.log().logResult("Anti-Hammering Persistence", "Could not save the blocked IPs.", saved);
 }
 
 void MailSystem::answerRequests() {

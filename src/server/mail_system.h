@@ -77,6 +77,7 @@ private:
     void compileDirectories();
     void saveAll(MailServer::Save which);
     void savePasswords();
+    void saveAntiHammering();
     void answerRequests();
     void refreshStatus();
 

@@ -157,14 +157,14 @@ std::string AntiHammer::asText(const std::vector<Entry>& entries, std::size_t bl
     return out;
 }
 
-bool AntiHammer::save() {
+platform::Done AntiHammer::save() {
     std::scoped_lock holdFile(fileLock_);
     std::string path;
     std::vector<Entry> entries;
     std::size_t blocked;
     {
         std::scoped_lock hold(lock_);
-        if (path_.empty()) return true;
+        if (path_.empty()) return {};
         path = path_;
         changed_ = false;
         blocked = blocked_.size();
@@ -172,16 +172,16 @@ bool AntiHammer::save() {
         entries.insert(entries.end(), blocked_.list.begin(), blocked_.list.end());
         entries.insert(entries.end(), failed_.list.begin(), failed_.list.end());
     }
-    if (platform::replaceFile(path, asText(entries, blocked))) return true;
+    const auto written = platform::replaceFile(path, asText(entries, blocked));
     std::scoped_lock hold(lock_);
-    changed_ = true;  // the next upkeep tries again
-    return false;
+    changed_ |= !written;
+    return written.cause();
 }
 
-bool AntiHammer::saveIfChanged() {
+platform::Done AntiHammer::saveIfChanged() {
     {
         std::scoped_lock hold(lock_);
-        if (path_.empty() || !changed_) return false;
+        if (!changed_) return {};
     }
     return save();
 }

@@ -51,8 +51,8 @@ public:
         platform::Cause cause = {};  // when it was not read
     };
     Loaded load(std::string_view path);  // adds what the file holds; later saves go there, also after an error
-    bool save();                         // true without a path: there is nothing to do
-    bool saveIfChanged();                // true when it wrote
+    platform::Done save();               // without a path there is nothing to do
+    platform::Done saveIfChanged();      // after a failure the next call tries again
 
 private:
     struct Entry {

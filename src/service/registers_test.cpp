@@ -75,11 +75,11 @@ TEST_F(AntiHammeringTest, LetsSafeAddressesGo) {
 TEST_F(AntiHammeringTest, KeepsItsStateOverARestart) {
     const std::string path = file();
     EXPECT_EQ(guard.load(path).error, AntiHammer::Loaded::otherVersion);
-    EXPECT_FALSE(guard.saveIfChanged());
+    EXPECT_TRUE(guard.saveIfChanged());
+    EXPECT_EQ(platform::readFile(path).value_or(""), "");
     fail(one, 5);
     fail(two, 4);
     EXPECT_TRUE(guard.saveIfChanged());
-    EXPECT_FALSE(guard.saveIfChanged());
 
     clock.advance(seconds(100));
     AntiHammering next(dns);

@@ -59,7 +59,6 @@ void readMessage(std::string_view text) {
     std::vector<EmailAddress> addresses;
     reader.copyToAddresses(addresses);
     (void)reader.getFromAddress();
-    reader.applyFilter({.textCharacters = " ", .nameCharacters = " "});
 }
 
 void readTexts(std::string_view text) {

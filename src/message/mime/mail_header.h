@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "message/mime/content_value.h"
-#include "message/mime/mail_header_filter.h"
 #include "message/mime/message_lines.h"
 namespace ovx {
 
@@ -29,7 +28,6 @@ public:
     bool addLine(std::string_view line);
     void finish();  // for a block whose end never came
     virtual void reset();
-    virtual void applyFilter(const MailHeaderFilter&) {}
 
     bool isComplete() const { return complete_; }
     bool isOverlong() const { return overflow_; }  // a field was too long and lost its rest

@@ -126,16 +126,4 @@ std::size_t MailHeaderEnvelope::countKeptBytes() const {
 
 void MailHeaderEnvelope::reset() { *this = {}; }
 
-void MailHeaderEnvelope::applyFilter(const MailHeaderFilter& filter) {
-    const auto cleanName = [&](EmailAddress& address) {
-        address.setPersonalName(keepOnly(filter.nameCharacters, address.getPersonalName()));
-    };
-    if (filter.nameCharacters != MailHeaderFilter::everything) {
-        for (EmailAddress* address : {&from_, &sender_, &replyTo_, &readReceipt_}) cleanName(*address);
-        for (auto* list : {&to_, &cc_, &bcc_})
-            for (EmailAddress& address : *list) cleanName(address);
-    }
-    if (filter.textCharacters != MailHeaderFilter::everything) subject_ = keepOnly(filter.textCharacters, subject_);
-}
-
 }  // namespace ovx

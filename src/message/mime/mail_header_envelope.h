@@ -14,7 +14,6 @@ public:
     enum Priority { lowPriority, normalPriority, highPriority };
 
     void reset() override;
-    void applyFilter(const MailHeaderFilter& filter) override;
     std::size_t countKeptBytes() const override;
     void keepBodyFieldsAlone() { keepsBodyFieldsAlone_ = true; }  // from here on, like a plain `MailHeader`
 

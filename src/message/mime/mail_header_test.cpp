@@ -131,15 +131,6 @@ TEST(MailHeaderTest, LimitsWhatItKeeps) {
     EXPECT_EQ(header.getTo().size(), 1000u);
 }
 
-TEST(MailHeaderTest, ShowsOnlyWhatAFilterAllows) {
-    auto header = read<MailHeaderEnvelope>({"Subject: a<b>\xC3\xA4", "From: \"N\xC3\xA4me, <x>\" <a@x>"});
-    header.applyFilter({});
-    EXPECT_EQ(header.getSubject(), "a<b>\xC3\xA4");
-    header.applyFilter({.textCharacters = "<>", .nameCharacters = ", "});
-    EXPECT_EQ(header.getSubject(), "a<b>");
-    EXPECT_EQ(header.getFrom().getPersonalName(), "Nme, x");
-}
-
 TEST(MailHeaderTest, ReadsAddressLists) {
     const std::string longWord = "=?utf-8?B?" + std::string(200, 'A') + "?=";
     const struct {
