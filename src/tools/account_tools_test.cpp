@@ -163,6 +163,15 @@ TEST_F(ODBCTransferTest, UsersComeBackTheSame) {
     EXPECT_EQ(users(), before);
 }
 
+TEST_F(ODBCTransferTest, APasswordThatWaitsToBeSavedGoesAlong) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123").status);
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    EXPECT_FALSE(accounts.hasChangedPasswords());
+    ASSERT_EQ(resultOf(tool->startODBCToIni(settings, false)), 0);
+    EXPECT_EQ(accounts.getUserRecord("bob", "b.example")->password.str(), "Fresh-123");
+}
+
 TEST_F(ODBCTransferTest, AStopLeavesTheFileAsItIs) {
     ASSERT_EQ(createODBCUserTable(settings), "");
     ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
@@ -199,7 +208,8 @@ struct CleanupTest : AccountToolsTest {
 TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
     const Rows living = {
         root + "example.org\\ann\\any\\thing", root + "kept\\mail\\1_0_x.txt", root + "disk\\moved\\config.ini",
-        root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap"};
+        root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap",
+        root + "example.org\\welcome.txt"};
     for (const std::string& file : living) write(file, "living");
     std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
     write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +
@@ -208,7 +218,8 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
     write(root + "domains.ini", read(root + "domains.ini") +
                                     "{ -\nenabled=1\ndomain=spare.example\nmode=2\ndir=" + root +
                                     "unused\nusebackupallowusers=1\nbackupallowusersfile=" + living[3] + "\n}\n");
-    write(root + "mailinglists.ini", "{ -\ndomain=example.org\nuser=team\nfile=" + living[4] + "\n}\n");
+    write(root + "mailinglists.ini", "{ -\ndomain=example.org\nuser=team\nfile=" + living[4] +
+                                         "\naddedmessagebodyfilepath=" + living[6] + "\n}\n");
     write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=" + living[5] + "\n}\n}\n");
     for (const std::string& file : Rows{root + "example.org\\gone\\Inbox\\mail", root + "example.org\\stray",
                                         root + "ninth.ini", root + "unused\\x", "config\\ldap\\old.ldap"})
@@ -306,6 +317,15 @@ TEST_F(OlderInstallationTest, BecomesThisOne) {
     for (const auto* file : {"ovxmain.exe", "temp\\a", "config\\logs\\a", "D:\\mail\\far\\sync"})
         EXPECT_EQ(read(file), "(no file)");
     EXPECT_EQ(convertSettingsFolder("config").changed, 0u);
+}
+
+TEST_F(OlderInstallationTest, ItsAntiSpamDataOutliveThoseInUse) {
+    write("config\\smtp.ini", "enabled=1\nports=0\nusegreylist=1\n");
+    start();
+    SMTP& smtp = server.services().smtp;
+    write(older / "Config\\Spam\\spamtrap.txt", "192.0.2.7\r\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_TRUE(smtp.shared().stores.spamTrap.isTrapped(IPAddress("192.0.2.7")));
 }
 
 TEST_F(OlderInstallationTest, WhatIsRefusedCopiesNothing) {

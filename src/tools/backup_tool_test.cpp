@@ -137,6 +137,31 @@ TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
     EXPECT_THAT(server->restore(archive, only({Section::mails}), false), ElementsAre("ann@example.org 528"));
 }
 
+TEST_F(BackupTest, AFolderThatIsNowSpelledInOtherLettersStaysOne) {
+    const auto ann = server->logIn("ann@example.org");
+    ASSERT_TRUE(ann->createDirectory("test", "Work"));
+    for (int i = 0; i < 2; ++i) Server::put(*ann, "Work");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    ASSERT_TRUE(ann->renameDirectory("test", "Work", "WORK"));
+    ASSERT_TRUE(ann->undoCopies("test", {2}, "WORK"));
+    Server::put(*ann, "WORK");
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:0 2:0 3:0");
+}
+
+TEST_F(BackupTest, AntiSpamDataAreReplacedOnlyWhenThatIsAllowed) {
+    const std::string traps = "config\\spam\\spamtrap.txt";
+    Server::write("config\\smtp.ini", "enabled=1\nports=0\nusespamtrap=1\n");
+    Server::write(traps, "192.0.2.1\r\n");
+    server->start();
+    ASSERT_THAT(server->backUp(archive, only({Section::bayes})), IsEmpty());
+    Server::write(traps, "192.0.2.2\r\n");
+    EXPECT_THAT(server->restore(archive, Section::all(), false), ElementsAre("Bayesian Filter Database 528"));
+    EXPECT_THAT(Server::read(traps), HasSubstr("192.0.2.2"));
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_EQ(Server::read(traps), "192.0.2.1\r\n");
+}
+
 TEST_F(BackupTest, EstimatesAndListsByTheSection) {
     Server::write("config\\certs\\a", std::string(1535, 'x'));
     Server::write("config\\dkim\\a", std::string(1000, 'x'));
@@ -189,6 +214,7 @@ TEST_F(BackupTest, WhatLiesAtTheTargetStaysWheneverNoArchiveIsWritten) {
     const Rows restored = server->restore(archive);
     ::setrlimit(RLIMIT_FSIZE, &roomy);
     EXPECT_THAT(restored, ElementsAre("ann@example.org 528"));
+    EXPECT_EQ(server->tool->getLine(0).cause, "file too large");
     EXPECT_EQ(Server::read(annsFolder + "@@@filestore\\large"), "old");
     EXPECT_THAT(platform::listNames(annsFolder + "@@@filestore"), testing::Optional(ElementsAre("large")));
 }

@@ -27,7 +27,12 @@ ServerFiles::ServerFiles(MailServer& server)
     for (const RegistryDomain& domain : registry_->domains) {
         if (domain->mode == DomainMode::backup) add(domain->backupAllowUsersFile);
         for (const User& user : domain.users) add(user.dir);
-        for (const MailingListSettings& list : domain.mailingLists) add(list.file.str());
+        for (const MailingListSettings& list : domain.mailingLists) {
+            add(list.file.str());
+            for (const auto* text :
+                 {&list.addedMessageBodyFilePath, &list.removedMessageBodyFilePath, &list.notifyBodyFilePath})
+                add(text->str());
+        }
     }
     addKeptSections();
     add(server.getSettings<SPAMSettings>()->spamTrapFilePath);

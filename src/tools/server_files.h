@@ -13,8 +13,8 @@ class MailServer;
 class Registry;
 
 // Whether a path, links resolved, is the server's own: a program, a settings or registry file, among its texts, keys,
-// logs, anti-spam data, queue or spool, in a mailbox, a list's file or a backup domain's allow list, or a folder that
-// holds one of these. Nothing that an administrator names may be written there. The path need not exist.
+// logs, anti-spam data, queue or spool, in a mailbox, one of a list's files or a backup domain's allow list, or a
+// folder that holds one of these. Nothing that an administrator names may be written there. The path need not exist.
 bool isServerFile(MailServer& server, std::string_view path);
 
 // The same for many questions, as settings and registry were when it was made. Letter case does not count.

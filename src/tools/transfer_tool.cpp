@@ -1,6 +1,7 @@
 #include "tools/transfer_tool.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "accounts/registry/registry.h"
 #include "accounts/user_edit.h"
@@ -10,6 +11,7 @@
 #include "platform/native_paths.h"
 #include "records/webmail/web_mail_settings.h"
 #include "server/mail_system.h"
+#include "tools/anti_spam_data_at_rest.h"
 #include "tools/older_installation/older_files.h"
 #include "tools/registry_held_alone.h"
 namespace ovx {
@@ -85,11 +87,22 @@ private:
         return *free >= files_.measure() / 10 * 12 || went("All", MessageId::notEnoughDiskSpace);
     }
 
+    void copy() {
+        std::optional<AntiSpamDataAtRest> atRest;  // or their next save would undo the copy
+        const auto begin = [&](std::string_view folder) {
+            tool_.setStatusText("Importing '" + std::string(folder) + "'...");
+            if (!startsWithNoCase(ensureTrailingBackslash(folder), "config\\spam\\"))
+                atRest.reset();
+            else if (!atRest)
+                atRest.emplace(server_);
+        };
+        files_.copy(begin, [&](const std::string& path, const Status& failure) { went(path, failure); });
+    }
+
     bool copyAndLoad() {
         RegistryHeldAlone registry(accounts_);
         if (!went("All", registry.take(server_.getSettings<MailServerSettings>()->accountPath.str()))) return false;
-        files_.copy([&](std::string_view what) { tool_.setStatusText("Importing '" + std::string(what) + "'..."); },
-                    [&](const std::string& path, const Status& failure) { went(path, failure); });
+        copy();
         if (tool_.shouldStop()) return false;
 
         tool_.setStatusText("Converting settings to UTF-8...");

@@ -51,15 +51,16 @@ public:
         std::vector<std::string> allowedRoots;  // the stored paths themselves count, below these folders only
 
         // Has the last word on each file, by its absolute path with the links among its folders resolved.
-        enum class Verdict { write, skip, refuse, giveUp };
+        enum class Verdict { write, skip, refuse, isThere, giveUp };  // the last three are failures
         std::function<Verdict(const std::string& path)> judge = {};
-        // May change what was extracted for a path before it takes its place; false refuses it.
-        std::function<bool(const std::string& path, const std::string& extracted)> amend = {};
+        // May change what was extracted for a path before it takes its place; a failure refuses it.
+        std::function<platform::Done(const std::string& path, const std::string& extracted)> amend = {};
+        bool ignoresCase = false;  // a folder that is there in other letters is the one that is meant
     };
     // The files of one level are written beside their places and flushed together, and only then get their names:
-    // whatever happens, each is old or new. False when some did not come.
-    [[nodiscard]] bool extractEntry(std::uint32_t index, bool overwrite, const Destination& to);
-    [[nodiscard]] bool extractAll(bool overwrite, bool recursive, const Destination& to);
+    // whatever happens, each is old or new. When some did not come, the cause is that of the first.
+    platform::Done extractEntry(std::uint32_t index, bool overwrite, const Destination& to);
+    platform::Done extractAll(bool overwrite, bool recursive, const Destination& to);
 
     void reset();
 
@@ -68,7 +69,7 @@ private:
     struct Reader;
     class Extraction;
     platform::Done unlessBroken(platform::Done done);
-    bool extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
+    platform::Done extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
 
     std::string workFolder_;
     std::unique_ptr<Writer> writer_;

@@ -38,15 +38,16 @@ bool RestoredMailbox::holds(const std::string& path) {
     return mails_.contains({mail->uid, mail->suffix});
 }
 
-bool RestoredMailbox::amend(const std::string& path, const std::string& extracted) const {
-    if (path != folder_ + "config.ini") return true;
+platform::Done RestoredMailbox::amend(const std::string& path, const std::string& extracted) const {
+    if (path != folder_ + "config.ini") return {};
     SettingsFileIni file;
-    if (platform::getFileSize(extracted).value_or(0) > largestData || !file.load(extracted)) return false;
+    if (platform::getFileSize(extracted).value_or(0) > largestData) return platform::Cause::malformed();
+    if (const auto archived = file.load(extracted); !archived) return archived;
     AccountData data = AccountData::read(file, group_);
     if (const auto live = file.load(path))
         keepWhatGrew(data, AccountData::read(file, group_));
     else if (!live.isAbsent())
-        return false;
+        return live;
     data.counters.updaterId = 0;
     ++data.counters.updateVal;
     file.clear();

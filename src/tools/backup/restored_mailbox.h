@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/outcome.h"
 #include "records/accounts/group.h"
 namespace ovx {
 
@@ -15,8 +16,8 @@ public:
     // Whether the file is a message that its folder holds already, be it with other flags.
     bool holds(const std::string& path);
     // Where the file is the account's data: its numbers do not go back, folders that were made since stay, and whoever
-    // has the account open looks at everything anew. False when that cannot be done.
-    bool amend(const std::string& path, const std::string& extracted) const;
+    // has the account open looks at everything anew.
+    platform::Done amend(const std::string& path, const std::string& extracted) const;
 
 private:
     const std::string folder_;  // with its closing "\"

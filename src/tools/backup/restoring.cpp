@@ -9,9 +9,12 @@
 #include "core/files/paths.h"
 #include "server/mail_system.h"
 #include "store/account_control.h"
+#include "tools/anti_spam_data_at_rest.h"
 #include "tools/backup/restored_mailbox.h"
 namespace ovx {
 namespace {
+
+constexpr MessageId notExtracted = MessageId::backupFilesNotExtracted;
 
 bool isRegistryFileName(std::string_view name) {
     for (std::size_t kind = 0; kind < recordKinds; ++kind)
@@ -19,9 +22,10 @@ bool isRegistryFileName(std::string_view name) {
     return false;
 }
 
-bool lockFolder(LockFileGateway& lock, const std::string& folder) {
+Status lockFolder(LockFileGateway& lock, const std::string& folder) {
     lock.setPath(folder + "sync");
-    return createFolderPath(folder) && lock.acquire(packLockLimit);
+    const platform::Done made = createFolderPath(folder);
+    return statusOf(made ? lock.acquire(packLockLimit) : made, notExtracted);
 }
 
 }  // namespace
@@ -77,41 +81,51 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
     const std::string name = isMailbox ? controlCharactersToBlanks(files.getTitle().substr(mailboxPackPrefix.size()))
                                        : std::string(pack.progressName);
     tool_.setStatusText("Extracting '" + name + "'...");
-    const bool isWhole = serverFiles_ ? restoreElsewhere(files)
-                         : isMailbox  ? restoreMailbox(EmailAddress(name), files)
-                                      : restoreSection(pack, files);
-    if (!isWhole) tool_.report(isMailbox ? name : std::string(pack.name), MessageId::backupFilesNotExtracted);
+    const Status restored = serverFiles_ ? restoreElsewhere(files)
+                            : isMailbox  ? restoreMailbox(EmailAddress(name), files)
+                                         : restoreSection(pack, files);
+    if (!restored) tool_.report(isMailbox ? name : std::string(pack.name), restored);
 
     if (!registryHeld_ || (pack.section != BackupSections::config && pack.name != registryPackName)) return true;
     load();
     return holdRegistry();
 }
 
-bool MailServerBackupTool::Restoring::restoreElsewhere(FilePack& files) {
+Status MailServerBackupTool::Restoring::restoreElsewhere(FilePack& files) {
     const auto judge = [&](const std::string& path) {
         return serverFiles_->contains(path) ? Verdict::refuse : Verdict::write;
     };
     return extract(files, judge, {restoreFolder_, {}});
 }
 
-bool MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, FilePack& files) {
-    LockFileGateway lock;
-    if (pack.name == registryPackName && !lockFolder(lock, pack.findPlaces(server_).front().path)) return false;
-    bool isWhole = false;
-    const auto write = [&] { isWhole = extract(files, judgeOf(pack)); };
+Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, FilePack& files) {
+    if (pack.section == BackupSections::bayes) return restoreAntiSpamData(pack, files);
     if (pack.section == BackupSections::outMail) {
+        Status restored;
         tool_.whileOutgoingRests([&] {
             tool_.setStatusText("Extracting '" + std::string(pack.progressName) + "'...");
-            write();
+            restored = extract(files, judgeOf(pack));
         });
-    } else if (pack.section == BackupSections::bayes) {
-        server_.services().smtp.suspendAntiSpamDatabases();
-        write();
-        server_.services().smtp.reloadAntiSpamDatabases();
-    } else {
-        write();
+        return restored;
     }
-    return isWhole;
+    LockFileGateway lock;
+    if (pack.name == registryPackName)
+        if (Status locked = lockFolder(lock, pack.findPlaces(server_).front().path); !locked) return locked;
+    return extract(files, judgeOf(pack));
+}
+
+// Databases at rest do not lie under their names, so what must not be replaced is noted before.
+Status MailServerBackupTool::Restoring::restoreAntiSpamData(const BackupPack& pack, FilePack& files) {
+    std::vector<std::string> staying;
+    if (!overwrite_) {
+        auto names = platform::listNames(pack.findPlaces(server_).front().path);
+        if (!names && !names.isAbsent()) return {notExtracted, names.cause()};
+        staying = std::move(names).value_or({});
+    }
+    const AntiSpamDataAtRest atRest(server_);
+    return extract(files, [&, judge = judgeOf(pack)](const std::string& path) {
+        return std::ranges::count(staying, getFileNamePart(path)) > 0 ? Verdict::isThere : judge(path);
+    });
 }
 
 // Admits what lies at the places of all packs of this name.
@@ -142,25 +156,27 @@ auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack) const -> J
     };
 }
 
-bool MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& address, FilePack& files) {
+Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& address, FilePack& files) {
     Accounts& accounts = server_.getAccounts();
     const auto registry = accounts.getRegistry();
     const User* user = registry->findUser(address.getLocalPart(), address.getDomain());
-    if (!user || !isBackupablePath(user->dir) || fixedPlaces_.kindOf(user->dir) == ServerPlaces::Kind::own)
-        return false;
+    if (!user) return {notExtracted, "no such user"};
+    if (!isBackupablePath(user->dir) || fixedPlaces_.kindOf(user->dir) == ServerPlaces::Kind::own)
+        return {notExtracted, "the user's folder is no place for a mailbox"};
     LockFileGateway lock;
-    if (!lockFolder(lock, user->dir)) return false;
+    if (Status locked = lockFolder(lock, user->dir); !locked) return locked;
 
     const std::string folder = realPathOf(user->dir) + "\\";
     RestoredMailbox mailbox(folder, registry->groupOf(*user));
     const auto judge = [&](const std::string& path) {
         if (isLockFileName(std::string_view(path).substr(folder.size()))) return Verdict::skip;
-        return !mailbox.holds(path) ? Verdict::write : overwrite_ ? Verdict::skip : Verdict::refuse;
+        return !mailbox.holds(path) ? Verdict::write : overwrite_ ? Verdict::skip : Verdict::isThere;
     };
     const auto amend = [&](const std::string& path, const std::string& extracted) {
         return mailbox.amend(path, extracted);
     };
-    const bool isWhole = extract(files, judge, {.folder = {}, .allowedRoots = {folder}, .amend = amend});
+    Status restored =
+        extract(files, judge, {.folder = {}, .allowedRoots = {folder}, .amend = amend, .ignoresCase = true});
     lock.release();
 
     // Clients that wait for news hear of it when the account notices.
@@ -170,14 +186,14 @@ bool MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& address
         if (const auto account = accounts.openAccount("Restore", open.user, open.domain, false))
             (void)(*account)->checkForChanges(lastSeen);
     }
-    return isWhole;
+    return restored;
 }
 
-bool MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& judge, FilePack::Destination to) {
+Status MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& judge, FilePack::Destination to) {
     to.judge = [&](const std::string& path) {
         return tool_.shouldStop() ? Verdict::giveUp : path.starts_with(spool_) ? Verdict::refuse : judge(path);
     };
-    return files.extractAll(overwrite_, false, to);
+    return statusOf(files.extractAll(overwrite_, false, to), notExtracted);
 }
 
 }  // namespace ovx

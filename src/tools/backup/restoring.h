@@ -21,11 +21,12 @@ private:
     using Judge = std::function<Verdict(const std::string& path)>;
 
     bool restore(const BackupPack& pack, FilePack& files);  // false ends the run
-    bool restoreElsewhere(FilePack& files);
-    bool restoreSection(const BackupPack& pack, FilePack& files);
-    bool restoreMailbox(const EmailAddress& address, FilePack& files);
+    Status restoreElsewhere(FilePack& files);
+    Status restoreSection(const BackupPack& pack, FilePack& files);
+    Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
+    Status restoreMailbox(const EmailAddress& address, FilePack& files);
     Judge judgeOf(const BackupPack& pack) const;
-    bool extract(FilePack& files, const Judge& judge, FilePack::Destination to = {{}, {"\\"}});
+    Status extract(FilePack& files, const Judge& judge, FilePack::Destination to = {{}, {"\\"}});
     bool holdRegistry();
     void load();
 

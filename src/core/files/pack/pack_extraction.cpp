@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 
 #include "core/files/folders.h"
 #include "core/files/pack/pack_format.h"
@@ -7,7 +8,7 @@
 #include "platform/native_paths.h"
 namespace ovx {
 using namespace pack_format;
-using platform::File;
+using platform::Cause, platform::Done, platform::File;
 
 // Extracts entries of one level. It walks them twice, to write and to name them, and keeps one bit for each.
 class FilePack::Extraction {
@@ -18,9 +19,9 @@ public:
             roots_.push_back(ensureTrailingBackslash(platform::realPath(root)));
     }
 
-    bool run(std::uint32_t first, std::uint32_t end) {
+    Done run(std::uint32_t first, std::uint32_t end) {
         const auto start = reader_.findEntry(first);
-        if (!start) return false;
+        if (!start) return Cause::malformed();
         std::vector<bool> isWritten;
         // An entry whose end is missing ends the walk: nothing can be found behind it.
         for (next_ = *start; first + isWritten.size() < end && !isGivenUp_;) {
@@ -28,15 +29,15 @@ public:
             if (!entry) break;
             isWritten.push_back(write(*entry));
         }
-        if (first + isWritten.size() < end) isWhole_ = false;
-        if (!isGivenUp_ && !platform::flushDisksOf(usedFolders_)) isGivenUp_ = true;
+        if (first + isWritten.size() < end) note(Cause::malformed());
+        if (!isGivenUp_ && !note(platform::flushDisksOf(usedFolders_))) isGivenUp_ = true;
         next_ = *start;
         for (const bool written : isWritten) {
             const auto entry = readEntry();
-            if (!entry) return false;
+            if (!entry) return Cause::malformed();
             if (written) name(*entry);
         }
-        return isWhole_ && !isGivenUp_;
+        return failure_;
     }
 
 private:
@@ -62,7 +63,8 @@ private:
             if (!to_.folder.empty())
                 for (const std::string& step : splitString(normalizeFolderPath(folder), '\\'))
                     if (step != "..") path += step + "\\";
-            folder_ = ensureTrailingBackslash(platform::realPath(platform::absolutePath(path)));
+            path = platform::absolutePath(path);
+            folder_ = ensureTrailingBackslash(platform::realPath(to_.ignoresCase ? platform::findAnyCase(path) : path));
         }
         if (std::ranges::none_of(roots_, [&](const std::string& root) { return folder_.starts_with(root); })) return {};
         return folder_ + std::string(name);
@@ -75,41 +77,46 @@ private:
         const auto place = findPlace(entry.path);
         const Verdict verdict = !place ? Verdict::refuse : to_.judge ? to_.judge(*place) : Verdict::write;
         if (verdict == Verdict::skip) return false;
-        if (verdict == Verdict::giveUp) isGivenUp_ = true;
-        if (verdict == Verdict::write && (overwrite_ || platform::fileIsAbsent(*place)) && useFolder()) {
-            if (copyTo(beside(), entry) && (!to_.amend || to_.amend(*place, beside()))) return true;
-            (void)platform::removeFile(beside());
-        }
-        return isWhole_ = false;
+        isGivenUp_ = verdict == Verdict::giveUp;
+        if (isGivenUp_) return note(Cause(ECANCELED));
+        if (verdict == Verdict::refuse) return note(Cause(EPERM));
+        if (verdict == Verdict::isThere || (!overwrite_ && !platform::fileIsAbsent(*place))) return note(Cause(EEXIST));
+        if (!note(useFolder())) return false;
+        if (note(copyTo(beside(), entry)) && (!to_.amend || note(to_.amend(*place, beside())))) return true;
+        (void)platform::removeFile(beside());
+        return false;
     }
 
-    bool useFolder() {
-        if (!usedFolders_.empty() && usedFolders_.back() == folder_) return true;
-        if (!createFolderPath(folder_)) return false;
-        usedFolders_.push_back(folder_);
-        return true;
+    Done useFolder() {
+        if (!usedFolders_.empty() && usedFolders_.back() == folder_) return {};
+        const Done made = createFolderPath(folder_);
+        if (made) usedFolders_.push_back(folder_);
+        return made;
     }
 
-    bool copyTo(const std::string& path, const Entry& entry) {
+    Done copyTo(const std::string& path, const Entry& entry) {
         File file(path, File::Open::createNew);
         if (file.whyNotOpen().isTaken() && platform::removeFile(path)) (void)file.open(path, File::Open::createNew);
-        if (!file.isOpen()) return false;
+        if (!file.isOpen()) return file.whyNotOpen();
         for (std::size_t left = entry.size; left > 0;) {
-            const std::size_t got = reader_.file->read(piece_.data(), std::min(left, piece_.size())).value_or(0);
-            if (got == 0 || !file.write(std::string_view(piece_).substr(0, got))) return false;
-            left -= got;
+            const auto got = reader_.file->read(piece_.data(), std::min(left, piece_.size()));
+            if (got.value_or(0) == 0) return got ? Cause::malformed() : got.cause();
+            if (const Done put = file.write(std::string_view(piece_).substr(0, *got)); !put) return put;
+            left -= *got;
         }
         if (const auto time = timeStampToFileTime(entry.lastWrite, true)) (void)file.setLastWriteTime(*time);
-        return true;
+        return {};
     }
 
     void name(const Entry& entry) {
         const auto place = findPlace(entry.path);
-        if (place && !isGivenUp_ &&
-            (overwrite_ ? platform::renameOver(beside(), *place) : platform::moveFile(beside(), *place)))
-            return;
-        (void)platform::removeFile(beside());
-        isWhole_ = false;
+        const auto give = overwrite_ ? platform::renameOver : platform::moveFile;
+        if (isGivenUp_ || !note(place ? give(beside(), *place) : Cause(EPERM))) (void)platform::removeFile(beside());
+    }
+
+    bool note(Done done) {
+        if (!failure_) failure_ = done.cause();
+        return done;
     }
 
     Reader& reader_;
@@ -121,26 +128,27 @@ private:
     std::optional<std::string> storedFolder_;  // of the current one,
     std::string folder_;                       // and where that leads
     std::string piece_ = std::string(65536, '\0');
-    bool isWhole_ = true, isGivenUp_ = false;
+    Cause failure_;
+    bool isGivenUp_ = false;
 };
 
-bool FilePack::extractEntry(std::uint32_t index, bool overwrite, const Destination& to) {
-    return index < getFileCount() && Extraction(*reader_, overwrite, to).run(index, index + 1);
+Done FilePack::extractEntry(std::uint32_t index, bool overwrite, const Destination& to) {
+    return index < getFileCount() ? Extraction(*reader_, overwrite, to).run(index, index + 1) : Cause::absent();
 }
 
-bool FilePack::extractAll(bool overwrite, bool recursive, const Destination& to) {
+Done FilePack::extractAll(bool overwrite, bool recursive, const Destination& to) {
     return extractLevel(overwrite, recursive, to, 0);
 }
 
-bool FilePack::extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth) {
-    if (!reader_ || depth > deepestPart) return false;
-    bool good = Extraction(*reader_, overwrite, to).run(0, getFileCount());
+Done FilePack::extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth) {
+    if (!reader_ || depth > deepestPart) return Cause::malformed();
+    Done all = Extraction(*reader_, overwrite, to).run(0, getFileCount());
     for (std::uint32_t i = 0; recursive && i < getPartCount(); ++i) {
         auto part = openPart(i);
-        if (!part) return false;
-        if (!part->extractLevel(overwrite, true, to, depth + 1)) good = false;
+        if (!part) return Cause::malformed();
+        if (const Done one = part->extractLevel(overwrite, true, to, depth + 1); all) all = one;
     }
-    return good;
+    return all;
 }
 
 }  // namespace ovx
