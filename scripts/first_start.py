@@ -54,6 +54,7 @@ def main():
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
     }, aliases={"postmaster": MAILBOX})
+    (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{DOMAIN}"
     webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
     print(f"""

@@ -150,6 +150,10 @@ void JobDialog::reject() {
     CTreeDialog::reject();
 }
 
+void JobDialog::secureWork() {
+    if (isBusy()) job_->stop(std::chrono::seconds(30));
+}
+
 std::string JobDialog::outcomeText(std::string_view clean, bool wasStopped, std::size_t failures) {
     if (wasStopped) return "Stopped.";
     if (failures == 0) return std::string(clean);

@@ -18,6 +18,8 @@ public:
     bool run() { return exec() == Accepted; }
     virtual std::string helpTopic() const;
     void showHelp() const { openHelpTopic(helpTopic()); }
+    // The display has died and the process ends, without destructors: stops and saves what it can, and shows nothing.
+    virtual void secureWork() {}
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -75,6 +77,7 @@ protected:
 private:
     void showEvent(QShowEvent* event) override;
     void reject() override;
+    void secureWork() override;
     void halt();
     void tick(bool wasStopped);
 

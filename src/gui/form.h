@@ -181,7 +181,8 @@ Row choiceAt(const QString& label, Number position, Offers offers);  // by its p
 
 // Never edited; they follow every change, and can be selected and copied.
 Row shown(const QString& label, Shown text);
-Row shownLines(const QString& label, Shown text);
+enum class Height { grows, fixed };
+Row shownLines(const QString& label, Shown text, Height height = Height::grows);
 Row status(Shown text);  // a wrapped label
 Row progress(std::function<int()> percent);
 

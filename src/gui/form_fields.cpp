@@ -277,10 +277,12 @@ Row shown(const QString& label, Shown text) {
     };
     return {label, make};
 }
-Row shownLines(const QString& label, Shown text) {
+Row shownLines(const QString& label, Shown text, Height height) {
     const auto make = [=](Form& form) {
         auto* edit = new TextBox(4, form);
         edit->setReadOnly(true);
+        edit->setTabStopDistance(edit->fontMetrics().averageCharWidth() * 30);
+        if (height == Height::fixed) edit->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         edit->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
         form.onEveryChange([=] {
             const int position = edit->verticalScrollBar()->value();

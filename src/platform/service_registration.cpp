@@ -19,6 +19,8 @@ bool run(std::vector<std::string> arguments) {
            program.exitCode() == 0;
 }
 
+bool giveFolderToService() { return run({"chown", "-R", "orvexmail:", nativePath(programFolder())}); }
+
 // "KEY=..." at the start of a line gets another value.
 void setUnitValue(std::string& unit, std::string_view key, std::string value) {
     const auto line = unit.find("\n" + std::string(key) + "=");
@@ -52,7 +54,7 @@ bool installService(const ServiceRegistration& service) {
     if (!unit || !canRegisterServices() || isServiceInstalled(service.name)) return false;
     // The server runs as a user of its own, which owns the program folder with all that lies in it.
     if (!run({"systemd-sysusers", "--inline", "u orvexmail - \"" + service.displayName + "\""}) ||
-        !run({"chown", "-R", "orvexmail:", nativePath(programFolder())}))
+        !giveFolderToService())
         return false;
     if (!replaceFile(unitPath(service.name), fillServiceUnit(*unit, service))) return false;
     return run({"systemctl", "daemon-reload"}) && run({"systemctl", "enable", unitName(service.name)});
@@ -60,6 +62,9 @@ bool installService(const ServiceRegistration& service) {
 bool isServiceInstalled(std::string_view name) { return canRegisterServices() && fileExists(unitPath(name)); }
 bool isServiceRunning(std::string_view name) {
     return isServiceInstalled(name) && run({"systemctl", "is-active", "--quiet", unitName(name)});
+}
+bool startService(std::string_view name) {
+    return isServiceInstalled(name) && giveFolderToService() && run({"systemctl", "start", unitName(name)});
 }
 bool stopService(std::string_view name) {
     return isServiceRunning(name) && run({"systemctl", "stop", "--no-block", unitName(name)});

@@ -12,6 +12,8 @@ bool canRegisterServices();
 [[nodiscard]] bool installService(const ServiceRegistration& service);  // false when it is installed already
 bool isServiceInstalled(std::string_view name);
 bool isServiceRunning(std::string_view name);
+// Gives the program folder to the service's user again first: somebody else may have run the server meanwhile.
+[[nodiscard]] bool startService(std::string_view name);
 [[nodiscard]] bool stopService(std::string_view name);  // does not wait; false when it does not run
 [[nodiscard]] bool deleteService(std::string_view name);
 

@@ -96,6 +96,7 @@ bool MailSystem::initServer(Errors& errors) {
     } else {
         found.push_back(MessageId::notEnoughResources);
     }
+    refreshStatus();
     return report("Init", found, errors);
 }
 void MailSystem::startSchedule(bool ranBefore) {

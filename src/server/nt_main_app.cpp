@@ -29,11 +29,8 @@ SignOfLife signOfLife(MailSystem& system) {
 
 }  // namespace
 
-NTMainApp::NTMainApp(std::string commandLine, Desktop& desktop, RemoteAdminFactory remoteAdmin)
-    : commandLine_(std::move(commandLine)),
-      desktop_(desktop),
-      remoteAdmin_(std::move(remoteAdmin)),
-      isService_(endsWith("-service")) {}
+NTMainApp::NTMainApp(std::string commandLine, RemoteAdminFactory remoteAdmin)
+    : commandLine_(std::move(commandLine)), remoteAdmin_(std::move(remoteAdmin)), isService_(endsWith("-service")) {}
 
 bool NTMainApp::endsWith(std::string_view option) const { return endsWithNoCase(commandLine_, option); }
 std::string NTMainApp::linkName() const {
@@ -55,30 +52,56 @@ int NTMainApp::runLifeCycle() {
 }
 
 bool NTMainApp::refuse(std::string_view title, std::string_view reason) {
-    desktop_.showWarning(title, reason);
+    desktop().showWarning(title, reason);
     return false;
+}
+
+Desktop& NTMainApp::desktop() {
+    if (desktop_) return *desktop_;
+    std::string whyNot;
+    if (!isService_) {
+        const platform::WakeUp& end = loader_ && !linkName().empty() ? loader_->letGo() : platform::stopRequests();
+        desktop_ = loadDesktop({end, [this] { loseDisplay(); }}, whyNot);
+    }
+    if (!whyNot.empty()) log_.write("Running without a desktop: " + whyNot);
+    if (!desktop_) desktop_ = std::make_unique<HeadlessDesktop>();
+    return *desktop_;
+}
+
+// The loader then starts a server that does without.
+void NTMainApp::loseDisplay() {
+    log_.write("#ERROR - The display is gone.");
+    if (system_) {
+        MailSystem::Errors untold;
+        (void)saveWizardAccounts(untold);
+        stopEngine();
+    }
+    log_.write("Unloaded");
+    std::_Exit(1);
 }
 
 // --- The service that starts the loader with the machine ---
 
 bool NTMainApp::uninstallService() {
-    return stopAndRemoveService(serviceName) || refuse("Uninstall error", "Unable to stop and remove NT service.");
+    return stopAndRemoveService(serviceName) ||
+           refuse("Uninstall error", "Unable to stop and remove the system service.");
 }
 bool NTMainApp::removeEarlierServices() {
     for (std::size_t i = 0; i < earlierServiceNames.size(); ++i)
         if (!stopAndRemoveService(earlierServiceNames[i]))
             return refuse("Install error",
-                          "Unable to stop and remove the version " + uintToString(i + 1) + " NT service.");
+                          "Unable to stop and remove the version " + uintToString(i + 1) + " system service.");
     return true;
 }
 bool NTMainApp::stopRunningService() {
     return !platform::isServiceRunning(serviceName) || platform::stopService(serviceName) ||
-           refuse("Pre-install error", "Unable to stop the already running NT service.");
+           refuse("Pre-install error", "Unable to stop the already running system service.");
 }
 
 // --- The server ---
 
 bool NTMainApp::serve() {
+    loader_ = std::make_unique<CFService>(linkName());
     if (const platform::Done locked = lock_.acquire(seconds(10)); !locked) {
         if (!locked.cause().isLocked()) {
             const std::string reason = withCause("Unable to lock " + std::string(mainProgramLock), locked.cause());
@@ -97,6 +120,7 @@ bool NTMainApp::serve() {
 
 void NTMainApp::recordVersion() {
     isFirstRun_ = platform::fileIsAbsent(lastVersionFile);
+    hasNeverRun_ = readLastVersion().value_or(productVersionNumber) == 0;
     if (const auto written = platform::replaceFile(lastVersionFile, uintToString(productVersionNumber) + "\r\n");
         !written)
         log_.write(withCause("#ERROR - Unable to record the version", written.cause()));
@@ -104,8 +128,8 @@ void NTMainApp::recordVersion() {
 
 void NTMainApp::initialise() {
     constexpr unsigned firstWorkers = 50;
-    loader_ = std::make_unique<CFService>(linkName());
     (void)loader_->acquireIsAlive();
+    const bool hasWizard = desktop().hasWizard();  // before the engine's threads begin
     pool_ = std::make_unique<ThreadPool>(
         [this](std::string_view reason) { log_.write("#ERROR - A job has failed: " + std::string(reason)); });
     (void)pool_->preGrow(firstWorkers);
@@ -117,13 +141,13 @@ void NTMainApp::initialise() {
     MailSystem::Errors errors;
     if (!system_->loadSettings(errors))
         showErrors("Load", errors);
-    else if (isFirstRun_)
+    else if (hasNeverRun_)
         (void)system_->save(errors);  // whoever edits the files finds every key in them
     if (const platform::Done made = createDataFolders(); !made)
         log_.write(withCause("#ERROR - Unable to create the data folders", made.cause()));
     const auto settings = system_->server().getSettings<MailServerSettings>();
     if (isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit) initServer();
-    if (isFirstRun_ && !isService_ && desktop_.hasWizard()) welcome();
+    if (isFirstRun_ && hasWizard) welcome();
 }
 
 void NTMainApp::initServer() {
@@ -133,32 +157,35 @@ void NTMainApp::initServer() {
 
 void NTMainApp::welcome() {
     MailSystem::Errors errors;
-    Accounts& accounts = system_->server().getAccounts();
-    EditHandle session = accounts.beginEdit(true, errors);
-    if (!session) showErrors("Load Accounts", errors);
-    desktop_.runWizard(*system_, session);
+    wizardSession_ = system_->server().getAccounts().beginEdit(true, errors);
+    if (!wizardSession_) showErrors("Load Accounts", errors);
+    desktop().runWizard(*system_, wizardSession_);
     errors.clear();
-    if (session && !accounts.endEdit(session, errors)) {
-        accounts.cancelEdit(session);
-        showErrors("Save Accounts", errors);
-    }
+    if (!saveWizardAccounts(errors)) showErrors("Save Accounts", errors);
     if (system_->isInitialised()) initServer();
+}
+bool NTMainApp::saveWizardAccounts(MailSystem::Errors& errors) {
+    Accounts& accounts = system_->server().getAccounts();
+    if (!wizardSession_ || accounts.endEdit(wizardSession_, errors)) return true;
+    accounts.cancelEdit(wizardSession_);
+    return false;
 }
 
 void NTMainApp::run() {
     if (loader_->isBeAliveFree()) return;
-    if (!isService_) {
-        const auto settings = system_->server().getSettings<MailServerSettings>();
-        const bool shown = !settings->startupAutoHide && !settings->useRequiresAdminLogin;
-        if (desktop_.runStatusWindow(*system_, shown, loader_->letGo()) && !loader_->requestClose()) return;
-    }
+    if (desktop().runStatusWindow(*system_) && !loader_->requestClose()) return;
     platform::waitForAny({&loader_->letGo()});
 }
 
-void NTMainApp::exit() {
+void NTMainApp::stopEngine() {
     // The loader waits that long. If it is gone, the next one must not wait for ever.
     platform::endAtTheLatestIn(seconds(35));
     system_->shutDown();
+}
+
+void NTMainApp::exit() {
+    desktop_.reset();  // a display that dies now is no matter
+    stopEngine();
     if (pool_->leftBehindCount() > 0) {  // jobs that never answered still use what would be destroyed here
         log_.write("Unloaded");
         std::_Exit(0);
@@ -172,7 +199,7 @@ void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& err
     if (isService_) return;
     std::string text;
     for (const MessageId error : errors) text += system_->server().getMessage(error) + "\r\n";
-    desktop_.showWarning(title, text);
+    desktop().showWarning(title, text);
 }
 
 }  // namespace ovx

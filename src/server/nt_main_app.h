@@ -15,7 +15,7 @@ namespace ovx {
 class NTMainApp {
 public:
     // The command line may end in "-service", or in "-install", "-uninstall" or "-preinstall", which do only that.
-    NTMainApp(std::string commandLine, Desktop& desktop, RemoteAdminFactory remoteAdmin = {});
+    explicit NTMainApp(std::string commandLine, RemoteAdminFactory remoteAdmin = {});
 
     int runLifeCycle();  // answers the exit code of the process
 
@@ -30,25 +30,32 @@ private:
     bool serve();
     bool refuse(std::string_view title, std::string_view reason);
 
+    Desktop& desktop();  // opened when it is first needed
+    void loseDisplay();
+
     void recordVersion();
     void initialise();
     void initServer();
     void welcome();
+    bool saveWizardAccounts(MailSystem::Errors& errors);
     void run();
+    void stopEngine();
     void exit();
     void showErrors(std::string_view title, const MailSystem::Errors& errors);
 
     const std::string commandLine_;
-    Desktop& desktop_;
     const RemoteAdminFactory remoteAdmin_;
     const bool isService_;
-    bool isFirstRun_ = false;
+    bool isFirstRun_ = false;   // there is no last-version file
+    bool hasNeverRun_ = false;  // or it names no version: the folder was prepared by somebody who wants no wizard
 
     StartUpLog log_{"Main"};
     LockFileGateway lock_{mainProgramLock};  // one main program at a time in this folder
     std::unique_ptr<CFService> loader_;
+    std::unique_ptr<Desktop> desktop_;
     std::unique_ptr<ThreadPool> pool_;
     std::unique_ptr<MailSystem> system_;
+    EditHandle wizardSession_;
 };
 
 }  // namespace ovx

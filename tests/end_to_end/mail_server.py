@@ -7,6 +7,7 @@ Nothing here waits by the clock alone: every wait is for an event and has an upp
 """
 import collections
 import contextlib
+import os
 import pathlib
 import re
 import shutil
@@ -23,6 +24,8 @@ import settings_files
 
 PROGRAMS = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else ".")  # where the built programs lie
 LIMIT = 60
+for variable in "DISPLAY", "WAYLAND_DISPLAY":  # no window opens on the desktop of whoever runs the tests
+    os.environ.pop(variable, None)
 
 
 def run_tests():

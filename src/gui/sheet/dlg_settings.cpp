@@ -29,6 +29,10 @@ bool DlgSettings::saveAccounts() {
     }
     return true;
 }
+void DlgSettings::secureWork() {
+    Errors untold;
+    if (session_) (void)system_.server().getAccounts().endEdit(session_, untold);
+}
 void DlgSettings::cancelAccountsEdit() {
     if (session_) system_.server().getAccounts().cancelEdit(session_);
 }

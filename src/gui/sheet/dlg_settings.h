@@ -33,6 +33,8 @@ public:
     void showMessageCode(const Status& failure, std::string_view caption);  // with its cause or detail
 
 private:
+    void secureWork() override;
+
     MailSystem& system_;
     EditHandle session_;
     const bool reinitialiseWanted_;

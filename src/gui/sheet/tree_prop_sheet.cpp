@@ -7,6 +7,8 @@
 #include <QTabWidget>
 #include <QTreeWidget>
 #include <utility>
+
+#include "gui/banner.h"
 namespace ovx {
 namespace {
 
@@ -53,9 +55,7 @@ void CTreePropSheet::layOut() {
     titleIcon_ = new QLabel(this);
     titleText_ = new QLabel(this);
     titleText_->setTextFormat(Qt::PlainText);
-    QFont large = font();
-    large.setPointSizeF(fontInfo().pointSizeF() * 1.5);
-    titleText_->setFont(large);
+    titleText_->setFont(headingFont(*this));
     auto* title = new QHBoxLayout;
     title->setSpacing(line * 2 / 3);
     title->addWidget(titleIcon_);

@@ -1,0 +1,319 @@
+#include "gui/tools/tool_dialogs.h"
+#include "gui/wizard/dlg_wizard.h"
+#include "server/mail_system.h"
+#include "tools/transfer_tool.h"
+namespace ovx {
+namespace {
+using namespace form;
+using Page = WizardPage;
+constexpr auto to = WizardStep::to;
+
+std::optional<Page> onlyIf(bool mayLeave, Page page) { return mayLeave ? std::optional(page) : std::nullopt; }
+
+// clang-format off
+constexpr struct {
+    void (SPAMSettings::*apply)();
+    std::string_view (*describe)();
+} spamLevels[] = {
+    {&SPAMSettings::applyLevelDisabled, spamLevelTextDisabled},
+    {&SPAMSettings::applyLevelMinimal,  spamLevelTextMinimal},
+    {&SPAMSettings::applyLevelGood,     spamLevelTextGood},
+    {&SPAMSettings::applyLevelMaximum,  spamLevelTextMaximum},
+};
+// clang-format on
+
+}  // namespace
+
+WizardSettingsPages::WizardSettingsPages(const WizardRun& run) : run_(run) {
+    takeCopies();
+    if (run_.start.page != Page::welcome) return;
+    smtp_.enabled = smtp_.useSmtpAuth = smtp_.useSmtpAuthLogin = true;
+    pop3_.enabled = imap4_.enabled = outMail_.enabled = true;
+    webMail_.enabled = ldap_.enabled = remoteAdmin_.enabled = false;
+    spam_.applyLevelDisabled();
+}
+
+void WizardSettingsPages::takeCopies() {
+    const auto take = [&server = run_.system.server()]<class... Records>(Records&... copies) {
+        ((copies = *server.getSettings<Records>()), ...);
+    };
+    take(general_, smtp_, pop3_, imap4_, webMail_, ldap_, remoteAdmin_, outMail_, spam_);
+}
+
+void WizardSettingsPages::checkStored(const Status& valid, const std::string& subject,
+                                      const std::string& captionSubject) {
+    if (valid) return;
+    unsound_.insert(subject);
+    warn(&run_.window, captionSubject + " settings error",
+         "There was a problem with the current " + subject + " Settings:\r\n\r\n" + messageText(run_.system, valid) +
+             "\r\n\r\n" + subject + " Settings can be edited in more detail after the wizard has finished.");
+}
+Rule WizardSettingsPages::isSound(std::string subject) const {
+    return [this, subject] { return !unsound_.contains(subject); };
+}
+
+// --- The beginning ---
+
+WizardStep WizardSettingsPages::welcome() {
+    return {"Welcome", Icon::program,
+            wizardTexts({"Congratulations on choosing Orvex Mail Server 7.",
+                         "This setup wizard will help you set up the most essential parts of your configuration, "
+                         "allowing you to get your email server online in minutes.",
+                         "You can re-run this wizard at any time in the future, as well as being able to edit all "
+                         "settings in more detail after completing the wizard.",
+                         "Click 'Next' to continue..."}),
+            [] { return findOlderInstallation(true).empty() ? Page::general : Page::askTransfer; }};
+}
+
+WizardStep WizardSettingsPages::askTransfer() {
+    const auto next = [this] {
+        transfer();
+        return Page::general;
+    };
+    return {.title = "Import existing Orvex Mail Server settings",
+            .icon = Icon::tools,
+            .rows = wizardTexts({"Setup has detected a previous installation of Orvex Mail Server.",
+                                 "Would you like to import your existing accounts and configuration?",
+                                 "Click 'Next' to run the Orvex Mail Server import tool now.\n"
+                                 "Click 'Skip' to continue without importing any existing settings."}),
+            .next = next,
+            .skip = to(Page::general)};
+}
+
+void WizardSettingsPages::transfer() {
+    if (run_.session) run_.system.server().getAccounts().cancelEdit(run_.session);
+    runOVXTransferTool(&run_.window, run_.system);
+    MailSystem::Errors errors;
+    bool loaded = false;
+    runBeside([&] { loaded = run_.system.loadSettings(errors); });
+    if (!loaded) return warn(&run_.window, "Load settings", messageText(run_.system, errors));
+    if (run_.ensureAccountsEdit("Load settings")) takeCopies();
+}
+
+WizardStep WizardSettingsPages::general() {
+    MailServerSettings& s = general_;
+    const auto next = [this] {
+        const Status applied = run_.system.server().updateServerSettingsFromWizard(general_);
+        return onlyIf(run_.succeeded(applied, "Save general settings"), Page::services);
+    };
+    const auto check = [this] {
+        MailServerSettings others = general_;  // than the four of this page
+        others.primaryDomain = "example.org";
+        others.adminEmail = EmailAddress("admin@example.org");
+        others.adminUser = others.adminPass.text = "user";
+        checkStored(others.validate(), "General", "General");
+    };
+    // clang-format off
+    const Row all = section({
+        group("Server", {
+            text("&Primary domain", s.primaryDomain),
+            hint("This should be the host name of this server, although any name that resolves to its IP address is "
+                 "usually acceptable."),
+            text("&Admin email address", s.adminEmail),
+            hint("Most servers have an administrator's address, which is used in failure messages and as a contact. "
+                 "It is commonly the postmaster of the domain."),
+        }),
+        group("Admin login", {
+            text    ("&Username", s.adminUser),
+            password("Pass&word", s.adminPass),
+            hint("If you intend to use remote admin or restrict access to the normal interface then you will need to "
+                 "provide a user and password."),
+        }),
+    });
+    // clang-format on
+    return {.title = "General",
+            .icon = Icon::general,
+            .rows = {all.when(isSound("General"))},
+            .next = next,
+            .check = check};
+}
+
+// --- Services ---
+
+struct WizardSettingsPages::ServiceRow {
+    template <class Record>
+    ServiceRow(MailServer& server, Record& copy, std::string text, std::string subject, std::string captionSubject,
+               std::string saveCaption, QString hint)
+        : enabled(copy.enabled),
+          validate([&copy] { return copy.validate(); }),
+          apply([&] { return server.updateSettings(copy); }),
+          text(text),
+          subject(subject),
+          captionSubject(captionSubject),
+          saveCaption(saveCaption),
+          hint(hint) {}
+
+    bool& enabled;
+    std::function<Status()> validate, apply;
+    std::string text, subject, captionSubject, saveCaption;
+    QString hint;
+};
+
+std::vector<WizardSettingsPages::ServiceRow> WizardSettingsPages::serviceRows() {
+    MailServer& server = run_.system.server();
+    // clang-format off
+    return {
+        {server, smtp_, "Enable &SMTP", "SMTP", "SMTP", "Save SMTP settings",
+         "SMTP is almost always required and allows email to be received from other email servers. SMTP "
+         "Authentication is recommended as it will prevent your SMTP from being an open relay."},
+        {server, pop3_, "Enable &POP3", "POP3", "POP3", "Save POP3 settings",
+         "POP3 allows users to use email clients such as Outlook to access their email."},
+        {server, imap4_, "Enable &IMAP4", "IMAP4", "IMAP4", "Save IMAP4 settings",
+         "IMAP4 allows users to use email clients such as Outlook to access their email."},
+        {server, webMail_, "Enable &webmail", "WebMail", "WebMail", "Save WebMail settings",
+         "Webmail allows users to access their email, send email and also manage their account through any web browser."},
+        {server, ldap_, "Enable &LDAP", "LDAP", "LDAP", "Save LDAP settings",
+         "LDAP allows the use of shared address books and fast account information querying."},
+        {server, remoteAdmin_, "Enable &remote admin", "Remote Admin", "Remote admin", "Save remote admin settings",
+         "Remote admin allows full server administration from a remote location using any web browser."},
+        {server, outMail_, "Enable &outgoing email", "Outgoing Email", "Outgoing email", "Save outgoing email settings",
+         "Outgoing email allows emails to be sent from this email server to other email servers."},
+    };
+    // clang-format on
+}
+
+WizardStep WizardSettingsPages::services() {
+    Rows rows;
+    for (const ServiceRow& service : serviceRows()) {
+        const Rule sound = isSound(service.subject);
+        const auto text = [=] { return sound() ? service.text : "Enable " + service.subject + " (Settings Error)"; };
+        Rows below{hint(service.hint)};
+        if (&service.enabled == &smtp_.enabled) below.push_back(check("Use SMTP &authentication", smtp_.useSmtpAuth));
+        rows.push_back(check(toQt(service.text), service.enabled).titled(text).when(sound).under(below));
+    }
+    const auto back = [this] {
+        smtp_.useSmtpAuthLogin = smtp_.useSmtpAuth;
+        return Page::general;
+    };
+    const auto next = [this]() -> std::optional<Page> {
+        smtp_.useSmtpAuthLogin = smtp_.useSmtpAuth;
+        for (const ServiceRow& service : serviceRows())
+            if (!unsound_.contains(service.subject) && !run_.succeeded(service.apply(), service.saveCaption)) return {};
+        return outMail_.enabled ? Page::outMailRoute : Page::spam;
+    };
+    const auto checkAll = [this] {
+        for (const ServiceRow& service : serviceRows())
+            checkStored(service.validate(), service.subject, service.captionSubject);
+    };
+    return {.title = "Services", .icon = Icon::services, .rows = rows, .next = next, .back = back, .check = checkAll};
+}
+
+WizardStep WizardSettingsPages::outMailRoute() {
+    OutgoingRoute& route = outMail_.route;
+    const auto test = [this, &route] {
+        runBasicTool(&run_.window, run_.system,
+                     route.useDns ? BasicToolMode::testListedDNSServers : BasicToolMode::testDetectedDNSServers,
+                     listToLines(route.dns));
+    };
+    const auto next = [this] {
+        const Status applied = run_.system.server().updateSettings(outMail_);
+        return onlyIf(run_.succeeded(applied, "Save outgoing email settings"), Page::spam);
+    };
+    const auto back = [this] {
+        return onlyIf(run_.succeeded(outMail_.validate(), "Check outgoing email settings"), Page::services);
+    };
+    return {.title = "Outgoing email route",
+            .icon = Icon::outMail,
+            .rows = {section(wizardRouteRows(route, button("Test DNS", test))).when(isSound("Outgoing Email"))},
+            .next = next,
+            .back = back,
+            .check = [this] { checkStored(outMail_.validate(), "Outgoing Email", "Outgoing email"); }};
+}
+
+// --- Anti-spam ---
+
+WizardStep WizardSettingsPages::spam() {
+    SPAMSettings& s = spam_;
+    spamLevel_ = -1;
+    const bool isAlone = run_.start.page == Page::spam;
+    const Rule sound = isSound("SPAM");
+    const auto feature = [](const QString& text, bool& setting, const QString& purpose) {
+        return check(text, setting).under({hint(purpose)});
+    };
+    // clang-format off
+    const Row all = section({
+        across("Preset le&vel", {
+            choiceAt({}, spamLevel_, {"Off", "Low", "Medium (Recommended)", "High"}).named("Preset level"),
+            button("&Load", [this] { loadSpamLevel(); }),
+        }),
+        status([this] { return spamLevel_ < 0 ? "" : std::string(spamLevels[spamLevel_].describe()); }),
+        check("Enable &SPAM filtering", s.useSpam)
+            .titled([sound] { return sound() ? "Enable &SPAM filtering" : "Enable SPAM (Settings Error)"; }).under({
+            columns({
+                feature("Enable real-time black lists (RBLs)", s.useSpamRBL,
+                        "Block IP addresses listed as known SPAM sources."),
+                feature("Enable DomainKeys Identified Mail (DKIM)", s.useDKIM,
+                        "Verify origin authenticity and email integrity."),
+                feature("Enable sender policy framework (SPF)", s.useSPF,
+                        "Block IP addresses not authorised by domain's SPF records."),
+                feature("Enable grey list", s.useGreyList,
+                        "Block clients that do not resend after a temporary fail."),
+            }, {
+                feature("Enable tarpitting", s.useTarpitting,
+                        "Block IP addresses sending to non-existent recipients."),
+                feature("Enable sender domain check", s.useSenderDomainCheck,
+                        "Block unauthorised email from local domains."),
+                feature("Enable transaction delays", s.useTransactionDelays,
+                        "Block clients that time out prematurely."),
+                feature("Enable host list", s.useHost,
+                        "Block IP addresses of known SPAM host names."),
+            }),
+            check("Enable SPAM tr&ap email addresses (*s allowed)", s.useSpamTrap).under({
+                hint("Block IP addresses that scan websites for email addresses."),
+                lines({}, s.spamTrapAddresses),
+            }),
+        }),
+    });
+    // clang-format on
+    const Row remarks = hint(
+        "Please note:\n- DKIM requires DNS records to be configured in outgoing email.\n"
+        "- SPF requires DNS records to be configured.\n"
+        "- Bayesian filtering is complex and must be configured separately.\n- All other settings should be checked.");
+    const auto next = [=, this] {
+        const bool mayLeave =
+            !sound() || run_.succeeded(run_.system.server().updateSettings(spam_), "Save SPAM settings");
+        return onlyIf(mayLeave, isAlone ? Page::finished : Page::askDomain);
+    };
+    return {.title = "SPAM filtering",
+            .icon = Icon::filters,
+            .rows = {all.when(sound), remarks},
+            .next = next,
+            .back = isAlone ? nullptr : to(outMail_.enabled ? Page::outMailRoute : Page::services),
+            .check = [this] { checkStored(spam_.validate(), "SPAM", "SPAM"); }};
+}
+
+void WizardSettingsPages::loadSpamLevel() {
+    if (spamLevel_ >= 0 &&
+        confirm(&run_.window, "Load preset SPAM filter level",
+                "Warning, this will overwrite some existing SPAM filtering settings with new values determined by the "
+                "selected preset level. This includes deleting all existing RBLs regardless of whether or not others "
+                "are added. Bayesian filtering will be unaffected.\r\n\r\nAre you sure you want to continue?"))
+        (spam_.*spamLevels[spamLevel_].apply)();
+}
+
+// --- The end ---
+
+WizardStep WizardSettingsPages::askDiagnostics() {
+    const auto next = [this] {
+        runDiagnostics(&run_.window, run_.system);
+        return Page::finished;
+    };
+    return {.title = "Perform system diagnostics",
+            .icon = Icon::tools,
+            .rows = wizardTexts({"The setup wizard has almost completed. To test your settings for any problems you "
+                                 "can now run the system diagnostics.",
+                                 "Please note: performing the system diagnostics will test all systems of Orvex Mail "
+                                 "Server as well as possibly connecting to various remote locations to test settings.",
+                                 "This may consequently take several minutes to process.",
+                                 "Click 'Next' to run diagnostics.\n"
+                                 "Click 'Skip' to continue without running diagnostics."}),
+            .next = next,
+            .skip = to(Page::finished)};
+}
+
+WizardStep WizardSettingsPages::finished() {
+    return {"Finished", Icon::save,
+            wizardTexts({"The setup wizard has now completed.", "Click 'Finish' to exit the wizard."})};
+}
+
+}  // namespace ovx
