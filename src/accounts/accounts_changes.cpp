@@ -35,7 +35,7 @@ void takeBackMembers(const Registry& registry, const MailingList& former, bool h
         (void)platform::removeFile(file);
     } else if (now.loadState()) {
         now.applyMemberChanges(saved, former.getMembers());
-        (void)now.saveState();
+        (void)now.saveEditedState();
     }
 }
 }  // namespace

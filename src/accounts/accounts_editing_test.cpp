@@ -228,6 +228,69 @@ TEST_F(AccountsEditing, ATakenNameStaysWithItsNewOwner) {
     EXPECT_EQ((*open)->getUserName(), "anna");
 }
 
+TEST_F(AccountsEditing, WritesOnlyTheFilesWhoseRecordsChanged) {
+    // What a save writes loses the remark that stands at the end of each file.
+    const auto writtenBy = [&](const std::function<void(EditSession&)>& work) {
+        const std::string names[] = {"domains", "groups", "users", "aliases", "mailinglists", "addressbooks"};
+        for (const std::string& name : names) write(name + ".ini", read(name + ".ini") + "remark=1\r\n");
+        EditHandle session = begin();
+        work(*session);
+        EXPECT_TRUE(accounts.endEdit(session, errors));
+        std::string written;
+        for (const std::string& name : names)
+            if (!containsText(read(name + ".ini"), "remark")) written += name + " ";
+        return written;
+    };
+    const auto nothing = [](EditSession&) {};
+    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.saveUser(s, "ann", "a.com", get("ann")); }), "");
+    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.addGroup(s, accounts.initNewGroup("guests")); }), "groups ");
+    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.addUser(s, newUser("eve")); }), "users ");
+    EXPECT_EQ(writtenBy([&](EditSession& s) {
+                  Domain domain = *accounts.getDomain("a.com");
+                  domain.name = "c.com";
+                  accounts.saveDomain(s, "a.com", domain);
+              }),
+              "domains users aliases ");
+
+    // What was mended while it was read, and passwords that are to be kept in another way.
+    write("groups.ini", "");
+    EXPECT_EQ(writtenBy(nothing), "users ");
+    change([](MailServerSettings& settings) { settings.encryptPasswords = true; });
+    EXPECT_EQ(writtenBy(nothing), "users ");
+    EXPECT_EQ(writtenBy(nothing), "");
+}
+
+TEST_F(AccountsEditing, APasswordThatIsSetBackIsSaved) {
+    ASSERT_TRUE(accounts.changePassword("bob", "a.com", "two", "three", "three").status);
+    ASSERT_TRUE(accounts.saveChangedPasswords(errors));
+    EditHandle session = begin();
+    UserEdit bob = get("bob");
+    bob.user.password = "two";
+    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "");
+    ASSERT_TRUE(accounts.endEdit(session, errors));
+    EXPECT_TRUE(containsText(read("users.ini"), "pass=two"));
+}
+
+TEST_F(AccountsEditing, ACancelledUserLeavesNoFolderUnlessMailCame) {
+    EditHandle session = begin();
+    for (const char* name : {"eve", "sam"}) EXPECT_EQ(told(accounts.addUser(*session, newUser(name))), "");
+    EmailPtr mail = TestEmails::make("Subject: Early\n\nText");
+    (void)mail->addRecipient(EmailAddress("sam@a.com"), 10, false);
+    std::vector<EmailPtr> made;
+    EXPECT_TRUE(accounts.deliverLocal("SMTP", *mail, made).empty());
+    accounts.cancelEdit(session);
+    EXPECT_EQ(users(), "ann/staff bob/<Default> ");
+    EXPECT_FALSE(platform::folderExists(file("a.com\\eve")));
+    EXPECT_TRUE(platform::folderExists(file("a.com\\sam\\Inbox")));
+}
+
+TEST_F(AccountsEditing, AUserWhoWasDeletedMeanwhileIsNotSaved) {
+    EditHandle session = begin();
+    const UserEdit bob = get("bob");
+    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", true)), "");
+    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "206 ");
+}
+
 TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
     const std::string before = read("users.ini");
     EditHandle session = begin();

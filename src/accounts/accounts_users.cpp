@@ -86,10 +86,11 @@ void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& 
     }
 }
 void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address, const AccountSettings& former,
-                             const AccountSettings& saved) {
+                             AccountSettings saved) {
     const auto account = accounts.open(address.getLocalPart(), address.getDomain(), OpenAccounts::Purpose::session);
     AccountSettings now;
     if (!account || !account->loadAllSettings(now)) return;
+    saved.personalData.card.setEmailAddress(now.personalData.card.getEmailAddress());  // he has his old name again
     now = settingsWithoutChange(former, saved, std::move(now));
     (void)account->saveAllSettings(now);
 }
@@ -147,7 +148,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     if (const auto account = state_->openAccounts.open(oldUser, oldDomain, OpenAccounts::Purpose::session))
         isKnown = bool(account->loadAllSettings(former));
 
-    bool isValid = true, isFolderNew = false;
+    bool isValid = true, isFolderNew = false, isSameAccount = false;
     AccountChange made;
     {
         const UserSource::Turn turn(state_->userSource);
@@ -166,7 +167,9 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
             isValid = bool(valid);
             if (!valid) return AccountChange::refuse(valid.error());
             if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
-            isFolderNew = !before && platform::folderIsAbsent(edit.user.dir);
+            const bool hasSameFolder = before && before->dir == edit.user.dir;
+            isFolderNew = !hasSameFolder && platform::folderIsAbsent(edit.user.dir);
+            isSameAccount = hasSameFolder && !renaming;
             return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
         });
         if (made) {
@@ -178,7 +181,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
         }
     }
     if (!isValid) return made;
-    if (made) {
+    if (made && !(isSameAccount && isKnown && edit.settings == former)) {
         saveAccountSettings(state_->openAccounts, edit, made);
         if (isFolderNew) takeBackNewFolder(session, edit.user.dir);
         if (isKnown)

@@ -34,13 +34,15 @@ platform::Done MailingList::saveState() {
 }
 
 platform::Done MailingList::saveEditedState() {
+    bool isAsStored = false;
     if (loaded_ && equalsNoCase(loadedFrom_, settings.file.str())) {
         MailingList now(settings);
         if (const auto read = now.loadState(); !read) return read;
         state_.members = state_.members.withChanges(*loaded_, now.state_.members);
         state_.today = now.state_.today;
+        isAsStored = state_.members == now.state_.members && platform::fileExists(settings.file.str());
     }
-    if (const auto saved = saveState(); !saved) return saved;
+    if (const auto saved = isAsStored ? platform::Done() : saveState(); !saved) return saved;
     loaded_ = state_.members;
     loadedFrom_ = settings.file;
     return {};
