@@ -82,6 +82,37 @@ std::vector<Expected> expectedPaths() {
         {"bayesaddnonspam/start",          "-",                      "Bayesian Add Non-SPAM"},
         {"bayesreset",                     "-",                      "Reset Bayesian Database"},
         {"bayesremove",                    "-",                      "Remove Expired Bayesian Tokens"},
+        {"domains",                        "domains",                "Delete Domains"},
+        {"domains/delete",                 "domains",                "Delete Domains"},
+        {"domain",                         "domainDir",              "errorDomainInvalidName"},
+        {"groups",                         "groups",                 "Delete Groups"},
+        {"groups/delete",                  "groups",                 "Delete Groups"},
+        {"group",                          "isDefault",              "errorGroupInvalidName"},
+        {"users",                          "canAddUser",             "Delete Users"},
+        {"users/delete",                   "canAddUser",             "Delete Users"},
+        {"users/move",                     "-",                      "Move Users"},
+        {"user",                           "userDirectory",          "errorUserNoneExistsDomain"},
+        {"user/clone",                     "-",                      "Clone User"},
+        {"user/directories",               "directories",            "-"},
+        {"user/addressbookimport",         "-",                      "errorFileUpload"},
+        {"user/addressbookexport",         "-",                      "Export User Address Book"},
+        {"wizarduser",                     "locked",                 "Create Wizard User"},
+        {"importuserscsv",                 "-",                      "errorImportUsersCSVFailed"},
+        {"exportuserscsv",                 "-",                      "errorExportUsersCSVFailed"},
+        {"mailinglists",                   "canAddMailingList",      "Delete Mailing Lists"},
+        {"mailinglists/delete",            "canAddMailingList",      "Delete Mailing Lists"},
+        {"mailinglists/move",              "-",                      "Move Mailing Lists"},
+        {"mailinglist",                    "triggerText",            "Create Mailing List"},
+        {"sharedaddressbooks",             "sharedAddressBooks",     "Delete Shared Address Books"},
+        {"sharedaddressbooks/delete",      "sharedAddressBooks",     "Delete Shared Address Books"},
+        {"sharedaddressbook",              "originalName",           "errorSharedAddressBookInvalidName"},
+        {"sharedaddressbook/addusers",     "-",                      "Add Users To Shared Address Book"},
+        {"sharedaddressbook/import",       "-",                      "errorFileUpload"},
+        {"sharedaddressbook/export",       "-",                      "Export Shared Address Book"},
+        {"accounts/users",                 "users",                  "-"},
+        {"accounts/domains",               "domains",                "-"},
+        {"accounts/groups",                "<Default>",              "-"},
+        {"accounts/sharedaddressbooks",    "sharedAddressBooks",     "-"},
     };
     // clang-format on
     for (const std::string job :
@@ -101,11 +132,13 @@ TEST_F(RemoteAdminTest, EachPathAnswersWithItsOwnRecord) {
                 containsText(reply, '"' + mark + '"') || containsText(log().substr(logged), "Action=[" + mark + "]");
             EXPECT_TRUE(mark == "-" ? reply == R"({"data":null})" : isKnown) << path << ": " << reply;
         }
+        for (const char* slot : {"outmailtest/stop", "cleanup/stop"}) admin.post(slot);  // or the next finds it taken
     }
 }
 
 TEST(ApiPaths, EachCanBeFound) {
     for (const ApiPath& path : allApiPaths()) EXPECT_EQ(findApiPath(toLowerCase(path.name)), &path) << path.name;
+    EXPECT_EQ(allApiPaths().size(), expectedPaths().size());
 }
 
 }  // namespace

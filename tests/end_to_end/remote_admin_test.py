@@ -40,6 +40,12 @@ class Administrator:
     def post(self, path, /, **form):
         return self.call(path, "-X", "POST", **form)
 
+    def change(self, path, query, /, **changes):
+        """Posts the record that the query gives, with these changes."""
+        record = {key: value if isinstance(value, str) else json.dumps(value)
+                  for key, value in self.get(path, **query).items()}
+        return self.post(path, **record | changes)
+
     def finished(self, slot):
         return wait_until(lambda: (status := self.get(f"{slot}/status"))["done"] and status, "the end of a job")
 
@@ -91,6 +97,41 @@ class RemoteAdmin(unittest.TestCase):
         for action in "Login", "Test Outgoing Route", "Backup Export", "Backup Upload", "Backup Restore":
             self.assertIn(f"127.0.0.1 -> Success: Action=[{action}]", log)
         self.assertNotIn("s3cret", log)
+
+    def test_makes_accounts_that_get_mail_at_once_and_after_a_restart(self):
+        admin, server = self.admin, self.server
+        admin.post("domains/delete", names='["example.org"]', deleteFiles="true")
+        self.assertEqual(admin.get("accounts/domains"), {"domains": []})
+        admin.post("domain", domain="example.com")
+        admin.post("group", group="staff")
+        admin.change("user", {"domain": "example.com"}, user="bob", password="his0wn", inGroup="staff",
+                     aliasAddresses='["info@example.com"]')
+        admin.change("mailinglist", {"domain": "example.com"}, user="news", groups='["staff"]')
+
+        def send_to_each(user):
+            with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as client:
+                for name in user, "info", "news":
+                    client.sendmail("x@example.net", f"{name}@example.com", "Subject: TRIGGER\r\n\r\nText\r\n")
+
+        def log_in(user):
+            client = self.enterContext(imaplib.IMAP4("127.0.0.1", server.ports["imap4"], timeout=LIMIT))
+            client.login(f"{user}@example.com", "his0wn")
+            return client
+
+        send_to_each("bob")
+        connected = log_in("bob")
+        wait_until(lambda: connected.select()[1] == [b"3"], "the mail")
+        bob = {"user": "bob", "domain": "example.com"}
+        admin.change("user", bob, originalUser="bob", originalDomain="example.com", user="rob")
+        send_to_each("rob")
+        wait_until(lambda: connected.select()[1] == [b"6"], "mail for the new name")
+        connected.logout()
+
+        self.assertEqual(server.stop(), 0)
+        server.start()
+        send_to_each("rob")
+        again = log_in("rob")
+        wait_until(lambda: again.select()[1] == [b"9"], "mail after the restart")
 
     def test_answers_before_it_switches_itself_off(self):
         self.admin.post("remoteadmin", isEnabled="false")

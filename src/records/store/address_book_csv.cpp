@@ -1,5 +1,6 @@
 // Contacts as other mail programs exchange them.
 #include <iterator>
+#include <map>
 #include <optional>
 
 #include "core/catalogue/countries.h"
@@ -145,14 +146,23 @@ Result<AddressBook::CsvImport> AddressBook::importCsv(SettingsFileCSV& csv, cons
     if (!columns[CsvColumnMap::emailAddress]) return MessageId::csvMapIncomplete;
 
     CsvImport result;
+    const auto take = [&](const AddressBookEntry& entry) {
+        const Status added = overwrite ? updateEntry(entry.commonName.str(), entry) : addEntry(entry);
+        ++(added ? result.imported : result.failed);
+    };
+    // Where all find room they are taken in the order of their names, or a large book would be moved for each.
+    std::multimap<std::string, AddressBookEntry, LessNoCase> byName;
     for (bool more = map.positional ? csv.useHeaderAsRow() : csv.readNextRow(); more; more = csv.readNextRow()) {
         AddressBookEntry entry;
         for (unsigned position = 0; position < CsvColumnMap::count; ++position)
             if (columns[position]) setField(entry, position, csv.getField(*columns[position]));
         giveName(entry);
-        const Status added = overwrite ? updateEntry(entry.commonName.str(), entry) : addEntry(entry);
-        ++(added ? result.imported : result.failed);
+        if (capacity_ == noLimit && entry.getEmailAddress().isValid())
+            byName.emplace(entry.commonName.str(), entry);
+        else
+            take(entry);
     }
+    for (const auto& [name, entry] : byName) take(entry);
     return result;
 }
 

@@ -33,11 +33,15 @@ std::string withCrLf(std::string_view text) {
     return lines;
 }
 
-void pathField(Fields& field, std::string_view key, const std::string& path,
+void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,
                const std::function<void(const std::string&)>& set) {
     field.shown(key, [&] { return path; });
-    field.posted(key, [&](const PostedValue& value) {
-        if (value.text() != toUtf8(path)) set(value.text());
+    field.posted(key, [&](const PostedValue& value) -> Status {
+        const std::string text = value.text();
+        if (text == toUtf8(path)) return {};
+        if (text != controlCharactersToBlanks(text)) return invalid;
+        set(text);
+        return {};
     });
 }
 

@@ -22,8 +22,9 @@ void linesField(Fields& field, std::string_view key, CutLines<Most>& text) {
     field.posted(key, [&](const PostedValue& value) { text = withCrLf(value.text()); });
 }
 
-// A file or folder. `set` is called for another one alone: a name that is no UTF-8 comes back in other bytes.
-void pathField(Fields& field, std::string_view key, const std::string& path,
+// A file or folder. `set` is called for another one alone: a name that is no UTF-8 comes back in other bytes. One with
+// control characters is refused as `invalid`.
+void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,
                const std::function<void(const std::string&)>& set);
 
 // As JSON text. What is no address is dropped. Those that remain keep their names, and stay whatever the limit is.

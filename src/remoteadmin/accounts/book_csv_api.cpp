@@ -13,6 +13,11 @@ constexpr std::string_view mapKeys[CsvColumnMap::count] = {
     "city",        "state",        "postcode",  "country", "telephone", "description"};
 constexpr unsigned freeLayout = getCsvLayoutCount() - 1;
 
+unsigned layoutOf(std::string_view format) {
+    const std::int64_t number = textToInt64(format);
+    return number < 0 || number > freeLayout ? freeLayout : unsigned(number);
+}
+
 class BookImport {
 public:
     BookImport(RAApi& api, std::string_view action) : api_(api), action_(action) {}
@@ -58,7 +63,7 @@ private:
 
     RAApi& api_;
     const std::string_view action_;
-    const unsigned layout_ = std::min(textToULong(api_.query("format")), freeLayout);
+    const unsigned layout_ = layoutOf(api_.query("format"));
     PostedCsv csv_{api_};
     CsvColumnMap map_;
     AddressBook book_{AddressBook::noLimit};
@@ -88,9 +93,11 @@ BaseVM postSharedAddressBookExport(RAApi& api) {
 }
 
 BaseVM postUserAddressBookExport(RAApi& api) {
+    auto entries = readContacts(PostedValue(api.form().getField("entries")), personalContacts);
+    // Of two with one name the first counts; in this order the book moves none of them.
+    std::ranges::stable_sort(entries, lessNoCase, AddressBook::Entries::nameOf);
     SharedAddressBook nameless;
-    for (const AddressBookEntry& entry : readContacts(PostedValue(api.form().getField("entries")), personalContacts))
-        (void)nameless.book.addEntry(entry);
+    for (const AddressBookEntry& entry : entries) (void)nameless.book.addEntry(entry);
     return exportBook(api, "Export User Address Book", nameless);
 }
 

@@ -4,7 +4,7 @@ namespace ovx {
 namespace {
 
 void domainFolders(Fields& field, std::string_view key, Domain& d) {
-    pathField(field, key, d.dirs.join(), [&](const std::string& text) {
+    pathField(field, key, d.dirs.join(), MessageId::noDomainDirectory, [&](const std::string& text) {
         ExtensionList folders;
         folders.addFromText(text, ';', true);
         d.setDirs(folders);
@@ -79,9 +79,10 @@ BaseVM postDomain(RAApi& api) {
     const std::string original = api.form().getField("originalDomain");
     Result<Domain> domain = storedOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(domain.status(), "Update Domain", original)) return edit.refusal();
-    (void)fieldsFromForm(api.form(), *domain, domainFields);
-    return edit.finishSave(api.accounts().saveDomain(edit.session(), original, *domain), "Domain", original.empty(),
-                           domain->name.str(), domainErrors);
+    const Status read = fieldsFromForm(api.form(), *domain, domainFields);
+    const AccountChange saved =
+        read ? api.accounts().saveDomain(edit.session(), original, *domain) : AccountChange::refuse(read.error());
+    return edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
 }
 
 BaseVM postDomainsDelete(RAApi& api) {

@@ -89,9 +89,11 @@ BaseVM postGroupsDelete(RAApi& api) {
     if (!edit.begin(action)) return edit.refusal();
     Accounts& accounts = api.accounts();
     const std::string target = groupOrDefault(api.form().getField("moveUsersToGroup"));
-    for (const std::string& name : PostedValue(api.form().getField("names")).texts()) {
-        if (equalsNoCase(name, defaultGroupName)) continue;
+    std::vector<std::string> names = PostedValue(api.form().getField("names")).texts();
+    std::erase_if(names, [](const std::string& name) { return equalsNoCase(name, defaultGroupName); });
+    for (const std::string& name : names)
         if (equalsNoCase(name, target)) return edit.refuse(step, name, MessageId::groupDoesNotExist);
+    for (const std::string& name : names) {
         if (!edit.accept(accounts.moveUsersToGroup(edit.session(), name, target), step, name) ||
             !edit.accept(accounts.deleteGroup(edit.session(), name), step, name))
             return edit.refusal();

@@ -58,8 +58,6 @@ constexpr ErrorKey listErrors[] = {
 void listFields(Fields& field, MailingList& list) {
     MailingListSettings& s = list.settings;
     originalKeys(field, {"originalUser", "originalDomain"});
-    pathField(field, "filePath", s.file, [&](const std::string& file) { s.file = file; });
-    memberFields(field, list);
     field("isEnabled",                    s.enabled);
     field("user",                         s.name);
     field("triggerText",                  s.triggerText);
@@ -70,6 +68,8 @@ void listFields(Fields& field, MailingList& list) {
     field("useTriggeredFrom",             s.useTriggeredFrom);
     field("triggeredFrom",                s.triggeredFrom);
     field("useSMTPSender",                s.useSMTPSender);
+    pathField(field, "filePath", s.file, MessageId::noMailingListFile, [&](const std::string& file) { s.file = file; });
+    memberFields(field, list);
 
     field("allowAutoAdd",                 s.allowAutoAdd);
     field("useAutoAddSubject",            s.useAutoAddSubject);
@@ -134,8 +134,9 @@ BaseVM postMailingList(RAApi& api) {
     if (!edit.acceptLoaded(list.status(), "Update Mailing List", joinAddress(original, domain))) return edit.refusal();
 
     const std::string formerFile = list->settings.file;
-    (void)fieldsFromForm(form, *list, listFields, Absent::clears);
+    const Status read = fieldsFromForm(form, *list, listFields, Absent::clears);
     const auto save = [&] {
+        if (!read) return AccountChange::refuse(read.error());
         const std::string& file = list->settings.file;
         if (!file.empty() && (formerFile.empty() || realPathOf(file) != realPathOf(formerFile)) &&
             isServerFile(api.server(), file))

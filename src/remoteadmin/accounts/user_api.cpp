@@ -184,7 +184,8 @@ void identityFields(Fields& field, UserEdit& e) {
     field("user", user.name);
     field("domain", e.domain);
     field("inGroup", user.group);
-    pathField(field, "userDirectory", user.dir, [&](const std::string& folder) { user.setDir(folder); });
+    pathField(field, "userDirectory", user.dir, MessageId::invalidAccountDirectory,
+              [&](const std::string& folder) { user.setDir(folder); });
     field.shown("password", [&] { return maskPassword(user.password.str()); });
     field.posted("password", [&](const PostedValue& value) {
         return setPassword(user, unmaskPassword(value.text(), user.password.str()));
@@ -208,7 +209,8 @@ void userFields(Fields& field, UserEdit& e, const Accounts& accounts) {
     signatureFields(field, s.signatures);
     filterFields(field, s.filter);
     cardFields(field, s.personalData.card);
-    field.shown("personalEmail", [&] { return s.personalData.card.getEmailAddress().getAddress(); });  // his own
+    // An account writes its own address on its card, whatever is posted.
+    field.shown("personalEmail", [&] { return s.personalData.card.getEmailAddress().getAddress(); });
     signUpFields(field, "signupOptions", s.personalData);
     addressBookFields(field, s.addressBook, personalContacts, group.maxAddressBookEntries);
     // These two are their owner's alone.

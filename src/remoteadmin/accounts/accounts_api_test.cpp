@@ -1,0 +1,372 @@
+#include "accounts/lists/mailing_list.h"
+#include "accounts/odbc/odbc_access.h"
+#include "accounts/user_edit.h"
+#include "core/files/lock_file.h"
+#include "testing/accounts/test_database.h"
+#include "testing/remoteadmin/test_admin_accounts.h"
+namespace ovx {
+namespace {
+using testing::HasSubstr, testing::Not;
+
+std::string compact(std::string_view json) { return writeCompactJson(parseJson(json).value()); }
+// The texts that the objects of a list have for some keys: "a/1 b/2 ".
+std::string column(const std::string& list, std::initializer_list<std::string_view> keys) {
+    std::string all;
+    const PostedValue rows(list);
+    for (const JsonValue* row : rows.items()) {
+        for (const std::string_view key : keys) all += row->get(key).asText(writeCompactJson(row->get(key))) + "/";
+        all.back() = ' ';
+    }
+    return all;
+}
+const std::string details = R"("firstName":"1","surname":"2","company":"3","department":"4","street":"5","city":"6",
+    "state":"7","postcode":"8","country":"DE","telephone":"9","description":"é")";
+
+TEST_F(AdminAccountsTest, EveryKeyIsStoredAndPostingItBackChangesNoFile) {
+    struct Record {
+        std::string path;
+        std::size_t keys;
+        Form query;
+        Texts original, given;  // all other keys get a value that is their own
+    };
+    write("answer.txt", "Away");
+    // clang-format off
+    const Record records[] = {
+        {"domain", 25, {{"domain", "c.com"}}, {{"originalDomain", "c.com"}},
+         {{"domain", "c.com"}, {"mode", "backup"}, {"domainDir", "one\\;two\\"}, {"domainAdmins", R"(["b","a"])"},
+          {"multiDomainAdmin", R"(["a.com"])"}}},
+        {"group", 46, {{"group", "all"}}, {{"originalGroup", "all"}},
+         {{"group", "all"}, {"isDefault", "false"}, {"defaultDirs", "B\nA"}, {"sharedAddressBooks", R"(["x"])"}}},
+        {"sharedaddressbook", 4, {{"name", "book"}}, {{"originalName", "book"}},
+         {{"name", "book"}, {"entries", compact(R"([{"commonName":"Zoë","email":"z@x.org",)" + details + "}]")},
+          {"groups", compact(R"([{"commonName":"G","description":"d","members":["nobody","Zoë"]}])")}}},
+        {"mailinglist", 46, {{"domain", "a.com"}, {"mailinglist", "news"}}, {{"originalUser", "news"}, {"originalDomain", "A.com"}},
+         {{"user", "news"}, {"domain", "a.com"}, {"addresses", R"(["a@x.org","B@x.org"])"}, {"groups", R"(["staff"])"},
+          {"domains", R"(["b.com"])"}, {"notifyAddresses", R"(["n@x.org","####ADMINEMAIL####"])"},
+          {"notifyBody", "one\r\ntwo"}, {"filePath", root + "its.ini"}}},
+        {"user", 73, {{"domain", "a.com"}, {"user", "bob"}}, {{"originalUser", "bob"}, {"originalDomain", "a.com"}},
+         {{"user", "bob"}, {"domain", "a.com"}, {"inGroup", "staff"}, {"userDirectory", root + "his\\"}, {"language", "de"},
+          {"isEnabled", "true"}, {"personalEmail", "bob@a.com"}, {"sendReadReceiptMode", "2"}, {"maxCustomFilters", "20"},
+          {"sendReadReceiptModes", R"(["sendReadReceiptModeAsk","sendReadReceiptModeNever","sendReadReceiptModeAlways"])"},
+          {"blockListAddresses", "[]"}, {"pop3Retrievals", "[]"}, {"autoResponseMessageFile", "answer.txt"},
+          {"aliasAddresses", R"(["me@a.com"])"}, {"webMailDefaultFrom", "me@a.com"}, {"newEmailSignature", "--\r\nBob"},
+          {"redirectionAddresses", R"(["r@x.org"])"}, {"signupOptions", R"([{"name":"age","value":"7"}])"},
+          {"customFilters", R"([{"fromAddress":"f","ifSubjectContains":false,"intoDir":"D","subjectContains":"s","useIntoDir":true}])"},
+          {"addressBookEntries", compact(R"([{"displayName":"Zoë","emailAddress":"z@x.org",)" + details + "}]")},
+          {"addressBookGroups", compact(R"([{"description":"d","displayName":"G","names":["Zoë"]}])")}}},
+    };
+    // clang-format on
+    for (const auto& [path, keys, query, original, given] : records) {
+        Texts form = given;
+        const AdminReply fresh = admin.get(path);
+        EXPECT_EQ(fresh.data().size(), keys) << path;
+        for (const auto& [key, value] : fresh.data().members())
+            form.emplace(key, key.starts_with("original") ? ""
+                              : value.isBool()            ? (value.asBool() ? "false" : "true")
+                              : value.isNumber()          ? uintToString(form.size() + 3)
+                                                          : key + "@x.org");
+        ASSERT_EQ(told(admin.post(path, {form.begin(), form.end()})), "saved") << path;
+        ASSERT_TRUE(admin.post("reinitialise")["success"].asBool());
+        if (form.contains("password")) form["password"] = "**********";
+        for (const auto& [key, text] : textsOf(admin.get(path, query)))
+            EXPECT_EQ(text, form[key]) << path << " " << key;
+
+        const Texts before = files();
+        EXPECT_EQ(change(path, query, original), "saved") << path;
+        EXPECT_EQ(changedSince(before), "") << path;
+    }
+    EXPECT_TRUE(accounts.logIn("TEST", "bob@a.com", "password@x.org", true));
+}
+
+TEST_F(AdminAccountsTest, ANewRecordGetsThePlaceOfItsName) {
+    EXPECT_EQ(admin.get("domain")["domainDir"].asText() + admin.get("domain")["backupAllowUsersFile"].asText(), "");
+    EXPECT_EQ(user("")["userDirectory"], "");
+    EXPECT_EQ(admin.get("mailinglist", {{"domain", "a.com"}})["filePath"].asText(), "");
+
+    EXPECT_EQ(accounts.getDomain("b.com")->backupAllowUsersFile, root + "b.com\\backupuserlist.txt");
+    EXPECT_EQ(user("ann")["userDirectory"], root + "a.com\\ann\\");
+    EXPECT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}}), "saved");
+    EXPECT_TRUE(files().contains("a.com\\news.ini"));
+
+    EXPECT_EQ(
+        told(admin.post("domain", {{"originalDomain", "B.com"}, {"domainDir", "x/y; X\\Y\\;;z"}, {"mode", "Alias"}})),
+        "saved");
+    EXPECT_EQ(accounts.getDomain("b.com")->dirs.join(), "x\\y\\;z\\");
+    EXPECT_TRUE(accounts.getDomain("b.com")->enabled && accounts.getDomain("b.com")->isStandard());
+}
+
+TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
+    ASSERT_EQ(addUser("bob", {{"aliasAddresses", R"(["info@a.com"])"}}), "saved");
+    for (const char* domain : {"a.com", "b.com"})
+        ASSERT_EQ(change("mailinglist", {{"domain", domain}}, {{"user", "news"}}), "saved");
+    ASSERT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "first"}}), "saved");
+    ASSERT_EQ(addUser("bob", {{"domain", "b.com"}, {"password", "other"}}), "saved");
+    ASSERT_EQ(told(admin.post("sharedaddressbook", {{"name", "book"}})), "saved");
+    const Texts before = files();
+    const auto post = [&](std::string_view path, const Form& form) { return told(admin.post(path, form)); };
+    const auto list = [&](const Texts& changes) { return change("mailinglist", {{"domain", "a.com"}}, changes); };
+    const auto news = [&](Texts changes) {
+        changes.merge(Texts{{"originalUser", "news"}, {"originalDomain", "a.com"}});
+        return change("mailinglist", {{"domain", "a.com"}, {"mailinglist", "news"}}, changes);
+    };
+    const std::string tooLong(51, 'p');
+    // clang-format off
+    const std::pair<std::string, std::string> cases[] = {
+        {post("domain", {{"domain", "A.COM"}}),                                      "errorDomainAlreadyExists"},
+        {post("domain", {{"domain", "../up"}}),                                      "errorDomainInvalidName"},
+        {post("domain", {{"domain", ".."}}),                                         "errorDomainInvalidName"},
+        {post("domain", {{"originalDomain", "a.com"}, {"domainDir", ""}}),           "errorDomainNoDir"},
+        {post("domain", {{"domain", "c.com"}, {"useDomainAdmins", "true"}, {"domainAdmins", "{"}}), "errorDomainInvalidDomainAdmins"},
+        {post("domain", {{"domain", "c.com"}, {"domainDir", root + "c\n"}}),         "errorDomainNoDir"},
+        {post("domain", {{"originalDomain", "c.com"}}),                              "errorLoadFailed"},
+        {post("group", {{"originalGroup", "<default>"}, {"group", "all"}}),          "errorGroupCannotRenameDefault"},
+        {post("group", {{"group", "a\r\nb"}}),                                       "errorGroupInvalidName"},
+        {post("groups", {{"names", R"(["staff"])"}, {"moveUsersToGroup", "STAFF"}}), "errorSaveFailed"},
+        {post("groups", {{"names", R"(["staff"])"}, {"moveUsersToGroup", "none"}}),  "errorSaveFailed"},
+        {addUser("ANN"),                                                             "errorUserAlreadyExists"},
+        {addUser("info"),                                                            "errorUserAlreadyExistsAsAlias"},
+        {addUser("a/b"),                                                             "errorUserInvalidName"},
+        {addUser(".."),                                                              "errorUserInvalidName"},
+        {addUser("eve", {{"password", tooLong}}),                                    "errorUserInvalidPass"},
+        {addUser("eve", {{"password", "**********"}}),                               "errorUserInvalidPass"},
+        {addUser("eve", {{"inGroup", ""}}),                                          "errorUserNoneExistsGroup"},
+        {addUser("ann", {{"domain", "b.com"}}),                                      "errorUserAlreadyExistsWithSamePass"},
+        {addUser("eve", {{"userDirectory", root + "e\tve"}}),                        "errorUserInvalidDir"},
+        {changeUser("ann", {{"userDirectory", ""}}),                                 "errorUserInvalidDir"},
+        {changeUser("ann", {{"userDirectory", root + "a.com"}}),                     "errorUserInvalidDir"},
+        {changeUser("ann", {{"userDirectory", "config/accounts/a.com/bob"}}),        "errorUserInvalidDir"},
+        {changeUser("ann", {{"aliasAddresses", R"(["news@a.com"])"}}),               "errorUserAliasAlreadyExistsAsMailingList"},
+        {changeUser("ann", {{"originalDomain", ""}}),                                "errorLoadFailed"},
+        {post("wizarduser", {{"domain", "a.com"}, {"user", "eve"}, {"password", tooLong}}), "errorWizardUserInvalidPass"},
+        {post("wizarduser", {{"domain", "c.com"}, {"user", "eve"}, {"password", "p"}}),     "errorWizardUserDomainNotExist"},
+        {post("users/move", {{"names", "ann,bob"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}),  "errorSaveFailed"},
+        {post("users/move", {{"names", "ann, bob"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}), "errorLoadFailed"},
+        {post("user/clone", {{"sourceUser", "ann"}, {"sourceDomain", "a.com"}, {"user", "bob"}, {"domain", "a.com"}}), "errorSaveFailed"},
+        {list({{"user", "..\\up"}}),                                                 "errorMailingListInvalidName"},
+        {list({{"user", "news"}}),                                                   "errorMailingListAlreadyExists"},
+        {list({{"user", "x"}, {"domain", "c.com"}}),                                 "errorMailingListNoneExistsDomain"},
+        {list({{"user", "x"}, {"filePath", "config/mailserver.ini"}}),               "errorMailingListInvalidFile"},
+        {news({{"filePath", root + "a.com\\ann\\personal.ini"}}),                    "errorMailingListInvalidFile"},
+        {news({{"filePath", root + "news\r.ini"}}),                                  "errorMailingListInvalidFile"},
+        {news({{"filePath", ""}}),                                                   "errorMailingListInvalidFile"},
+        {news({{"domain", "b.com"}}),                                                "errorLoadFailed"},
+        {post("mailinglists/move", {{"names", "first,news"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}), "errorSaveFailed"},
+        {post("sharedaddressbook", {{"name", "BOOK"}}),                              "errorSharedAddressBookAlreadyExists"},
+    };
+    // clang-format on
+    for (std::size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].first, cases[i].second) << "case " << i;
+    EXPECT_EQ(changedSince(before), "a.com\\ann\\config.ini ");  // it counts saves: she was moved, and moved back
+    EXPECT_EQ(users() + users("b.com"), "ann/<Default> bob/<Default> bob/<Default> ");
+    EXPECT_TRUE(accounts.mailingListExists("first", "a.com"));
+    EXPECT_FALSE(accounts.isEditLockHeld());
+}
+
+TEST_F(AdminAccountsTest, SaysWhenAnotherProcessEdits) {
+    LockFileGateway other(root + "editsync");
+    ASSERT_TRUE(other.acquire({}));
+    EXPECT_EQ(told(admin.post("domains/delete", {{"names", R"(["a.com"])"}})), "locked");
+    EXPECT_EQ(told(admin.post("users/delete", {{"domain", "a.com"}, {"names", "ann"}})), "errorSaveFailed");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Delete Users], Details=[a.com], Error=[Unable to lock"));
+    EXPECT_EQ(users(), "ann/<Default> ");
+}
+
+TEST_F(AdminAccountsTest, MovesClonesAndDeletes) {
+    const auto post = [&](std::string_view path, const Form& form) { return told(admin.post(path, form)); };
+    EXPECT_EQ(
+        post("wizarduser",
+             {{"domain", "a.com"}, {"user", "bob"}, {"password", "p"}, {"inGroup", "staff"}, {"townCity", "Bonn"}}),
+        "saved");
+    write(root + "a.com\\bob\\Inbox\\1_0_a.txt", "Subject: His\r\n\r\nText\r\n");
+    EXPECT_EQ(
+        post("user/clone", {{"sourceUser", "bob"}, {"sourceDomain", "a.com"}, {"user", "eve"}, {"domain", "a.com"}}),
+        "saved");
+    EXPECT_EQ(user("eve")["townCity"], "Bonn");
+    EXPECT_TRUE(files().contains("a.com\\eve\\Inbox\\1_0_a.txt"));
+    EXPECT_EQ(users(), "ann/<Default> bob/staff eve/<Default> ");
+    EXPECT_EQ(admin.get("users", {{"domain", "a.com"}, {"group", "STAFF"}})["users"].size(), 1u);
+
+    EXPECT_EQ(post("users/move",
+                   {{"names", ",ann,,bob"}, {"domain", "a.com"}, {"targetDomain", "b.com"}, {"targetGroup", "staff"}}),
+              "saved");
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Move Users], Details=[a.com/ -> b.com/staff (2 moved)]"));
+    EXPECT_EQ(post("groups/delete", {{"names", R"(["<DEFAULT>", 7, "staff", "none"])"}}), "saved");
+    EXPECT_EQ(users("b.com"), "ann/<Default> bob/<Default> ");
+
+    EXPECT_EQ(post("users", {{"domain", "b.com"}, {"names", "ann,none,"}, {"deleteFiles", "1"}}), "");
+    EXPECT_THAT(log(), HasSubstr("Details=[b.com (2 deleted)]"));
+    EXPECT_TRUE(platform::folderExists(root + "a.com\\ann"));
+
+    EXPECT_EQ(
+        change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}, {"addresses", R"(["a@x.org", "no", 7])"}}),
+        "saved");
+    EXPECT_EQ(post("mailinglists/move", {{"names", "news"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}), "saved");
+    EXPECT_EQ(admin.get("mailinglist", {{"domain", "b.com"}, {"mailinglist", "news"}})["addresses"].asText(),
+              R"(["a@x.org"])");
+    EXPECT_EQ(post("mailinglists/delete", {{"domain", "b.com"}, {"names", "news"}, {"deleteFiles", "true"}}), "");
+    EXPECT_FALSE(files().contains("a.com\\news.ini"));
+
+    EXPECT_EQ(post("domains", {{"names", R"(["a.com", null, "b.com"])"}, {"deleteFiles", "TRUE"}}), "saved");
+    EXPECT_FALSE(platform::folderExists(root + "a.com\\bob") || platform::folderExists(root + "a.com\\eve"));
+    EXPECT_EQ(admin.get("domains").text(), R"({"data":{"domains":[]}})");
+    EXPECT_THAT(read(root + "users.ini"), Not(HasSubstr("user=")));
+}
+
+TEST_F(AdminAccountsTest, OffersAUsersFolders) {
+    const auto folders = [&](const std::string& name) {
+        return writeCompactJson(admin.get("user/directories", {{"domain", "a.com"}, {"user", name}})["directories"]);
+    };
+    EXPECT_EQ(folders("ann"), R"(["Archive","Deleted","Drafts","Inbox","Junk E-mail","Sent"])");
+    EXPECT_EQ(folders("none"), R"(["Inbox","Archive","Sent","Deleted","Drafts","Junk E-mail"])");
+    admin.post("group", {{"originalGroup", "<Default>"}, {"defaultDirs", "B\r\ninbox\r\n"}, {"permanentDirs", "A\nb"}});
+    EXPECT_EQ(folders(""), R"(["Inbox","B","A"])");
+}
+
+TEST_F(AdminAccountsTest, LimitsAreThePostedGroupsAndRefuseOnlyAdditions) {
+    const auto setLimits = [&](const std::string& most) {
+        admin.post("group", {{"originalGroup", "staff"},
+                             {"maxAddressBookEntries", most},
+                             {"maxCustomFilters", most},
+                             {"maxRedirectionEntries", most}});
+    };
+    const auto post = [&](int first, int last) {
+        JsonValue contacts, filters, addresses;
+        for (int i = first; i <= last; ++i) {
+            const std::string address = intToString(i, 3) + "@x.org";
+            contacts.append(JsonValue::Object{{"displayName", address}, {"emailAddress", address}});
+            filters.append(JsonValue::Object{{"subjectContains", address}});
+            addresses.append(address);
+        }
+        return changeUser("ann", {{"inGroup", "staff"},
+                                  {"addressBookEntries", writeCompactJson(contacts)},
+                                  {"customFilters", writeCompactJson(filters)},
+                                  {"redirectionAddresses", writeCompactJson(addresses)}});
+    };
+    setLimits("250");
+    EXPECT_EQ(post(10, 300), "saved");
+    Texts stored = user("ann");
+    for (const char* key : {"addressBookEntries", "customFilters", "redirectionAddresses"})
+        EXPECT_EQ(PostedValue(stored[key]).items().size(), 250u) << key;
+
+    setLimits("5");
+    stored["maxCustomFilters"] = "5";
+    EXPECT_EQ(post(0, 300), "saved");
+    EXPECT_EQ(user("ann"), stored);
+}
+
+TEST_F(AdminAccountsTest, WhatAFormDoesNotShowStays) {
+    write(root + "a.com\\ann\\delivery.ini", "{ filter\r\n{ blocklist\r\n-=*@spam.org\r\n}\r\n}\r\n");
+    EXPECT_EQ(
+        changeUser("ann", {{"spamFilterEnabled", "true"}, {"blockListAddresses", "[]"}, {"sendReadReceiptMode", "1"}}),
+        "saved");
+    EXPECT_EQ(changeUser("ann", {{"sendReadReceiptMode", "7"}, {"autoResponseMessageText", "a\nb\r\r\nc\r"}}), "saved");
+    const AccountSettings settings = accounts.getUser("ann", "a.com")->settings;
+    EXPECT_TRUE(settings.filter.blockList.contains("*@spam.org"));
+    EXPECT_EQ(settings.options.sendReadReceiptMode.value, 1u);
+    EXPECT_EQ(settings.autoResponses.body.str(), "a\r\nb\r\nc");
+}
+
+TEST_F(AdminAccountsTest, MergesContactsByTheirNames) {
+    write(root + "addressbooks.ini",
+          "{ -\r\nname=book\r\n{ book\r\n"
+          "{ -\r\ncommonname=Zo\xEB\r\nuserid=z\r\ndomaincomponent=x.org\r\n}\r\n"
+          "{ -\r\ncommonname=Al\r\nuserid=al\r\ndomaincomponent=x.org\r\n}\r\n"
+          "{ -\r\ncommonname=Gone\r\nuserid=gone\r\ndomaincomponent=x.org\r\n}\r\n"
+          "{ -\r\nisgroup=1\r\ncommonname=All\r\n{ entries\r\n-=Gone\r\n-=Zo\xEB\r\n}\r\n}\r\n}\r\n}\r\n");
+    const auto after = [&](Form form) {
+        form.insert(form.end(), {{"originalName", "book"}, {"name", "book"}});
+        EXPECT_EQ(told(admin.post("sharedaddressbook", form)), "saved");
+        Texts book = textsOf(admin.get("sharedaddressbook", {{"name", "book"}}));
+        return column(book["entries"], {"commonName", "email"}) + column(book["groups"], {"commonName", "members"});
+    };
+    EXPECT_EQ(after({{"entries", "[{"}, {"groups", "{}"}}),
+              R"(Al/al@x.org Gone/gone@x.org Zoë/z@x.org All/["Gone","Zo\u00eb"] )");
+    EXPECT_EQ(
+        after({{"entries", R"([{"commonName":"zoë","email":"new@x.org"}, {"commonName":"al","email":"none"}, 7, null,
+                                     {"commonName":"Bo","email":"1@x.org"}, {"commonName":" BO","email":"2@x.org"},
+                                     {"commonName":"all","email":"3@x.org"}])"}}),
+        R"(Al/al@x.org BO/2@x.org zoë/new@x.org All/["zo\u00eb"] )");
+    EXPECT_EQ(
+        after({{"groups", R"([{"commonName":"al"}, {"commonName":"New","members":["x",1,"X"]}])"}, {"entries", "[]"}}),
+        R"(al/[] New/["x"] )");
+    EXPECT_EQ(told(admin.post("sharedaddressbooks/delete", {{"names", R"(["BOOK"])"}})), "saved");
+    EXPECT_EQ(admin.get("sharedaddressbook", {{"name", "book"}}).error(), "errorLoadFailed");
+}
+
+TEST_F(AdminAccountsTest, ProposesUsersAsContacts) {
+    addUser("bob", {{"inGroup", "staff"}, {"firstName", "Robert"}, {"townCity", "Bonn"}});
+    addUser("eve", {{"domain", "b.com"}, {"commonName", "Eva"}});
+    const auto proposed = [&](const Form& form) {
+        return column(admin.post("sharedaddressbook/addusers", form)["entries"].asText(),
+                      {"commonName", "email", "city"});
+    };
+    EXPECT_EQ(proposed({}), "ann/ann@a.com/ bob/bob@a.com/ Eva/eve@b.com/ ");
+    EXPECT_THAT(log(), HasSubstr("Details=[all domains/all groups (3 candidates)]"));
+    EXPECT_EQ(proposed({{"noCommonNameAction", "SKIP"}}), "Eva/eve@b.com/ ");
+    EXPECT_EQ(proposed({{"domain", "a.com"}, {"noCommonNameAction", "givenname"}, {"useAllDetails", "true"}}),
+              "Robert/bob@a.com/Bonn ");
+    EXPECT_EQ(proposed({{"group", "staff"}}), "bob/bob@a.com/ ");
+}
+
+TEST_F(AdminAccountsTest, AnAccountThatCannotBeWrittenIsAnError) {
+    ASSERT_TRUE(createFolderPath("blocked\\personal.ini"));
+    EXPECT_EQ(addUser("bob", {{"userDirectory", "blocked"}}), "errorSaveFailed");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Create User], Details=[bob@a.com (minor update failure: Account"));
+    EXPECT_EQ(users(), "ann/<Default> ");
+
+    const UnreachableFolder unreadable(root + "a.com\\ann\\Inbox");
+    EXPECT_EQ(
+        told(admin.post("user/clone",
+                        {{"sourceUser", "ann"}, {"sourceDomain", "a.com"}, {"user", "eve"}, {"domain", "a.com"}})),
+        "errorSaveFailed");
+    EXPECT_EQ(users(), "ann/<Default> ");
+    EXPECT_FALSE(platform::folderExists(root + "a.com\\eve"));
+}
+
+TEST_F(AdminAccountsTest, WorksWithUsersInADatabaseAndTellsWhenThatRefuses) {
+    const TestDatabase database;
+    MailServerSettings settings = *server.getSettings<MailServerSettings>();
+    database.describeIn(settings);
+    settings.useODBC = true;
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ASSERT_TRUE(server.updateSettings(settings));
+    const auto post = [&](std::string_view path, const Form& form) { return told(admin.post(path, form)); };
+    const auto stored = [&] {
+        Accounts::Errors errors;
+        EXPECT_TRUE(accounts.load(errors));
+        return users() + "| " + users("b.com");
+    };
+    for (const char* name : {"bob", "eve", "sam", "tom"})
+        EXPECT_EQ(addUser(name, {{"inGroup", "staff"}, {"aliasAddresses", "[\"" + std::string(name) + "@x.org\"]"}}),
+                  "saved");
+    EXPECT_EQ(post("users/move", {{"names", "eve"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}), "saved");
+    EXPECT_EQ(post("users/delete", {{"names", "sam,tom"}, {"domain", "a.com"}, {"deleteFiles", "true"}}), "");
+    EXPECT_EQ(stored(), "bob/staff | eve/<Default> ");
+
+    // An open edit keeps the users that were read; the table is gone for all that follows.
+    Accounts::Errors errors;
+    EditHandle reading = accounts.beginEdit(true, errors);
+    MailServerSettings refusing = settings;
+    refusing.odbcTable = "NOSUCH";
+    server.getContext().general.set(refusing);
+    const std::string registry = read(root + "aliases.ini") + read(root + "domains.ini") + read(root + "groups.ini");
+    const std::string refusals[] = {
+        addUser("new"),
+        changeUser("bob", {{"user", "rob"}, {"townCity", "Bonn"}}),
+        changeUser("bob", {{"userDirectory", "elsewhere"}}),
+        post("users/move", {{"names", "bob"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}),
+        post("user/clone", {{"sourceUser", "bob"}, {"sourceDomain", "a.com"}, {"user", "new"}, {"domain", "a.com"}}),
+        post("users/delete", {{"names", "bob"}, {"domain", "a.com"}, {"deleteFiles", "true"}}),
+        post("domain", {{"originalDomain", "a.com"}, {"domain", "c.com"}}),
+        post("domains/delete", {{"names", R"(["a.com"])"}, {"deleteFiles", "true"}}),
+        post("group", {{"originalGroup", "staff"}, {"group", "crew"}}),
+        post("groups/delete", {{"names", R"(["staff"])"}})};
+    EXPECT_THAT(refusals, testing::Each("errorSaveFailed"));
+    EXPECT_EQ(users() + "| " + users("b.com"), "bob/staff | eve/<Default> ");
+    EXPECT_EQ(user("bob")["aliasAddresses"] + user("bob")["townCity"], R"(["bob@x.org"])");
+    EXPECT_EQ(read(root + "aliases.ini") + read(root + "domains.ini") + read(root + "groups.ini"), registry);
+    EXPECT_TRUE(platform::folderExists(root + "a.com\\bob"));
+    EXPECT_FALSE(platform::folderExists(root + "a.com\\new") || platform::folderExists("elsewhere"));
+}
+
+}  // namespace
+}  // namespace ovx
