@@ -75,9 +75,15 @@ interface DialogProps {
     children: ComponentChildren;
 }
 
+/** Browsers begin at the body itself where it scrolls. */
+function focusFirstField(dialog: HTMLDialogElement) {
+    if (document.activeElement?.matches(".dialog-body"))
+        dialog.querySelector<HTMLElement>(":is(input, select, textarea):enabled")?.focus();
+}
+
 export function Dialog({ title, wide, onCancel, onSubmit, buttons, children }: DialogProps) {
     return (
-        <Modal label={title} class={classes("dialog", wide && "wide")} onCancel={onCancel}>
+        <Modal label={title} class={classes("dialog", wide && "wide")} onCancel={onCancel} onOpen={focusFirstField}>
             <form
                 noValidate
                 onSubmit={(event) => {
@@ -110,8 +116,8 @@ export async function confirm({ title, text, action, cancel = "Cancel", danger }
             onSubmit={() => close(true)}
             buttons={
                 <>
-                    <Button label={cancel} onClick={() => close()} />
-                    <Button label={action} look={danger ? "danger" : "primary"} submit autofocus />
+                    <Button label={cancel} autofocus={danger} onClick={() => close()} />
+                    <Button label={action} look={danger ? "danger" : "primary"} submit autofocus={!danger} />
                 </>
             }
         >

@@ -89,7 +89,7 @@ export function List<R>(props: ListProps<R>) {
         );
     return (
         <div class="list">
-            <div class="list-tools">
+            <div class={classes("list-tools", actions && selected.length > 0 && "acting")}>
                 {textOf && <SearchBox label={`Filter ${label.toLowerCase()}`} value={filter} onInput={setFilter} />}
                 {tools}
                 <span class="list-count" role="status">

@@ -21,6 +21,6 @@ export function Avatar({ name, address }: Address) {
         .slice(0, 2)
         .map((word) => [...word][0])
         .join("");
-    const hue = [...address.toLowerCase()].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) % 3607, 0) % 360;
+    const hue = [...address.toLowerCase()].reduce((sum, letter) => (sum * 137 + letter.charCodeAt(0)) % 65521, 0) % 360;
     return <span class="avatar" style={{ "--hue": hue }} data-initials={initials.toUpperCase()} aria-hidden="true" />;
 }

@@ -151,7 +151,7 @@ export function Contacts() {
                             cell: (contact) => (
                                 <Button
                                     label={`Write to ${contact.displayName}`}
-                                    icon="edit"
+                                    icon="mail"
                                     iconOnly
                                     onClick={writeTo([contact.emailAddress])}
                                 />
@@ -162,7 +162,7 @@ export function Contacts() {
                         <>
                             <Button
                                 label="Write"
-                                icon="edit"
+                                icon="mail"
                                 onClick={writeTo(selected.map((contact) => contact.emailAddress))}
                             />
                             <DeleteButton

@@ -239,7 +239,7 @@ export function BlockedSenders() {
             title="Blocked senders"
             actions={
                 <Button
-                    label="Block a sender"
+                    label="Add"
                     icon="add"
                     look="primary"
                     disabled={!load.data?.canAddBlockListAddress}

@@ -41,8 +41,8 @@ const table: Table<Values> = [
     { key: "draftsFolder", label: "Folder for drafts", kind: folderKind, ...below("useDraftsFolder") },
     { key: "useDeletedFolder", label: "Keep deleted messages", kind: toggle, hint: "Otherwise they are gone for good at once." },
     { key: "deletedFolder", label: "Folder for deleted messages", kind: folderKind, ...below("useDeletedFolder") },
-    { key: "useAutoDeleteDays", label: "Delete old messages automatically", kind: toggle },
-    { key: "autoDeleteDays", label: "When they are older than", kind: number({ unit: "days", min: 1 }), ...below("useAutoDeleteDays") },
+    { key: "useAutoDeleteDays", label: "Clear old messages out of that folder", kind: toggle, enabled: "useDeletedFolder", indent: true },
+    { key: "autoDeleteDays", label: "When they are older than", kind: number({ unit: "days", min: 1 }), indent: true, enabled: (values) => values.useDeletedFolder && values.useAutoDeleteDays },
 
     ...forwardingRows<Values>("redirectTo", ";", "useCycleAddresses"),
 

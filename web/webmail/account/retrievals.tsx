@@ -84,7 +84,7 @@ export function Retrievals() {
                         <Button label="Fetch now" icon="refresh" onClick={fetchFromOtherMailboxes} />
                     )}
                     <Button
-                        label="Add a mailbox"
+                        label="Add"
                         icon="add"
                         look="primary"
                         disabled={!load.data?.canAdd}

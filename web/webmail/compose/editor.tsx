@@ -63,6 +63,8 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
     const [editor, setEditor] = useState<Squire>();
     const [path, setPath] = useState<string[]>([]);
     const shown = useRef<string>();
+    /** What was last put in, and what the editor made of it: that is no change. */
+    const given = useRef({ value: "", tidied: "" });
     const latest = useRef({ onChange, storePicture });
     latest.current = { onChange, storePicture };
 
@@ -78,7 +80,9 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
         const made = new Squire(element, { sanitizeToDOMFragment: sanitize });
         made.addEventListener("input", () => {
             const blank = !element.textContent.trim() && !element.querySelector("img, hr");
-            latest.current.onChange((shown.current = blank ? "" : made.getHTML()));
+            const html = made.getHTML();
+            shown.current = html === given.current.tidied ? given.current.value : blank ? "" : html;
+            latest.current.onChange(shown.current);
         });
         made.addEventListener("pathChange", () =>
             setPath(styles.map(([, , tag]) => tag).filter((tag) => made.hasFormat(tag))),
@@ -91,7 +95,10 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
         return () => made.destroy();
     }, []);
     useLayoutEffect(() => {
-        if (editor && value !== shown.current) editor.setHTML((shown.current = value));
+        if (editor && value !== shown.current) {
+            given.current = { value, tidied: editor.setHTML(value).getHTML() };
+            shown.current = value;
+        }
         root.current!.toggleAttribute("data-paper", [...root.current!.children].some(hasOwnColours));
     }, [editor, value]);
 

@@ -35,6 +35,9 @@ function entriesOf(book?: AddressBook): Entry[] {
     return [...contacts, ...groups.filter(({ addresses }) => addresses.length > 0)];
 }
 
+const beginsWord = (words: string, start: string) =>
+    [" ", ".", "@", "-", "_"].some((gap) => ` ${words}`.includes(gap + start));
+
 const findEntry = (entries: Entry[], name: string) =>
     entries.find((entry) => entry.name.toLowerCase() === name.trim().toLowerCase());
 
@@ -67,9 +70,10 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
             const [active, setActive] = useState(0);
             const element = useRef<HTMLInputElement>(null);
             const wanted = text.trim().toLowerCase();
-            // A whole address is meant as it is typed, even where it is a part of a contact's.
+
             const matches = (entry: Entry) =>
-                entry.words.includes(wanted) && !entry.addresses.every((address) => value.includes(address));
+                beginsWord(entry.words, wanted) && !entry.addresses.every((address) => value.includes(address));
+            // A whole address is meant as it is typed, even where it is a part of a contact's.
             const offered =
                 wanted && active >= 0 && !/@.+\.\w\w/.test(wanted) ? entries.filter(matches).slice(0, 7) : [];
             useLayoutEffect(() => setActive(0), [text]);

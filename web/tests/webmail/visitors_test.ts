@@ -1,0 +1,118 @@
+import assert from "node:assert/strict";
+import { button, checkAccessibility, field, journey, link, told } from "../browser";
+import { waitUntil } from "../server";
+import { expectFilledIn, expectPictures, fillIn, logIn, logOut, row, usual } from "./webmail";
+
+const signUps = {
+    enableautosignups: true,
+    signupdomains: { "-": [{ domain: "example.org", useonlyvisibleondomain: false, onlyvisibleondomain: "" }] },
+};
+const newAccount = {
+    "User name": "cleo",
+    Password: "first",
+    "Password again": "first",
+    "Security question": "First pet?",
+    Answer: "Rex",
+};
+
+journey(
+    "a visitor signs up, forgets the password and resets it",
+    {
+        ...usual,
+        settings: {
+            webmail: {
+                ...signUps,
+                useantibotgraphiconsignup: false,
+                usesendwelcomemail: true,
+                userequiredsignupfields: true,
+                requiredsignupfields: "postcode;country;hobby",
+            },
+        },
+    },
+    async (page) => {
+        await page.goto("/");
+        await link(page, "Create an account").click();
+        await fillIn(page, {
+            ...newAccount,
+            "User name": "bob",
+            "First name": "Cleo",
+            "Postal code": "1011",
+            Country: "Norway",
+        });
+        await button(page, "Create account").click();
+        await page.locator("[name=hobby][aria-invalid=true]:focus").waitFor();
+        await checkAccessibility(page);
+        await fillIn(page, { Hobby: "Chess" });
+        await button(page, "Create account").click();
+        await page.getByText("This name may be taken").waitFor();
+        await fillIn(page, { "User name": "cleo" });
+        await button(page, "Create account").click();
+        await row(page, "Welcome").waitFor();
+        await logOut(page);
+
+        await checkAccessibility(page);
+        await link(page, "Forgot your password?").click();
+        await page.getByRole("heading", { name: "Reset your password" }).waitFor();
+        await fillIn(page, { "Email address": "cleo@example.org" });
+        await button(page, "Continue").click();
+        await fillIn(page, {
+            "First pet?": "rex",
+            "Postal code": "1011",
+            "New password": "second",
+            "New password again": "second",
+        });
+        await checkAccessibility(page);
+        await button(page, "Change password").click();
+        await told(page, "Your password is changed");
+
+        await fillIn(page, { "Email address": "cleo@example.org", Password: "first" });
+        await button(page, "Log in").click();
+        await page.getByRole("alert").getByText("The address or the password is wrong.").waitFor();
+        await logIn(page, "cleo", "second");
+    },
+);
+
+journey(
+    "a refused captcha is replaced, and the form keeps what was typed",
+    {
+        ...usual,
+        settings: { webmail: { ...signUps, useantibotgraphiconlogin: true } },
+    },
+    async (page) => {
+        const forms = [
+            ["/signup", "Create account", newAccount],
+            ["/", "Log in", { "Email address": "ann@example.org", Password: "secret" }],
+        ] as const;
+        page.on("dialog", (question) => question.accept());
+        for (const [address, action, values] of forms) {
+            await page.goto(address);
+            await fillIn(page, { ...values, "Characters in the picture": "wrong" });
+            await expectPictures(page.locator(".captcha"), 1);
+            const source = () => page.locator(".captcha img").getAttribute("src");
+            const first = await source();
+            await button(page, action).click();
+            await page.locator("[name=securityCode][aria-invalid=true]").waitFor();
+            await waitUntil("another captcha", async () => (await source()) !== first);
+            await expectPictures(page.locator(".captcha"), 1);
+            await expectFilledIn(page, { ...values, "Characters in the picture": "" });
+            await checkAccessibility(page);
+        }
+    },
+);
+
+journey(
+    "the login offers the domains, and leads to the page that was asked for",
+    {
+        ...usual,
+        settings: { webmail: { usedomainlistonlogin: true } },
+    },
+    async (page) => {
+        await page.goto("/mail?folder=Sent");
+        await fillIn(page, { "User name": "ann", Domain: "example.org", Password: "secret" });
+        assert.equal(await link(page, "Create an account").count(), 0);
+        await field(page, "Password").press("Enter");
+        await page.getByRole("heading", { name: "Sent" }).waitFor();
+        await page.reload();
+        await page.getByRole("heading", { name: "Sent" }).waitFor();
+    },
+);

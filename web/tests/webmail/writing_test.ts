@@ -1,0 +1,234 @@
+import assert from "node:assert/strict";
+import fs from "node:fs";
+import type { Page } from "playwright-core";
+import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
+import {
+    answer,
+    arrived,
+    body,
+    editor,
+    expectPictures,
+    expectSubjects,
+    filePart,
+    fillIn,
+    holds,
+    mail,
+    multipart,
+    openFolder,
+    pickFile,
+    picture,
+    picturePart,
+    receive,
+    row,
+    textPart,
+    usual,
+    visit,
+} from "./webmail";
+
+const original = mail(
+    "Plans",
+    multipart(
+        "mixed",
+        multipart("related", textPart('<p>Old words <img src="cid:dot"></p>', "html"), picturePart("dot")),
+        filePart("plan.txt", "the plan"),
+        filePart("secret.txt", "not for Bob"),
+    ),
+);
+
+async function attach(page: Page, name: string, content: string) {
+    await pickFile(page, button(page, "Attach files"), name, content);
+    await button(page, `Remove ${name}`).waitFor();
+}
+
+async function insertPicture(page: Page, nowShown: number) {
+    await pickFile(page, button(page, "Insert a picture"), "my dot.png", picture, "image/png");
+    await expectPictures(editor(page), nowShown);
+}
+
+async function send(page: Page) {
+    await button(page, "Send").click();
+    await told(page, "The message is sent.");
+}
+
+/** Every picture of the text is a part of the message. */
+function assertPictures(message: string, count: number) {
+    const ids = [...message.matchAll(/src="cid:([^"]+)"/g)].map(([, id]) => id);
+    assert.equal(ids.length, count);
+    for (const id of ids) assert.ok(message.includes(`Content-ID: <${id}>`), id);
+    assert.equal(message.split("Content-Type: image/png").length - 1, count);
+    assert.doesNotMatch(message, /ComposeAttachment/);
+}
+
+journey("a reply with a picture and an attachment", usual, async (page, server) => {
+    await receive(server, original);
+    await visit(page);
+    await row(page, "Plans").click();
+    await button(page, "Reply").click();
+    await expectPictures(editor(page), 1);
+    await page.keyboard.type("Dear Bob\nNew words ");
+    await button(page, "Bold").click();
+    await page.keyboard.type("in bold");
+    await insertPicture(page, 2);
+    await attach(page, "figures.txt", "1 2 3");
+    await checkAccessibility(page);
+    await chooseFromMenu(page, "More", "Importance, receipt, copy…");
+    await answer(page, "Apply", { Importance: "High", "Ask for a read receipt": true });
+    await send(page);
+
+    const reply = await arrived(server, "bob");
+    for (const piece of [
+        "Subject: Re: Plans",
+        "Importance: High",
+        "Disposition-Notification-To:",
+
+        "<b>in bold",
+        "Old words",
+        "figures.txt",
+    ]) {
+        assert.ok(reply.includes(piece), `${piece} in ${reply}`);
+    }
+    assert.match(reply, /Dear Bob(=0A|\r\n)New words/);
+    assert.ok(holds(reply, "1 2 3"));
+    assertPictures(reply, 2);
+    await row(page, "Plans").getByRole("img", { name: "Replied" }).waitFor();
+    await openFolder(page, "Sent");
+    await row(page, "Re: Plans").click();
+    await expectPictures(body(page), 2);
+});
+
+journey("a draft is saved twice, reopened and sent", usual, async (page, server) => {
+    await visit(page);
+    await link(page, "New message").click();
+    await fillIn(page, { To: "Bob <bob@example.org>", Subject: "Slowly" });
+    await editor(page).pressSequentially("First");
+    await insertPicture(page, 1);
+    await attach(page, "one.txt", "one");
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    await attach(page, "Résumé 二.txt", "two");
+    await editor(page).press("Control+End");
+    await page.keyboard.type(" second");
+    await page.keyboard.press("Control+s");
+    await told(page, "The draft is saved.");
+    assert.equal(await server.count("ann", "Drafts"), 1);
+    await page.reload();
+    await button(page, "Remove Résumé 二.txt").waitFor();
+
+    await openFolder(page, "Drafts");
+    await row(page, "Slowly").click();
+    await button(page, "Continue writing").click();
+    await expectPictures(editor(page), 1);
+    await send(page);
+    const sent = await arrived(server, "bob");
+    assert.match(sent, /First[^]*second[^]*one\.txt[^]*Résumé 二\.txt/);
+    assert.doesNotMatch(sent, /Importance|\.dft/);
+    assertPictures(sent, 1);
+    await expectSubjects(page, []);
+    assert.equal(await server.count("ann", "Drafts"), 0);
+});
+
+journey(
+    "the session ends in the middle of writing",
+    { ...usual, settings: { webmail: { useantihammering: true } } },
+    async (page, server) => {
+        await receive(server, original);
+        await visit(page);
+        await row(page, "Plans").click();
+        await button(page, "Forward").click();
+        await button(page, "Remove secret.txt").click();
+        await fillIn(page, { To: "bob@example.org" });
+        await editor(page).press("Control+Home");
+        await page.keyboard.type("Typed before");
+        await insertPicture(page, 2);
+        await attach(page, "mine.txt", "my own");
+        const ended = await page.evaluate(() => JSON.parse(sessionStorage["webmail.session"]).id);
+
+        await server.restart();
+        // The page may notice first, by itself, and then covers the button.
+        await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
+        await dialog(page).getByText("Your session has ended").waitFor();
+        const late: string[] = [];
+        page.on("request", (request) => request.headers().authorization === ended && late.push(request.url()));
+        await field(dialog(page), "Password").fill("secret");
+        await checkAccessibility(page);
+        await button(page, "Log in").click();
+        await told(page, "The message is sent.");
+
+        const sent = await arrived(server, "bob");
+        assert.ok(sent.includes("Typed before") && holds(sent, "the plan") && holds(sent, "my own"), sent);
+        assert.doesNotMatch(sent, /secret\.txt/);
+        assertPictures(sent, 2);
+        assert.deepEqual(late, []);
+        await row(page, "Plans").getByRole("img", { name: "Forwarded" }).waitFor();
+    },
+);
+
+journey("pages that name another host for the API show and send pictures", usual, async (page, server) => {
+    const config = { apiHost: "localhost", apiPort: server.ports.webmail };
+    fs.writeFileSync(`${server.folder}/webmail/default/assets/config.json`, JSON.stringify(config));
+    const hosts = new Set<string>();
+    page.on(
+        "request",
+        (request) => /\/api\/|Attachment/.test(request.url()) && hosts.add(new URL(request.url()).hostname),
+    );
+    await receive(server, original);
+    await visit(page);
+    await row(page, "Plans").click();
+    await expectPictures(body(page), 1);
+    await button(page, "Reply").click();
+    await insertPicture(page, 2);
+    await send(page);
+    assertPictures(await arrived(server, "bob"), 2);
+    assert.deepEqual([...hosts], ["localhost"]);
+});
+
+journey("a duplicated tab that begins another message takes no attachment away", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Mine");
+    await attach(page, "mine.txt", "my own");
+    const [twin] = await Promise.all([page.waitForEvent("popup"), page.evaluate(() => void open("/compose"))]);
+    await attach(twin, "other.txt", "not for Bob");
+    await send(page);
+    const sent = await arrived(server, "bob");
+    assert.ok(holds(sent, "my own") && !holds(sent, "not for Bob"), sent);
+});
+
+journey(
+    "nothing is lost by a bad recipient, a refused send or a wrong click",
+    {
+        ...usual,
+        files: { "accounts/groups.ini": { "-": [{ group: "<Default>", allowwebmailsendtoexternal: false }] } },
+    },
+    async (page, server) => {
+        await visit(page);
+        await link(page, "New message").click();
+        await chooseFromMenu(page, "More", "Switch to plain text");
+        await page.locator("textarea").fill("Grüße & <more>\nSecond line");
+        await fillIn(page, { To: "bob@example.org, nobody", Subject: "Careful" });
+        await attach(page, "kept.txt", "kept");
+        await button(page, "Send").click();
+        await page.getByText("“nobody” is neither an address nor one of your contacts.").waitFor();
+        await checkAccessibility(page);
+        await button(page, "Remove nobody").click();
+        await button(page, "Cc / Bcc").click();
+        await fillIn(page, { Cc: "far@example.net" });
+        await page.keyboard.press("Control+Enter");
+        await page.getByRole("alert").getByText("may only write to addresses on this server").waitFor();
+        await button(page, "Remove far@example.net").click();
+
+        await link(page, "Sent").click();
+        await answer(page, "Keep editing");
+        await page.evaluate(() => history.back());
+        await answer(page, "Keep editing");
+        assert.match(page.url(), /compose$/);
+        await send(page);
+        const sent = await arrived(server, "bob");
+        assert.match(sent, /Gr=C3=BC=C3=9Fe & <more>\r\nSecond line[^]*kept\.txt/);
+        assert.doesNotMatch(sent, /text\/html/);
+
+        await link(page, "New message").click();
+        await editor(page).fill("Never mind");
+        await page.evaluate(() => history.back());
+        await answer(page, "Discard");
+        await page.getByRole("heading", { name: "Inbox" }).waitFor();
+    },
+);
