@@ -322,6 +322,19 @@ TEST_F(AdminAccountsTest, AnAccountThatCannotBeWrittenIsAnError) {
     EXPECT_FALSE(platform::folderExists(root + "a.com\\eve"));
 }
 
+TEST_F(AdminAccountsTest, ARegistryThatCannotBeSavedIsAnError) {
+    Accounts::Errors errors;
+    const EditHandle reading = accounts.beginEdit(true, errors);  // no request reads the files anew
+    ASSERT_TRUE(platform::removeFile(root + "aliases.ini") && createFolderPath(root + "aliases.ini"));
+    const Texts before = files();
+    EXPECT_EQ(addUser("bob", {{"aliasAddresses", R"(["info@a.com"])"}}), "errorSaveFailed");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Save User], Details=[bob@a.com], Error=["));
+    EXPECT_EQ(told(admin.post("users/delete", {{"domain", "a.com"}, {"names", "ann"}, {"deleteFiles", "true"}})),
+              "errorSaveFailed");
+    EXPECT_EQ(users(), "ann/<Default> ");
+    EXPECT_EQ(changedSince(before), "");
+}
+
 TEST_F(AdminAccountsTest, WorksWithUsersInADatabaseAndTellsWhenThatRefuses) {
     const TestDatabase database;
     MailServerSettings settings = *server.getSettings<MailServerSettings>();

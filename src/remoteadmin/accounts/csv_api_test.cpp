@@ -119,7 +119,7 @@ TEST_F(AdminAccountsTest, ExportsUsersAndServesThatFileAlone) {
         EXPECT_THAT(admin.get("exportuserscsv", {{"path", "users.csv"}}).body, HasSubstr("ann@a.com"));
 
     const Texts before = files();
-    for (const std::string& own : {root + "users.ini", root + "a.com\\ann\\personal.ini"}) {
+    for (const std::string& own : {root + "users.ini", root + "a.com\\ann\\personal.ini", root + "a\nb.csv"}) {
         EXPECT_EQ(exportTo(own).error(), "errorExportUsersCSVFailed");
         EXPECT_EQ(admin.get("exportuserscsv", {{"path", own}}).status, 404);
     }

@@ -129,7 +129,7 @@ BaseVM postExportUsersCSV(RAApi& api) {
     };
     UserCSVExportSettings columns;
     (void)fieldsFromForm(api.form(), columns, exportFields, Absent::clears);
-    if (path.empty() || !columns.isValid()) return fail({});
+    if (path.empty() || path != controlCharactersToBlanks(path) || !columns.isValid()) return fail({});
 
     auto tool = makePoolJob<ImportUserCSVTool>(api.system());
     if (const Status started = tool->startExport(path, columns); !started) {
