@@ -31,7 +31,8 @@ struct NewFile {
 };
 
 // Puts all files in their places, or leaves every old one as it was.
-std::string_view installTogether(const std::vector<NewFile>& files) {
+std::string_view installTogether(std::vector<NewFile> files) {
+    for (NewFile& file : files) file.path = platform::findAnyCase(file.path);  // no twin in other letter case
     const auto beside = [](const NewFile& file) { return file.path + ".new"; };
     std::string_view error;
     for (const NewFile& file : files)

@@ -36,7 +36,8 @@ DKIMKeys::Generated DKIMKeys::generate(std::string_view domain) {
     const std::string file = getDKIMKeyFilePath(domain);
     (void)createFolderPath(getFolderPart(file));  // or writing the key fails
     Generated made{{}, SSLCertificateControl::generateRsaKey(getFileNamePart(file), getFolderPart(file), {}, keyBits)};
-    if (made.error.empty()) made.publicKey = getRsaPublicKeyText(file, made.error).value_or("");
+    made.isWritten = made.error.empty();
+    if (made.isWritten) made.publicKey = getRsaPublicKeyText(file, made.error).value_or("");
     return made;
 }
 

@@ -18,7 +18,8 @@ public:
 
     struct Generated {
         std::string publicKey;
-        std::string error;  // an English text; empty when it worked
+        std::string error;       // an English text; empty when it worked
+        bool isWritten = false;  // though its public key may not have been read
     };
     Generated generate(std::string_view domain);  // in place of the key that the domain has
 
