@@ -148,6 +148,7 @@ QWidget* Form::makeField(const Row& row) {
     QWidget* field = row.make(*this);
     QWidget* focused = field->focusProxy() ? field->focusProxy() : field;
     if (auto* button = qobject_cast<QAbstractButton*>(field)) {
+        button->setAccessibleName(row.name);
         if (row.title) onEveryChange([button, title = row.title] { button->setText(toQt(title())); });
     } else if (focused->focusPolicy() != Qt::NoFocus && !qobject_cast<QLabel*>(field)) {
         focused->setAccessibleName(name);

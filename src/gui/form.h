@@ -193,6 +193,7 @@ struct ListCommand {
         onSelection,  // grey in the menu, and does nothing, while no item is selected; so are the next two
         open,         // also the double click. It can rely on `focusedSelectedIndex`
         remove,       // also the Delete key
+        onAll,        // as `always`; in the menu it stands with `onSelection`, below the others
     };
     QString text;
     Kind kind;

@@ -99,15 +99,20 @@ QPushButton* pushButton(const QString& text, const Action& action, Form& form) {
 
 bool canRun(const ListCommand& command, const ListCtrlEx& list) {
     if (command.kind == ListCommand::open) return list.focusedSelectedIndex().has_value();
-    return command.kind == ListCommand::always || list.selectionModel()->hasSelection();
+    return command.kind == ListCommand::always || command.kind == ListCommand::onAll ||
+           list.selectionModel()->hasSelection();
+}
+int menuSectionOf(const ListCommand& command) {
+    if (command.kind == ListCommand::always) return 0;
+    return command.kind == ListCommand::open || command.kind == ListCommand::remove ? 1 : 2;
 }
 
 void showMenu(const std::vector<ListCommand>& commands, ListCtrlEx& list, Form& form, const QPoint& place) {
     QMenu menu(&list);
-    for (const bool onSelection : {false, true}) {
+    for (const int section : {0, 1, 2}) {
         menu.addSeparator();  // none shows at an end
         for (const ListCommand& command : commands) {
-            if ((command.kind != ListCommand::always) != onSelection) continue;
+            if (menuSectionOf(command) != section) continue;
             const auto run = [&] { form.perform([&] { command.run(list); }); };
             menu.addAction(command.menuText.isEmpty() ? command.text : command.menuText, run)
                 ->setEnabled(canRun(command, list));

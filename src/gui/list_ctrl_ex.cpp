@@ -87,7 +87,10 @@ ListCtrlEx::ListCtrlEx(const ListLook& look, QWidget* parent) : QTreeView(parent
 }
 
 void ListCtrlEx::setItems(ListItems items) {
-    if (items != model_->items) model_->replace(std::move(items));
+    if (items == model_->items) return;
+    const auto selected = focusedSelectedIndex();
+    model_->replace(std::move(items));
+    if (selected) selectIndex(*selected);
 }
 void ListCtrlEx::addItems(const ListItems& items) {
     if (!items.empty()) model_->append(items);

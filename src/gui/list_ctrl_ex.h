@@ -34,7 +34,7 @@ public:
 
     std::function<void()> onDeleteKey = [] {}, onChecked = [] {};
 
-    void setItems(ListItems items);  // the same items again change nothing, and the selection stays
+    void setItems(ListItems items);  // the same items again change nothing; among others the same place is selected
     void addItems(const ListItems& items);
     const ListItems& items() const;
     const std::string& itemText(std::size_t index) const { return items()[index].cells.front(); }

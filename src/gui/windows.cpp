@@ -19,7 +19,8 @@ public:
         setWindowTitle(toQt(caption));
         setTextFormat(Qt::PlainText);
         setText(toQt(text).remove('\r').trimmed());
-        setIcon(sign == BoxSign::information ? Information : sign == BoxSign::question ? Question : Warning);
+        constexpr Icon icons[] = {Information, Question, Warning, Critical};
+        setIcon(icons[int(sign)]);
     }
     BoxAnswer ask() {
         exec();

@@ -19,7 +19,7 @@ inline QString toQt(std::string_view text) { return QString::fromUtf8(text.data(
 QString withoutAltKey(const QString& label);  // "&Save" is "Save"
 
 // --- Message boxes. Their text is never markup ---
-enum class BoxSign { information, question, warning };
+enum class BoxSign { information, question, warning, error };
 enum class BoxButtons { ok, okCancel, yesNo, yesNoCancel, retryCancel };
 enum class BoxAnswer { yes, no, cancel };  // OK and Retry are yes
 BoxAnswer messageBox(QWidget* owner, std::string_view caption, std::string_view text, BoxSign sign, BoxButtons buttons);

@@ -255,7 +255,8 @@ private:
             if (!widget || !each->isVisible() || each->window() != top()) continue;
             const auto* button = qobject_cast<QAbstractButton*>(each);
             if (button && buttonsToo && isCalled(*each, withoutAltKey(button->text()), toQt(name))) return widget;
-            if (!button && !field && isCalled(*each, each->accessibleName(), toQt(name))) field = widget;
+            if ((!button || buttonsToo) && !field && isCalled(*each, each->accessibleName(), toQt(name)))
+                field = widget;
         }
         return field;
     }

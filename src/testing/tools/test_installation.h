@@ -15,7 +15,8 @@ namespace ovx {
 // For tests: a whole server in a program folder of its own, which is the current one while it lives.
 class TestInstallation {
 public:
-    TestInstallation() {
+    TestInstallation() : TestInstallation(RemoteAdminFactory()) {}
+    explicit TestInstallation(const RemoteAdminFactory& remoteAdmin) : system(pool, remoteAdmin) {
         require(createDataFolders() && createFolderPath("webmail\\default"));
         system.setBaseFolder("config\\");
         load();
@@ -66,7 +67,7 @@ public:
 
     TestEmails emails;
     ThreadPool pool;
-    MailSystem system{pool};
+    MailSystem system;
     MailServer& server = system.server();
     Accounts& accounts = server.getAccounts();
 
