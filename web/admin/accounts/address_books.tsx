@@ -1,0 +1,60 @@
+import { DeleteButton } from "../../common/delete_button";
+import { text } from "../../common/kinds";
+import { useLoad } from "../../common/load";
+import { api } from "../api";
+import type { Tabs } from "../forms/record_page";
+import { field, needed, rows, section } from "../forms/rows";
+import { type Account, AccountForm, AccountList, type Sort, namesOf, storeAccounts } from "./account_pages";
+import { contactRows, sharedBook } from "./contacts";
+
+const sort: Sort = {
+    path: "/books",
+    title: "Shared address books",
+    noun: "address book",
+    icon: "book",
+    purpose: "Keep contacts in one place, for the users of a group in WebMail and for mail programs over LDAP.",
+};
+
+export function AddressBooks() {
+    const load = useLoad(async () => ({
+        rows: (await api.get<{ sharedAddressBooks: Account[] }>("sharedaddressbooks")).sharedAddressBooks,
+    }));
+    return (
+        <AccountList
+            sort={sort}
+            load={load}
+            columns={[]}
+            actions={(selected) => {
+                const names = namesOf(selected);
+                return (
+                    <DeleteButton
+                        noun={sort.noun}
+                        names={names}
+                        remove={() => storeAccounts("sharedaddressbooks/delete", { names })}
+                        reload={load.reload}
+                    />
+                );
+            }}
+        />
+    );
+}
+
+const tabs: Tabs = {
+    "Address book": rows(
+        section("Address book", "Users see it once it is chosen in their group, or in an LDAP database."),
+        needed(field("name", "Name", text)),
+        contactRows(sharedBook),
+    ),
+};
+
+export function AddressBook({ query }: { query: URLSearchParams }) {
+    return (
+        <AccountForm
+            sort={sort}
+            query={query}
+            record={["sharedaddressbook", "name", "name", "originalName"]}
+            tabs={tabs}
+            needs={["countries"]}
+        />
+    );
+}

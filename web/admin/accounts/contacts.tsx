@@ -1,0 +1,282 @@
+import { useContext } from "preact/hooks";
+import { Button } from "../../common/controls";
+import { type ControlProps, formDialog } from "../../common/form";
+import { counted } from "../../common/format";
+import { address, choice, named, text } from "../../common/kinds";
+import { List } from "../../common/list";
+import { MenuButton } from "../../common/menu";
+import { tell } from "../../common/messages";
+import { contactLayout, freeLayout, personFields } from "../../common/person_fields";
+import { type Values, api, download } from "../api";
+import { type EntryForm, editEntry, entries, pick } from "../forms/entries";
+import { ticks } from "../forms/kinds";
+import { known, learn } from "../forms/known";
+import { RecordContext, depending } from "../forms/record_context";
+import { showRemarks } from "../forms/record_page";
+import { type Rows, field, flag, half, needed, rows, section } from "../forms/rows";
+import { asJsonText } from "../forms/transport";
+import { type Columns, columnChoice, csvFileRow, progressRow, uploadCsv } from "./csv_upload";
+
+/** The two kinds of address books differ in their keys and paths. */
+interface Book {
+    contacts: string;
+    groups: string;
+    name: string;
+    address: string;
+    members: string;
+    importPath: string;
+    exportPath: string;
+}
+
+export const personalBook: Book = {
+    contacts: "addressBookEntries",
+    groups: "addressBookGroups",
+    name: "displayName",
+    address: "emailAddress",
+    members: "names",
+    importPath: "user/addressbookimport",
+    exportPath: "user/addressbookexport",
+};
+export const sharedBook: Book = {
+    contacts: "entries",
+    groups: "groups",
+    name: "commonName",
+    address: "email",
+    members: "members",
+    importPath: "sharedaddressbook/import",
+    exportPath: "sharedaddressbook/export",
+};
+
+const contactForm = (book: Book): EntryForm => ({
+    noun: "contact",
+    unique: book.name,
+    table: rows(
+        needed(half(book.name, "Display name", text)),
+        needed(half(book.address, "Email address", address)),
+        personFields as Rows,
+    ),
+});
+
+const blankContact = (book: Book) =>
+    Object.fromEntries([book.name, book.address, ...personFields.map(({ key }) => key)].map((key) => [key, ""]));
+
+/** Both imports answer contacts with the keys of a user's book. */
+async function importContacts(book: Book): Promise<Values[] | undefined> {
+    let reply: Values = {};
+    const source = await formDialog<Values>({
+        title: "Import contacts",
+        action: "Import",
+        table: [csvFileRow, field("format", "It comes from", contactLayout), progressRow],
+        values: { file: undefined, format: freeLayout },
+        async save({ file, format }) {
+            reply = await uploadCsv(book.importPath, file, { format });
+            if (!reply.map) reply = await uploadCsv(book.importPath, file, { format, phase: "commit" });
+        },
+    });
+    if (!source) return undefined;
+    if (reply.map) {
+        const column = columnChoice(reply.fields as Columns);
+        const mapped = await formDialog<Values>({
+            title: "Which column holds what?",
+            text: `These are the columns of ${source.file.name}.`,
+            action: "Import",
+            wide: true,
+            table: rows(
+                half("displayName", "Display name", column),
+                needed(half("emailAddress", "Email address", column)),
+                personFields.map(({ key, label }) => half(key, label, column)),
+                progressRow,
+            ),
+            values: reply.map,
+            save: async (map) =>
+                (reply = await uploadCsv(book.importPath, source.file, {
+                    ...map,
+                    format: source.format,
+                    mapped: true,
+                    phase: "commit",
+                })),
+        });
+        if (!mapped) return undefined;
+    }
+    if (reply.notImported > 0)
+        await showRemarks(
+            [`${counted(reply.notImported, "row")} had no valid address or name.`],
+            "Not all could be read",
+        );
+    return JSON.parse(reply.entries).map(({ displayName, emailAddress, ...details }: Values) => ({
+        ...details,
+        [book.name]: displayName,
+        [book.address]: emailAddress,
+    }));
+}
+
+const usersTable = rows(
+    half(
+        "domain",
+        "Of the domain",
+        choice(() => [["", "All domains"], ...named(known.domains)]),
+    ),
+    half(
+        "group",
+        "In the group",
+        choice(() => [["", "All groups"], ...named(known.groups)]),
+    ),
+    field(
+        "noCommonNameAction",
+        "Users without a display name",
+        choice([
+            ["user", "Are listed by their username"],
+            ["givenName", "Are listed by their first name"],
+            ["surname", "Are listed by their surname"],
+            ["skip", "Are left out"],
+        ]),
+    ),
+    flag("useAllDetails", "With all their personal information", "Otherwise only name and address."),
+);
+
+async function contactsOfUsers(): Promise<Values[] | undefined> {
+    await learn("domains", "groups");
+    let found: Values[] | undefined;
+    await formDialog<Values>({
+        title: "Add users of this server",
+        action: "Add",
+        table: usersTable,
+        values: { domain: "", group: "", noCommonNameAction: "user", useAllDetails: true },
+        save: async (values) =>
+            (found = JSON.parse((await api.post<Values>("sharedaddressbook/addusers", values)).entries)),
+    });
+    return found;
+}
+
+function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book: Book }) {
+    const form = useContext(RecordContext);
+    const nameOf = (contact: Values): string => contact[book.name];
+
+    /** The groups follow their members: to a new name, or out of the book. */
+    function change(contacts: Values[], renamed: [from: string, to: string] | [] = []) {
+        const gone = new Set(value.map(nameOf));
+        for (const contact of contacts) gone.delete(nameOf(contact));
+        const follow = (names: string[]) =>
+            names.map((name) => (name === renamed[0] ? renamed[1]! : name)).filter((name) => !gone.has(name));
+        form.set({
+            [book.contacts]: contacts,
+            [book.groups]: form.values[book.groups].map((group: Values) => ({
+                ...group,
+                [book.members]: follow(group[book.members]),
+            })),
+        });
+    }
+
+    async function edit(contact: Values) {
+        const edited = await editEntry(contactForm(book), contact, value);
+        if (!edited) return;
+        if (value.includes(contact))
+            change(
+                value.map((other) => (other === contact ? edited : other)),
+                [nameOf(contact), nameOf(edited)],
+            );
+        else change([...value, edited]);
+    }
+
+    function addAll(found?: Values[]) {
+        if (!found) return;
+        const taken = new Set(value.map((contact) => nameOf(contact).toLowerCase()));
+        const isNew = (name: string) => !taken.has(name) && !!taken.add(name);
+        const added = found.filter((contact) => isNew(nameOf(contact).toLowerCase()));
+        change([...value, ...added]);
+        const rest = found.length - added.length;
+        tell(
+            `${counted(added.length, "contact")} added${rest ? `, ${rest} left out whose name is taken` : ""}. Save to keep them.`,
+        );
+    }
+
+    const exportAll = () =>
+        download(book.exportPath, "contacts.csv", {
+            ...(book === sharedBook && pick(form.values, ["name"])),
+            entries: value,
+        });
+
+    return (
+        <fieldset class="contacts" {...input} aria-label={label} tabIndex={-1}>
+            <List
+                label="Contacts"
+                rows={value}
+                keyOf={nameOf}
+                textOf={(contact) => `${nameOf(contact)} ${contact[book.address]}`}
+                onOpen={edit}
+                columns={[
+                    { title: "Name", cell: nameOf },
+                    { title: "Email address", cell: (contact) => contact[book.address], minor: true },
+                ]}
+                actions={(selected) => {
+                    const leaving = new Set(selected);
+                    return (
+                        <Button
+                            label="Remove"
+                            icon="trash"
+                            onClick={() => change(value.filter((contact) => !leaving.has(contact)))}
+                        />
+                    );
+                }}
+                empty={<p class="entries-none">No contacts yet. Add one, or import many.</p>}
+            />
+            <div class="row field-tools">
+                <Button label="Add contact" icon="add" look="quiet" onClick={() => void edit(blankContact(book))} />
+                {book === sharedBook && (
+                    <Button
+                        label="Add users…"
+                        icon="users"
+                        look="quiet"
+                        onClick={() => contactsOfUsers().then(addAll)}
+                    />
+                )}
+                <MenuButton
+                    label="CSV"
+                    icon="chevronDown"
+                    look="quiet"
+                    items={() => [
+                        { label: "Import contacts…", icon: "upload", run: () => importContacts(book).then(addAll) },
+                        { label: "Export contacts", icon: "download", disabled: value.length === 0, run: exportAll },
+                    ]}
+                />
+            </div>
+        </fieldset>
+    );
+}
+
+export function contactRows(book: Book): Rows {
+    const contacts = asJsonText<Values>({
+        Control: (props) => <Contacts {...props} book={book} />,
+        namesOf: (all) => all.map((contact) => contact[book.name]),
+    });
+    const groups = depending((values) =>
+        asJsonText(
+            entries({
+                noun: "group",
+                unique: book.name,
+                table: rows(
+                    needed(half(book.name, "Name", text)),
+                    half("description", "Note", text),
+                    field(
+                        book.members,
+                        "Members",
+                        ticks(
+                            () => values[book.contacts].map((contact: Values) => contact[book.name]),
+                            "Add contacts first.",
+                        ),
+                    ),
+                ),
+                blank: () => ({ [book.name]: "", description: "", [book.members]: [] }),
+                title: (group) => group[book.name],
+                summary: (group) => counted(group[book.members].length, "member"),
+                none: "No groups yet.",
+            }),
+        ),
+    );
+    return rows(
+        section("Contacts", "WebMail proposes them as recipients."),
+        field(book.contacts, "Contacts", contacts),
+        section("Contact groups", "One name for several contacts."),
+        field(book.groups, "Groups", groups),
+    );
+}

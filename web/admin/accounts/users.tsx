@@ -1,0 +1,161 @@
+import { withQuery } from "../../common/api";
+import { Button } from "../../common/controls";
+import { formDialog } from "../../common/form";
+import { counted } from "../../common/format";
+import { choice, named, word } from "../../common/kinds";
+import { useLoad } from "../../common/load";
+import { MenuButton } from "../../common/menu";
+import { tell } from "../../common/messages";
+import { navigate } from "../../common/router";
+import { type Values, api } from "../api";
+import { domainChoice, groupChoice, known, learn } from "../forms/known";
+import { field, flag, needed, rows } from "../forms/rows";
+import { DomainSelect, settleDomain } from "../forms/user_picker";
+import {
+    type Account,
+    AccountList,
+    DeleteAccounts,
+    type Sort,
+    editorOf,
+    nameThem,
+    namesOf,
+    stateColumn,
+    storeAccounts,
+} from "./account_pages";
+import { exportUsers, importUsers } from "./users_csv";
+
+export const userSort: Sort = {
+    path: "/users",
+    title: "Users",
+    noun: "user",
+    icon: "user",
+    purpose: "A user is a mailbox with a password. Add one, or import many from a CSV file.",
+};
+
+const moveTable = rows(
+    field("targetDomain", "To the domain", domainChoice),
+    field(
+        "targetGroup",
+        "To the group",
+        choice(() => [["", "Keep their groups"], ...named(known.groups)]),
+    ),
+);
+
+/** The server moves into one group at a time, so users who keep theirs go group by group. */
+async function move(selected: Account[], domain: string, { targetDomain, targetGroup }: Values) {
+    for (const group of new Set(selected.map((user) => user.group))) {
+        const target = targetGroup || group;
+        if (targetDomain === domain && target === group) continue;
+        const names = namesOf(selected.filter((user) => user.group === group)).join();
+        await storeAccounts("users/move", { names, domain, group, targetDomain, targetGroup: target });
+    }
+}
+
+const cloneTable = rows(
+    needed(field("user", "Name of the new user", word)),
+    field("domain", "Domain", domainChoice),
+    field("group", "Group", groupChoice),
+);
+
+async function clone({ name, group }: Account, domain: string) {
+    const made = await formDialog<Values>({
+        title: `Clone ${name}@${domain}`,
+        text: "The new user gets the same password, settings and email, but no aliases.",
+        action: "Clone",
+        table: cloneTable,
+        values: { user: "", domain, group },
+        save: (values) => storeAccounts("user/clone", { ...values, sourceUser: name, sourceDomain: domain }),
+    });
+    if (!made) return;
+    tell("The user is cloned.");
+    navigate(editorOf(userSort, { name: made.user, domain: made.domain }), { force: true });
+}
+
+export function Users({ query }: { query: URLSearchParams }) {
+    const group = query.get("group") || undefined;
+    const load = useLoad(async () => {
+        const domain = await settleDomain(query.get("domain"));
+        await learn("groups");
+        const { users, canAddUser } = await api.get<{ users: Account[]; canAddUser: boolean }>("users", {
+            domain,
+            group,
+        });
+        return { domain, rows: users, canAdd: canAddUser };
+    });
+    const domain = load.data?.domain ?? "";
+    const show = (change: Values) => navigate(withQuery("/users", { domain, group, ...change }));
+
+    async function askToMove(selected: Account[]) {
+        const moved = await formDialog<Values>({
+            title: `Move ${nameThem(userSort, selected)}`,
+            text: "In another domain a user has another address, and keeps all email.",
+            action: "Move",
+            table: moveTable,
+            values: { targetDomain: domain, targetGroup: "" },
+            save: (values) => move(selected, domain, values).finally(load.reload),
+        });
+        if (moved) tell(`${counted(selected.length, "user")} moved.`);
+    }
+
+    return (
+        <AccountList
+            sort={userSort}
+            load={load}
+            columns={[{ title: "Group", cell: (user) => user.group, width: "30%", minor: true }, stateColumn]}
+            pageActions={
+                <MenuButton
+                    label="CSV"
+                    icon="chevronDown"
+                    disabled={!domain}
+                    items={() => [
+                        { label: "Import users…", icon: "upload", run: () => importUsers(domain, load.reload) },
+                        { label: "Export all users…", icon: "download", run: exportUsers },
+                    ]}
+                />
+            }
+            tools={
+                <>
+                    <DomainSelect value={domain} onChange={(domain) => show({ domain })} />
+                    {known.groups.length > 1 && (
+                        <select
+                            class="domain-select"
+                            aria-label="Group"
+                            value={group ?? ""}
+                            onChange={(event) => show({ group: event.currentTarget.value || undefined })}
+                        >
+                            <option value="">All groups</option>
+                            {known.groups.map((name) => (
+                                <option>{name}</option>
+                            ))}
+                        </select>
+                    )}
+                </>
+            }
+            actions={(selected) => (
+                <>
+                    {selected.length === 1 && (
+                        <Button label="Clone" icon="copy" onClick={() => void clone(selected[0]!, domain)} />
+                    )}
+                    <Button label="Move" icon="folderMove" onClick={() => void askToMove(selected)} />
+                    <DeleteAccounts
+                        sort={userSort}
+                        selected={selected}
+                        text="Email for a deleted user is refused. This cannot be undone."
+                        table={[
+                            flag(
+                                "deleteFiles",
+                                "Also delete their email and files",
+                                "Otherwise those stay on the disk until a cleanup.",
+                            ),
+                        ]}
+                        values={{ deleteFiles: false }}
+                        remove={(answers) =>
+                            storeAccounts("users/delete", { ...answers, domain, names: namesOf(selected).join() })
+                        }
+                        reload={load.reload}
+                    />
+                </>
+            )}
+        />
+    );
+}

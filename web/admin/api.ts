@@ -1,0 +1,56 @@
+import { Api, type Fields, Problem } from "../common/api";
+import { confirm } from "../common/dialog";
+import { saveFile } from "../common/files";
+import { Store } from "../common/store";
+import { errors } from "./errors";
+
+export const api = new Api("admin.session", errors);
+
+/** A record of the server. The table of its form says which keys it has, and of what kind they are. */
+export type Values = Record<string, any>;
+
+/** Stands for a stored password, and keeps it when it is posted back. */
+export const passwordMask = "**********";
+/** Stands for the administrator's address in a list of addresses. */
+export const adminAddressTag = "####ADMINEMAIL####";
+export const defaultGroup = "<Default>";
+
+/** A form carries a list or a record as JSON text. */
+export function asFields(values: Values): Fields {
+    return Object.fromEntries(
+        Object.entries(values).map(([key, value]) => [key, typeof value === "object" ? JSON.stringify(value) : value]),
+    );
+}
+
+interface SaveReply {
+    locked?: boolean;
+    reinitRequired?: boolean;
+    warnings?: string[] | null;
+}
+
+/** Posts a change. While somebody else edits the accounts nothing is stored, and the person may try again. */
+export async function store(name: string, values: Values): Promise<SaveReply> {
+    for (;;) {
+        const reply = (await api.post<SaveReply | null>(name, asFields(values))) ?? {};
+        if (!reply.locked) return reply;
+        const text = "Accounts are currently being edited by another administrator.";
+        if (!(await confirm({ title: "Nothing was stored", text, action: "Try again" })))
+            throw new Problem(`Nothing was stored. ${text}`);
+    }
+}
+
+/** Has the server write a file, and hands that to the browser. */
+export async function download(name: string, fileName: string, values: Values = {}) {
+    const content = await api.inTurn(async (calls) =>
+        calls.file(name, { path: (await calls.post<{ filePath: string }>(name, asFields(values))).filePath }),
+    );
+    saveFile(content, fileName);
+}
+
+/** A value that outlives a reload of the tab. */
+export function keptStore<T>(name: string, initial: T): Store<T> {
+    const key = `admin.${name}`;
+    const kept = new Store<T>(JSON.parse(sessionStorage.getItem(key) ?? "null") ?? initial);
+    kept.listen(() => sessionStorage.setItem(key, JSON.stringify(kept.value)));
+    return kept;
+}

@@ -1,0 +1,111 @@
+import { Button } from "../../common/controls";
+import { choice, text, word } from "../../common/kinds";
+import { MenuButton } from "../../common/menu";
+import type { Values } from "../api";
+import { entries, pick, remembering } from "../forms/entries";
+import { filePath } from "../forms/kinds";
+import { known } from "../forms/known";
+import { SettingsPage, type Tabs } from "../forms/record_page";
+import { amount, buttons, field, flag, half, is, needed, rows, section, when } from "../forms/rows";
+import { runQuickTest } from "../tools/quick_test";
+import { sayActions, scannerActions } from "./actions";
+import { returnValueHint } from "./conditions";
+
+const programKeys = [
+    "application",
+    "arguments",
+    "threadPriority",
+    "returnValueMode",
+    "returnValue",
+    "hideWindow",
+    "failIsVirus",
+];
+const origins: Record<string, string> = { all: "All email", incoming: "Incoming email", outgoing: "Outgoing email" };
+
+const table = rows(
+    needed(field("name", "Name", text)),
+    flag("enabled", "Enable this scanner"),
+    section("Application"),
+    needed(field("application", "Application", filePath)),
+    field("arguments", "Arguments", word, "%s stands for the file to scan."),
+    half(
+        "returnValueMode",
+        "It has found a virus when it",
+        choice([
+            ["returnValue", "Returns certain values"],
+            ["fileDeletion", "Deletes the file"],
+        ]),
+    ),
+    when(is("returnValueMode", "returnValue"), needed(half("returnValue", "Return values", word, returnValueHint))),
+    half(
+        "threadPriority",
+        "Priority",
+        choice(() => known.scanners.appPriorities.map(({ key, label }) => [key, label])),
+    ),
+    flag("failIsVirus", "Treat a failure of the scanner as a virus"),
+    buttons(({ values, set }) => (
+        <>
+            <Button
+                label="Test scanner"
+                icon="pulse"
+                onClick={() =>
+                    runQuickTest(
+                        "antivirusfiltering/testscanner",
+                        pick(values, programKeys),
+                        "The scanner found the harmless test virus.",
+                    )
+                }
+            />
+            <MenuButton
+                label="Fill in for a known scanner"
+                icon="chevronDown"
+                look="quiet"
+                items={() =>
+                    known.scanners.approvedScanners.map(({ name, config }) => ({
+                        label: name,
+                        run: () => set(pick(config, programKeys)),
+                    }))
+                }
+            />
+        </>
+    )),
+    section("What is scanned", "Attachments always are."),
+    half("scanOrigin", "Which email", choice(Object.entries(origins))),
+    flag("scanBodyParts", "Also the text of the email"),
+    flag("scanRawEmailData", "Also the raw email as a whole"),
+    section("When a virus is found"),
+    needed(field("actions", "Actions", scannerActions)),
+);
+
+const fromPreset = ({ name, scanner }: Values, actions: Values[]) => ({ enabled: true, name, ...scanner, actions });
+
+const scanners = entries({
+    noun: "scanner",
+    unique: "name",
+    ordered: true,
+    table,
+    blank: () => fromPreset({ ...known.scanners.presets[0], name: "" }, known.scanners.presets[0]!.actions),
+    presets: () =>
+        known.scanners.presets.flatMap((preset) => [
+            [preset.name, () => fromPreset(preset, preset.actions)],
+            [`${preset.name} that tells the sender`, () => fromPreset(preset, preset.actionsNotify)],
+        ]),
+    title: (scanner) => scanner.name,
+    summary: (scanner) =>
+        `${origins[scanner.scanOrigin]}, with ${scanner.application}. If infected, ${sayActions(scanner.actions)}.`,
+    isOff: (scanner) => !scanner.enabled,
+    none: "Add a virus scanner that is installed on the server.",
+});
+
+const tabs: Tabs = {
+    Scanners: rows(
+        section("Antivirus filtering", "Each attachment is handed to the scanners, from top to bottom."),
+        flag("isEnabled", "Enable antivirus filtering", "Without this, no scanner runs."),
+        field("scanners", "Scanners", remembering("name", "originalName", scanners)),
+        amount("maxSimultaneousScans", "Maximum simultaneous scans"),
+    ),
+};
+
+export const Antivirus = () => (
+    <SettingsPage title="Virus scanners" name="antivirusfiltering" tabs={tabs} needs={["scanners"]} />
+);

@@ -1,0 +1,80 @@
+import { choice } from "../../common/kinds";
+import type { Values } from "../api";
+import { type EntryForm, pick } from "../forms/entries";
+import { messageText } from "../forms/kinds";
+import { type Rows, field, flag, half, is, needed, rows, when } from "../forms/rows";
+
+// What conditions and actions have in common: a type, and the keys that come with it.
+
+export interface PartType {
+    name: string;
+    rows?: Rows;
+    /** A phrase that can stand within a sentence. */
+    say: (part: Values) => string;
+}
+
+export const quoted = (text: string) => `“${text}”`;
+
+/** “a”, “b” or “c”; a long list is cut. */
+export function listed(texts: string[], last: string): string {
+    const shown = texts.length > 4 ? [...texts.slice(0, 3).map(quoted), `${texts.length - 3} more`] : texts.map(quoted);
+    return shown.length > 1 ? `${shown.slice(0, -1).join(", ")} ${last} ${shown.at(-1)}` : shown.join("");
+}
+
+export const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+const comparisons: Record<string, string> = {
+    matches: "matches",
+    contains: "contains",
+    startsWith: "starts with",
+    endsWith: "ends with",
+    doesNotContain: "does not contain",
+};
+const matchKeys = ["matchType", "value", "caseSensitive"];
+
+export const matchRows = rows(
+    half(
+        "matchType",
+        "Comparison",
+        choice(Object.entries(comparisons).map(([type, words]) => [type, capitalised(words)])),
+    ),
+    needed(field("value", "Text", messageText(3), "Several lines are alternatives, of which one is enough.")),
+    flag("caseSensitive", "Case sensitive"),
+);
+
+export const sayMatch = ({ match }: Values) =>
+    `${comparisons[match.matchType]} ${listed(match.value.split(/\r?\n/).filter(Boolean), "or")}${match.caseSensitive ? " (case sensitive)" : ""}`;
+
+const keysOf = (table: Rows) => table.flatMap((row) => ("key" in row ? [row.key] : []));
+
+/** One form for all types. `unset` has a value for every key of every type; the rows of `common` are those of all. */
+export function partForm(
+    noun: string,
+    types: Record<string, PartType>,
+    unset: Values,
+    common: Rows = [],
+    kept: string[] = [],
+): EntryForm {
+    return {
+        noun,
+        table: rows(
+            field("type", capitalised(noun), choice(Object.entries(types).map(([type, { name }]) => [type, name]))),
+            ...Object.entries(types).map(([type, { rows = [] }]) => when(is("type", type), rows)),
+            common,
+        ),
+        open: (part) => ({ matchType: "contains", value: "", caseSensitive: false, ...unset, ...part, ...part.match }),
+        close(values) {
+            const own = keysOf(types[values.type]?.rows ?? []);
+            const matches = own.includes("matchType");
+            const unedited = own.includes("application") ? ["hideWindow"] : [];
+            const part = pick(values, [
+                "type",
+                ...kept,
+                ...unedited,
+                ...keysOf(common),
+                ...own.filter((key) => !matches || !matchKeys.includes(key)),
+            ]);
+            return matches ? { ...part, match: { ...values.match, ...pick(values, matchKeys) } } : part;
+        },
+    };
+}

@@ -1,0 +1,242 @@
+import { text, word } from "../../common/kinds";
+import { entries } from "../forms/entries";
+import { filePath, spamList, textLines } from "../forms/kinds";
+import { known } from "../forms/known";
+import { SettingsPage, type Tabs } from "../forms/record_page";
+import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { bayesRows } from "./bayes";
+import { eventHint, eventRows, offNotice, verdictRows } from "./spam_rows";
+
+const lookUp = "####REVERSEFROMIP####.";
+const lookUpHint = `“${lookUp}” and then the list’s zone.`;
+
+const blackLists = entries({
+    noun: "RBL",
+    unique: "name",
+    ordered: true,
+    table: rows(
+        flag("enabled", "Ask this list"),
+        needed(field("name", "Name", text)),
+        switched(
+            flag("useIP4", "Look up IPv4 addresses"),
+            needed(field("dnsLookupStr", "Name to look up for IPv4", word, lookUpHint)),
+        ),
+        switched(
+            flag("useIP6", "Look up IPv6 addresses"),
+            needed(field("ip6DnsLookupStr", "Name to look up for IPv6", word, lookUpHint)),
+        ),
+        section("If the client is listed"),
+        switched(
+            flag("useRefuseMails", "Refuse the email"),
+            field("rejectMsg", "Reply to the sender", text, "####FROMIP#### stands for the client’s address."),
+        ),
+        flag("useSetFlagSPAM", "Set the SPAM flag"),
+        switched(
+            flag("useAddCustomEvent", "Add a custom event", eventHint),
+            needed(field("addCustomEvent", "Custom event", word)),
+        ),
+    ),
+    blank: () => ({
+        enabled: true,
+        name: "",
+        useIP4: true,
+        dnsLookupStr: lookUp,
+        useIP6: false,
+        ip6DnsLookupStr: lookUp,
+        rejectMsg: "Your IP is listed in one of our RBL servers.",
+        useSetFlagSPAM: true,
+        useRefuseMails: true,
+        useAddCustomEvent: false,
+        addCustomEvent: "SPAM-RBL",
+    }),
+    presets: () => known.blackLists.map(({ name, rbl }) => [name, () => rbl]),
+    title: (entry) => entry.name,
+    summary: (entry) =>
+        `${(entry.useIP4 ? entry.dnsLookupStr : entry.ip6DnsLookupStr).replace(lookUp, "")} · ${entry.useRefuseMails ? "refuses" : entry.useSetFlagSPAM ? "flags" : "lets pass"}`,
+    isOff: (entry) => !entry.enabled,
+    none: "Begin with a preset: these are well-known public lists.",
+});
+
+/** The results that can only be noted, for content rules to act on. */
+const noted = (method: string, results: Record<string, string>) =>
+    Object.entries(results).flatMap(([result, meaning]) =>
+        eventRows(method + result, method.toLowerCase() + result, `Add a custom event on ${result}`, meaning),
+    );
+
+const tabs: Tabs = {
+    General: rows(
+        section(
+            "Anti-spam",
+            "Each technique can refuse an email, or set the SPAM flag by which content rules and users’ filters sort it.",
+        ),
+        flag("useSPAM", "Enable SPAM filtering", "Without this, none of the techniques runs."),
+        flag(
+            "useNeverSPAMWhenRelaying",
+            "Never check clients with relaying access",
+            "Your own users are exempt once they have logged in.",
+        ),
+        section("DNS", "RBLs, SPF and DKIM all ask DNS."),
+        switched(
+            flag(
+                "useDNS",
+                "Use DNS hosts",
+                "Otherwise those of this machine. Many RBLs do not answer public resolvers.",
+            ),
+            field("dns", "DNS hosts", textLines),
+        ),
+    ),
+    Lists: rows(
+        offNotice,
+        section("White list", "Email that matches is exempt from every check."),
+        flag("useSPAMWhiteList", "Enable the white list"),
+        when(
+            "useSPAMWhiteList",
+            field("spamWhiteList", "White list", spamList),
+            eventRows("SPAMWhiteList", "spamWhiteList"),
+        ),
+        section("Black list", "Clients, senders and recipients that you know to be bad."),
+        flag("useSPAMBlackList", "Enable the black list"),
+        when(
+            "useSPAMBlackList",
+            field("spamBlackList", "Black list", spamList),
+            verdictRows("SPAMBlackList", "spamBlackList"),
+        ),
+    ),
+    RBL: rows(
+        offNotice,
+        section(
+            "Real-time black lists",
+            "Public lists of addresses that send spam, asked in this order for each client.",
+        ),
+        flag("useSPAMRBL", "Enable real-time black lists"),
+        when(
+            "useSPAMRBL",
+            field("spamRBLs", "Lists", blackLists),
+            amount("spamRBLTriggerCount", "Trigger count", "lists", "So many must name the client."),
+            optional(
+                "useSPAMRBLBlock",
+                "spamRBLBlockTimeMins",
+                "Block a listed client",
+                "minutes",
+                "It cannot connect for this long.",
+            ),
+        ),
+    ),
+    SPF: rows(
+        offNotice,
+        section("Sender Policy Framework", "Asks the sender’s domain whether this client may send its email."),
+        flag("useSPF", "Enable SPF"),
+        when(
+            "useSPF",
+            switched(
+                flag("useSPFWhiteList", "Exempt some clients", "Such as servers that forward email to you."),
+                field("spfWhiteList", "Not checked by SPF", spamList),
+            ),
+            section("On FAIL", "The domain says that this client may not send for it."),
+            verdictRows("SPFFAIL", "spfFAIL"),
+            section("On PERMERROR", "The domain or its record is invalid."),
+            verdictRows("SPFPERMERROR", "spfPERMERROR"),
+            section("Other results", eventHint),
+            noted("SPF", {
+                PASS: "The client may send for the domain.",
+                SOFTFAIL: "The domain doubts the client.",
+                NEUTRAL: "The domain does not say.",
+                NONE: "The domain has no record.",
+                TEMPERROR: "DNS did not answer.",
+            }),
+        ),
+    ),
+    DKIM: rows(
+        offNotice,
+        section(
+            "DomainKeys Identified Mail",
+            "Verifies the signatures of incoming email. Signing is set up under Outgoing email.",
+        ),
+        flag("useDKIM", "Enable DKIM"),
+        when(
+            "useDKIM",
+            section("On FAIL", "The signature does not fit: the email is forged or was changed."),
+            verdictRows("DKIMFAIL", "dkimFAIL"),
+            section("On PERMERROR", "The signature or its key is invalid."),
+            verdictRows("DKIMPERMERROR", "dkimPERMERROR"),
+            section("Other results", eventHint),
+            noted("DKIM", {
+                PASS: "The signature is good.",
+                NONE: "The email is not signed.",
+                TEMPERROR: "DNS did not answer.",
+            }),
+        ),
+    ),
+    "Grey list": rows(
+        offNotice,
+        section("Grey list", "Asks an unknown sender to try again. Real servers do, most spammers do not."),
+        flag("useGreyList", "Enable the grey list", "The first email of each new sender comes some minutes late."),
+        when(
+            "useGreyList",
+            amount("greyListTempFailTimeMins", "Refuse for", "minutes", "An earlier try is refused again."),
+            amount(
+                "greyListTempAllowTimeMins",
+                "Then wait for the next try",
+                "minutes",
+                "A later one counts as the first.",
+            ),
+            amount("greyListLifeTimeDays", "Remember a sender for", "days", "Once it has tried again."),
+            field("greyListTempRefuseMailMsg", "Reply to the sender", text),
+            switched(
+                flag(
+                    "useGreyListWhiteIPs",
+                    "Exempt some clients",
+                    "Such as providers that try again from another address.",
+                ),
+                field("greyListWhiteIPs", "Not grey listed", spamList),
+            ),
+        ),
+    ),
+    Behaviour: rows(
+        offNotice,
+        section("Sender domain check", "Against strangers who pose as one of your own domains."),
+        flag("useSenderDomainCheck", "Check senders of local domains"),
+        when(
+            "useSenderDomainCheck",
+            flag("senderDomainCheckAuthReq", "The client must be authenticated"),
+            flag("senderDomainCheckUserExistReq", "The sender must exist"),
+            verdictRows("SenderDomainCheck", "senderDomainCheck"),
+        ),
+        section("Tarpitting", "Against clients that guess addresses."),
+        flag("useTarpitting", "Enable tarpitting"),
+        when(
+            "useTarpitting",
+            amount("tarpittingTriggerCount", "Trigger count", "recipients", "That do not exist."),
+            amount("tarpittingBlockTimeMins", "Then block the client for", "minutes"),
+        ),
+        section("Transaction delays", "Spammers give up on a slow server. At most 30 seconds each."),
+        flag("useTransactionDelays", "Enable transaction delays"),
+        when(
+            "useTransactionDelays",
+            amount("transactionDelaySecsConnect", "On connecting", "seconds"),
+            amount("transactionDelaySecsHELO", "On HELO", "seconds"),
+            amount("transactionDelaySecsMAIL", "On MAIL FROM", "seconds"),
+            amount("transactionDelaySecsRCPT", "On RCPT TO", "seconds"),
+        ),
+        section("Host names", "Some spam programs always greet with the same name."),
+        flag("useHost", "Block clients by the name they greet with"),
+        when(
+            "useHost",
+            field("hostNames", "Host names", textLines),
+            amount("hostBlockTimeMins", "Block the client for", "minutes"),
+        ),
+        section("SPAM trap", "Addresses that nobody uses. A client that writes to one is a spammer from then on."),
+        flag("useSPAMTrap", "Enable the SPAM trap"),
+        when(
+            "useSPAMTrap",
+            field("spamTrapAddresses", "Trap addresses", textLines, "“*” stands for any text."),
+            field("spamTrapFilePath", "File of the trapped clients", filePath),
+            verdictRows("SPAMTrap", "spamTrap"),
+        ),
+    ),
+    Bayesian: rows(offNotice, bayesRows),
+};
+
+export const AntiSpam = () => (
+    <SettingsPage title="Anti-spam" name="spam" tabs={tabs} needs={["blackLists", "groups"]} />
+);

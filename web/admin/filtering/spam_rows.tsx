@@ -1,0 +1,37 @@
+import { Button, Notice } from "../../common/controls";
+import { text, word } from "../../common/kinds";
+import { type Rows, field, flag, needed, optional, rows, switched } from "../forms/rows";
+
+export const eventHint = "Content rules can test for custom events.";
+
+export const offNotice: Rows = [
+    {
+        shown: (values) => !values.useSPAM,
+        draw: (form) => (
+            <Notice
+                tone="warning"
+                actions={<Button label="Switch it on" onClick={() => form.set({ useSPAM: true })} />}
+            >
+                SPAM filtering as a whole is off, so nothing here has an effect.
+            </Notice>
+        ),
+    },
+];
+
+// A check has its name in its keys in two spellings: after "use", and in front.
+
+export function eventRows(afterUse: string, inFront: string, label = "Add a custom event", hint = eventHint): Rows {
+    const [use, name] = optional(`use${afterUse}AddCustomEvent`, `${inFront}AddCustomEvent`, label, word, hint);
+    return [use, needed(name)];
+}
+
+/** What happens to email that the check has caught. */
+export const verdictRows = (afterUse: string, inFront: string) =>
+    rows(
+        switched(
+            flag(`use${afterUse}RefuseMail`, "Refuse the email", "The sender’s server is told, and nothing is stored."),
+            field(`${inFront}RefuseMailMsg`, "Reply to the sender", text),
+        ),
+        flag(`${inFront}SetFlagSPAM`, "Set the SPAM flag", "For email that is not refused."),
+        eventRows(afterUse, inFront),
+    );

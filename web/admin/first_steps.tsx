@@ -1,0 +1,206 @@
+import { useState } from "preact/hooks";
+import { Button } from "../common/controls";
+import { FormFields, useForm } from "../common/form";
+import { classes } from "../common/format";
+import { Icon } from "../common/icons";
+import { newPassword, text, word } from "../common/kinds";
+import { Loaded, useLoad } from "../common/load";
+import { navigate, useLeaveGuard } from "../common/router";
+import { Page } from "../common/shell";
+import { storeAccounts } from "./accounts/account_pages";
+import { type Values, api } from "./api";
+import { pick } from "./forms/entries";
+import { domainName } from "./forms/kinds";
+import { known, learn } from "./forms/known";
+import { type Rows, field, flag, half, needed, rows, switched } from "./forms/rows";
+import { identityRows } from "./server/general";
+import { methodRow, newRoute, relayRows } from "./services/route";
+import { reinitialise, storeSettings } from "./status/server_state";
+
+interface Step {
+    name: string;
+    title: string;
+    intro: string;
+    table: Rows;
+    /** `earlier` is all that the steps before were told. */
+    load: (earlier: Values) => Promise<Values>;
+    save: (values: Values, earlier: Values) => Promise<unknown>;
+}
+
+const relayKeys = ["method", "relayHost", "relayPort", "useRelaySMTPAuth", "relayUser", "relayPass", "useSSL"];
+
+const steps: Step[] = [
+    {
+        name: "Server",
+        title: "Who is this server?",
+        intro: "A few questions get it ready for its first email. Each answer is stored as you go, and can be changed later.",
+        table: identityRows,
+        load: async () => pick(await api.get("general"), ["primaryDomain", "adminEmail"]),
+        save: (values) => storeSettings("general", values),
+    },
+    {
+        name: "Services",
+        title: "What shall it offer?",
+        intro: "SMTP, outgoing email and one way to read are all that a mail server needs.",
+        table: rows(
+            switched(
+                flag("useSMTP", "SMTP", "Receive incoming email and securely relay outbound email."),
+                flag("useSMTPAuth", "SMTP authentication", "Without it anybody may send through this server."),
+            ),
+            flag("useOutMail", "Outgoing email", "Route email to external email servers."),
+            flag("useIMAP4", "IMAP4", "Advanced synchronised access to email."),
+            flag("usePOP3", "POP3", "Simple access to email."),
+            flag("useWebMail", "WebMail", "Email and account access via a web browser."),
+            flag("useLDAP", "LDAP", "Easy distribution of address book contacts."),
+            flag("useRemoteAdmin", "Remote Admin", "These pages. Switched off, they are gone after the last step."),
+        ),
+        load: () => api.get("wizardservices"),
+        save: (values) => storeSettings("wizardservices", values),
+    },
+    {
+        name: "Domain",
+        title: "Which domain does it take email for?",
+        intro: "Other servers find it by the domain’s MX record in DNS.",
+        table: rows(needed(field("domain", "Domain name", domainName, "What stands after the “@”."))),
+        load: async (earlier) => ({ domain: earlier.domain ?? earlier.primaryDomain }),
+        async save({ domain }) {
+            await learn("domains");
+            if (!known.domains.some((other) => other.toLowerCase() === domain.toLowerCase()))
+                await storeAccounts("domain", { domain });
+        },
+    },
+    {
+        name: "User",
+        title: "Who gets the first mailbox?",
+        intro: "The user logs in with this name and password, in WebMail and in any mail program.",
+        table: rows(
+            needed(half("user", "Name", word, "What stands before the “@”.")),
+            needed(half("password", "Password", newPassword)),
+            half("firstName", "First name", text),
+            half("surname", "Surname", text),
+        ),
+        load: async (earlier) => ({
+            user: "",
+            password: "",
+            firstName: "",
+            surname: "",
+            ...(earlier.user && pick(earlier, ["user", "password", "firstName", "surname"])),
+        }),
+        async save(values, earlier) {
+            const { users } = await api.get<{ users: string[] }>("accounts/users", { domain: earlier.domain });
+            // Whoever came back to this step has made the user already.
+            if (users.includes(values.user) && values.user === earlier.user && values.password === earlier.password)
+                return;
+            await storeAccounts("wizarduser", {
+                ...values,
+                domain: earlier.domain,
+                commonName: `${values.firstName} ${values.surname}`.trim(),
+            });
+        },
+    },
+    {
+        name: "Sending",
+        title: "How does email leave?",
+        intro: "Sending straight needs a fixed IP address and an open port 25. Otherwise use your provider’s server as a relay.",
+        table: rows(
+            methodRow,
+            relayRows,
+            flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it."),
+            switched(
+                flag(
+                    "useStaticRoute",
+                    "One domain’s email goes to a certain server",
+                    "A static route, such as to another server in your network.",
+                ),
+                needed(field("routeDomain", "Recipient domain", domainName)),
+                needed(field("routeHost", "Its server", word)),
+            ),
+        ),
+        load: async () => ({
+            ...pick(await api.get("outmail"), relayKeys),
+            useStaticRoute: false,
+            routeDomain: "",
+            routeHost: "",
+        }),
+        async save(values) {
+            await storeSettings("outmail", pick(values, relayKeys));
+            if (values.useStaticRoute)
+                await storeSettings("wizardstaticroute", {
+                    ...newRoute,
+                    enabled: true,
+                    domain: values.routeDomain,
+                    relayHost: values.routeHost,
+                });
+        },
+    },
+    {
+        name: "Start",
+        title: "All is stored",
+        intro: "Re-initialising puts it in force. After that, look at Certificates and Anti-spam, and let the Diagnostics check the rest.",
+        table: [],
+        load: async () => ({}),
+        save: async () => (await reinitialise()) && navigate("/", { force: true }),
+    },
+];
+
+interface StepProps {
+    at: number;
+    earlier: Values;
+    go: (to: number, told?: Values) => void;
+}
+
+function StepForm({ at, earlier, go, initial }: StepProps & { initial: Values }) {
+    const step = steps[at]!;
+    const form = useForm(step.table, initial);
+    useLeaveGuard(form.changed);
+    const isLast = at === steps.length - 1;
+    function submit(event: Event) {
+        event.preventDefault();
+        form.submit(async (values) => {
+            await step.save(values, earlier);
+            if (!isLast) go(at + 1, values);
+        });
+    }
+    return (
+        <form class="card" noValidate onSubmit={submit}>
+            <h2>{step.title}</h2>
+            <p class="hint">{step.intro}</p>
+            <FormFields form={form} />
+            <div class="row step-buttons">
+                {at > 0 && <Button label="Back" onClick={() => go(at - 1)} />}
+                <Button label={isLast ? "Re-initialise and finish" : "Next"} look="primary" submit busy={form.busy} />
+            </div>
+        </form>
+    );
+}
+
+function CurrentStep(props: StepProps) {
+    const load = useLoad(() => steps[props.at]!.load(props.earlier));
+    return <Loaded load={load}>{(initial) => <StepForm {...props} initial={initial} />}</Loaded>;
+}
+
+export function FirstSteps() {
+    const [{ at, earlier }, setState] = useState({ at: 0, earlier: {} as Values });
+    return (
+        <Page title="First steps">
+            <div class="first-steps">
+                <ol aria-label="Steps">
+                    {steps.map(({ name }, place) => (
+                        <li class={classes(place < at && "done")} aria-current={place === at ? "step" : undefined}>
+                            <span class="step-number">
+                                {place < at ? <Icon name="check" label="Done" /> : place + 1}
+                            </span>
+                            <span class="step-name">{name}</span>
+                        </li>
+                    ))}
+                </ol>
+                <CurrentStep
+                    key={at}
+                    at={at}
+                    earlier={earlier}
+                    go={(to, told) => setState({ at: to, earlier: { ...earlier, ...told } })}
+                />
+            </div>
+        </Page>
+    );
+}

@@ -1,0 +1,57 @@
+import type { Field, Kind } from "../../common/form";
+import type { Values } from "../api";
+import type { Rows } from "./rows";
+
+/** A kind whose values travel in another form than the one that its control edits. */
+export interface Carried<T> extends Kind<T> {
+    read?: (sent: any) => T;
+    write?: (value: T) => unknown;
+    /** The entries of a list by name. The server drops those that it does not like without a word. */
+    namesOf?: (value: T) => string[];
+}
+
+type CarriedField = Field<Values> & { kind: Carried<unknown> };
+
+const fieldsOf = (table: Rows, values: Values) =>
+    table.filter((row): row is CarriedField => "key" in row && row.key in values);
+
+function converted(table: Rows, values: Values, way: "read" | "write"): Values {
+    const result = { ...values };
+    for (const { key, kind } of fieldsOf(table, values)) if (kind[way]) result[key] = kind[way](values[key]);
+    return result;
+}
+
+/** Both keep what the table does not name, so that it is posted back as it came. */
+export const fromServer = (table: Rows, reply: Values) => converted(table, reply, "read");
+export const toServer = (table: Rows, values: Values) => converted(table, values, "write");
+
+/** A sentence for each list that the server has stored with fewer entries than it was given. */
+export function describeDropped(table: Rows, posted: Values, stored: Values): string[] {
+    return fieldsOf(table, posted).flatMap(({ key, label, kind: { namesOf } }) => {
+        if (!namesOf) return [];
+        const kept = new Set(namesOf(stored[key]).map((name) => name.toLowerCase()));
+        const given = new Map(namesOf(posted[key]).map((name) => [name.toLowerCase(), name]));
+        if (kept.size >= given.size) return []; // it may spell them otherwise
+        const lost = [...given].filter(([name]) => !kept.has(name)).map(([, name]) => name);
+        const more = lost.length > 20 ? ` and ${lost.length - 20} more` : "";
+        return [`The server left out of “${label}”: ${lost.slice(0, 20).join(", ")}${more}.`];
+    });
+}
+
+const written = <T>(kind: Carried<T>, value: T) => (kind.write ? kind.write(value) : value);
+
+// A list travels as an array, which a form carries as JSON text, unless one of these says otherwise.
+
+/** JSON text inside a string, both ways. */
+export function asJsonText<T>(kind: Carried<T[]>): Carried<T[]> {
+    return { ...kind, read: (text) => JSON.parse(text || "[]"), write: (list) => JSON.stringify(written(kind, list)) };
+}
+
+/** Posted as one text of lines; it comes as that or as an array. */
+export function asLines(kind: Carried<string[]>, separator = "\n"): Carried<string[]> {
+    return {
+        ...kind,
+        read: (sent) => (typeof sent === "string" ? sent.split(separator).filter(Boolean) : (sent ?? [])),
+        write: (list) => (written(kind, list) as string[]).join(separator),
+    };
+}

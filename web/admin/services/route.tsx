@@ -1,0 +1,93 @@
+import { Button } from "../../common/controls";
+import { choice, word } from "../../common/kinds";
+import type { Values } from "../api";
+import { pick } from "../forms/entries";
+import { port, secret, textLines } from "../forms/kinds";
+import { buttons, field, flag, half, is, needed, optional, rows, switched, when } from "../forms/rows";
+import { toServer } from "../forms/transport";
+import { runInDialog } from "../tools/job_view";
+import { tests } from "../tools/jobs";
+
+// How email leaves for other servers: the same for the usual route, a static one and the first steps.
+
+export const newRoute: Values = {
+    method: "relay",
+    useDNS: false,
+    dns: "",
+    tryOnlyFirstMXHostThatConnects: false,
+    tryAutoDetectIfGivenDNSFail: false,
+    tryParentDomainIfNoMXFound: false,
+    tryDomainIfNoMXFound: true,
+    relayHost: "",
+    relayPort: 25,
+    useRelaySMTPAuth: false,
+    relayUser: "",
+    relayPass: "",
+    useSSL: true,
+    useImplicitSSL: false,
+    implicitSSLPort: 465,
+    requireSSL: false,
+};
+
+export const methodRow = field(
+    "method",
+    "How email is sent",
+    choice([
+        ["independent", "Independent mode: straight to each recipient’s server"],
+        ["relay", "Relay mode: through another SMTP server"],
+    ]),
+);
+
+export const relayRows = when(
+    is("method", "relay"),
+    needed(half("relayHost", "SMTP relay host", word)),
+    half("relayPort", "SMTP relay port", port),
+    switched(
+        flag("useRelaySMTPAuth", "Use SMTP authentication"),
+        field("relayUser", "Username", word),
+        field("relayPass", "Password", secret),
+    ),
+);
+
+export const routeRows = rows(
+    methodRow,
+    relayRows,
+    when(
+        is("method", "independent"),
+        switched(
+            flag("useDNS", "Use DNS hosts", "Otherwise those of this machine are detected, which is recommended."),
+            needed(field("dns", "DNS hosts", textLines)),
+            flag("tryAutoDetectIfGivenDNSFail", "Try auto-detect if specified DNS fails"),
+        ),
+        flag("tryOnlyFirstMXHostThatConnects", "Try only first MX host that connects"),
+        flag("tryParentDomainIfNoMXFound", "Try parent domain’s MX records if no MX found"),
+        flag("tryDomainIfNoMXFound", "Try domain if no MX found"),
+    ),
+    flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it."),
+    optional("useImplicitSSL", "implicitSSLPort", "Try implicit SSL port", port).map((row) => ({
+        ...row,
+        shown: is("useSSL", true),
+    })),
+    flag("requireSSL", "Only allow secure connections", "Email waits rather than being sent in the clear."),
+);
+
+/** Tests the route as it stands in the form. A masked password is that of the stored route of this kind. */
+export const routeTests = (routeKind: "main" | "static") =>
+    buttons(({ values }) => {
+        const route = toServer(routeRows, pick(values, [...Object.keys(newRoute), "originalDomain"]));
+        const testDns = () =>
+            runInDialog(tests, "outmailtestdns/start", {
+                dnsType: route.useDNS ? "list" : "auto",
+                dnsHosts: route.dns,
+            });
+        return (
+            <>
+                <Button
+                    label={routeKind === "main" ? "Test outgoing route" : "Test static route"}
+                    icon="pulse"
+                    onClick={() => runInDialog(tests, "outmailtestroute/start", { ...route, routeKind })}
+                />
+                {route.method === "independent" && <Button label="Test DNS" onClick={testDns} />}
+            </>
+        );
+    });

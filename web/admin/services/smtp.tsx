@@ -1,0 +1,80 @@
+import { word } from "../../common/kinds";
+import { either, ipList, secret } from "../forms/kinds";
+import { SettingsPage, type Tabs } from "../forms/record_page";
+import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { restrictionRows, serviceRows } from "./listening";
+
+const tabs: Tabs = {
+    Service: serviceRows("Receive incoming email and securely relay outbound email.", "both"),
+    "Relaying access": rows(
+        section("SMTP authentication", "Who may send email through this server to others."),
+        flag("enableSMTPAuth", "Enable SMTP authentication", {
+            hint: "Without it and without a restriction below, anybody may relay.",
+            check: (values) =>
+                values.enableSMTPAuth &&
+                !values.allowLogin &&
+                !values.usePOPBeforeSMTP &&
+                "No authentication method is enabled.",
+        }),
+        when(
+            "enableSMTPAuth",
+            switched(
+                flag("allowLogin", "Allow login"),
+                field("useSpecificAuthUser", "With whose login details", either("Only the following", "Any account’s")),
+                when(
+                    "useSpecificAuthUser",
+                    needed(field("authUser", "Username", word)),
+                    needed(field("authPass", "Password", secret)),
+                ),
+            ),
+            optional(
+                "usePOPBeforeSMTP",
+                "popBeforeSMTPTimeMins",
+                "Allow POP before SMTP",
+                "minutes",
+                "An address may relay for this long after a login from it.",
+            ),
+        ),
+        section("Restrict relaying", "Other addresses may not relay, not even with a login."),
+        switched(
+            flag("useRelayAccessIPs", "Enable IP address range control"),
+            field("relayAccessIPs", "Restrict relaying to these IP addresses", ipList),
+            flag("blockLocalRelayIPs", "Block locally assigned IP addresses"),
+        ),
+        section("Safe IP addresses", "Always allowed relaying, without a login."),
+        switched(
+            flag("useRelaySafeIPs", "Enable safe IP addresses for relaying"),
+            field("relaySafeIPs", "Addresses that may relay", ipList),
+            flag("allowLocalRelaySafeIPs", "Allow locally assigned IP addresses"),
+        ),
+    ),
+    Security: rows(
+        section("Security limits"),
+        optional("useMaxMailsPerIPPerDay", "maxMailsPerIPPerDay", "Maximum emails per IP address per day", "emails"),
+        optional("useMaxMailsKBPerIPPerDay", "maxMailsKBPerIPPerDay", "Maximum volume per IP address per day", "KB"),
+        amount("maxRecipientsPerMail", "Maximum recipients per email"),
+        amount("maxHopCount", "Maximum hop count", "servers", "An email that has passed more is taken for a loop."),
+        flag("sendHopCountFailure", "Send hop count failure message"),
+        flag(
+            "acceptOnlyFromRelayClients",
+            "Only accept email from clients with relaying access",
+            "Other servers can then no longer deliver to your users.",
+        ),
+        section("Conversation and headers"),
+        flag("disableAuthReporting", "Disable AUTH reporting", "The greeting does not tell that a login is possible."),
+        flag("hideIPInReceivedHeader", "Hide IP address in ‘Received’ header line"),
+        flag(
+            "insertForInReceivedHeader",
+            "Insert ‘for’ text into received header line",
+            "It names the first recipient.",
+        ),
+        flag(
+            "convertBareLFs",
+            "Convert bare LFs into CRLF pairs during email transfer",
+            "For programs that end their lines wrongly.",
+        ),
+    ),
+    "IP restrictions": restrictionRows,
+};
+
+export const Smtp = () => <SettingsPage title="SMTP" name="smtp" tabs={tabs} />;

@@ -1,0 +1,114 @@
+import { Button, Notice } from "../../common/controls";
+import { confirm } from "../../common/dialog";
+import { formatNumber, formatSize } from "../../common/format";
+import { Icon, type IconName } from "../../common/icons";
+import { useLoad } from "../../common/load";
+import { Page } from "../../common/shell";
+import { useStore } from "../../common/store";
+import { Light, ServerLight } from "./light";
+import { countOf, refreshStatus, reinitialise, status } from "./server_state";
+
+/** By the keys of the status. */
+const accounts: Record<string, [path: string, label: string, icon: IconName]> = {
+    domains: ["/domains", "Domains", "globe"],
+    users: ["/users", "Users", "user"],
+    groups: ["/groups", "Groups", "users"],
+    mailingLists: ["/lists", "Mailing lists", "send"],
+    sharedAddressBooks: ["/books", "Address books", "book"],
+};
+const parts: Record<string, [path: string, label: string, purpose: string]> = {
+    smtp: ["/smtp", "SMTP", "Receive incoming email and securely relay outbound email."],
+    pop3: ["/pop3", "POP3", "Simple access to email."],
+    imap4: ["/imap4", "IMAP4", "Advanced synchronised access to email."],
+    webmail: ["/webmail", "WebMail", "Email and account access via a web browser."],
+    ldap: ["/ldap", "LDAP", "Easy distribution of address book contacts."],
+    remoteAdmin: ["/remote-admin", "Remote Admin", "Control the settings remotely from a web browser."],
+    outMail: ["/outgoing", "Outgoing email", "Route email to external email servers."],
+    pop3Retr: ["/retrievals", "POP3 retrievals", "Retrieve email from other sources."],
+    spam: ["/spam", "Anti-spam", "Refuse or flag unwanted email."],
+    content: ["/rules", "Content rules", "Sort, change or stop email by rules."],
+    antivirus: ["/antivirus", "Virus scanners", "Have attachments checked."],
+    logging: ["/logging", "Logging", ""],
+};
+
+function Part({ name, on, state, detail }: { name: string; on: boolean; state: string; detail?: string }) {
+    const [path, label, purpose] = parts[name]!;
+    return (
+        <a class="part" href={path}>
+            <Light on={on} />
+            <strong>{label}</strong>
+            <span class={on ? "part-state on" : "part-state"}>{state}</span>
+            <span class="hint">{detail || purpose}</span>
+        </a>
+    );
+}
+
+async function askAndReinitialise() {
+    const text = "The server reads its settings anew and puts them in force. Clients may have to connect again.";
+    if (await confirm({ title: "Re-initialise the server?", text, action: "Re-initialise" })) await reinitialise();
+}
+
+export function Overview() {
+    useLoad(refreshStatus);
+    const state = useStore(status);
+    const { logs } = state;
+    return (
+        <Page title="Overview" actions={<Button label="Re-initialise" icon="refresh" onClick={askAndReinitialise} />}>
+            <div class="overview">
+                {countOf(state, "users") === 0 && (
+                    <Notice
+                        actions={
+                            <a class="button primary" href="/first-steps">
+                                Take the first steps
+                            </a>
+                        }
+                    >
+                        This server has no user yet. A few questions get it ready for its first email.
+                    </Notice>
+                )}
+                <div class="overview-head">
+                    <ServerLight />
+                    <p class="hint">{state.server}</p>
+                </div>
+                <div class="tiles">
+                    {Object.entries(accounts).map(([name, [path, label, icon]]) => (
+                        <a class="tile" href={path}>
+                            <Icon name={icon} />
+                            <strong>{formatNumber(countOf(state, name) ?? 0)}</strong>
+                            <span>{label}</span>
+                        </a>
+                    ))}
+                </div>
+                <section>
+                    <h2>Services</h2>
+                    <div class="parts">
+                        {state.services.map(({ key, running, detail }) => (
+                            <Part
+                                name={key}
+                                on={running}
+                                state={running ? "Online" : "Offline"}
+                                detail={/^(On|Off)line\.$/.test(detail) ? "" : detail}
+                            />
+                        ))}
+                    </div>
+                </section>
+                <section>
+                    <h2>Filters and logs</h2>
+                    <div class="parts">
+                        {state.filters.map(({ key, enabled }) => (
+                            <Part name={key} on={enabled} state={enabled ? "On" : "Off"} />
+                        ))}
+                        <Part
+                            name="logging"
+                            on={logs.enabled}
+                            state={logs.enabled ? "On" : "Off"}
+                            detail={`Files of ${formatSize(logs.fileSizeKB * 1024)}, written ${
+                                logs.cacheSizeKB ? `every ${formatSize(logs.cacheSizeKB * 1024)}` : "at once"
+                            }.`}
+                        />
+                    </div>
+                </section>
+            </div>
+        </Page>
+    );
+}

@@ -1,0 +1,156 @@
+import { useState } from "preact/hooks";
+import { Problem } from "../../common/api";
+import { Button } from "../../common/controls";
+import { confirm } from "../../common/dialog";
+import { Icon } from "../../common/icons";
+import { choice, file } from "../../common/kinds";
+import { Page } from "../../common/shell";
+import { useStore } from "../../common/store";
+import { type Values, api, keptStore } from "../api";
+import { path, ticks } from "../forms/kinds";
+import { field, is, needed, rows, when } from "../forms/rows";
+import { JobView, backupSections } from "./job_view";
+import { tools, wentWell } from "./jobs";
+import { ToolForm } from "./tool_form";
+
+/** The archives that the last jobs were about; their status does not tell. */
+const [written, opened] = [keptStore("backupWritten", ""), keptStore("backupOpened", "")];
+
+const archiveName = () => `backup-${new Date().toLocaleString("sv").replace(" ", "-").replaceAll(":", "")}.ovx`;
+const nameIn = (path: string) => path.split(/[\\/]/).at(-1)!;
+
+const backupTable = rows(
+    needed(
+        field(
+            "sections",
+            "What to back up",
+            ticks(() => Object.entries(backupSections)),
+        ),
+    ),
+    field(
+        "kept",
+        "Where to",
+        choice([
+            [false, "This computer, as a download"],
+            [true, "A file on the server"],
+        ]),
+    ),
+    when("kept", needed(field("path", "Archive", path({ newFile: archiveName }), "A file of that name is replaced."))),
+);
+
+const flagsOf = (sections: string[]) => Object.fromEntries(sections.map((name) => [name, true]));
+
+async function backUp({ sections, kept, path }: Values) {
+    // What is made in the folder for temporary files goes with the session.
+    const target = kept ? path : `temp/${archiveName()}`;
+    if (await tools.start("backupexport/start", { ...flagsOf(sections), path: target })) written.value = target;
+}
+
+export function Backup() {
+    const path = useStore(written);
+    return (
+        <Page
+            title="Backup"
+            intro="One archive holds settings, accounts and email. The server goes on working meanwhile. Keep the archive safe: passwords and keys are in it."
+        >
+            <div class="tool">
+                <ToolForm
+                    table={backupTable}
+                    initial={{ sections: Object.keys(backupSections), kept: false, path: "" }}
+                    action="Back up"
+                    run={backUp}
+                >
+                    {({ values }) => (
+                        <Button
+                            label="Estimate size"
+                            onClick={() => tools.start("backupexport/estimate", flagsOf(values.sections))}
+                        />
+                    )}
+                </ToolForm>
+                <JobView slot={tools} kinds={["backup-estimate", "backup-export"]}>
+                    {(job) =>
+                        job.kind === "backup-export" &&
+                        !job.stopped &&
+                        path && (
+                            <a
+                                class={wentWell(job) ? "button primary" : "button"}
+                                href={api.link("backupexport/download", { path })}
+                                download={nameIn(path)}
+                            >
+                                <Icon name="download" />
+                                Download
+                            </a>
+                        )
+                    }
+                </JobView>
+            </div>
+        </Page>
+    );
+}
+
+const largestUpload = 100 * 1024 * 1024;
+
+const restoreTable = rows(
+    field(
+        "onServer",
+        "Where the archive is",
+        choice([
+            [false, "On this computer"],
+            [true, "On the server"],
+        ]),
+    ),
+    when(
+        is("onServer", false),
+        needed(
+            field(
+                "file",
+                "Archive",
+                file(".ovx"),
+                "Up to 100 MB. Copy a larger one to the server and choose it there.",
+            ),
+        ),
+    ),
+    when("onServer", needed(field("path", "Archive", path({ ending: ".ovx" })))),
+);
+
+async function restore() {
+    const text =
+        "Everything that the archive holds is put back, in place of the settings, accounts and files of the same names.";
+    if (await confirm({ title: "Restore this archive?", text, action: "Restore", danger: true }))
+        await tools.start("backuprestore/start", { path: opened.value });
+}
+
+export function Restore() {
+    const [sent, setSent] = useState<number>();
+    const archive = useStore(opened);
+    async function upload(file: File) {
+        if (file.size > largestUpload) throw new Problem("This file is too large to be uploaded.", ["file"]);
+        setSent(0);
+        const reply = api.upload<{ path: string }>("backuprestore/upload", { file }, { onProgress: setSent });
+        return (await reply.finally(() => setSent(undefined))).path;
+    }
+    async function read(values: Values) {
+        const path = values.onServer ? values.path : await upload(values.file);
+        if (await tools.start("backuprestore/read", { path })) opened.value = path;
+    }
+    return (
+        <Page title="Restore" intro="Open an archive to see what it holds. Nothing changes until you choose Restore.">
+            <div class="tool">
+                <ToolForm
+                    table={restoreTable}
+                    initial={{ onServer: false, file: undefined, path: "" }}
+                    action="Open archive"
+                    run={read}
+                />
+                {sent !== undefined && <progress aria-label="Upload" value={sent} />}
+                <JobView slot={tools} kinds={["backup-read", "backup-restore"]}>
+                    {(job) =>
+                        job.kind === "backup-read" &&
+                        wentWell(job) &&
+                        archive && <Button label="Restore…" look="primary" onClick={restore} />
+                    }
+                </JobView>
+            </div>
+        </Page>
+    );
+}

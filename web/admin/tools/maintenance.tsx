@@ -1,0 +1,146 @@
+import { Button, Empty } from "../../common/controls";
+import { confirm } from "../../common/dialog";
+import { counted } from "../../common/format";
+import { Icon } from "../../common/icons";
+import { choice } from "../../common/kinds";
+import { List } from "../../common/list";
+import { Page } from "../../common/shell";
+import { useStore } from "../../common/store";
+import type { Values } from "../api";
+import { folderPath } from "../forms/kinds";
+import { field, flag, is, needed, rows, when } from "../forms/rows";
+import { JobView } from "./job_view";
+import { tools } from "./jobs";
+import { ToolForm } from "./tool_form";
+
+const isFolder = (path: string) => path.endsWith("\\");
+
+async function deleteUnused(paths: string[]) {
+    const title = `Delete ${counted(paths.length, "item")}?`;
+    const text = "Folders go with all the email in them. This cannot be undone.";
+    if (!(await confirm({ title, text, action: "Delete", danger: true }))) return;
+    await tools.start("cleanup/delete", {
+        dirs: paths.filter(isFolder).join("\n"),
+        files: paths.filter((path) => !isFolder(path)).join("\n"),
+    });
+}
+
+export function Cleanup() {
+    const job = useStore(tools);
+    return (
+        <Page
+            title="Cleanup"
+            intro="Finds directories and files in the accounts directory that belong to no account, such as the email of a deleted user. You choose what goes."
+        >
+            <div class="tool">
+                <div class="row">
+                    <Button
+                        label="Search for unused files"
+                        icon="search"
+                        look="primary"
+                        onClick={() => tools.start("cleanup/scan")}
+                    />
+                </div>
+                <JobView slot={tools} kinds={["cleanup-scan", "cleanup-delete"]} />
+                {job.kind === "cleanup-scan" && job.done && (
+                    <List
+                        label="Paths"
+                        rows={job.lines ?? []}
+                        keyOf={String}
+                        textOf={String}
+                        columns={[
+                            {
+                                title: "Unused",
+                                cell: (path) => (
+                                    <span class="named" title={path}>
+                                        <Icon name={isFolder(path) ? "folder" : "file"} />
+                                        {path.replaceAll("\\", "/")}
+                                    </span>
+                                ),
+                            },
+                        ]}
+                        actions={(paths) => <Button label="Delete" icon="trash" onClick={() => deleteUnused(paths)} />}
+                        empty={
+                            <Empty
+                                icon="success"
+                                title="All tidy"
+                                text="Every directory and file belongs to an account."
+                            />
+                        }
+                    />
+                )}
+            </div>
+        </Page>
+    );
+}
+
+const installationTable = rows(needed(field("path", "Folder of the previous installation", folderPath)));
+
+async function transferInstallation(values: Values) {
+    const text = "Its settings and accounts take the place of those of the same names here.";
+    if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
+        await tools.start("ovxtransfer/start", values);
+}
+
+const odbcTable = rows(
+    field(
+        "direction",
+        "Direction",
+        choice([
+            ["to-odbc", "File system to ODBC"],
+            ["to-file", "ODBC to file system"],
+        ]),
+    ),
+    when(
+        is("direction", "to-file"),
+        flag(
+            "merge",
+            "Merge with the users of the file system",
+            "Otherwise those are overwritten, and some could be lost.",
+        ),
+    ),
+);
+
+async function transferUsers(values: Values) {
+    const danger = values.direction === "to-file" && !values.merge;
+    const text =
+        values.direction === "to-odbc"
+            ? "All users of the file system are added to the ODBC database. The file system users remain unchanged."
+            : `The users of the ODBC database ${danger ? "replace" : "are added to"} those of the file system. The database remains unchanged.`;
+    if (await confirm({ title: "Convert the users?", text, action: "Convert", danger }))
+        await tools.start("odbctransfer/start", values);
+}
+
+export function Transfers() {
+    return (
+        <Page title="Transfers">
+            <div class="tool">
+                <section class="card">
+                    <h2>From a previous installation</h2>
+                    <p class="hint">Transfer settings and accounts from a previous installation on this machine.</p>
+                    <ToolForm
+                        table={installationTable}
+                        initial={{ path: "" }}
+                        action="Transfer"
+                        run={transferInstallation}
+                    />
+                </section>
+                <JobView slot={tools} kinds={["ovx-transfer"]} />
+                <section class="card">
+                    <h2>Between files and ODBC</h2>
+                    <p class="hint">
+                        Convert user information, with the database that is saved under{" "}
+                        <a href="/general?tab=odbc">General</a>.
+                    </p>
+                    <ToolForm
+                        table={odbcTable}
+                        initial={{ direction: "to-odbc", merge: true }}
+                        action="Convert"
+                        run={transferUsers}
+                    />
+                </section>
+                <JobView slot={tools} kinds={["odbc-transfer"]} />
+            </div>
+        </Page>
+    );
+}

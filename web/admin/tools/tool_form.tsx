@@ -1,0 +1,33 @@
+import type { ComponentChildren } from "preact";
+import { Button } from "../../common/controls";
+import { type Form, FormFields, useForm } from "../../common/form";
+import type { Values } from "../api";
+import type { Rows } from "../forms/rows";
+import { toServer } from "../forms/transport";
+
+interface Props {
+    table: Rows;
+    initial: Values;
+    action: string;
+    run: (values: Values) => Promise<unknown>;
+    /** Further buttons. */
+    children?: (form: Form<Values>) => ComponentChildren;
+}
+
+/** What a tool asks before it starts. Nothing of it is stored, so leaving does not ask. */
+export function ToolForm({ table, initial, action, run, children }: Props) {
+    const form = useForm(table, initial);
+    function submit(event: Event) {
+        event.preventDefault();
+        form.submit((values) => run(toServer(table, values)));
+    }
+    return (
+        <form class="stack" noValidate onSubmit={submit}>
+            <FormFields form={form} />
+            <div class="row">
+                <Button label={action} look="primary" submit busy={form.busy} />
+                {children?.(form)}
+            </div>
+        </form>
+    );
+}
