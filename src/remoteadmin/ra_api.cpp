@@ -47,6 +47,12 @@ BaseVM RAApi::sendFile(std::string_view file) const {
     call_->reply.setFile(file);
     return {};
 }
+BaseVM RAApi::sendAsFile(std::string_view content, std::string_view extension) const {
+    HandedFiles own;
+    const auto file = own.create(path(), HandedFiles::Life::once, extension);
+    const bool written = file && platform::File(*file, platform::File::Open::write).write(content);
+    return written && own.send(path(), *file, call_->reply) ? BaseVM() : sendNotFound();
+}
 BaseVM RAApi::sendNotFound() const {
     call_->reply.setNotFound();
     return {};

@@ -77,6 +77,7 @@ public:
 
     // --- Replies that are no envelope; the endpoint returns what these answer ---
     BaseVM sendFile(std::string_view file) const;
+    BaseVM sendAsFile(std::string_view content, std::string_view extension) const;
     BaseVM sendNotFound() const;
     // What the query's "path" names, if `session().files` has it for this API path; all else is not found. Without a
     // "path" it is the empty envelope.

@@ -1,6 +1,7 @@
 #include "core/crypto/certificate_files.h"
 
 #include <algorithm>
+#include <algorithm>
 #include <ctime>
 
 #include "core/crypto/openssl.h"
@@ -80,6 +81,18 @@ bool isCertificateHostName(std::string_view text) {
     return !text.empty() && text.find_first_of("<>~!@#$%^*\\/?,\r\n\t") == text.npos;
 }
 bool isCertificateText(std::string_view text) { return isCertificateHostName(text) && !containsText(text, "."); }
+
+std::string withoutPrivateKeys(std::string_view pem) {
+    std::string rest;
+    for (bool inKey = false; !pem.empty();) {
+        const std::string_view line = pem.substr(0, std::min(pem.find('\n'), pem.size() - 1) + 1);
+        pem.remove_prefix(line.size());
+        const bool isMarker = containsText(line, "PRIVATE KEY-----");
+        if (isMarker) inKey = !containsText(line, "-----END");
+        if (!isMarker && !inKey) rest += line;
+    }
+    return rest;
+}
 
 bool deleteCertificate(std::string_view folder, std::string_view name) {
     const bool deleted = platform::removeFile(getCertificatePath(folder, name));

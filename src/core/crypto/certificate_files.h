@@ -25,6 +25,9 @@ std::string describeCertificate(std::string_view file);      // all that it says
 bool isCertificateText(std::string_view text);
 bool isCertificateHostName(std::string_view text);  // dots are welcome here
 
+// What anybody may have of a certificate's file: people put the private key into the same one.
+std::string withoutPrivateKeys(std::string_view pem);
+
 // With its key and its signing request, in any letter case. True when the certificate itself is gone.
 bool deleteCertificate(std::string_view folder, std::string_view name);
 

@@ -46,7 +46,8 @@ bool holds(const JsonValue& all, const JsonValue& part) {
 std::string everyCondition() {
     std::string all = R"({"type":"all","openBrackets":2}, {"type":"spam","joiner":"or","not":true},
         {"type":"containsAttachments","closeBrackets":2}, {"type":"size","larger":true,"size":500},
-        {"type":"bayesScore","larger":false,"size":60}, {"type":"accountExists","who":"allRecipients","accountExists":true},
+        {"type":"bayesScore","larger":false,"size":60},
+        {"type":"accountExists","who":"allRecipients","accountExists":true},
         {"type":"application","application":"/bin/sh","arguments":"%s","returnValue":"1:*","hideWindow":true},
         {"type":"headerLine","headerName":"Subject","match":{"matchType":"endsWith","value":"a\nb","list":true}})";
     for (const char* type : {"smtpSender", "smtpRecipients", "hostname", "ipAddress", "rdns", "customEvent",
@@ -57,8 +58,10 @@ std::string everyCondition() {
 }
 const std::string everyAction = R"(
     {"type":"redirectTo","addresses":["a@x.org","b@x.org"]}, {"type":"addRecipients","addresses":["a@x.org"]},
-    {"type":"renameRecipients","match":{"value":"a"},"renameTo":"b@x.org"}, {"type":"removeRecipients","match":{"value":"a"}},
-    {"type":"removeAllRecipients"}, {"type":"renameSender","sender":"a@x.org"}, {"type":"markAsSpam"}, {"type":"unmarkAsSpam"},
+    {"type":"renameRecipients","match":{"value":"a"},"renameTo":"b@x.org"},
+    {"type":"removeRecipients","match":{"value":"a"}},
+    {"type":"removeAllRecipients"}, {"type":"renameSender","sender":"a@x.org"}, {"type":"markAsSpam"},
+    {"type":"unmarkAsSpam"},
     {"type":"addCustomEvent","event":"E"}, {"type":"removeCustomEvent","match":{"value":"E"}},
     {"type":"placeInDirectory","directory":"Junk"}, {"type":"editHeader","headerLine":"Subject","value":"new"},
     {"type":"addSignature","textSignature":"a\r\nb","htmlSignature":"<p>"},
@@ -101,7 +104,8 @@ const std::vector<Filled>& filledSettings() {
           {"baseMessage", "a\r\nb"},
           {"signupDomains", R"([{"domain":"a.org","useOnlyVisibleOnDomain":true,"onlyVisibleOnDomain":"b.org"}])"}}},
         {"ldap", "ldap", {{"databases", R"([{"enabled":true,"name":"staff","usePassword":true,"password":"s3cret",
-            "outputFilePath":"config\\ldap\\staff.ldap","domains":["a.org"],"groups":["G"],"sharedAddressBooks":["B"]}])"}}},
+            "outputFilePath":"config\\ldap\\staff.ldap","domains":["a.org"],"groups":["G"],
+            "sharedAddressBooks":["B"]}])"}}},
         {"outmail",
          "outmail",
          {{"method", "relay"},
@@ -128,7 +132,8 @@ const std::vector<Filled>& filledSettings() {
         {"antivirusfiltering",
          "antivirusfiltering",
          {{"scanners", R"([{"enabled":true,"name":"S","application":"/bin/sh","returnValue":"1,3:*",
-            "scanOrigin":"outgoing","threadPriority":"higher","actions":[{"type":"copyAllInfectedPartsToDir","directory":"temp"},
+            "scanOrigin":"outgoing","threadPriority":"higher","actions":[{"type":"copyAllInfectedPartsToDir",
+            "directory":"temp"},
             {"type":"stripAllInfectedParts","insertBlockedAttachmentMessage":true},)" +
                            everyAction + "]}]"}}},
     };
@@ -210,7 +215,8 @@ TEST_F(SettingsApi, ARefusalHasItsKeyAndChangesNothing) {
          "errorContentFilterRuleNoConditions"},
         {"contentfiltering",
          {{"rules",
-           R"([{"name":"A","enabled":true,"conditions":[{"type":"all"}],"actions":[{"type":"stripAllInfectedParts"}]}])"}},
+           R"([{"name":"A","enabled":true,"conditions":[{"type":"all"}],
+           "actions":[{"type":"stripAllInfectedParts"}]}])"}},
          "errorContentFilterRuleNoActions"},
         {"antivirusfiltering", {{"scanners", R"([{"name":"a"},{"name":"A"}])"}}, "errorAntivirusScannerAlreadyExists"},
         {"wizardstaticroute", {{"domain", "a.org"}, {"method", "relay"}}, "errorWizardStaticRouteNoRelayHost"},
@@ -315,7 +321,8 @@ TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {
 TEST_F(SettingsApi, AVanishedProgramStandsInTheWayOnlyOfChangesToItsOwnFilter) {
     write("tool", "");
     admin.post("contentfiltering", {{"rules", R"([{"name":"Run","enabled":true,"conditions":[{"type":"all"}],
-                                                   "actions":[{"type":"executeApplication","application":"tool"}]}])"}});
+                                                   "actions":[{"type":"executeApplication",
+                "application":"tool"}]}])"}});
     admin.post("antivirusfiltering",
                {{"scanners", R"([{"name":"Run","enabled":true,"application":"tool","returnValue":"1",
                                                         "actions":[{"type":"deleteMail"}]}])"}});

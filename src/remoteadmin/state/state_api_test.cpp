@@ -106,6 +106,8 @@ TEST_F(StateApi, CreatesImportsAndDeletesCertificates) {
     EXPECT_EQ(import("config\\certs\\mail.key", "")["name"].asText(), "new");
     EXPECT_EQ(import("config\\certs\\mail.key", "other").error(), "");
     EXPECT_EQ(read("config\\certs\\other.crt"), certificate);
+    write("config\\certs\\other.crt", certificate + read("config\\certs\\mail.key") + certificate);
+    EXPECT_EQ(admin.get("certificates", {{"name", "other"}}).body, certificate + certificate);
     EXPECT_THAT(namesIn("temp"), IsEmpty());
 
     EXPECT_EQ(admin.post("certificatesdelete", {{"certificates", "mail,mail,NEW,other"}})["deletedCount"].asInt(), 2);
