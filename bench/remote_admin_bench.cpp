@@ -78,7 +78,10 @@ void measureBlockedList(Browser& browser, AntiHammering& antiHammering) {
                                           std::uint8_t(blocked)};
             antiHammering.recordFailure(IPAddress::fromBytes(IPAddress::Family::v4, bytes));
         }
-        const auto once = [&] { return secondsFor(1, [&] { browser.get("blockedips"); }); };
+        const auto once = [&] {
+            malloc_trim(0);  // or only the long list would have to get its memory from the system
+            return secondsFor(1, [&] { browser.get("blockedips"); });
+        };
         return std::min({once(), once(), once()});
     };
     const double few = secondsWith(100'000), many = secondsWith(1'000'000);

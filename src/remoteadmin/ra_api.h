@@ -11,7 +11,7 @@
 #include "http/handed_files.h"
 #include "http/http_api.h"
 #include "message/dkim/dkim_keys.h"
-#include "remoteadmin/jobs/job_slot.h"
+#include "remoteadmin/job_slot.h"
 namespace ovx {
 class Accounts;
 class MailServer;

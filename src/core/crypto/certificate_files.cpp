@@ -1,7 +1,6 @@
 #include "core/crypto/certificate_files.h"
 
 #include <algorithm>
-#include <algorithm>
 #include <ctime>
 
 #include "core/crypto/openssl.h"

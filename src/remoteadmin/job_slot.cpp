@@ -1,4 +1,4 @@
-#include "remoteadmin/jobs/job_slot.h"
+#include "remoteadmin/job_slot.h"
 
 #include <algorithm>
 #include <functional>
