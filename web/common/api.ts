@@ -46,6 +46,10 @@ export interface TurnOptions {
     quiet?: boolean;
 }
 
+export interface Download {
+    content: Promise<Blob>;
+}
+
 interface Envelope {
     data: unknown;
     errors?: string[] | null;
@@ -107,9 +111,15 @@ export class Calls {
 
     /** The content of a download. */
     async file(name: string, query?: Fields): Promise<Blob> {
+        return (await this.download(name, query)).content;
+    }
+
+    /** Ends as soon as the content begins to arrive, so that a large file holds up no other work. */
+    async download(name: string, query?: Fields): Promise<Download> {
         const response = await this.send(name, query);
         // In place of a missing file comes an envelope, and only envelopes have their type in quotes.
-        if (!response.headers.get("Content-Type")?.startsWith('"')) return response.blob();
+        if (!response.headers.get("Content-Type")?.startsWith('"'))
+            return { content: response.blob().catch(() => Promise.reject(unreachable())) };
         this.unwrap(await response.text());
         throw new Problem("The file is no longer there.");
     }
@@ -157,6 +167,7 @@ export class Api {
     /** Requests without a session. */
     readonly visitor = new Calls(this);
     private lastTurn: Promise<unknown> = Promise.resolve();
+    private lastUpload: Promise<unknown> = Promise.resolve();
 
     constructor(
         private readonly storageKey: string,
@@ -188,9 +199,11 @@ export class Api {
         return this.inTurn((calls) => calls.post<T>(name, fields, query));
     }
 
-    /** Takes no turn, so that the page stays usable meanwhile. */
+    /** Waits for other uploads alone, so that the page stays usable meanwhile. */
     upload<T = null>(name: string, files: Record<string, File>, options?: UploadOptions): Promise<T> {
-        return this.inSession((calls) => calls.upload<T>(name, files, options));
+        const upload = this.lastUpload.then(() => this.inSession((calls) => calls.upload<T>(name, files, options)));
+        this.lastUpload = upload.catch(() => {});
+        return upload;
     }
 
     /** Runs requests that belong together with no other between them. `work` uses only the calls that it is given. */

@@ -1,5 +1,5 @@
 import { type ComponentChildren, render } from "preact";
-import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Api, Session } from "./api";
 import { Button } from "./controls";
 import { Modal } from "./dialog";
@@ -106,7 +106,13 @@ export function Shell({ navigation, children }: { navigation: ComponentChildren;
     const open = useStore(drawerOpen);
     const main = useRef<HTMLElement>(null);
     const close = () => void (drawerOpen.value = false);
-    useLayoutEffect(close, [usePlace(), narrow]);
+    const place = usePlace();
+    useLayoutEffect(close, [place, narrow]);
+    // Where the link that led here has gone with its page, the keyboard and a screen reader go on at the new one.
+    const first = useRef(place);
+    useEffect(() => {
+        if (place !== first.current && document.activeElement === document.body) main.current?.focus();
+    }, [place]);
     const sidebar = (
         <nav class="sidebar" aria-label="Main">
             <Brand name={tabTitle.value.product} />

@@ -19,9 +19,11 @@ export function MailNavigation({ inMail }: { inMail: boolean }) {
                 New message
             </a>
             <FolderTree inMail={inMail} />
-            {rights.canEditAddressBook && <NavLink href="/contacts" icon="book" label="Contacts" />}
-            {rights.canEditFileStore && <NavLink href="/files" icon="file" label="Files" />}
-            <NavLink href="/settings/personal" icon="settings" label="Settings" />
+            <div class="places">
+                {rights.canEditAddressBook && <NavLink href="/contacts" icon="book" label="Contacts" />}
+                {rights.canEditFileStore && <NavLink href="/files" icon="file" label="Files" />}
+                <NavLink href="/settings/personal" icon="settings" label="Settings" />
+            </div>
             <FillState />
             <UserButton />
         </>

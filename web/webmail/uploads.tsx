@@ -16,13 +16,15 @@ export function useUploads() {
         const abort = new AbortController();
         const onProgress = (progress: number) =>
             setUploads((all) => all.map((one) => (one.abort === abort ? { ...one, progress } : one)));
+        const remove = () => setUploads((all) => all.filter((one) => one.abort !== abort));
+        abort.signal.onabort = remove; // it may still be waiting for those before it
         setUploads((all) => [...all, { file, progress: 0, abort }]);
         try {
             return await send({ onProgress, signal: abort.signal });
         } catch (error) {
             throw error instanceof Problem ? new Problem(`${file.name}: ${error.message}`) : error;
         } finally {
-            setUploads((all) => all.filter((one) => one.abort !== abort));
+            remove();
         }
     }
     const latest = useRef(uploads);

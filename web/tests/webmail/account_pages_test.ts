@@ -6,6 +6,7 @@ import {
     answer,
     arrived,
     downloaded,
+    dropFile,
     editor,
     expectFilledIn,
     fillIn,
@@ -265,12 +266,7 @@ journey(
         await visit(page, "/files");
         await pickFile(page, button(page, "Upload"), "Plan, final.txt", "the plan");
         await button(page, "Plan final.txt").waitFor();
-        const dataTransfer = await page.evaluateHandle(() => {
-            const transfer = new DataTransfer();
-            transfer.items.add(new File(["old"], "dropped.txt"));
-            return transfer;
-        });
-        await page.locator(".page-body").dispatchEvent("drop", { dataTransfer });
+        await dropFile(page.locator(".page-body"), "dropped.txt", "old");
         await deleteRow(page, "dropped.txt");
 
         await logInAgain(page);

@@ -188,6 +188,26 @@ journey("a message with all that it can hold", usual, async (page, server) => {
 });
 
 journey(
+    "on a dark page black text turns light, and mail with colours of its own gets paper",
+    usual,
+    async (page, server) => {
+        const cases = [
+            ["Black", 'style="color: #000; background: white"', "rgb(233, 235, 241)"],
+            ["Navy", 'style="color: navy"', "rgb(0, 0, 128)"],
+            ["Marked", 'style="color: black; background: yellow"', "rgb(0, 0, 0)"],
+        ] as const;
+        await receive(server, ...cases.map(([name, style]) => mail(name, textPart(`<p ${style}>${name}</p>`, "html"))));
+        await visit(page);
+        for (const [name, , colour] of cases) {
+            await row(page, name).click();
+            const words = body(page).getByText(name);
+            assert.equal(await words.evaluate((element) => getComputedStyle(element).color), colour, name);
+        }
+    },
+    { colorScheme: "dark" },
+);
+
+journey(
     "on a phone one pane shows at a time, and none is wider than the screen",
     usual,
     async (page, server) => {

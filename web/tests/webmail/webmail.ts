@@ -87,6 +87,18 @@ export async function pickFile(
     await chooser.setFiles({ name, mimeType, buffer: Buffer.from(content) });
 }
 
+export async function dropFile(target: Locator, name: string, content: string) {
+    const dataTransfer = await target.page().evaluateHandle(
+        ({ name, content }) => {
+            const transfer = new DataTransfer();
+            transfer.items.add(new File([content], name));
+            return transfer;
+        },
+        { name, content },
+    );
+    await target.dispatchEvent("drop", { dataTransfer });
+}
+
 /** The name and content of what a click downloads. */
 export async function downloaded(page: Page, opener: Locator): Promise<[string, string]> {
     const [download] = await Promise.all([page.waitForEvent("download"), opener.click()]);

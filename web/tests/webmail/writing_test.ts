@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
 import {
     answer,
     arrived,
     body,
+    dropFile,
     editor,
     expectPictures,
     expectSubjects,
@@ -80,7 +81,6 @@ journey("a reply with a picture and an attachment", usual, async (page, server) 
         "Subject: Re: Plans",
         "Importance: High",
         "Disposition-Notification-To:",
-
         "<b>in bold",
         "Old words",
         "figures.txt",
@@ -94,6 +94,47 @@ journey("a reply with a picture and an attachment", usual, async (page, server) 
     await openFolder(page, "Sent");
     await row(page, "Re: Plans").click();
     await expectPictures(body(page), 2);
+});
+
+journey("answers go to the right people, about the right message", usual, async (page, server) => {
+    const recipients = async () => {
+        await editor(page).waitFor();
+        const chips = await page.locator(".chip").allTextContents();
+        await button(page, "Close").click();
+        return chips;
+    };
+    await receive(
+        server,
+        mail("Listed").replace("To: ann@example.org", "To: list@example.net"),
+        mail("Mine", undefined, "From: ann@example.org").replace("To: ann@example.org", "To: cleo@example.net"),
+        original,
+    );
+    await visit(page);
+    await row(page, "Listed").click();
+    await button(page, "Reply to all").click();
+    assert.deepEqual(await recipients(), ["bob@example.org", "list@example.net"]);
+    await row(page, "Mine").click();
+    await page.getByRole("heading", { name: "Mine" }).waitFor();
+    await button(page, "Reply").click();
+    assert.deepEqual(await recipients(), ["cleo@example.net"]);
+
+    // The next message is slow to come, and the one before is still in sight.
+    await page.getByRole("heading", { name: "Mine" }).waitFor();
+    const slow = new Promise<Route>((resolve) => page.route("**/api/email?*", resolve, { times: 1 }));
+    await row(page, "Plans").click();
+    const held = await slow;
+    await chooseFromMenu(page, "More", "Forward as attachment");
+    await held.continue();
+    await fillIn(page, { To: "bob@example.org" });
+    await dropFile(editor(page), "dropped.txt", "let go");
+    await button(page, "Remove dropped.txt").waitFor();
+    await send(page);
+    const sent = await arrived(server, "bob");
+    assert.match(sent, /Subject: Fwd: Plans[^]*message\/rfc822[^]*Subject: Plans/);
+    assert.ok(holds(sent, "let go"), sent);
+
+    await page.goto("/compose?mode=reply&folder=Inbox&uid=99");
+    await page.getByText("The message was moved or deleted.").waitFor();
 });
 
 journey("a draft is saved twice, reopened and sent", usual, async (page, server) => {

@@ -1,18 +1,18 @@
 import type { ComponentChildren } from "preact";
 import { type Calls, Problem } from "../../common/api";
 import { Button, Empty } from "../../common/controls";
+import { DeleteButton } from "../../common/delete_button";
 import { type Kind, type Table, formDialog } from "../../common/form";
 import { address, text } from "../../common/kinds";
 import { List } from "../../common/list";
 import { type Load, Loaded, useLoad } from "../../common/load";
 import { MenuButton } from "../../common/menu";
+import { type Person, detailFields, displayNameField, loadCountries, nameFields } from "../../common/person_fields";
 import { navigate, usePlace } from "../../common/router";
 import { NavLink, Page } from "../../common/shell";
 import { type AddressBook, type Contact, api } from "../api";
 import { writeToAddress } from "../mail/view";
-import { type Person, detailFields, displayNameField, loadCountries, nameFields } from "../../common/person_fields";
 import { exportContacts, importContacts } from "./contact_transfer";
-import { DeleteButton } from "../../common/delete_button";
 import { PersonCell } from "./person_cell";
 
 // A GET of a contact or group tells the server which one the next POST means; without a name, a new one.

@@ -1,5 +1,6 @@
 import { Problem } from "../../common/api";
 import { Button, DropZone, Empty } from "../../common/controls";
+import { DeleteButton } from "../../common/delete_button";
 import { pickFiles, saveFile } from "../../common/files";
 import { formatDate, formatSize } from "../../common/format";
 import { Icon } from "../../common/icons";
@@ -11,7 +12,6 @@ import { Page } from "../../common/shell";
 import { type StoredFile, api, fetchStoredFiles } from "../api";
 import { iconOfFile } from "../attachment_chip";
 import { useUploads } from "../uploads";
-import { DeleteButton } from "../../common/delete_button";
 
 // The server takes lists of names apart at commas, so no name may hold one.
 
@@ -22,7 +22,7 @@ async function remove(names: string[]) {
 }
 
 const download = async ({ name }: StoredFile) =>
-    saveFile(await api.inTurn((calls) => calls.file("filestorefile", { name })), name);
+    saveFile(await (await api.inTurn((calls) => calls.download("filestorefile", { name }))).content, name);
 
 export function Files() {
     const load = useLoad(fetchStoredFiles);
@@ -99,7 +99,7 @@ export function Files() {
                                 <Empty
                                     icon="file"
                                     title="No files"
-                                    text="Drop files here to keep them at hand, and attach them from any device."
+                                    text="Upload files or drop them here, and attach them later from any device."
                                 />
                             }
                         />

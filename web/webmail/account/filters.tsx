@@ -1,5 +1,6 @@
 import type { Fields } from "../../common/api";
 import { Button, Empty, Notice } from "../../common/controls";
+import { DeleteButton } from "../../common/delete_button";
 import { FormPage, type Table, formDialog } from "../../common/form";
 import { choice, text, toggle, word } from "../../common/kinds";
 import { List } from "../../common/list";
@@ -8,7 +9,6 @@ import { Page } from "../../common/shell";
 import { api } from "../api";
 import { pathOf } from "../mail/folder_names";
 import { folderKind } from "../mail/folders";
-import { DeleteButton } from "../../common/delete_button";
 
 // Three pages over one record of the server.
 

@@ -1,6 +1,5 @@
 import { FormPage, type Table } from "../../common/form";
 import { type Choices, choice, currentPassword, newPassword } from "../../common/kinds";
-import { api } from "../api";
 import {
     type Person,
     detailFields,
@@ -9,6 +8,7 @@ import {
     nameFields,
     repeats,
 } from "../../common/person_fields";
+import { api } from "../api";
 import { refreshNavbar } from "../user";
 
 const personalTable: Table<Person> = [

@@ -1,5 +1,6 @@
 import type { Calls } from "../../common/api";
 import { Badge, Button, Empty } from "../../common/controls";
+import { DeleteButton } from "../../common/delete_button";
 import { type Table, formDialog } from "../../common/form";
 import { newPassword, number, toggle, word } from "../../common/kinds";
 import { List } from "../../common/list";
@@ -9,7 +10,6 @@ import { api } from "../api";
 import { pathOf } from "../mail/folder_names";
 import { folderKind } from "../mail/folders";
 import { fetchFromOtherMailboxes } from "../mail/list_head";
-import { DeleteButton } from "../../common/delete_button";
 
 interface Entry {
     index: number;
@@ -34,7 +34,7 @@ const table: Table<Retrieval> = [
     { key: "sslRequired", label: "Never fetch without encryption", kind: toggle, enabled: "useSsl", indent: true },
     { heading: "Fetched mail" },
     { key: "folder", label: "Put it into", kind: folderKind, required: true },
-    { key: "leaveOnServer", label: "Leave a copy in the other mailbox", kind: toggle },
+    { key: "leaveOnServer", label: "Leave a copy in the other mailbox", kind: toggle, hint: "Otherwise it is deleted there once it is safe here." },
     { key: "useDeleteDays", label: "Delete old copies there", kind: toggle, indent: true, shown: (values) => values.leaveOnServer },
     { key: "deleteDays", label: "After", kind: number({ unit: "days", min: 1 }), indent: true, enabled: "useDeleteDays", shown: (values) => values.leaveOnServer },
     { key: "useDeleteEmails", label: "Limit the number of copies there", kind: toggle, indent: true, shown: (values) => values.leaveOnServer },

@@ -1,11 +1,10 @@
 import { type Calls, Problem } from "../../common/api";
 import { Badge, Button, Empty } from "../../common/controls";
+import { DeleteButton } from "../../common/delete_button";
 import { type Table, formDialog } from "../../common/form";
 import { choice, named, newPassword, separated, toggle, word } from "../../common/kinds";
 import { List } from "../../common/list";
 import { Loaded, useLoad } from "../../common/load";
-import { Page } from "../../common/shell";
-import { api } from "../api";
 import {
     type Person,
     detailFields,
@@ -14,7 +13,8 @@ import {
     nameFields,
     repeats,
 } from "../../common/person_fields";
-import { DeleteButton } from "../../common/delete_button";
+import { Page } from "../../common/shell";
+import { api } from "../api";
 import { forwardingRows } from "./forwarding_fields";
 import { PersonCell } from "./person_cell";
 

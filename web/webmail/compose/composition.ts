@@ -13,6 +13,7 @@ export interface Opening {
 }
 
 export interface ComposeForm {
+    mode: string;
     from: string;
     aliases: string[] | null;
     tos: Address[] | null;
@@ -67,6 +68,8 @@ export class Composition {
             query.uid = this.opening.uid = Math.max(0, ...drafts.filter((row) => row.draft).map((row) => row.uid));
         } else if (folder) await selectFolder(calls, folder);
         const form = await calls.get<ComposeForm>("compose", query);
+        // For a message that is gone the server offers a blank form, without even "Re:".
+        if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
         this.heldBy = calls.sessionId;
         localStorage.setItem(lastOpener, this.mark);
         for (const name of picturesIn(form.body)) this.pictures.add(name);
@@ -98,8 +101,8 @@ export class Composition {
         return this.withServer((calls) => this.drop(calls, name));
     }
 
-    fetch(name: string): Promise<Blob> {
-        return this.withServer((calls) => calls.file("composeattachment", { name }));
+    async fetch(name: string): Promise<Blob> {
+        return (await this.withServer((calls) => calls.download("composeattachment", { name }))).content;
     }
 
     /** Makes the pictures in the text show again in a new session. */

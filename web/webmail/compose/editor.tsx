@@ -99,7 +99,8 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
             given.current = { value, tidied: editor.setHTML(value).getHTML() };
             shown.current = value;
         }
-        root.current!.toggleAttribute("data-paper", [...root.current!.children].some(hasOwnColours));
+        const text = root.current!.querySelectorAll<HTMLElement>(":scope > :not(.squire-image-resize-container)");
+        root.current!.toggleAttribute("data-paper", [...text].some(hasOwnColours));
     }, [editor, value]);
 
     const tool = (label: string, icon: IconName, use: (editor: Squire) => unknown, pressed?: boolean) => (

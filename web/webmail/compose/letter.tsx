@@ -25,12 +25,20 @@ export function letterOf(form: ComposeForm): Letter {
         ...new Set((list ?? []).flatMap(({ address }) => recipientsIn(address))),
     ];
     const { from, subject, body, importance } = form;
+    const to = addresses(form.tos);
+    // The server begins a reply to all with the sender, also where that is oneself.
+    if (
+        form.mode === "replyAll" &&
+        to.length > 1 &&
+        form.aliases?.some((own) => own.toLowerCase() === to[0]!.toLowerCase())
+    )
+        to.shift();
     return {
         from,
         subject,
         body,
         importance,
-        to: addresses(form.tos),
+        to,
         cc: addresses(form.ccs),
         bcc: addresses(form.bccs),
         html: form.view === "html",

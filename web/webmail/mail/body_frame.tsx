@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
+import { withQuery } from "../../common/api";
 import { navigate } from "../../common/router";
 import { api } from "../api";
 import { hasOwnColours } from "../own_colours";
@@ -16,12 +17,16 @@ img { max-width: 100%; object-fit: contain }
 pre { white-space: pre-wrap }
 hr { border: 0; border-top: 1px solid #8885 }
 blockquote { margin: 0.6em 0; padding-left: 1em; border-left: 2px solid #8886 }
-.text pre { margin: 0; font: inherit; overflow-wrap: anywhere }
-.text .quoted { color: var(--quote) }
+.text pre { margin: 0; font: inherit; overflow-wrap: anywhere; unicode-bidi: plaintext }
+.text pre.columns { font: 13px/1.55 ui-monospace, monospace }
+.quoted, .absent { color: var(--quote) }
 .source pre { margin: 0; font: 12.5px/1.5 ui-monospace, monospace; overflow-wrap: anywhere }
 @media (prefers-color-scheme: dark) {
     html:not(.paper) { color: #e9ebf1; --link: #a2b2ff; --quote: #9ba2b4 }
+    .html :not(a) { color: inherit !important; background: none !important }
+    .html a { color: var(--link) !important; background: none !important }
     .paper { color-scheme: light; background: #fff; padding: 14px }
+    .paper:has(> [bgcolor]) { padding: 0 }
 }</style><body></body></html>`;
 
 /** A stranger's message, in a frame as high as its content. */
@@ -30,9 +35,9 @@ export function BodyFrame({ message }: { message?: Message }) {
     const [page, setPage] = useState<Document>();
 
     useLayoutEffect(() => {
-        if (!page || !message) return page?.body.replaceChildren();
+        if (!page || message?.body === undefined) return page?.body.replaceChildren();
         const body = prepare(message);
-        page.documentElement.className = message.view === "html" ? (hasOwnColours(body) ? "paper" : "") : message.view;
+        page.documentElement.className = message.view === "html" && hasOwnColours(body) ? "paper" : message.view;
         frame.current!.dataset.paper = String(page.documentElement.className === "paper");
         page.body.replaceWith(body);
         fit(frame.current!, page);
@@ -81,6 +86,8 @@ function fit(frame: HTMLIFrameElement, { documentElement: root, body }: Document
 /** The body in a document that loads and runs nothing, made ready for the frame. */
 function prepare({ body: html = "", view, folder }: Message): HTMLElement {
     const { body } = new DOMParser().parseFromString(html, "text/html");
+    if (!body.textContent.trim() && !body.querySelector("img, [background]"))
+        body.innerHTML = '<span class="absent">This message has no text.</span>';
     if (view === "text") body.querySelectorAll("pre").forEach(markUpText);
     for (const link of body.querySelectorAll("a")) {
         const address = link.getAttribute("href") ?? "";
@@ -107,14 +114,21 @@ function composeAddressIn(link: string): string {
     return writeToAddress(query.get("mailto") ?? "", query.get("subject") ?? undefined);
 }
 
-/** Makes links of web addresses and sets quoted lines apart. */
+const quotedLine = /^>.*$/;
+const webAddress = /https?:\/\/[^\s<>"]{0,2000}[^\s<>".,;:!?)\]']/;
+const mailAddress = /\b[\w.+-]{1,64}@(?:[a-z\d-]{1,63}\.){1,8}[a-z]{2,63}\b/;
+const marked = new RegExp(`(${[quotedLine, webAddress, mailAddress].map(({ source }) => source).join("|")})`, "mi");
+
+/** Makes links of addresses, sets quoted lines apart, and keeps columns that are made of blanks below each other. */
 function markUpText(text: HTMLElement) {
     const make = (tag: string, properties: object) => Object.assign(text.ownerDocument.createElement(tag), properties);
-    const pieces = text.textContent.split(/(^>.*$|https?:\/\/[^\s<>"]{0,2000}[^\s<>".,;:!?)\]'])/m);
+    const content = text.textContent;
+    text.classList.toggle("columns", (content.match(/[^\s>.] {3,}\S.*/g)?.length ?? 0) >= 3);
     text.replaceChildren();
-    pieces.forEach((textContent, at) => {
+    content.split(marked).forEach((textContent, at) => {
         if (at % 2 === 0) text.append(textContent);
         else if (textContent.startsWith(">")) text.append(make("span", { className: "quoted", textContent }));
-        else text.append(make("a", { href: textContent, textContent }));
+        else if (textContent.includes("://")) text.append(make("a", { href: textContent, textContent }));
+        else text.append(make("a", { href: withQuery("/Compose", { mailto: textContent }), textContent }));
     });
 }

@@ -38,7 +38,7 @@ function workFor(
 ) {
     const at = rows.findIndex((row) => row.uid === selection.cursor);
     const row = rows[at];
-    const inList = target === document.body || target.matches(".message-list");
+    const inList = target.matches("body, main, .message-list");
     const focus = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus();
 
     switch (event.key) {

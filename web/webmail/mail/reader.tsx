@@ -10,7 +10,7 @@ import { navigate } from "../../common/router";
 import { Store, useStore } from "../../common/store";
 import type { Address, Attachment } from "../api";
 import { AttachmentChip } from "../attachment_chip";
-import { Avatar } from "../user";
+import { Avatar, navbar } from "../user";
 import { BodyFrame } from "./body_frame";
 import { ActionButtons, type MessageActions } from "./message_actions";
 import {
@@ -24,8 +24,9 @@ import {
     writeToAddress,
 } from "./view";
 
+/** It goes by the view, for the message that is shown may still be the one before. */
 const write =
-    (mode: ComposeMode, { folder, uid }: Message) =>
+    (mode: ComposeMode, { folder, uid }: View) =>
     () =>
         void navigate(composeAddress(mode, folder, uid));
 
@@ -58,7 +59,7 @@ export function ReaderTools({ view, message, actions, stepper, show }: ToolsProp
             !view.part && {
                 label: "Forward as attachment",
                 icon: "attachment",
-                run: write("forwardAsAttachment", message),
+                run: write("forwardAsAttachment", view),
             },
             !view.part &&
                 message.canEditFilters && { label: "Block sender…", icon: "block", run: () => blockSender(message) },
@@ -134,18 +135,14 @@ export function Reader({ view, message, stale }: { view: View; message?: Message
 /** All that stands above the text. */
 function Head({ view, message }: { view: View; message: Message }) {
     const { from, folder, uid, part } = message;
-    const answerable = !part && !message.isDraft;
-    const several = (message.tos?.length ?? 0) + (message.ccs?.length ?? 0) > 1;
 
     async function openAttachment({ index, name, isAttachedMail }: Attachment) {
         if (isAttachedMail)
             return navigate(mailAddress({ ...view, part: part ? `${part},${index}` : String(index), as: "" }));
-        saveFile(
-            await inFolder(folder, (calls) =>
-                calls.file("emailattachment", { uid, index, attachmentIndex: part || undefined }),
-            ),
-            name,
+        const { content } = await inFolder(folder, (calls) =>
+            calls.download("emailattachment", { uid, index, attachmentIndex: part || undefined }),
         );
+        saveFile(await content, name);
     }
 
     return (
@@ -171,18 +168,10 @@ function Head({ view, message }: { view: View; message: Message }) {
                     <Recipients label="Cc" people={message.ccs} />
                     <Recipients label="Bcc" people={message.bccs} />
                 </div>
-                {answerable && (
-                    <div class="answer-buttons">
-                        <Button label="Reply" icon="reply" onClick={write("reply", message)} />
-                        {several && (
-                            <Button label="Reply to all" icon="replyAll" onClick={write("replyAll", message)} />
-                        )}
-                        <Button label="Forward" icon="forward" onClick={write("forward", message)} />
-                    </div>
-                )}
+                {!part && !message.isDraft && <AnswerButtons view={view} message={message} />}
             </header>
             {message.isDraft && !part && (
-                <Notice actions={<Button label="Continue writing" look="primary" onClick={write("edit", message)} />}>
+                <Notice actions={<Button label="Continue writing" look="primary" onClick={write("edit", view)} />}>
                     This draft has not been sent.
                 </Notice>
             )}
@@ -200,6 +189,24 @@ function Head({ view, message }: { view: View; message: Message }) {
             )}
             {message.body === undefined && <Notice tone="warning">The text of this message could not be shown.</Notice>}
         </>
+    );
+}
+
+function AnswerButtons({ view, message: { from, tos, ccs } }: { view: View; message: Message }) {
+    const own = navbar.value.address.toLowerCase();
+    const others = new Set([from, ...(tos ?? []), ...(ccs ?? [])].map(({ address }) => address.toLowerCase()));
+    others.delete(own);
+    // A reply to one's own message is meant for those who got it.
+    const isOwn = from.address.toLowerCase() === own;
+    const several = others.size > 1;
+    return (
+        <div class="answer-buttons">
+            {!(isOwn && several) && (
+                <Button label="Reply" icon="reply" onClick={write(isOwn ? "replyAll" : "reply", view)} />
+            )}
+            {several && <Button label="Reply to all" icon="replyAll" onClick={write("replyAll", view)} />}
+            <Button label="Forward" icon="forward" onClick={write("forward", view)} />
+        </div>
     );
 }
 

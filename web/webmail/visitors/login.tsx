@@ -1,3 +1,4 @@
+import { useState } from "preact/hooks";
 import type { Session } from "../../common/api";
 import { Button } from "../../common/controls";
 import { useForm } from "../../common/form";
@@ -5,10 +6,9 @@ import { choice, currentPassword, named, textWith } from "../../common/kinds";
 import { Loaded, useLoad } from "../../common/load";
 import { mayLeave } from "../../common/router";
 import { Entrance } from "../../common/shell";
-import { api } from "../api";
 import { VisitorForm } from "../../common/visitor_form";
+import { api } from "../api";
 import { type Captcha, captchaRows } from "./captcha";
-import { useState } from "preact/hooks";
 
 export interface LoginPage extends Captcha {
     useDomains: boolean;

@@ -2,11 +2,11 @@ import { useState } from "preact/hooks";
 import { useForm } from "../../common/form";
 import { address, newPassword, text } from "../../common/kinds";
 import { tell } from "../../common/messages";
+import { repeats } from "../../common/person_fields";
 import { navigate } from "../../common/router";
 import { Entrance } from "../../common/shell";
-import { api } from "../api";
-import { repeats } from "../../common/person_fields";
 import { VisitorForm } from "../../common/visitor_form";
+import { api } from "../api";
 
 interface Challenge {
     emailAddress: string;

@@ -5,13 +5,13 @@ import { type Field, useForm } from "../../common/form";
 import { address, choice, named, newPassword, text, word } from "../../common/kinds";
 import { Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
+import { displayNameField, loadCountries, nameFields, personFields, repeats } from "../../common/person_fields";
 import { navigate, useLeaveGuard } from "../../common/router";
 import { Entrance } from "../../common/shell";
-import { api } from "../api";
-import { displayNameField, loadCountries, nameFields, personFields, repeats } from "../../common/person_fields";
-import type { LoginPage } from "./login";
 import { VisitorForm } from "../../common/visitor_form";
+import { api } from "../api";
 import { type Captcha, captchaRows } from "./captcha";
+import type { LoginPage } from "./login";
 
 interface SignUpPage extends Captcha {
     canRegister: boolean;

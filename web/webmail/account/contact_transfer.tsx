@@ -4,8 +4,9 @@ import { type Table, formDialog } from "../../common/form";
 import { counted } from "../../common/format";
 import { choice, file, toggle } from "../../common/kinds";
 import { tell } from "../../common/messages";
-import { api } from "../api";
 import { contactLayout, displayNameField, freeLayout, personFields } from "../../common/person_fields";
+import { Store, useStore } from "../../common/store";
+import { api } from "../api";
 
 // Contacts from and to CSV files.
 
@@ -31,10 +32,19 @@ interface Stage {
     notImported: number;
 }
 
+/** The share of the file that is sent, while it is on its way. */
+const uploaded = new Store<number | undefined>(undefined);
+
+function Progress() {
+    const share = useStore(uploaded);
+    return <progress value={share} aria-label="Uploaded" style={{ visibility: share === undefined ? "hidden" : "" }} />;
+}
+
 const sourceTable: Table<Source> = [
     { key: "file", label: "CSV file", kind: file(".csv"), required: true },
     { key: "format", label: "It comes from", kind: contactLayout },
     { key: "overwrite", label: "Replace contacts of the same name", kind: toggle },
+    { draw: () => <Progress /> },
 ];
 
 /** Goes through all steps each time, so that none depends on what a session remembers. Answers a question, if any. */
@@ -45,7 +55,9 @@ async function runImport(
 ): Promise<Stage | undefined> {
     await calls.get("addressbookimport");
     await calls.post("addressbookimportformat", { format });
-    const proposal = await calls.upload<Stage>("addressbookimportfile", { file: file! });
+    const proposal = await calls
+        .upload<Stage>("addressbookimportfile", { file: file! }, { onProgress: (share) => (uploaded.value = share) })
+        .finally(() => (uploaded.value = undefined));
     if (map) await calls.post("addressbookimportmap", map);
     else if (proposal.fields) return proposal;
     const { imported, notImported } = await calls.post<Stage>("addressbookimportoverwrite", { overwrite });
