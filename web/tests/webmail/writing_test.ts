@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import fs from "node:fs";
 import type { Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
+import { waitUntil } from "../server";
 import {
     answer,
     arrived,
@@ -120,11 +121,12 @@ journey("answers go to the right people, about the right message", usual, async 
 
     // The next message is slow to come, and the one before is still in sight.
     await page.getByRole("heading", { name: "Mine" }).waitFor();
-    const slow = new Promise<Route>((resolve) => page.route("**/api/email?*", resolve, { times: 1 }));
+    let held: Route | undefined;
+    await page.route("**/api/email?*", (route) => void (held = route), { times: 1 });
     await row(page, "Plans").click();
-    const held = await slow;
+    const slow = await waitUntil("the request", () => held);
     await chooseFromMenu(page, "More", "Forward as attachment");
-    await held.continue();
+    await slow.continue();
     await fillIn(page, { To: "bob@example.org" });
     await dropFile(editor(page), "dropped.txt", "let go");
     await button(page, "Remove dropped.txt").waitFor();
