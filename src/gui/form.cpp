@@ -106,6 +106,7 @@ void Form::enableWhen(QWidget* widget, const Rule& usable) {
 QWidget* Form::layOut(const Rows& rows, QWidget* box, int indent) {
     auto* layout = new QFormLayout(box);
     layout->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    layout->setHorizontalSpacing(fontMetrics().height() * 5 / 6);
     layout->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     const QString outerName = making_.name;
     if (auto* group = qobject_cast<QGroupBox*>(box)) {
@@ -203,7 +204,7 @@ void Form::addRow(QFormLayout& layout, const Row& row) {
 
 // Fields begin at one line throughout the form, whatever their group. A very long label does not push all others.
 void Form::alignLabels() {
-    const int most = fontMetrics().averageCharWidth() * 42;
+    const int most = fontMetrics().averageCharWidth() * longestAlignedLabel;
     int edge = 0;
     for (const auto& [label, indent] : making_.labels)
         if (const int end = indent + label->sizeHint().width(); end <= most) edge = std::max(edge, end);

@@ -85,6 +85,7 @@ public:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    int longestAlignedLabel = 42;  // in letters
 
 private:
     Action storing(Action store);

@@ -92,6 +92,9 @@ Row line(const QString& label, const Text& setting, QLineEdit::EchoMode echo) {
 QPushButton* pushButton(const QString& text, const Action& action, Form& form) {
     auto* button = new QPushButton(text, &form);
     button->setAutoDefault(false);
+    const QFontMetrics font = button->fontMetrics();  // some styles let a long text touch the frame
+    button->setMinimumWidth(
+        std::max(button->sizeHint().width(), font.horizontalAdvance(withoutAltKey(text)) + font.height() * 3 / 2));
     button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     QObject::connect(button, &QPushButton::clicked, &form, [action, &form] { form.perform(action); });
     return button;

@@ -2,10 +2,22 @@
 
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QStyledItemDelegate>
 #include <algorithm>
 
 #include "gui/windows.h"
 namespace ovx {
+namespace {
+
+constexpr int airInRow = 4;
+struct AiryRows : QStyledItemDelegate {
+    using QStyledItemDelegate::QStyledItemDelegate;
+    QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& at) const override {
+        return QStyledItemDelegate::sizeHint(option, at) + QSize(0, airInRow);
+    }
+};
+
+}  // namespace
 
 ListItems listItemsOf(const std::vector<std::string>& texts) {
     ListItems items;
@@ -77,6 +89,7 @@ private:
 
 ListCtrlEx::ListCtrlEx(const ListLook& look, QWidget* parent) : QTreeView(parent), model_(new Model(look, *this)) {
     setModel(model_);
+    setItemDelegate(new AiryRows(this));
     setUniformRowHeights(true);
     setRootIsDecorated(false);
     setItemsExpandable(false);
@@ -135,7 +148,7 @@ bool ListCtrlEx::selectText(std::string_view text) {
 }
 
 QSize ListCtrlEx::sizeForRows(int rows) const {
-    const int line = fontMetrics().height() + 2;
+    const int line = fontMetrics().height() + airInRow;
     return {line * 10, line * rows + (isHeaderHidden() ? 0 : header()->sizeHint().height()) + 2 * frameWidth()};
 }
 QSize ListCtrlEx::sizeHint() const { return sizeForRows(5); }

@@ -63,10 +63,13 @@ MailServer& SettingsNode::server() const { return system().server(); }
 
 void runSettings(QWidget* owner, MailSystem& system) {
     system.server().setSettingsEditing(true);
+    QByteArray place;
     for (bool opens = true; opens;) {
         DlgSettings sheet(owner, system);
         addRootNodes(sheet);
+        sheet.restoreGeometry(place);
         sheet.run();
+        place = sheet.saveGeometry();
         opens = sheet.reopenRequested();
     }
     system.server().setSettingsEditing(false);

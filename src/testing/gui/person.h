@@ -11,6 +11,7 @@
 #include <QMetaProperty>
 #include <QPlainTextEdit>
 #include <QTabWidget>
+#include <QTemporaryFile>
 #include <QTreeWidget>
 #include <atomic>
 #include <clocale>
@@ -29,7 +30,11 @@ public:
     static void start() {
         if (thread_.joinable()) return;
         thread_ = std::thread([] {
-            qputenv("QT_QPA_PLATFORM", "offscreen");
+            QTemporaryFile screen;  // the smallest that the windows must fit
+            screen.open();
+            screen.write(R"({"screens": [{"name": "small", "width": 1280, "height": 720}]})");
+            screen.flush();
+            qputenv("QT_QPA_PLATFORM", "offscreen:configfile=" + screen.fileName().toLocal8Bit());
             qputenv("QT_QPA_PLATFORMTHEME", "");
             qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString& text) {
                 if (!text.startsWith("This plugin does not")) fprintf(stderr, "%s\n", qPrintable(text));
@@ -37,6 +42,7 @@ public:
             int count = 1;
             char name[] = "test", *arguments[] = {name};
             QApplication application(count, arguments);
+            screen.remove();
             std::setlocale(LC_ALL, "C");
             QApplication::setQuitOnLastWindowClosed(false);
             for (++rounds_; !isEnding_; ++rounds_) QApplication::exec();

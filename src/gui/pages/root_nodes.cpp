@@ -1,3 +1,4 @@
+#include "gui/pages/nodes.h"
 #include "gui/sheet/dlg_settings.h"
 #include "records/remoteadmin/remote_admin_settings.h"
 #include "server/mail_server.h"
@@ -48,8 +49,14 @@ private:
 }  // namespace
 
 void addRootNodes(DlgSettings& sheet) {
+    sheet.addRootNode(makeNodeGeneral(sheet));
+    sheet.addRootNode(makeNodeServices(sheet));
     sheet.addRootNode(std::make_unique<NodeInRemoteAdmin>(sheet, "Filters", Icon::filters));
     sheet.addRootNode(std::make_unique<NodeInRemoteAdmin>(sheet, "Accounts", Icon::accounts));
+    sheet.addRootNode(makeNodeSSLCerts(sheet));
+    sheet.addRootNode(makeNodeLogging(sheet));
+    sheet.addRootNode(makeNodeMessages(sheet));
+    sheet.addRootNode(makeNodeTools(sheet));
 }
 
 }  // namespace ovx

@@ -1,0 +1,64 @@
+#pragma once
+#include <gmock/gmock.h>
+
+#include <string>
+
+#include "core/crypto/certificate_files.h"
+#include "core/crypto/certificates.h"
+#include "gui/sheet/dlg_settings.h"
+#include "remoteadmin/ra_server.h"
+#include "testing/gui/person.h"
+#include "testing/tools/test_installation.h"
+namespace ovx {
+
+// For tests: a server that does not run, with one user, and a person for its settings sheet.
+struct SettingsSheetTest : testing::Test, TestInstallation {
+    static constexpr const char* general =
+        "primarydomain=example.org\nadminemail=admin@example.org\nadminuser=admin\nadminpass=secret\n"
+        "accountpath=config\\accounts\\\n";
+
+    SettingsSheetTest() : TestInstallation(RAServer::create) {
+        configure("mailserver", general);
+        addUser("ann");
+    }
+
+    void configure(const std::string& file, std::string_view text) {
+        write("config\\" + file + ".ini", text);
+        load();
+    }
+    static void makeCertificate(std::string_view name, std::string_view folder = certificateFolder, int days = 30) {
+        ASSERT_TRUE(createFolderPath(folder));
+        const SSLCertificateControl::Subject subject{"mail.example.org", {}, {}, {}, {}, {}, {}};
+        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate(name, folder, subject, days, 2048), "");
+    }
+    template <class Record>
+    Record inForce() const {
+        return *server.getSettings<Record>();
+    }
+
+    // Opens the sheet when it is not open.
+    void goTo(const std::string& node, const std::string& tab = {}) {
+        if (person.title().empty()) person.open([this] { runSettings(nullptr, system); });
+        person.await("Settings");
+        person.goTo(node);
+        if (!tab.empty()) person.showTab(tab);
+    }
+    void save() {
+        person.press("Save");
+        awaitSheet();
+        ASSERT_EQ(person.title(), "Settings") << person.text();
+        EXPECT_FALSE(person.isEnabled("Save"));
+    }
+    std::string refusedSave() {
+        person.press("Save");
+        return person.answer("Save settings", "OK");
+    }
+    void awaitSheet() {  // which may be closing, to be opened again
+        person.open([] {});
+        EXPECT_TRUE(waitUntil([this] { return !person.title().empty(); }));
+    }
+
+    Person person;
+};
+
+}  // namespace ovx
