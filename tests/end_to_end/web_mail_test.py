@@ -31,7 +31,7 @@ def message(subject, text="Hello", page=None, pictures=(), sender="Zoë Zett <zo
 def rich_message(**headers):
     mail = message("Re:Lunch", "Shall we <eat>?", '<p onclick="x()">Caf\xe9 <img src="CID:logo%40x"> cid:logo@x <script>evil()</script>'
                    '<a href="mailto:zoe@example.net?subject=Hi%20there&id=bad">write</a>', ["logo@x"], **headers)
-    mail.add_attachment(REPORT, "application", "pdf", filename="report.pdf")
+    mail.add_attachment(REPORT, "application", "pdf", filename="../Größe\u202e.pdf")
     mail.add_attachment(message("", "Inner text", '<img src="cid:in">', ["in"]))
     return mail
 
@@ -67,7 +67,7 @@ class WebMailTest(unittest.TestCase):
         ann, [uid] = self.mailbox("ann", rich_message())
         view = ann.get("email", uid=uid)
         self.assertEqual((view["view"], view["from"]["name"], view["isAttachedMail"]), ("html", "Zoë Zett", False))
-        self.assertEqual([(a["name"], a["isAttachedMail"]) for a in view["attachments"]], [("report.pdf", False), ("No Subject", True)])
+        self.assertEqual([(a["name"], a["isAttachedMail"]) for a in view["attachments"]], [("..Größe.pdf", False), ("No Subject", True)])
         self.assertIn("\\Seen", self.stored("ann", "Inbox")[0][0])
 
         body = ann.download("file", path=view["bodyPath"])
@@ -90,7 +90,7 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual((inner["isAttachedMail"], inner["attachments"]), (True, None))
         self.assertEqual(ann.fetch(addresses(page)[0]).body, PICTURE + b"in")
         source = ann.read(uid, attachmentIndex=attached["index"], view="source")[1]
-        self.assertTrue("Inner text" in source and "report.pdf" not in source)
+        self.assertTrue("Inner text" in source and "application/pdf" not in source)
         self.assertRegex(ann.read(uid, view="TEXT")[1], r"(?s)^<pre .*Shall we &lt;eat&gt;\?")
         self.assertIn("&lt;zoe@example.net&gt;", ann.read(uid, view="source")[1])
 
@@ -185,8 +185,8 @@ class WebMailTest(unittest.TestCase):
         picture = dora.fetch(link)
         self.assertEqual((picture.body, picture.headers["Pragma"]), (PICTURE + b"logo@x", "no-cache"))
 
-        names = dora.upload("composeattachmentupload", [("a b.txt", b"one"), ("A B.TXT", b"two"), ("gone", b"")])["data"]["attachments"]
-        self.assertEqual([a["name"] for a in names], ["inline_1.png", "a b.txt", "0_A B.TXT", "gone"])
+        names = dora.upload("composeattachmentupload", [("a b.txt", b"one"), ("A B.TXT", b"two"), ("gone", b""), ("写真 ö.png", b"3")])["data"]["attachments"]
+        self.assertEqual([a["name"] for a in names], ["inline_1.png", "a b.txt", "0_A B.TXT", "gone", "写真 ö.png"])
         dora.post("composeattachmentdelete", name="GONE")
         foreign = f'<img src="http://example.net/p?id={dora.id}&view=a%20b.txt">{dora.id[:9]}{dora.id}{dora.id[9:]}'
         fields = {"from": "Dory@example.org", "to": "eve@example.org; no address", "bcc": "fay@example.org", "subject": form["subject"],
@@ -215,7 +215,7 @@ class WebMailTest(unittest.TestCase):
                          ["dory@example.org", "eve@example.org", None, "<one@example.net>", "1"])
         parts = {part.get_filename(): part for part in mail.walk() if part.get_filename()}
         self.assertEqual({name: part.get_payload(decode=True) for name, part in parts.items()},
-                         {"inline_1.png": PICTURE + b"logo@x", "a b.txt": b"one", "0_A B.TXT": b"two"})
+                         {"inline_1.png": PICTURE + b"logo@x", "a b.txt": b"one", "0_A B.TXT": b"two", "写真 ö.png": b"3"})
         self.assertEqual(addresses(mail.get_body().get_content()), ["cid:" + parts["inline_1.png"]["Content-ID"][1:-1], other])
         self.assertTrue(later.emails()[0]["replied"])
         self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
@@ -224,7 +224,7 @@ class WebMailTest(unittest.TestCase):
         gus, [rich, plain] = self.mailbox("gus", rich_message(Importance="High"), message("FW: <Notes>", "a < b\nc"))
         self.assertIn("Subject: FW: &lt;Notes&gt;<br /><br /><div>a &lt; b<br>c", gus.get("compose", mode="forward", uid=plain)["body"])
         self.assertEqual(gus.envelope("compose", query={"mode": "edit", "uid": plain})["errors"], ["errorEditDraft"])
-        for mode, attached in ("forward", ["report.pdf", "No Subject"]), ("forwardAsAttachment", ["Re:Lunch.eml"]):
+        for mode, attached in ("forward", ["..Größe.pdf", "No Subject"]), ("forwardAsAttachment", ["Re:Lunch.eml"]):
             gus.emails()
             form = gus.get("compose", mode=mode, uid=rich)
             self.assertEqual((form["subject"], form["importance"], [a["name"] for a in form["attachments"]]), ("Fwd: Lunch", 2, attached))

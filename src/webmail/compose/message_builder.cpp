@@ -74,7 +74,8 @@ private:
         const auto [link, isNew] = contentIds_.try_emplace(toLowerCase(attachment));
         if (!isNew) return link->second;
         std::string name = link->first;
-        removeInvalidChars(name, {.extra = "._-"});  // it stands in a header and in an address as it is
+        for (char& c : name)
+            if (!isMadeOf({&c, 1}, ".-")) c = '_';  // it stands in a header and in an address as it is
         return link->second = name + "@" + uintToString(contentIds_.size() - 1) + "-" + randomAlnum(20);
     }
 
