@@ -15,7 +15,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string inOtherSession = loadDraftState(file, "OtherSession")->body;
     if (replacePictureLinks(fields->body, nowhere) != replacePictureLinks(inOtherSession, nowhere)) std::abort();
 
-    const auto saved = saveDraftState(*fields, id);
+    ComposeFields bodyAlone;  // the length of another text could complete an id
+    bodyAlone.html = fields->html;
+    bodyAlone.body = fields->body;
+    const auto saved = saveDraftState(bodyAlone, id);
     if (saved && (saved->find(id) != std::string::npos || !loadDraftState(*saved, id))) std::abort();
     return 0;
 }
