@@ -118,6 +118,7 @@ TEST_F(WebMailTest, WhatCannotBeReadIsNotSavedOver) {
         {"delivery.ini", "autoresponse", "subject=Away", "errorUpdate"},
         {"delivery.ini", "accountoptions", "redirectTo=a@example.net", "errorUpdate"},
         {"personal.ini", "personalinformation", "city=Oslo", "errorUpdate"},
+        {"signtr.ini", "signatures", "signatureNew=", "errorUpdate"},
         {"pop3retr.ini", "pop3retrieval", "host=a.example", "errorUpdate"},
         {"addrbook.ini", "addressbookcontact", "displayName=A&emailAddress=a@example.net", "errorNewContact"},
     };

@@ -15,12 +15,20 @@ import urllib.parse
 from mail_server import LIMIT, MailServer, settings_files, wait_until
 
 Reply = collections.namedtuple("Reply", "status headers body")
+SIGN_UPS = {"enableautosignups": True, "useantibotgraphiconsignup": False,
+            "signupdomains": {"-": [{"domain": "example.org", "useonlyvisibleondomain": True, "onlyvisibleondomain": "127.0.0.1"}]}}
 
 
 def names_in_session():
     """All of them, from the server's own table."""
     table = (pathlib.Path(__file__).parents[2] / "src/webmail/api_names.cpp").read_text().partition("inSession[]")[2]
     return re.findall(r'\{"([a-z0-9]+)\*?",', table.partition("};")[0])
+
+
+def as_form(data):
+    """What a page posts when nothing was changed."""
+    return {key: str(value).lower() if isinstance(value, bool) else value for key, value in data.items()
+            if not isinstance(value, (list, type(None)))}
 
 
 def plain_jpeg(width, height):

@@ -1,18 +1,13 @@
 """The pages of WebMail on which users look after their accounts, and administrators after their domains."""
+import re
 import smtplib
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
-from web_mail import WebMailServer
+from web_mail import WebMailServer, as_form, names_in_session
 
 MASK = "*" * 10
 USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus")}
-
-
-def as_form(data):
-    """What a page posts when nothing was changed."""
-    return {key: str(value).lower() if isinstance(value, bool) else value for key, value in data.items()
-            if not isinstance(value, (list, type(None)))}
 
 
 def with_domain_admins(server, *admins):
@@ -165,32 +160,41 @@ class RightsTest(unittest.TestCase):
                                  "filterscustomfiltersdelete filtersblocklistaddress filtersblocklistaddressesdelete",
             "cannotEditPOP3Retrievals": "pop3retrieval", "errorPOP3Retrieval": "pop3retrievaltrigger", "cannotEditPassword": "changepassword",
             "cannotEditUsers": "user useralias useraliasesdelete", "errorAttachmentUpload": "composeattachmentfilestore",
+            "errorBlockSender": "emailblocksender",
             None: "addressbookdeletecontacts addressbookdeletegroups addressbookexport addressbookimportformat addressbookimportfile "
                   "addressbookimportmap addressbookimportoverwrite pop3retrievalsdelete filestoreupload filestoredelete domainadmindelete"}
+        pages = ("navbar addressbook addressbookcontact addressbookgroup addressbookimport autoresponse autoresponsedefault filters "
+                 "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin user").split()
+        for_everybody = ("language|folder.*|email(readreceipt|attachment)?|compose(?!attachmentfilestore).*|personalinformation|"
+                         "accountoptions|signatures.*|file")
+        self.assertEqual({name for name in names_in_session() if not re.fullmatch(for_everybody, name)},
+                         {*pages, *" ".join(refusals.values()).split(), "filestorefile"})
         with WebMailServer({"ann": "secret", "bob": "secret"}) as server:
             ann = server.log_in("ann")
             ann.post("addressbookcontact", displayName="a", emailAddress="a@example.net")
             ann.post("autoresponse", subject="a")
             ann.post("pop3retrieval", host="a")
             ann.upload("filestoreupload", [("a", b"a")])
+            ann.post("composesend", to="ann@example.org", subject="a")
+            uid = ann.wait_for("a")
             server.stop()
             group = {f"allow{right}webmailedit": False for right in rights} | {"allowpop3retrwebmailmanualtrigger": False}
             settings_files.write(server.config / "accounts/groups.ini", {"-": [{"group": "<Default>"} | group]})
             server.start()
 
             ann = server.log_in("ann")
+            ann.emails()
 
             def stored():
                 return {file: file.read_bytes() for file in (server.config / "accounts").rglob("*")
                         if file.is_file() and file.name not in ("config.ini", "sync") and not file.parent.name.endswith("logs")}
             before = stored()
-            for name in ("navbar addressbook addressbookcontact addressbookgroup addressbookimport autoresponse autoresponsedefault filters "
-                         "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin user").split():
+            for name in pages:
                 self.assertFalse(any(ann.get(name, displayName="a", index=0, user="bob@example.org").values()), name)
             self.assertIsNone(ann.get("filestorefile", name="a"))
             for error, names in refusals.items():
                 for name in names.split():
-                    self.assertEqual(ann.error(name, names="a", indexes=0, emailAddresses="bob@example.org"), error, name)
+                    self.assertEqual(ann.error(name, names="a", indexes=0, uid=uid, emailAddresses="bob@example.org"), error, name)
             ann.post("accountoptions", useRedirection="true", redirectTo="a@example.net")
             self.assertEqual(stored(), before)
 

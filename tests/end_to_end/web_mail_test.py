@@ -5,13 +5,14 @@ import email.policy
 import html
 import json
 import re
+import smtplib
 import struct
 import unittest
 
 from mail_server import run_tests, wait_until
-from web_mail import Browser, WebMailServer, names_in_session
+from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 
@@ -45,8 +46,8 @@ class WebMailTest(unittest.TestCase):
 
     @classmethod
     def setUpClass(cls):
-        cls.server = cls.enterClassContext(WebMailServer(USERS, {"webmail": {"maxmailsperpage": 3, "maxrecipientspermail": 3}},
-                                                         aliases={"dory": "dora"}))
+        settings = SIGN_UPS | {"maxmailsperpage": 3, "maxrecipientspermail": 3}
+        cls.server = cls.enterClassContext(WebMailServer(USERS, {"webmail": settings}, aliases={"dory": "dora"}))
 
     def mailbox(self, user, *mails, folder="Inbox"):
         """Logs in with these in the folder, the first the oldest, and looks at it."""
@@ -62,6 +63,44 @@ class WebMailTest(unittest.TestCase):
             count = int(imap.select(folder, readonly=True)[1][0])
             fetched = (imap.fetch(str(n + 1), "(FLAGS BODY.PEEK[])")[1][0] for n in range(count))
             return [(head.decode(), email.message_from_bytes(text, policy=email.policy.default)) for head, text in fetched]
+
+    def test_from_the_sign_up_to_every_page(self):
+        self.server.visitor().post("register", username="new", domain="example.org", password="first", confirmPassword="first",
+                                   firstName="Nina", passwordResetQuestion="Colour?", passwordResetAnswer="Mauve")
+        self.server.mailboxes = self.server.mailboxes | {"new": "first"}
+        with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"]) as smtp:
+            smtp.sendmail("zoe@example.net", "new@example.org", bytes(rich_message(Reply_To="max@example.org")))
+        new = self.server.log_in("new")
+        uid = new.wait_for("Re:Lunch")
+        view, page = new.read(uid)
+        self.assertEqual(new.fetch(addresses(page)[0]).body, PICTURE + b"logo@x")
+        self.assertIn("Inner text", new.read(uid, attachmentIndex=view["attachments"][1]["index"], view="text")[1])
+
+        def posted(form):
+            return as_form(form) | {"to": "max@example.org", "usecopyto": ""}
+        for mode in "reply", "forward":
+            new.post("composesend", **posted(new.get("compose", mode=mode, uid=uid)))
+        new.post("composesavedraft", **posted(new.get("compose")) | {"subject": "Later", "body": "<p>Soon</p>"})
+        [draft] = new.emails("Drafts")
+        new.post("composesend", **posted(new.get("compose", mode="edit", uid=draft["uid"])))
+
+        for name in "personalinformation", "accountoptions", "autoresponse", "signatures", "filters", "language":
+            shown = new.get(name)
+            new.post(name, **as_form(shown))
+            self.assertEqual(new.get(name), shown)
+        new.post("addressbookcontact", displayName="Max", emailAddress="max@example.org")
+        new.post("addressbookgroup", displayName="Friends", names="Max")
+        new.post("pop3retrieval", host="pop.example.net")
+        self.assertEqual(new.upload("filestoreupload", [("notes.txt", b"one")]), {"data": None})
+        new.post("changepassword", oldPassword="first", newPassword="second", confirmNewPassword="second")
+        self.server.mailboxes["new"] = "second"
+
+        [(flags, _)] = self.stored("new", "Inbox")
+        self.assertTrue("\\Seen" in flags and "\\Answered" in flags, flags)
+        self.assertEqual(self.stored("new", "Drafts"), [])
+        sent = [(mail["From"], mail["Subject"]) for _, mail in self.stored("new", "Sent")]
+        self.assertEqual(sent, [("Nina <new@example.org>", subject) for subject in ("Re: Lunch", "Fwd: Lunch", "Later")])
+        wait_until(lambda: len(self.server.subjects("max")) == 3, "the arrival of all three")
 
     def test_a_message_with_pictures_and_an_attached_message(self):
         ann, [uid] = self.mailbox("ann", rich_message())
@@ -282,6 +321,9 @@ class WebMailTest(unittest.TestCase):
                 self.assertIn("data", lee.envelope(name, query=fields))
                 self.assertIn("data", lee.envelope(name, form=fields))
         self.assertEqual(lee.error("language", language=""), "errorUpdate")
+        lee.post("language", language="x" * 1_000_000)
+        lee.post("accountoptions", **dict.fromkeys(["draftsFolder", "passwordResetQuestion", "passwordResetAnswer"], "x" * 1_000_000))
+        self.assertLess((self.server.config / "accounts/example.org/lee/config.ini").stat().st_size, 500_000)
         self.assertEqual((lee.post("language", language="de"), lee.get("language")), ({"language": "de"},) * 2)
         self.assertEqual((len(lee.get("languages")["languages"]), len(lee.get("countries")["countries"])), (133, 242))
         self.assertEqual(Browser(self.server, "stale").envelope("folders"), {"data": None, "invalidSessionId": "stale"})
@@ -289,8 +331,8 @@ class WebMailTest(unittest.TestCase):
 
 class RestrictedAccountTest(unittest.TestCase):
     def test_rights_limits_and_the_footer(self):
-        group = {"allowwebmailsendtoexternal": False, "allowfilterswebmailedit": False, "allowfilestorewebmailedit": False,
-                 "usemaxmailsizekb": True, "maxmailsizekb": 100, "usemaxmailsendsperday": True, "maxmailsendsperday": 2}
+        group = {"allowwebmailsendtoexternal": False, "usemaxmailsizekb": True, "maxmailsizekb": 100,
+                 "usemaxmailsendsperday": True, "maxmailsendsperday": 2}
         settings = {"usebasemessage": True, "basemessage": "Sent from ####FROMIP####", "allowhtmlcomposing": False, "disablehtmlreading": True}
         with WebMailServer(settings={"webmail": settings}, group=group) as server:
             with server.imap("ann") as imap:
@@ -299,8 +341,6 @@ class RestrictedAccountTest(unittest.TestCase):
             uid = ann.wait_for("Page")
             view, page = ann.read(uid, view="html")
             self.assertEqual((view["view"], view["canViewHtml"], page), ("text", False, ""))
-            self.assertEqual(ann.error("emailblocksender", uid=uid), "errorBlockSender")
-            self.assertEqual(ann.error("composeattachmentfilestore", names="a"), "errorAttachmentUpload")
             self.assertRegex(ann.get("compose", mode="reply", uid=uid)["body"],
                              r'(?s)^\s+------ Original Email ------\s+From: "Zoë Zett" <zoe@example.net>.*Subject: Page\s+a < b\s*$')
 

@@ -4,10 +4,8 @@ import json
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
-from web_mail import Browser, WebMailServer, names_in_session
+from web_mail import SIGN_UPS, Browser, WebMailServer, names_in_session
 
-SIGN_UPS = {"enableautosignups": True, "useantibotgraphiconsignup": False,
-            "signupdomains": {"-": [{"domain": "example.org", "useonlyvisibleondomain": True, "onlyvisibleondomain": "127.0.0.1"}]}}
 FORM = {"username": "new", "domain": "example.org", "password": "first", "confirmPassword": "first", "firstName": "Nina",
         "passwordResetQuestion": "Colour?", "passwordResetAnswer": "Mauve", "postcode": "N1", "Hobby": "Chess"}
 

@@ -19,13 +19,19 @@ std::optional<std::string_view> checkDeletion(const WebMailApi& api, const Domai
     return {};
 }
 
-// In one edit, up to the first that fails; those before it stay deleted.
-bool deleteUsers(const WebMailApi& api, const std::vector<EmailAddress>& users) {
+// In one edit, and a domain at a time, since each deletion writes the registry. It ends at the first domain that fails;
+// the users before it stay deleted.
+bool deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std::vector<EmailAddress>& users) {
     auto session = beginAccountsEdit(api.accounts());
     if (!session) return api.logOutcome(action, users.front().getAddress(), session.status());
-    const bool areDeleted = std::ranges::all_of(users, [&](const EmailAddress& user) {
-        return api.logOutcome(action, user.getAddress(),
-                              api.accounts().deleteUser(**session, user.getLocalPart(), user.getDomain(), true).status);
+    const bool areDeleted = std::ranges::all_of(scope.domains, [&](const std::string& domain) {
+        Accounts::Names names;
+        for (const EmailAddress& user : users)
+            if (equalsNoCase(user.getDomain(), domain)) names.emplace_back(user.getLocalPart());
+        if (names.empty()) return true;
+        const AccountChange deleted = api.accounts().deleteUsers(**session, names, domain, true);
+        for (const std::string& name : names) api.logOutcome(action, joinAddress(name, domain), deleted.status);
+        return bool(deleted);
     });
     const AccountChange ended = endAccountsEdit(api.accounts(), std::move(*session), {});
     if (!ended) api.log().logError(action, {}, ended.status);
@@ -65,7 +71,7 @@ BaseVM postDomainAdminDelete(WebMailApiSession& api) {
         if ((refusal = checkDeletion(api, scope, EmailAddress(piece)))) break;
         users.emplace_back(piece);
     }
-    if (!users.empty() && !deleteUsers(api, users)) return errorResponse("errorDelete");
+    if (!users.empty() && !deleteUsers(api, scope, users)) return errorResponse("errorDelete");
     return refusal ? errorResponse(*refusal) : BaseVM();
 }
 

@@ -29,6 +29,9 @@ struct ShowField {
     }
 };
 
+// Settings do not count towards the account's size, so a text that has no limit of its own gets this one.
+inline std::string toKeep(std::string_view text) { return std::string(truncateString(text, 102400)); }
+
 // What is absent is off, 0 or empty.
 struct ReadField {
     const POSTReader& posted;
@@ -43,7 +46,7 @@ struct ReadField {
     }
     template <std::convertible_to<std::string> Text>
     void operator()(std::string_view key, Text& value) const {
-        value = posted.getField(key);
+        value = toKeep(posted.getField(key));
     }
 };
 

@@ -31,7 +31,7 @@ BaseVM getLanguages(WebMailApi&) {
 BaseVM getLanguage(WebMailApiSession& api) { return dataResponse({{"language", api.account().getLanguage()}}); }
 
 BaseVM postLanguage(WebMailApiSession& api) {
-    const std::string code = api.field("language");
+    const std::string code = toKeep(api.field("language"));
     const Status saved = api.account().changeAccountOptions([&](AccountOptions& options) {
         options.language = code;
         return Status();

@@ -69,7 +69,7 @@ Status saveOptions(WebMailApiSession& api) {
             options.webMailComposeHTMLDefault = api.posted().isFieldTrue("composeHtml");
         options.setSendReadReceiptMode(textToULong(api.field("sendReadReceiptMode")));
         std::string& answer = options.passwordResetAnswer.text;
-        answer = unmaskPassword(api.field("passwordResetAnswer"), answer);
+        answer = unmaskPassword(toKeep(api.field("passwordResetAnswer")), answer);
         return Status();
     });
 }

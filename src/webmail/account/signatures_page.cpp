@@ -20,10 +20,10 @@ BaseVM getSignatures(WebMailApiSession& api) {
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
-    Signatures signatures;  // the form holds all of it
-    readForm(keys, api, signatures);
-    const bool isSaved = api.logOutcome("Update Signatures", {}, api.account().saveSignatures(signatures));
-    return isSaved ? BaseVM() : errorResponse("errorUpdate");
+    auto signatures = api.account().loadSignatures();  // when that fails, the page has shown none
+    if (signatures) readForm(keys, api, *signatures);
+    const Status saved = signatures ? api.account().saveSignatures(*signatures) : signatures.status();
+    return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 
 BaseVM getSignaturesDefaultNew(WebMailApiSession& api) {

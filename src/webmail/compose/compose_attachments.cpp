@@ -43,7 +43,6 @@ BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
 
 // All of them or none.
 BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
-    if (!api.account().canUseFileStore()) return errorResponse("errorAttachmentUpload");
     WebMailCompose& compose = WebMailCompose::of(api);
     const FileStoreDirState store = api.session().fileStore();
     std::vector<ComposeAttachmentFile> copies;

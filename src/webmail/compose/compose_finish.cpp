@@ -69,14 +69,9 @@ Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose) {
     return std::move(built.mail);
 }
 
-}  // namespace
-
-BaseVM postComposeSend(WebMailApiSession& api) {
+BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose) {
     constexpr std::string_view action = "Send Composed Mail";
     AccountControl& account = api.account();
-    WebMailCompose& compose = WebMailCompose::of(api);
-    compose.readFormFields(api);
-
     if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
                                                            account.getGroup().getSendLimits())) {
         api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
@@ -100,11 +95,8 @@ BaseVM postComposeSend(WebMailApiSession& api) {
     return {};
 }
 
-BaseVM postComposeSaveDraft(WebMailApiSession& api) {
+BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose) {
     constexpr std::string_view action = "Save Draft";
-    WebMailCompose& compose = WebMailCompose::of(api);
-    compose.readFormFields(api);
-
     const AccountOptions& options = api.session().accountOptions();
     if (!options.useSaveDraftsIntoDir) {
         api.log().logResult(action, "Drafts folder not enabled.", false);
@@ -127,5 +119,18 @@ BaseVM postComposeSaveDraft(WebMailApiSession& api) {
     api.log().logResult(action, sizeOf(**mail), true);
     return dataResponse({{"folder", folder}, {"page", 1}});
 }
+
+BaseVM finish(WebMailApiSession& api, BaseVM (*how)(WebMailApiSession&, WebMailCompose&)) {
+    WebMailCompose& compose = WebMailCompose::of(api);
+    compose.readFormFields(api);
+    BaseVM reply = how(api, compose);
+    compose.releaseBody();
+    return reply;
+}
+
+}  // namespace
+
+BaseVM postComposeSend(WebMailApiSession& api) { return finish(api, sendComposed); }
+BaseVM postComposeSaveDraft(WebMailApiSession& api) { return finish(api, saveDraft); }
 
 }  // namespace ovx

@@ -72,8 +72,9 @@ private:
         if (mode_ == "reply" || mode_ == "replyAll") fillReplyRecipients(message);
 
         OriginalMessage original(api_, message);
-        if (const auto quote = original.quote())
-            fields_.body = signature(&Signatures::enableReplyForward, &Signatures::signatureReplyForward) + *quote;
+        if (auto quote = original.quote())
+            fields_.body =
+                signature(&Signatures::enableReplyForward, &Signatures::signatureReplyForward) + std::move(*quote);
         if (mode_ == "forward") attachments_ = original.copyAttachments();
         if (mode_ == "forwardAsAttachment") attachments_ = original.attachWhole();
     }
@@ -111,7 +112,7 @@ private:
         return true;
     }
 
-    BaseVM reply() const {
+    BaseVM reply() {
         const FolderView& folder = api_.session().folderView();
         BaseVM form = dataResponse({
             {"uid", textToULong(api_.query("uid"))},
@@ -135,7 +136,7 @@ private:
             {"copyToFolder", fields_.copyToFolder},
             {"importance", int(fields_.importance)},
         });
-        form.data["body"] = fields_.body;  // in the list it would be copied twice
+        form.data["body"] = compose_.releaseBody();  // in the list it would be copied
         return form;
     }
 

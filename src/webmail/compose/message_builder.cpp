@@ -24,26 +24,32 @@ constexpr std::string_view documentStart =
     "<body style=\"margin-left: 4px; margin-top: 4px; margin-right: 4px; margin-bottom: 4px\">\r\n";
 
 // Neither adds a footer that the text ends with already.
-std::string htmlDocument(std::string_view body, std::string_view footer) {
-    std::string document = std::string(documentStart).append(body);
+std::string htmlDocument(std::string document, std::string footer) {
+    document.insert(0, documentStart);
     if (!footer.empty()) {
         const std::string html = textToHtml(footer);
         const std::string_view inner = std::string_view(html).substr(5, html.size() - 11);  // without its "div"
         if (!std::string_view(document).substr(0, document.size() - 10).ends_with(inner)) document += html;
     }
-    return document += "\r\n</body></html>";
+    document += "\r\n</body></html>";
+    return document;
 }
 std::string plainText(std::string body, std::string footer) {
     if (footer.empty()) return body;
     body = withLineEnds(body);
     if (body.ends_with("\r\n") && !footer.ends_with("\r\n")) footer += "\r\n";
-    return body.ends_with(footer) ? body : body + footer;
+    if (!body.ends_with(footer)) body += footer;
+    return body;
 }
 
 class MessageBuilder {
 public:
-    MessageBuilder(WebMailApiSession& api, const WebMailCompose& compose, BuildFor purpose)
-        : api_(api), compose_(compose), fields_(compose.fields), isDraft_(purpose == BuildFor::draft) {}
+    MessageBuilder(WebMailApiSession& api, WebMailCompose& compose, BuildFor purpose)
+        : api_(api), compose_(compose), isDraft_(purpose == BuildFor::draft) {
+        std::string body = compose.releaseBody();
+        fields_ = compose.fields;
+        fields_.body = std::move(body);
+    }
 
     BuiltMessage build() {
         auto book = api_.loadWholeAddressBook();
@@ -141,12 +147,11 @@ private:
     }
 
     void setContents() {
-        fields_.body =
-            fields_.html ? htmlDocument(fields_.body, footer()) : plainText(std::move(fields_.body), footer());
+        const std::string body = (fields_.html ? htmlDocument : plainText)(std::move(fields_.body), footer());
         if (fields_.html)
-            creator_.setBodyHtml(fields_.body, true);
+            creator_.setBodyHtml(body, true);
         else
-            creator_.setBodyText(fields_.body);
+            creator_.setBodyText(body);
         for (const ComposeAttachmentFile& attachment : compose_.attachments())
             creator_.addAttachment(attachment.kind, attachment.name, attachment.file.path(),
                                    contentIds_[toLowerCase(attachment.name)]);
@@ -163,7 +168,7 @@ private:
 
 }  // namespace
 
-BuiltMessage buildMessage(WebMailApiSession& api, const WebMailCompose& compose, BuildFor purpose) {
+BuiltMessage buildMessage(WebMailApiSession& api, WebMailCompose& compose, BuildFor purpose) {
     return MessageBuilder(api, compose, purpose).build();
 }
 

@@ -27,9 +27,9 @@ std::string extensionForContentType(const MailHeader& header) {
 }  // namespace
 
 std::optional<std::string> OriginalMessage::quote() {
-    const auto text = quoteText(std::size_t(api_.account().getMaxMailSizeBytes()));
-    if (!text) return {};
-    return quoteHeader() + *text;
+    auto text = quoteText(std::size_t(api_.account().getMaxMailSizeBytes()));
+    if (text) text->insert(0, quoteHeader());
+    return text;
 }
 
 std::string OriginalMessage::quoteHeader() const {
@@ -57,15 +57,17 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
     const bool takesHtml = original_.hasHtmlPart() && (wantsHtml || !original_.hasTextPart());
     const int part = takesHtml ? original_.getHtmlPartIndex() : original_.getTextPartIndex();
     if (part == MailReader::none) return std::string();
-    const auto text = readPartText(original_, part, most);
-    if (!text) return {};
-    if (!takesHtml) return wantsHtml ? textToHtml(withLineEnds(*text)) : *text;
+    auto text = readPartText(original_, part, most);
+    if (!text || (!takesHtml && !wantsHtml)) return text;
+    if (!takesHtml) return textToHtml(*text = withLineEnds(*text));
 
     HtmlFilterOptions options{.isQuote = true};
     if (wantsHtml) options.linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); };
     std::string html;
     (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
-    return wantsHtml ? html : withLineEnds(htmlToText(html));
+    text.reset();
+    if (!wantsHtml) html = withLineEnds(htmlToText(html));
+    return html;
 }
 
 // A picture that cannot be attached keeps its reference.

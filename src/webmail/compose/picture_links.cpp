@@ -31,6 +31,7 @@ std::optional<std::string> attachmentOfPictureLink(std::string_view address) {
 
 std::string replacePictureLinks(std::string_view html, const std::function<std::string(const std::string&)>& replace) {
     std::string out;
+    out.reserve(html.size());
     const char* copied = html.data();
     HtmlScanner scanner(html);
     while (const HtmlScanner::Token* token = scanner.next()) {
@@ -43,7 +44,8 @@ std::string replacePictureLinks(std::string_view html, const std::function<std::
             copied = value.data() + value.size();
         }
     }
-    return out.append(copied, html.data() + html.size());
+    out.append(copied, html.data() + html.size());
+    return out;
 }
 
 }  // namespace ovx

@@ -20,6 +20,7 @@ void WebMailCompose::readFormFields(WebMailApiSession& api) {
     fields.subject = posted.getField("subject");
     fields.html = api.settings().allowHTMLComposing && posted.getField("view") == "html";
     fields.body = posted.getField("body");
+    releasedBodySize_ = 0;
     if (fields.html && posted.hasField("buttontextformatting"))
         fields.convertBodyToText();
     else if (!fields.html && posted.hasField("buttonhtmlformatting"))
@@ -28,6 +29,11 @@ void WebMailCompose::readFormFields(WebMailApiSession& api) {
     posted.readField("copytofolder", fields.copyToFolder);
     fields.useCopyTo = posted.hasField("usecopyto");
     fields.setImportance(textToULong(posted.getField("importance")));
+}
+
+std::string WebMailCompose::releaseBody() {
+    releasedBodySize_ += fields.body.size();
+    return std::exchange(fields.body, {});
 }
 
 const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile attachment) {
@@ -48,7 +54,7 @@ void WebMailCompose::removeAttachment(std::string_view name) {
 
 std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {
     const std::uint64_t text = 2 * (fields.to.size() + fields.cc.size() + fields.bcc.size()) + fields.body.size() +
-                               fields.inReplyTo.size() + fields.subject.size() + 1536;
+                               releasedBodySize_ + fields.inReplyTo.size() + fields.subject.size() + 1536;
     for (const ComposeAttachmentFile& attachment : attachments_) extraKB += attachment.sizeKB + 1;
     return text / 1024 + extraKB / 3 * 4;
 }

@@ -33,6 +33,8 @@ public:
 
     void reset(WebMailApiSession& api);           // empty, as the account's options begin a mail
     void readFormFields(WebMailApiSession& api);  // what it answers and what is attached stay
+    // The browser has the text and posts it again, so only its size stays from one request to the next.
+    std::string releaseBody();
 
     // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked `hasRoomFor`.
     const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
@@ -46,6 +48,7 @@ public:
     }
 
 private:
+    std::size_t releasedBodySize_ = 0;
     std::vector<ComposeAttachmentFile> attachments_;
     std::unordered_set<std::string, HashNoCase, EqualNoCase> names_;  // of the attachments
 };
