@@ -9,6 +9,7 @@ import collections
 import contextlib
 import os
 import pathlib
+import random
 import re
 import shutil
 import signal
@@ -44,9 +45,12 @@ def wait_until(condition, what, limit=LIMIT):
 
 
 def free_ports(count):
-    with contextlib.ExitStack() as held:  # all at once, so that they differ
-        sockets = [held.enter_context(socket.create_server(("127.0.0.1", 0))) for _ in range(count)]
-        return [s.getsockname()[1] for s in sockets]
+    """From below the range of outgoing connections, any of which could take one before the server has opened it."""
+    ports = set()
+    while len(ports) < count:
+        with contextlib.suppress(OSError), socket.create_server(("127.0.0.1", random.randrange(12000, 32768))) as probe:
+            ports.add(probe.getsockname()[1])
+    return list(ports)
 
 
 class MailServer:
