@@ -96,10 +96,7 @@ bool getsMadeUpName(const MailPart& part, PartNames names) {
 
 }  // namespace
 
-std::optional<std::string> findReadableFileName(const MailHeader& header) {
-    const auto given = givenNames(header);
-    if (given.empty()) return {};
-    std::string name = given.front();
+std::string toReadableFileName(std::string name) {
     (void)decodeEncodedWords(name);
     ensureUtf8(name);
     name = controlCharactersToBlanks(name);
@@ -108,6 +105,13 @@ std::optional<std::string> findReadableFileName(const MailHeader& header) {
     for (const char last : std::string_view("\xAA\xAB\xAC\xAD\xAE"))
         replaceAll(name, std::string("\xE2\x80") + last, "");
     for (const char last : std::string_view("\xA6\xA7\xA8\xA9")) replaceAll(name, std::string("\xE2\x81") + last, "");
+    return name;
+}
+
+std::optional<std::string> findReadableFileName(const MailHeader& header) {
+    const auto given = givenNames(header);
+    if (given.empty()) return {};
+    const std::string name = toReadableFileName(given.front());
     if (name.find_first_not_of(". ") == std::string::npos) return {};
     return name;
 }

@@ -11,5 +11,7 @@ class MailHeader;
 // `MailReader::getPartFileName` keeps only ASCII. It holds no path and nothing that turns the direction of writing.
 // None when the sender gave no such name.
 std::optional<std::string> findReadableFileName(const MailHeader& header);
+// What that makes of a name.
+std::string toReadableFileName(std::string name);
 
 }  // namespace ovx

@@ -80,9 +80,13 @@ class WebMailTest(unittest.TestCase):
             return as_form(form) | {"to": "max@example.org", "usecopyto": ""}
         for mode in "reply", "forward":
             new.post("composesend", **posted(new.get("compose", mode=mode, uid=uid)))
-        new.post("composesavedraft", **posted(new.get("compose")) | {"subject": "Later", "body": "<p>Soon</p>"})
+        form = new.get("compose") | {"subject": "Later", "body": '<img src="/ComposeAttachment?name=&view=10%3A30.png">'}
+        new.upload("composeattachmentupload", [("10:30.png", PICTURE)])
+        new.post("composesavedraft", **posted(form))
         [draft] = new.emails("Drafts")
-        new.post("composesend", **posted(new.get("compose", mode="edit", uid=draft["uid"])))
+        form = new.get("compose", mode="edit", uid=draft["uid"])
+        self.assertEqual(new.fetch(addresses(form["body"])[0]).body, PICTURE)
+        new.post("composesend", **posted(form))
 
         for name in "personalinformation", "accountoptions", "autoresponse", "signatures", "filters", "language":
             shown = new.get(name)
@@ -324,6 +328,8 @@ class WebMailTest(unittest.TestCase):
         lee.post("language", language="x" * 1_000_000)
         lee.post("accountoptions", **dict.fromkeys(["draftsFolder", "passwordResetQuestion", "passwordResetAnswer"], "x" * 1_000_000))
         self.assertLess((self.server.config / "accounts/example.org/lee/config.ini").stat().st_size, 500_000)
+        lee.post("composeattachmentdelete", name="x" * 1_000_000)
+        self.assertLess(max(map(len, self.server.log("webmail").splitlines())), 200_000)
         self.assertEqual((lee.post("language", language="de"), lee.get("language")), ({"language": "de"},) * 2)
         self.assertEqual((len(lee.get("languages")["languages"]), len(lee.get("countries")["countries"])), (133, 242))
         self.assertEqual(Browser(self.server, "stale").envelope("folders"), {"data": None, "invalidSessionId": "stale"})

@@ -2,18 +2,20 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
+#include "core/text/strings.h"
 #include "platform/clock.h"
 namespace ovx {
 namespace {
 
 constexpr std::string_view debugMark = "***DEBUG*** -> ";
+constexpr std::size_t longestDetails = 102400;  // they often repeat what a client has sent
 
 // "Success: Action=[...], Details=[...]"; a service's name stands in front of the action.
 std::string resultText(std::string_view service, std::string_view action, std::string_view details, bool success) {
     std::string line = success ? "Success: " : "Failed: ";
     if (!service.empty()) line.append("Service=[").append(service).append("], ");
     line.append("Action=[").append(action);
-    if (!details.empty()) line.append("], Details=[").append(details);
+    if (!details.empty()) line.append("], Details=[").append(truncateString(details, longestDetails));
     return line += ']';
 }
 std::string errorText(std::string_view service, std::string_view action, std::string_view details,

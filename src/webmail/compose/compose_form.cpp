@@ -1,11 +1,14 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
+#include "core/text/escapes.h"
 #include "message/compose/html_text.h"
+#include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/original_message.h"
+#include "webmail/compose/picture_links.h"
 #include "webmail/session/open_message.h"
 namespace ovx {
 namespace {
@@ -107,9 +110,18 @@ private:
         if (fields_.html && !api_.settings().allowHTMLComposing) fields_.convertBodyToText();
         compose_.draft = {api_.session().folderView().getName(), message.state().uid};
         attachments_ = OriginalMessage(api_, message.reader()).copyAttachments();
+        if (fields_.html) followRenamedPictures();
         for (const auto& [text, list] : {std::pair{&fields_.to, &tos_}, {&fields_.cc, &ccs_}, {&fields_.bcc, &bccs_}})
             for (const std::string& piece : splitString(*text, ';')) list->emplace_back(piece);
         return true;
+    }
+
+    // "10:30.png" comes back from the draft as "1030.png".
+    void followRenamedPictures() {
+        fields_.body = replacePictureLinks(fields_.body, [&](const std::string& name) {
+            const std::string now = compose_.findAttachment(name) ? name : toReadableFileName(name);
+            return htmlEscape(makePictureLink(now, api_.session().sessionId()));
+        });
     }
 
     BaseVM reply() {
