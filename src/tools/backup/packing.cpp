@@ -136,7 +136,7 @@ Done MailServerBackupTool::Packing::takePlace(const BackupPlace& place, bool has
         return place.reach == BackupPlace::tree && !isSpool(place.path + folder);
     };
     const Done walked = walkFolder(place.path, take, enter);
-    return walked || (walked.isAbsent() && place.mayBeAbsent) ? Done(failure) : walked;
+    return walked || (walked.isAbsent() && (place.mayBeAbsent || !archive_)) ? Done(failure) : walked;
 }
 
 // One that has gone meanwhile is no failure.
