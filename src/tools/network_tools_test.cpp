@@ -6,6 +6,7 @@
 #include "core/crypto/certificates.h"
 #include "testing/net/dns_test_server.h"
 #include "testing/net/pop3_test_server.h"
+#include "testing/net/scripted_server.h"
 #include "testing/net/smtp_test_server.h"
 #include "testing/test_waiting.h"
 #include "testing/tools/test_installation.h"
@@ -17,27 +18,6 @@ namespace {
 using std::chrono::milliseconds;
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 using Rows = std::vector<std::string>;
-
-// Serves one connection after the other as a test says.
-class ScriptedServer {
-public:
-    explicit ScriptedServer(std::function<void(TCPCommand&)> serve) {
-        EXPECT_TRUE(listener_.listenOn(0, IPAddress("127.0.0.1")));
-        thread_ = std::jthread([this, serve = std::move(serve)] {
-            while (!stop_.isSet()) {
-                platform::waitForInput({stop_.descriptor(), listener_.descriptor()}, std::chrono::minutes(1));
-                if (TCPCommand line(IPLookupMode::ip4, &stop_); listener_.accept(line)) serve(line);
-            }
-        });
-    }
-    ~ScriptedServer() { stop_.set(); }
-    std::uint16_t port() const { return listener_.getLocalPort(); }
-
-private:
-    platform::WakeUp stop_;
-    TCPSocket listener_;
-    std::jthread thread_;
-};
 
 // Says the same for ever; nothing at all when that is empty.
 auto endlessly(std::string text) {

@@ -63,6 +63,7 @@ class MailServer:
         self.folder = pathlib.Path(self._temporary.name)
         self.config = self.folder / "config"
         self.loader = None
+        self.environment = None  # that of the test
         for program in "ovxmain", "ovxloader":
             shutil.copy2(PROGRAMS / program, self.folder)
         self.ports = dict(zip(self.SERVICES, free_ports(len(self.SERVICES))))
@@ -102,7 +103,8 @@ class MailServer:
 
     def start_loader(self):
         with open(self.folder / "errors", "wb") as errors:
-            self.loader = subprocess.Popen([self.folder / "ovxloader"], stdin=subprocess.DEVNULL, stderr=errors)
+            self.loader = subprocess.Popen([self.folder / "ovxloader"], stdin=subprocess.DEVNULL, stderr=errors,
+                                           env=self.environment)
 
     def stop(self):
         """Asks the loader to stop, and answers its exit code once it and the main program have ended."""

@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 
-#include <map>
+#include <set>
 
-#include "gui/pickers/pickers.h"
-#include "gui/sheet/dlg_settings.h"
+#include "gui/sheet/tree_prop_sheet.h"
 #include "testing/gui/person.h"
-#include "testing/tools/test_installation.h"
 namespace ovx {
 namespace {
 using testing::ElementsAre;
@@ -148,6 +146,95 @@ TEST_F(Sheet, RestartOffersToSaveAndAsksToBeOpenedAgain) {
     person.await("");
     EXPECT_TRUE(reopens);
     EXPECT_EQ(kettle.degrees, 70u);
+}
+
+// --- Lists of nodes ---
+
+using Cups = std::set<std::string>;
+
+class NodeCup : public CTreePropSheetNode {
+public:
+    NodeCup(CTreePropSheet& sheet, const std::string& name, Cups& cups)
+        : CTreePropSheetNode(sheet, name, Icon::user, Type::listItem), cups_(cups) {}
+
+private:
+    bool createPages() override {
+        name_ = caption();
+        addPage("Cup", {text("Name", name_), button("Break", [this] { cups_.erase(caption()), requestReload(); })});
+        return isNew() || cups_.contains(name_);
+    }
+    bool isUnchanged() const override { return name_ == caption(); }
+    bool apply() override {
+        cups_.erase(caption());
+        cups_.insert(name_);
+        setCaption(name_);
+        return true;
+    }
+    Cups& cups_;
+    std::string name_;
+};
+
+class NodeCups : public CTreePropSheetNode {
+public:
+    NodeCups(CTreePropSheet& sheet, Cups& cups)
+        : CTreePropSheetNode(sheet, "Cups", Icon::accounts, Type::listContainer), sheet_(sheet), cups_(cups) {
+        populateChildren();
+    }
+
+private:
+    bool createPages() override {
+        addPage("Cups", {button("New", [this] { requestNewChild(); })});
+        return true;
+    }
+    void populateChildren() override {
+        for (const std::string& name : cups_) addChild(std::make_unique<NodeCup>(sheet_, name, cups_));
+    }
+    std::unique_ptr<CTreePropSheetNode> createNewChild() override {
+        return std::make_unique<NodeCup>(sheet_, "New cup", cups_);
+    }
+    CTreePropSheet& sheet_;
+    Cups& cups_;
+};
+
+TEST(SheetList, ShowsAThousandAtATimeAndFollowsItsItems) {
+    Cups cups;
+    for (int i = 1000; i < 3500; ++i) cups.insert(std::to_string(i));
+    Person person;
+    person.open([&] {
+        CTreePropSheet sheet(nullptr, "Settings");
+        sheet.addRootNode(std::make_unique<NodeCups>(sheet, cups));
+        sheet.run();
+    });
+    const auto beginning = [&] {
+        return person.ask([] {
+            const QTreeWidgetItem& list = *Person::window().findChild<QTreeWidget*>()->topLevelItem(0);
+            QString seen = QString::number(list.childCount()) + ":";
+            for (int i = 0; i < 3; ++i) seen += " " + list.child(i)->text(0);
+            return seen.toStdString();
+        });
+    };
+    EXPECT_EQ(beginning(), "1002: Next 1000 1001");
+    person.goTo("Next");
+    EXPECT_EQ(beginning(), "1004: Next Prev 2000");
+    EXPECT_EQ(person.node(), "Cups");
+
+    person.goTo("2000");
+    person.type("Name", "3000a");
+    person.press("Save");
+    EXPECT_EQ(person.node(), "3000a");
+    EXPECT_EQ(beginning(), "502: Prev 3000a 3001");
+    person.press("Break");
+    EXPECT_EQ(beginning(), "501: Prev 3001 3002");
+
+    person.press("New");
+    EXPECT_EQ(beginning(), "502: New cup Prev 3001");
+    person.goTo("3001");
+    person.answer("Unsaved changes", "Discard");
+    EXPECT_EQ(beginning(), "501: Prev 3001 3002");
+    person.ask([&] { cups.erase("3002"); });
+    person.goTo("3002");
+    EXPECT_EQ(beginning(), "500: Prev 3001 3003");
+    EXPECT_EQ(person.node(), "Cups");
 }
 
 }  // namespace

@@ -1,0 +1,184 @@
+#include "gui/wizard/wizard.h"
+
+#include "accounts/accounts.h"
+#include "records/access/pop3_settings.h"
+#include "records/delivery/out_mail_settings.h"
+#include "testing/gui/desk.h"
+namespace ovx {
+namespace {
+using testing::HasSubstr;
+
+struct Wizard : Desk {
+    ~Wizard() override {
+        WindowThread::closeAll();
+        if (session) accounts.cancelEdit(session);
+    }
+    void open(WizardStart start = {}) {
+        person.open([this, start] { runWizard(nullptr, system, session, start); });
+    }
+    // Presses the button; the page that follows, with those of its buttons that can be used.
+    std::string go(const std::string& button = "Next >") {
+        person.press(button);
+        return page();
+    }
+    std::string page() {
+        std::string seen = person.title();
+        person.screenshot("wizard " + seen);
+        seen += ":";
+        for (const std::string button : {"Skip >>", "< Back", "Next >", "Finish", "Close"})
+            if (person.sees(button) && person.isEnabled(button)) seen += " " + button;
+        return seen;
+    }
+    void fill(std::initializer_list<std::pair<const char*, const char*>> fields) {
+        for (const auto& [field, text] : fields) person.type(field, text);
+    }
+    static constexpr const char *back = "< Back", *skip = "Skip >>";
+    EditHandle session;
+    Person person;
+};
+
+TEST_F(Wizard, AFirstRunGoesEveryWay) {
+    open();
+    EXPECT_EQ(page(), "Welcome: Next > Close");
+    EXPECT_EQ(go(), "General: Next > Close");
+    person.type("Primary domain", "no domain");
+    person.press("Next >");
+    person.answer("Save general settings", "OK");
+    fill({{"Primary domain", "example.org"}, {"Admin email address", "ann@example.org"}, {"Username", "admin"}});
+    person.type("Password", "secret");
+    EXPECT_EQ(go(), "Services: < Back Next > Close");
+    EXPECT_TRUE(server.checkAdminLogin("admin", "secret"));
+    EXPECT_TRUE(person.isChecked("Enable POP3") && !person.isChecked("Enable webmail"));
+
+    person.press("Enable outgoing email");
+    EXPECT_EQ(go(), "SPAM filtering: < Back Next > Close");
+    EXPECT_TRUE(server.isEnabled<POP3Settings>() && server.getSettings<SMTPSettings>()->useSmtpAuthLogin);
+    EXPECT_THAT(go(back), HasSubstr("Services"));
+    person.press("Enable outgoing email");
+    EXPECT_EQ(go(), "Outgoing email route: < Back Next > Close");
+    person.press("Relay mode");
+    EXPECT_FALSE(person.isEnabled("Test DNS"));
+    person.press(back);
+    person.answer("Check outgoing email settings", "OK");
+    person.type("SMTP relay host", "relay.example");
+    go();
+    EXPECT_EQ(server.getSettings<OutMailSettings>()->route.relayHost, "relay.example");
+    EXPECT_THAT(go(back), HasSubstr("Outgoing email route"));
+    go();
+    EXPECT_EQ(go(), "Add Domain: Skip >> Next > Close");
+
+    EXPECT_EQ(go(), "Domain: < Back Next > Close");
+    person.type("Domain name", "example.org");
+    EXPECT_EQ(go(), "Add User: Skip >> Next > Close");
+    EXPECT_THAT(person.text(), HasSubstr("add a user to domain 'example.org'?"));
+    EXPECT_EQ(go(), "User: < Back Next > Close");
+    person.press("Next >");
+    person.answer("Check user settings", "OK");
+    fill({{"User", "ann"}, {"Password", "secret"}, {"First name", "Ann"}});
+    EXPECT_EQ(go(), "User personal data: < Back Next > Close");
+    EXPECT_EQ(person.value("Country"), "United States");
+    person.type("City", "Leeds");
+    go(back);
+    go();
+    EXPECT_EQ(person.value("City"), "Leeds");
+    EXPECT_EQ(go(), "Add Another User: Skip >> Next > Close");
+    EXPECT_THAT(accounts.getUserNames("example.org"), testing::ElementsAre("ann"));
+    EXPECT_EQ(go(skip), "Add Another Domain: Skip >> Next > Close");
+
+    go();
+    person.press("Alias domain");
+    person.press("Convert domain to");
+    fill({{"Domain name", "example.org"}, {"Convert domain to", "example.org"}});
+    person.press("Next >");
+    person.answer("Save Domain", "OK");
+    person.type("Domain name", "alias.example");
+    EXPECT_THAT(go(), HasSubstr("Add Another Domain"));
+
+    go();
+    person.type("Domain name", "backup.example");
+    person.press("Backup domain");
+    EXPECT_EQ(go(), "Add static route: Skip >> Next > Close");
+    EXPECT_EQ(go(), "Static route: < Back Next > Close");
+    person.type("SMTP relay host", "forgotten.example");
+    go(back);
+    go();
+    person.press("Next >");
+    person.answer("Save static route", "OK");
+    person.type("SMTP relay host", "main.example");
+    EXPECT_THAT(go(), HasSubstr("Add Another Domain"));
+    EXPECT_THAT(read("config\\outmail.ini"), testing::AllOf(HasSubstr("backup.example"), HasSubstr("main.example")));
+
+    EXPECT_EQ(go(skip), "Perform system diagnostics: Skip >> Next > Close");
+    EXPECT_EQ(go(skip), "Finished: Finish");
+    person.key(Qt::Key_Escape);
+    person.press("Finish");
+    EXPECT_EQ(person.title(), "");
+}
+
+TEST_F(Wizard, ItsOtherBeginningsOfferNoWayBackAndEndEarly) {
+    addUser("ann");
+    open({WizardPage::spam});
+    EXPECT_EQ(page(), "SPAM filtering: Next > Close");
+    person.press("Load");  // of no level
+    person.type("Preset level", "Medium (Recommended)");
+    person.press("Load");
+    person.answer("Load preset SPAM filter level", "Yes");
+    person.screenshot("wizard spam level");
+    EXPECT_TRUE(person.isChecked("Enable grey list") && !person.isChecked("Enable transaction delays"));
+    EXPECT_EQ(go(), "Finished: Finish");
+    EXPECT_TRUE(server.getSettings<SPAMSettings>()->useGreyList);
+    person.press("Finish");
+
+    open({WizardPage::domain});
+    EXPECT_EQ(page(), "Domain: Next > Close");
+    person.type("Domain name", "example.net");
+    go();
+    go(skip);
+    EXPECT_EQ(go(skip), "Finished: Finish");
+    person.press("Finish");
+
+    open({WizardPage::user, "example.org"});
+    EXPECT_EQ(page(), "User: Next > Close");
+    fill({{"User", "bob"}, {"Password", "secret"}});
+    person.key(Qt::Key_Escape);
+    person.answer("Close setup wizard", "No");
+    go();
+    go();
+    EXPECT_EQ(go(skip), "Finished: Finish");
+    EXPECT_THAT(accounts.getUserNames("example.org"), testing::ElementsAre("ann", "bob"));
+}
+
+TEST_F(Wizard, AServiceWhoseFileIsWrongIsLeftAlone) {
+    giveAdministrator();
+    const std::string wrong = "enabled=1\nports=\n";
+    write("config\\ldap.ini", wrong);
+    load();
+    open({WizardPage::general});
+    person.press("Next >");
+    EXPECT_THAT(person.answer("LDAP settings error", "OK"), HasSubstr("problem with the current LDAP Settings:"));
+    EXPECT_FALSE(person.isEnabled("Enable LDAP (Settings Error)"));
+    EXPECT_FALSE(person.isChecked("Enable POP3"));  // only a first run has presets
+    person.press("Enable POP3");
+    go();
+    EXPECT_TRUE(server.isEnabled<POP3Settings>());
+    EXPECT_EQ(read("config\\ldap.ini"), wrong);
+}
+
+TEST_F(Wizard, AnOlderInstallationIsOfferedAndItsSettingsShown) {
+    ASSERT_TRUE(createFolderPath("new\\config"));
+    write("Orvex Mail Server 6\\config\\mailserver.ini", "primarydomain=old.example\n");
+    std::filesystem::current_path("new");
+    open();
+    EXPECT_EQ(go(), "Import existing Orvex Mail Server settings: Skip >> Next > Close");
+    person.press("Next >");
+    person.press("Start");
+    person.answer("Warning", "Yes");
+    person.await("Previous installation transfer tool");
+    person.press("OK");
+    person.screenshot("transfer");
+    person.press("Close");
+    EXPECT_EQ(person.value("Primary domain"), "old.example");
+}
+
+}  // namespace
+}  // namespace ovx
