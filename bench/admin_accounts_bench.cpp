@@ -64,23 +64,25 @@ void fillMailbox(Accounts& accounts, const std::string& user, int mails) {
         std::ofstream(mailboxes + user + "/Inbox/" + intToString(i) + "_0_a.txt") << std::string(4000, 'x');
 }
 
-// The end of an edit writes a file that is missing.
-double secondsToWriteUsers(Accounts& accounts) {
+// An edit that changes nothing writes the file that is missing; while another one is open, it reads none.
+double secondsToWriteUsers(Browser& browser, Accounts& accounts) {
     Accounts::Errors errors;
-    EditHandle session = accounts.beginEdit(true, errors);
+    const EditHandle other = accounts.beginEdit(true, errors);
     fs::remove("config/accounts/users.ini");
-    return secondsFor(1, [&] { require(accounts.endEdit(session, errors), "users.ini"); });
+    const double seconds = secondsFor(1, [&] { post(browser, "groups/delete", "names=[]"); });
+    require(fs::file_size("config/accounts/users.ini") > userCount, "users.ini");
+    return seconds;
 }
 
 double measureSaves(Browser& browser, Accounts& accounts) {
     double file = 1e9, user = 1e9, group = 1e9;
-    for (int round = 0; round < 7; ++round) {
+    for (int round = 0; round < 15; ++round) {
         const std::string number = intToString(round),
                           userForm =
                               "originalUser=user7&originalDomain=a.com&user=user7&domain=a.com&isEnabled=true"
                               "&inGroup=<Default>&userDirectory=" +
                               mailboxes + "user7&password=new" + number;
-        file = std::min(file, secondsToWriteUsers(accounts));
+        file = std::min(file, secondsToWriteUsers(browser, accounts));
         user = std::min(user, secondsFor(1, [&] { post(browser, "user", userForm); }));
         group = std::min(
             group, secondsFor(1, [&] { post(browser, "group", "originalGroup=<Default>&maxPOP3Retrs=" + number); }));
@@ -106,13 +108,26 @@ void measureDeletion(Browser& browser, Accounts& accounts, double save) {
     report("deleting 1,000 users with files", all, "rm -r and one save", bare + save);
 }
 
+// The JSON is written on a thread of its own as well: the first thread's memory is cheaper.
 void measureList(Browser& browser, const Accounts& accounts) {
-    JsonValue reply;
-    for (const UserListEntry& user : accounts.listUsers("a.com"))
-        reply["data"]["users"].append(
-            JsonValue::Object{{"name", user.name}, {"group", user.group}, {"enabled", user.enabled}});
-    report("listing the users", bestOf(9, [&] { browser.get("users?domain=a.com"); }), "writing that JSON",
-           bestOf(9, [&] { (void)writeStyledJson(reply); }));
+    const std::vector<UserListEntry> users = accounts.listUsers("a.com");
+    const auto writeJson = [&] {
+        JsonValue::List rows(users.size());
+        for (std::size_t i = 0; i < users.size(); ++i) {
+            rows[i]["name"] = users[i].name;
+            rows[i]["group"] = users[i].group;
+            rows[i]["enabled"] = users[i].enabled;
+        }
+        JsonValue reply;
+        reply["data"]["users"] = std::move(rows);
+        (void)writeStyledJson(reply);
+    };
+    double list = 1e9, json = 1e9;
+    for (int round = 0; round < 9; ++round) {
+        list = std::min(list, secondsFor(1, [&] { browser.get("users?domain=a.com"); }));
+        json = std::min(json, secondsFor(1, [&] { std::jthread{writeJson}; }));
+    }
+    report("listing the users", list, "making and writing that JSON", json);
 }
 
 // Over the book of the round before, and in no order.

@@ -31,6 +31,7 @@ const NamedList<User>& usersOf(const Registry& registry, std::string_view domain
 template <class Entry>
 std::vector<Entry> listOf(const NamedList<User>& users, const std::string_view* group, auto&& make) {
     std::vector<Entry> list;
+    if (!group) list.reserve(users.size());
     for (const User& user : users)
         if (!group || equalsNoCase(user.group.str(), *group)) list.push_back(make(user));
     return list;

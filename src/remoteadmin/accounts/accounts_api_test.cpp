@@ -84,7 +84,9 @@ TEST_F(AdminAccountsTest, ANewRecordGetsThePlaceOfItsName) {
     EXPECT_EQ(admin.get("mailinglist", {{"domain", "a.com"}})["filePath"].asText(), "");
 
     EXPECT_EQ(accounts.getDomain("b.com")->backupAllowUsersFile, root + "b.com\\backupuserlist.txt");
-    EXPECT_EQ(user("ann")["userDirectory"], root + "a.com\\ann\\");
+    EXPECT_EQ(told(admin.post("user", {{"user", "bob"}, {"domain", "a.com"}, {"password", "p"}, {"inGroup", "staff"}})),
+              "saved");
+    EXPECT_EQ(user("bob")["userDirectory"], root + "a.com\\bob\\");
     EXPECT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}}), "saved");
     EXPECT_TRUE(files().contains("a.com\\news.ini"));
 

@@ -121,6 +121,7 @@ void optionFields(Fields& field, AccountOptions& o) {
     field("passwordResetQuestion",    o.passwordResetQuestion);
     field("passwordResetAnswer",      o.passwordResetAnswer.text);
     field("language",                 o.language);
+    o.setLanguageOrDefault(std::string(o.language));
     field("useWebMailReplyTo",        o.useWebMailReplyTo);
     field("webMailReplyTo",           o.webMailReplyTo);
     field("useWebMailDefaultFrom",    o.useWebMailDefaultFromAddress);
