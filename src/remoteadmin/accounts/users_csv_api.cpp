@@ -56,7 +56,7 @@ UserCSVImportSettings readMapping(const RAApi& api) {
 // False when the connection is told to stop first. Either way the run is over: it stops between two users.
 bool runsToItsEnd(ToolJob& tool, const RAApi& api) {
     platform::waitForAny({&tool.ended(), &api.stopSignal()});
-    if (!api.stopSignal().isSet()) return true;
+    if (!tool.isRunning()) return true;
     tool.requestStop();
     platform::waitForAny({&tool.ended()});
     return false;
