@@ -94,17 +94,22 @@ double measureSaves(Browser& browser, Accounts& accounts) {
 
 void measureDeletion(Browser& browser, Accounts& accounts, double save) {
     fillMailbox(accounts, "user1", 5);
-    fs::create_directory("others");
-    std::string names;
-    for (int i = 0; i < 1000; ++i) {
-        const std::string name = "user" + intToString(1000 + i * 97);
-        for (const std::string& folder : {mailboxes, std::string("others/")})
-            fs::copy(mailboxes + "user1", folder + name, fs::copy_options::recursive);
-        names += name + ",";
+    double bare = 1e9, all = 1e9;
+    for (int round = 0; round < 3; ++round) {
+        fs::create_directory("others");
+        std::string names;
+        for (int i = 0; i < 1000; ++i) {
+            const std::string name = "user" + intToString(1000 + i * 97 + round);
+            for (const std::string& folder : {mailboxes, std::string("others/")})
+                fs::copy(mailboxes + "user1", folder + name, fs::copy_options::recursive);
+            names += name + ",";
+        }
+        require(std::system("sync -f .") == 0, "sync");  // or the save's flush would wait for all these copies
+        const std::string form = "domain=a.com&deleteFiles=true&names=" + names;
+        all = std::min(all, secondsFor(1, [&] { post(browser, "users/delete", form); }));
+        bare = std::min(bare, secondsFor(1, [] { require(std::system("rm -r others") == 0, "rm"); }));
     }
-    const double bare = secondsFor(1, [] { require(std::system("rm -r others") == 0, "rm"); }),
-                 all = secondsFor(1, [&] { post(browser, "users", "domain=a.com&deleteFiles=true&names=" + names); });
-    require(!fs::exists(mailboxes + "user1000") && accounts.getUserCount() == userCount - 1000, "the deletion");
+    require(!fs::exists(mailboxes + "user1000") && accounts.getUserCount() == userCount - 3000, "the deletion");
     report("deleting 1,000 users with files", all, "rm -r and one save", bare + save);
 }
 
