@@ -15,7 +15,9 @@ EditSession::~EditSession() {
     state.editLock.leave();
 }
 
-EditSession::ManyUsers::ManyUsers(EditSession& session) : changes_(*session.changes_) { changes_.series.emplace(); }
+EditSession::ManyUsers::ManyUsers(EditSession& session) : changes_(*session.changes_) {
+    changes_.series = Changes::Series();
+}
 EditSession::ManyUsers::~ManyUsers() { changes_.series.reset(); }
 
 EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
