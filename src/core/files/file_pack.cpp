@@ -66,6 +66,7 @@ std::optional<std::string> FilePack::finishToTempFile() {
 
 bool FilePack::open(std::string_view path) {
     reset();
+    if (platform::getFileSize(path).value_or(0) < headerSize) return false;  // to open a pipe would wait for its writer
     auto file = std::make_shared<File>(path, File::Open::read);
     const auto header = file->isOpen() ? readRecord(*file, 0, headerSize) : std::nullopt;
     if (!header || numberAt(*header, 0) != formatVersion) return false;

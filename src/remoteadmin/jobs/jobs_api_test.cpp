@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include "core/text/base64.h"
 #include "net/dns/name_resolution.h"
 #include "remoteadmin/jobs/job_start.h"
@@ -100,6 +102,7 @@ TEST_F(JobsApi, AJobIsWatchedAndStoppedThroughItsSlotAlone) {
     EXPECT_EQ(admin.post("outmailtestretrievals/start", mailbox).text(),
               R"({"data":{"action":"Initialising...","done":false,"kind":"retrievals","running":true}})");
     EXPECT_EQ(admin.post("outmaillookup/start", {{"mode", "MX"}}).error(), "errorTestStartFailed");
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Lookup], Details=[MX], Error=[]"));
     EXPECT_EQ(admin.post("backupexport/stop").text(), noJob);
     EXPECT_TRUE(admin.get("outmailtest/stop")["running"].asBool());
     EXPECT_EQ(admin.post("outmailtest/status").text(), noJob);
@@ -164,6 +167,8 @@ TEST_F(JobsApi, SendsArchivesAndNothingElseAndDeletesWhatItLeftInTemp) {
     const AdminClient::Form own{{"config", "true"}, {"path", "config/mailserver.ini"}};
     EXPECT_EQ(tool("backupexport/download", own)["failures"].at(0).get("system").asText(), "All");
     EXPECT_EQ(admin.get("backupexport/download", own).status, 404);
+    ASSERT_EQ(::mkfifo("pipe", 0600), 0);
+    EXPECT_EQ(admin.get("backupexport/download", {{"path", "pipe"}}).status, 404);
 
     const AdminClient::Form archive{{"accounts", "true"}, {"path", "temp/one.ovx"}};
     EXPECT_EQ(tool("backupexport/start", archive).text(),

@@ -29,8 +29,8 @@ BaseVM startLookup(RAApi& api, const JobKind& kind, const StartDetails& details,
 }
 
 BaseVM refuseLookup(RAApi& api, const JobKind& kind, std::string_view details) {
-    api.log().logResult(kind.logAction, details, false);
-    return refuseJob(kind);
+    constexpr MessageId withoutText{-1};
+    return refuseJob(api, kind, details, withoutText);
 }
 
 std::string fieldOr(const POSTReader& form, std::string_view name, std::string_view otherwise) {

@@ -4,6 +4,7 @@
 
 #include "accounts/accounts.h"
 #include "core/files/paths.h"
+#include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "core/time/date_time.h"
 #include "remoteadmin/state/state_api.h"
@@ -45,14 +46,25 @@ BaseVM listLogs(const LogFolder& folder) {
     return reply;
 }
 
+// A stranger's line in another character set must not garble all the others.
+std::string eachLineAsUtf8(std::string log) {
+    if (isValidUtf8(log)) return log;
+    std::string converted;
+    for (std::size_t begin = 0, end = 0; begin < log.size(); begin = end) {
+        end = std::min(log.find('\n', begin), log.size() - 1) + 1;
+        converted += toUtf8(std::string_view(log).substr(begin, end - begin));
+    }
+    return converted;
+}
+
 BaseVM readLog(const LogFolder& folder, const std::string& name) {
     BaseVM reply = replyFor(folder);
     reply.data["filename"] = name;
     reply.data["content"] = "";
     if (!folder) return reply;
     if (listedNames(folder).contains(name)) {
-        if (const auto content = platform::readFile(ensureTrailingBackslash(*folder) + name)) {
-            reply.data["content"] = *content;
+        if (auto content = platform::readFile(ensureTrailingBackslash(*folder) + name)) {
+            reply.data["content"] = eachLineAsUtf8(std::move(*content));
             return reply;
         }
     }

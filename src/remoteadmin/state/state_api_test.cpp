@@ -30,6 +30,8 @@ TEST_F(StateApi, ListsReadsAndDeletesLogsAndNothingElse) {
               R"({"modified":"Tue, 05 Mar 2024 14:03:09","name":"old.TXT","sizeKB":2})");
 
     EXPECT_EQ(admin.get("serverlogs/content", {{"filename", "old.TXT"}})["content"].asText().size(), 1536u);
+    write("config\\logs\\mixed.txt", "J\xFCrgen\r\nJörg");
+    EXPECT_EQ(admin.get("serverlogs/content", {{"filename", "mixed.txt"}})["content"].asText(), "Jürgen\r\nJörg");
     for (const char* name : {"", "old.txt", "other.log", "../outside.txt", "..\\outside.txt"}) {
         const AdminReply reply = admin.get("serverlogs/content", {{"filename", name}});
         EXPECT_EQ(reply.error(), "errorLogFileUnavailable") << name;
