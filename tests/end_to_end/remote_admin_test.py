@@ -1,9 +1,14 @@
 """An administrator runs the server with curl alone."""
+import concurrent.futures
+import contextlib
+import fcntl
 import imaplib
 import json
 import smtplib
 import socket
+import sqlite3
 import subprocess
+import time
 import unittest
 
 from mail_server import LIMIT, MailServer, free_ports, run_tests, wait_until
@@ -12,10 +17,10 @@ from mail_server import LIMIT, MailServer, free_ports, run_tests, wait_until
 class Server(MailServer):
     SERVICES = MailServer.SERVICES + ("remoteadmin",)
 
-    def __init__(self):
+    def __init__(self, mailboxes=None):
         general = {"primarydomain": self.DOMAIN, "adminemail": f"ann@{self.DOMAIN}", "adminuser": "admin",
                    "adminpass": "s3cret"}
-        super().__init__(settings={"mailserver": general})
+        super().__init__(mailboxes, {"mailserver": general})
 
 
 class Administrator:
@@ -138,37 +143,93 @@ class RemoteAdmin(unittest.TestCase):
         self.assertEqual(self.admin.post("reinitialise"), {"success": True})
         self.server.wait_for_log("remoteadmin", "Closed all ports and connections.")
 
-    def test_the_server_stops_by_itself_whatever_runs(self):
-        server = self.server
-        silent = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
-        inbox = server.config / "accounts/example.org/ann/Inbox"
-        inbox.mkdir(parents=True)
-        for number in range(1, 2001):
-            (inbox / f"{number}_0_a.txt").write_text(f"Subject: {number}\r\n\r\nText\r\n")
-        (server.folder / "older/config").mkdir(parents=True)
-        database = {"odbcConnectString": f"Driver=SQLite3;Database={server.folder / 'users.db'}"}
-        relay = {"method": "relay", "relayHost": "127.0.0.1", "relayPort": silent, "implicitSSLPort": 465}
-        self.admin.post("odbc/createtables", **database)
-        self.admin.post("outmail", **relay)
-        self.admin.post("spam", useSPAM="true", useBayes="true")
-        self.admin.post("reinitialise")
-        self.admin.post("backupexport/start", path="backup/one.ovx", accounts="true", mails="true")
-        self.admin.finished("backupexport")
 
-        jobs = {"outmailtestroute/start": relay,
-                "outmailtestretrievals/start": {"host": "127.0.0.1", "port": silent},
-                "outmaillookup/start": {"mode": "testdns", "param": "127.0.0.9"},
-                "bayesaddspam/start": {"source": "directory", "dir": inbox, "exts": "txt"},
-                "backupexport/start": {"path": "backup/two.ovx", "mails": "true", "outmail": "true"},
-                "backuprestore/start": {"path": "backup/one.ovx"},
-                "cleanup/scan": {},
-                "odbctransfer/start": database,
-                "ovxtransfer/start": {"path": "older"},
-                "diagnosticsreport/start": {}}  # the last: it closes the ports for a moment
-        for admin, (path, form) in zip([Administrator(server) for _ in jobs], jobs.items()):
-            admin.post(path, **form)
-        self.assertEqual(server.stop(), 0)
-        self.assertNotIn("#ERROR", server.log("servicelog"))
+class StopWhileJobsRun(unittest.TestCase):
+    MAILBOXES = ["ann"] + [f"user{number}" for number in range(40)]
+
+    def setUp(self):
+        self.server = self.enterContext(Server(dict.fromkeys(self.MAILBOXES, "secret")))
+        self.admin = Administrator(self.server)
+        self.database = {"odbcConnectString": f"Driver=SQLite3;Database={self.server.folder / 'users.db'}"}
+        self.admin.post("odbc/createtables", **self.database)
+
+    def start(self, jobs):
+        """Each in a session of its own, and all at once."""
+        admins = [Administrator(self.server) for _ in jobs]
+        with concurrent.futures.ThreadPoolExecutor(len(jobs)) as threads:
+            list(threads.map(lambda admin, path: admin.post(path, **jobs[path]), admins, jobs))
+        return dict(zip(jobs, admins))
+
+    def silent_port(self):
+        return self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
+
+    def stop(self):
+        begin = time.monotonic()
+        self.assertEqual(self.server.stop(), 0)
+        self.assertLess(time.monotonic() - begin, 30)
+        self.assertIn("Success: Action=[De-initialised]", self.server.log("server"))
+        self.assertNotIn("#ERROR", self.server.log("servicelog"))
+
+    def test_every_kind_of_job_ends_with_the_server(self):
+        server, admin = self.server, self.admin
+        silent = self.silent_port()
+        silent_dns = "\n".join(f"127.0.0.1:{self.silent_port()}" for _ in range(30))
+        mailboxes = [server.config / "accounts/example.org" / name for name in self.MAILBOXES]
+        for mailbox in mailboxes:
+            (mailbox / "Inbox").mkdir(parents=True)
+            (mailbox / "Inbox/1_0_a.txt").write_text("Subject: One\r\n\r\nText\r\n")
+        orphans = [server.config / f"accounts/example.org/gone{number}" for number in range(500)]
+        older = server.folder / "older/config"
+        for folder in *orphans, older:
+            folder.mkdir(parents=True)
+        for number in range(2000):
+            (older / f"{number}.txt").write_text(f"Subject: {number}\r\n\r\nText\r\n")
+        relay = {"method": "relay", "relayHost": "127.0.0.1", "relayPort": silent, "implicitSSLPort": 465}
+        admin.post("outmail", useDNS="true", dns=silent_dns)
+        admin.post("spam", useSPAM="true", useBayes="true")
+        admin.post("reinitialise")
+        admin.post("backupexport/start", path="backup/one.ovx", mails="true")
+        admin.finished("backupexport")
+
+        # These wait for somebody who does not answer, or for one mailbox after the other.
+        for mailbox in mailboxes:
+            fcntl.flock(self.enterContext(open(mailbox / "sync", "w")), fcntl.LOCK_EX)
+        waiting = self.start({
+            "outmailtestroute/start": relay,
+            "outmailtestretrievals/start": {"host": "127.0.0.1", "port": silent},
+            "outmailtestdns/start": {"dnsType": "listed", "dnsHosts": silent_dns},
+            "outmaillookup/start": {"mode": "testdns", "param": silent_dns},
+            "outmailtestdkimtxt/start": {"domain": "example.org", "selector": "one"},
+            "mailinglisttest/start": {"addresses": json.dumps([f"a@{number}.example" for number in range(500)])},
+            "backupexport/start": {"path": "backup/two.ovx", "mails": "true", "outmail": "true"},
+            "backuprestore/start": {"path": "backup/one.ovx"}})
+        scanning = server.folder / "scanning"
+        scanner = {"application": "/bin/sh", "arguments": f'-c "touch {scanning}; exec sleep 600"'}
+        requests = self.enterContext(concurrent.futures.ThreadPoolExecutor())
+        requests.submit(admin.post, "antivirusfiltering/testscanner", **scanner)
+        wait_until(scanning.exists, "the scanner's start")
+        for path, owner in waiting.items():
+            self.assertTrue(any(owner.get(f"{slot}/status")["running"] for slot in ("outmailtest", "cleanup")), path)
+
+        # Nothing holds these up, so the stop follows at once. The diagnostics close the ports for a moment.
+        last = Administrator(server)
+        self.start({"bayesaddspam/start": {"source": "directory", "dir": older, "exts": "txt"},
+                    "backupexport/estimate": {"mails": "true"},
+                    "backuprestore/read": {"path": "backup/one.ovx"},
+                    "cleanup/scan": {},
+                    "cleanup/delete": {"dirs": "\n".join(map(str, orphans))},
+                    "odbctransfer/start": self.database,
+                    "ovxtransfer/start": {"path": "older"}})
+        last.post("diagnosticsreport/start")
+        self.stop()
+        self.assertEqual([file.name for file in (server.folder / "backup").iterdir()], ["one.ovx"])
+
+    def test_a_job_that_does_not_answer_is_left_behind(self):
+        database = self.enterContext(contextlib.closing(sqlite3.connect(self.server.folder / "users.db")))
+        database.execute("BEGIN EXCLUSIVE")
+        self.admin.post("odbctransfer/start", **self.database)
+        self.assertTrue(self.admin.get("odbctransfer/status")["running"])
+        self.stop()
 
 
 if __name__ == "__main__":
