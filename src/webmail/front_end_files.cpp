@@ -4,6 +4,7 @@
 #include "core/text/json.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
+#include "platform/public_files.h"
 namespace ovx {
 namespace {
 
@@ -34,6 +35,11 @@ constexpr std::string_view webConfig = R"xml(<?xml version="1.0"?>
 </configuration>
 )xml";
 
+// The other web server runs as another user.
+void publish(const std::string& file, std::string_view text) {
+    if (platform::replaceFile(file, text)) (void)platform::letEverybodyRead(file);
+}
+
 int firstPort(const ExtensionList& ports) { return ports.empty() ? 0 : textToInt(ports.getItem(0)); }
 
 void writeConfigJson(const std::string& folder, const WebMailSettings& settings) {
@@ -49,7 +55,7 @@ void writeConfigJson(const std::string& folder, const WebMailSettings& settings)
     config["apiPortSSL"] = firstPort(settings.sslPorts);
     config["defaultLanguage"] = settings.defaultLanguage.empty() ? "en" : settings.defaultLanguage;
     const std::string text = writeStyledJson(config) + "\r\n";
-    if (before != text) (void)platform::replaceFile(file, text);
+    if (before != text) publish(file, text);
 }
 
 void writeWebConfig(const std::string& folder) {
@@ -57,7 +63,7 @@ void writeWebConfig(const std::string& folder) {
     if (!platform::fileIsAbsent(file)) return;
     std::string text(webConfig);
     replaceAll(text, "\n", "\r\n");
-    (void)platform::replaceFile(file, text);
+    publish(file, text);
 }
 
 }  // namespace

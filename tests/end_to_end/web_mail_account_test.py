@@ -143,6 +143,7 @@ class AccountTest(unittest.TestCase):
         self.assertEqual([(f["name"][-6:], f["sizeKb"]) for f in files], [("b.html", 0), ("A", 3), ("b.html", 0)])
         page = fay.download("filestorefile/b.html", name="B.HTML")
         self.assertEqual((page.body, page.headers["Content-Security-Policy"][:7]), (b"<script>", "sandbox"))
+        self.assertEqual(page.headers["Content-Disposition"], "attachment", "shown, it could tell its address to a stranger")
         self.assertEqual(fay.envelope("filestorefile", query={"name": "../config.ini"}), {"data": None})
         self.assertEqual(fay.error("composeattachmentfilestore", names="a,none"), "errorAttachmentUpload")
         self.assertEqual([a["name"] for a in fay.post("composeattachmentfilestore", names="a,b.html")["attachments"]], ["a", "b.html"])

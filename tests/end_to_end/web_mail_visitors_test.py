@@ -28,6 +28,7 @@ class VisitorsTest(unittest.TestCase):
         with server:
             self.assertEqual(json.loads(server.visitor().fetch("/assets/config.json").body), {
                 "apiHost": "api.example", "apiPort": server.ports["webmail"], "apiPortSSL": 8100, "defaultLanguage": "de", "domains": ""})
+            self.assertEqual(configuration.stat().st_mode & 0o777, 0o644, "another web server must be able to read it")
             self.assertEqual((server.pages / "Web.config").read_bytes().count(b"\r\n"), 25)
             self.assertEqual(sorted(file.name for file in (server.folder / "blue").iterdir()), ["index.html", "web.config"])
             self.assertEqual(server.visitor("-H", "Host: BLUE.example:80").fetch("/Compose").body, b"Blue")

@@ -14,9 +14,12 @@ constexpr std::string_view harmless =
     "allow-top-navigation-by-user-activation\r\n";
 
 void send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
-    reply.setFile(
-        path,
-        {.deleteAfterSend = isTemporary, .extension = extension.empty() ? "dat" : extension, .headers = harmless});
+    if (extension.empty()) extension = "dat";
+    // Even without scripts a page can give its address away, through a link with "ping". So it is saved, not shown.
+    const std::string_view type = getMimeTypeForExtension(extension);
+    std::string headers(harmless);
+    if (type.ends_with("html") || type.ends_with("xml")) headers += "Content-Disposition: attachment\r\n";
+    reply.setFile(path, {.deleteAfterSend = isTemporary, .extension = extension, .headers = headers});
 }
 
 }  // namespace
