@@ -60,6 +60,10 @@ class SessionEnded extends Error {}
 
 const unreachable = () => new Problem("The server does not answer. Check your connection and try again.");
 
+/** A duplicated tab has the same session, and takes turns with this one where the browser offers locks (HTTPS). */
+const alone = async <T>(name: string, work: () => Promise<T>): Promise<T> =>
+    navigator.locks ? navigator.locks.request(name, work) : work();
+
 export function encodeFields(fields: Fields): string {
     return Object.entries(fields)
         .filter(([, value]) => value !== undefined)
@@ -213,7 +217,7 @@ export class Api {
         const turn = this.lastTurn
             .then(() => {
                 signal?.throwIfAborted();
-                return this.inSession(work);
+                return this.inSession((calls) => alone(calls.sessionId!, () => work(calls)));
             })
             .finally(() => (this.waits.value -= weight));
         this.lastTurn = turn.catch(() => {});

@@ -132,6 +132,24 @@ journey(
     },
 );
 
+journey("a duplicated tab in another folder does not mislead this one", usual, async (page, server) => {
+    await receive(server, ...fruit.slice(0, 3));
+    await visit(page);
+    await row(page, "Cherries").dragTo(link(page, "Sent"));
+    await told(page, "moved");
+    // Cherries now has the UID that Apples has in the inbox.
+    const [twin] = await Promise.all([page.waitForEvent("popup"), page.evaluate(() => void open("/mail?folder=Sent"))]);
+    await row(twin, "Cherries").waitFor();
+    await row(page, "Apples").click();
+    await body(page).getByText("Crisp and green").waitFor();
+    await row(twin, "Cherries").click();
+    await body(twin).getByText("Not green at all").waitFor();
+    await button(page, "Delete").click();
+    await told(page, "Message deleted.");
+    assert.match((await server.messages("ann", "Deleted")).join(), /Subject: Apples/);
+    assert.equal(await server.count("ann", "Sent"), 1);
+});
+
 journey("a message with all that it can hold", usual, async (page, server) => {
     const html = textPart(
         '<p>Rich words <img src="cid:dot"> <a href="mailto:cleo+x@example.net?subject=Hi%20there">Write</a></p>',

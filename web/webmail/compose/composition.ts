@@ -2,6 +2,7 @@ import { type Calls, type Fields, Problem, type UploadOptions } from "../../comm
 import { Store } from "../../common/store";
 import { type Address, type Attachment, api } from "../api";
 import { fetchListing, selectFolder } from "../mail/view";
+import { SessionState } from "../session_state";
 
 /** How writing begins: from a message, from a link, or from nothing. */
 export interface Opening {
@@ -31,9 +32,6 @@ export interface ComposeForm {
     canSaveDraft: boolean;
 }
 
-/** A duplicated tab shares the session, and with it the server's one composition. This notes who opened it last. */
-const lastOpener = "webmail.composition";
-
 type Letter = Fields & { body: string };
 
 /**
@@ -45,9 +43,8 @@ type Letter = Fields & { body: string };
 export class Composition {
     /** Without the pictures that stand in the text. */
     readonly attachments = new Store<Attachment[]>([]);
-    /** The session in which the server holds it. */
-    private heldBy?: string;
-    private readonly mark = String(Math.random());
+    /** Whether the session's one composition is this. */
+    private readonly onServer = new SessionState("webmail.composition");
     private sent = false;
     private held: Attachment[] = [];
     private readonly added = new Map<string, File | { stored: string }>();
@@ -70,8 +67,7 @@ export class Composition {
         const form = await calls.get<ComposeForm>("compose", query);
         // For a message that is gone the server offers a blank form, without even "Re:".
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
-        this.heldBy = calls.sessionId;
-        localStorage.setItem(lastOpener, this.mark);
+        this.onServer.note(calls);
         for (const name of picturesIn(form.body)) this.pictures.add(name);
         this.hold(form.attachments);
         return form;
@@ -85,7 +81,7 @@ export class Composition {
             try {
                 return this.note(sent, await calls.upload("composeattachmentupload", { file: sent }, options), inline);
             } catch (error) {
-                if (!isRefusal(error)) this.heldBy = undefined; // it may have arrived all the same
+                if (!isRefusal(error)) this.onServer.forget(); // it may have arrived all the same
                 throw error;
             }
         });
@@ -136,11 +132,11 @@ export class Composition {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
         const body = withSession(letter.body, calls.sessionId!, "").replace(/\r\n?|\n/g, "\r\n");
-        this.heldBy = undefined; // also when the answer gets lost
+        this.onServer.forget(); // also when the answer gets lost
         try {
             return await calls.post<T>(name, { ...letter, body });
         } catch (error) {
-            if (isRefusal(error)) this.heldBy = calls.sessionId;
+            if (isRefusal(error)) this.onServer.note(calls);
             throw error;
         }
     }
@@ -153,7 +149,7 @@ export class Composition {
     }
 
     private async ensureHeld(calls: Calls) {
-        if (calls.sessionId === this.heldBy && localStorage.getItem(lastOpener) === this.mark) return;
+        if (this.onServer.is(calls)) return;
         const expected = this.attachments.value;
         try {
             await this.open(calls).catch((error) => {
@@ -171,7 +167,7 @@ export class Composition {
                 this.hold(reply.attachments);
             }
         } catch (error) {
-            this.heldBy = undefined;
+            this.onServer.forget();
             this.attachments.value = expected;
             throw error;
         }

@@ -1,6 +1,7 @@
-import { type Calls, withQuery } from "../../common/api";
+import { type Calls, type Fields, withQuery } from "../../common/api";
 import { Store } from "../../common/store";
 import { type Address, type Attachment, api } from "../api";
+import { SessionState } from "../session_state";
 
 /** What the mail page shows. All of it stands in the address bar. */
 export interface View {
@@ -90,6 +91,15 @@ export interface Listing {
 
 export const fillState = new Store<Listing | undefined>(undefined);
 
+const viewedFolder = new SessionState("webmail.folder");
+
+async function askFolder(calls: Calls, query: Fields & { folder: string }): Promise<Listing> {
+    viewedFolder.forget();
+    const listing = await calls.get<Listing>("folder", query);
+    viewedFolder.note(calls, query.folder);
+    return listing;
+}
+
 export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise<Listing> {
     const { folder, page, sort, order, search, scope } = { ...usual, ...wanted };
     const query = {
@@ -101,7 +111,7 @@ export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise
         searchMode: scope,
         stopSearch: !search,
     };
-    const ask = () => calls.get<Listing>("folder", query);
+    const ask = () => askFolder(calls, query);
     // The server takes one step a request: to the folder, to the search, to the page.
     let listing = await ask();
     if (search && !listing.params.searchText) listing = await ask();
@@ -110,16 +120,13 @@ export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise
 }
 
 /** Requests about messages name no folder: they mean the one that the session looked at last. */
-export const selectFolder = (calls: Calls, folder: string) => calls.get<Listing>("folder", { folder });
+export const selectFolder = (calls: Calls, folder: string) => askFolder(calls, { folder });
 
-export function inFolder<T>(folder: string, work: (calls: Calls) => Promise<T>, signal?: AbortSignal): Promise<T> {
-    return api.inTurn(
-        async (calls) => {
-            await selectFolder(calls, folder);
-            return work(calls);
-        },
-        { signal },
-    );
+export function inFolder<T>(folder: string, work: (calls: Calls) => Promise<T>): Promise<T> {
+    return api.inTurn(async (calls) => {
+        await selectFolder(calls, folder);
+        return work(calls);
+    });
 }
 
 export interface Message {
@@ -149,9 +156,10 @@ export interface Message {
 
 /** Marks it as read. */
 export function fetchMessage({ folder, uid, part, as }: View, signal: AbortSignal): Promise<Message> {
-    return inFolder(
-        folder,
+    return api.inTurn(
         async (calls) => {
+            // Reading alone goes by the note, to be quick. What changes mail makes sure of its folder.
+            if (!viewedFolder.is(calls, folder)) await selectFolder(calls, folder);
             const message = await calls.get<Message>("email", {
                 uid,
                 attachmentIndex: part || undefined,
@@ -162,6 +170,6 @@ export function fetchMessage({ folder, uid, part, as }: View, signal: AbortSigna
                 : undefined;
             return { ...message, body, part };
         },
-        signal,
+        { signal },
     );
 }
