@@ -60,6 +60,7 @@ public:
         setFocusPolicy(Qt::StrongFocus);
         setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
         setMinimumContentsLength(16);
+        setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         setModel(model_);
     }
     void offer(const std::vector<std::string>& texts) {
@@ -163,9 +164,10 @@ Row hint(const QString& text) {
         QPalette palette = label->palette();
         QColor quieter = palette.color(QPalette::Active, QPalette::WindowText);
         quieter.setAlphaF(0.68f);
-        for (const auto state : {QPalette::Active, QPalette::Inactive})
-            palette.setColor(state, QPalette::WindowText, quieter);
+        for (const auto role : {QPalette::WindowText, QPalette::Text})
+            palette.setColor(role, quieter);  // also among grey rows: it tells why one would switch them on
         label->setPalette(palette);
+        label->setContentsMargins(0, 0, 0, label->fontMetrics().height() / 2);  // it belongs to what is above it
         return label;
     };
     return {{}, make};
@@ -280,6 +282,9 @@ Row shown(const QString& label, Shown text) {
     const auto make = [=](Form& form) {
         auto* edit = new QLineEdit(&form);
         edit->setReadOnly(true);
+        QPalette palette = edit->palette();  // it does not invite typing
+        palette.setColor(QPalette::Base, palette.color(QPalette::Window));
+        edit->setPalette(palette);
         form.onEveryChange([=] { showInLine(*edit, toQt(text())); });
         return edit;
     };

@@ -11,10 +11,13 @@ namespace {
 
 constexpr int airInRow = 4;
 struct AiryRows : QStyledItemDelegate {
-    using QStyledItemDelegate::QStyledItemDelegate;
+    AiryRows(int lines, QObject* parent) : QStyledItemDelegate(parent), lines(lines) {}
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& at) const override {
-        return QStyledItemDelegate::sizeHint(option, at) + QSize(0, airInRow);
+        QSize size = QStyledItemDelegate::sizeHint(option, at);
+        if (lines > 1) size.setHeight(option.fontMetrics.lineSpacing() * lines + airInRow);
+        return size + QSize(0, airInRow);
     }
+    const int lines;
 };
 
 }  // namespace
@@ -60,7 +63,8 @@ public:
         switch (role) {
             case Qt::DisplayRole: return text();
             case Qt::ToolTipRole:  // for what the column cuts
-                if (list_.sizeHintForIndex(at).width() <= list_.columnWidth(at.column())) return {};
+                if (look.linesPerRow == 1 && list_.sizeHintForIndex(at).width() <= list_.columnWidth(at.column()))
+                    return {};
                 return QString("<p>" + text().toHtmlEscaped() + "</p>");
             case Qt::TextAlignmentRole: return look.columns.empty() ? QVariant() : alignment(at.column());
             case Qt::DecorationRole: return isFirst && !icon_.isNull() ? (item.enabled ? icon_ : grey_) : QVariant();
@@ -89,7 +93,9 @@ private:
 
 ListCtrlEx::ListCtrlEx(const ListLook& look, QWidget* parent) : QTreeView(parent), model_(new Model(look, *this)) {
     setModel(model_);
-    setItemDelegate(new AiryRows(this));
+    setItemDelegate(new AiryRows(look.linesPerRow, this));
+    setWordWrap(look.linesPerRow > 1);
+    setAlternatingRowColors(look.linesPerRow > 1);
     setUniformRowHeights(true);
     setRootIsDecorated(false);
     setItemsExpandable(false);

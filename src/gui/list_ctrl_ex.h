@@ -18,6 +18,7 @@ struct ListLook {
     Icon icon = Icon::none;                // before each item; grey where that is not enabled
     bool singleSelection = false;
     bool checkBoxes = false;  // they show and change whether an item is enabled
+    int linesPerRow = 1;      // with more, long texts are wrapped
 };
 struct ListItem {
     std::vector<std::string> cells;

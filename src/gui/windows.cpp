@@ -18,7 +18,7 @@ public:
     MessageBox(QWidget* owner, std::string_view caption, std::string_view text, BoxSign sign) : QMessageBox(owner) {
         setWindowTitle(toQt(caption));
         setTextFormat(Qt::PlainText);
-        setText(toQt(text).remove('\r').trimmed());
+        setText(toQt(text).remove('\r').replace(":\t", ": ").trimmed());  // a label's tab stops make no column
         constexpr Icon icons[] = {Information, Question, Warning, Critical};
         setIcon(icons[int(sign)]);
     }
@@ -42,7 +42,9 @@ QMessageBox::StandardButtons standardButtons(BoxButtons buttons) {
 
 }  // namespace
 
-QString withoutAltKey(const QString& label) { return QString(label).replace(QRegularExpression("&(.)"), "\\1"); }
+QString withoutAltKey(const QString& label) {
+    return QString(label).replace(QRegularExpression("&(.)"), "\\1").trimmed();
+}
 
 BoxAnswer messageBox(QWidget* owner, std::string_view caption, std::string_view text, BoxSign sign,
                      BoxButtons buttons) {

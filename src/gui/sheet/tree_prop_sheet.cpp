@@ -66,7 +66,7 @@ void CTreePropSheet::layOut() {
     auto* buttons = new QHBoxLayout;
     buttons->addStretch();
     const auto addButton = [&](const QString& text, Icon icon, const form::Action& action) {
-        auto* button = new QPushButton(iconOf(icon), text, this);
+        auto* button = new QPushButton(iconOf(icon), " " + text, this);
         button->setAutoDefault(false);
         connect(button, &QPushButton::clicked, this, action);
         buttons->addWidget(button);

@@ -88,7 +88,7 @@ void DlgGUI::layOut() {
     buttons->setContentsMargins(line, line * 3 / 2, line, line);
     buttons->setSpacing(line / 2);
     const auto addButton = [&](const QString& text, Icon icon, void (DlgGUI::*command)()) {
-        auto* button = new QPushButton(iconOf(icon), text, this);
+        auto* button = new QPushButton(iconOf(icon), " " + text, this);
         button->setAutoDefault(true);
         button->setMinimumSize(line * 8, line * 9 / 4);
         connect(button, &QPushButton::clicked, this, command);

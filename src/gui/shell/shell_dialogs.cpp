@@ -78,7 +78,7 @@ public:
 
         auto* buttons = new QDialogButtonBox(this);
         buttons->setContentsMargins(line, line, line, line);
-        buttons->addButton("&Close", QDialogButtonBox::RejectRole)->setIcon(iconOf(Icon::close));
+        buttons->addButton(" &Close", QDialogButtonBox::RejectRole)->setIcon(iconOf(Icon::close));
         connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
 
         auto* layout = new QVBoxLayout(this);
@@ -105,7 +105,7 @@ public:
         cancel_ = addButton(
             "&Cancel", [this] { reject(); }, QDialogButtonBox::RejectRole);
         action_->setDefault(true);
-        setRows({status([this] { return look_.text; }), progress([this] { return look_.percent; })}, 34, 9);
+        setRows({status([this] { return look_.text; }), progress([this] { return look_.percent; })}, 34, 8);
         timer_.setInterval(100);
         connect(&timer_, &QTimer::timeout, this, &DlgAutoUpdate::showState);
 

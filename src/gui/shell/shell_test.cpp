@@ -1,4 +1,5 @@
 #include <QMenu>
+#include <QScopeGuard>
 #include <map>
 
 #include "core/text/strings.h"
@@ -92,6 +93,27 @@ TEST_F(Shell, RestsWhileTheSheetIsOpen) {
     person.press("Close");
     EXPECT_THAT(person.text(), Not(HasSubstr("paused")));
     EXPECT_FALSE(server.isSettingsEditing());
+}
+
+TEST_F(Shell, AccountsLeadToRemoteAdminWhileThatIsOn) {
+    writeProgram("xdg-open", "printf %s \"$1\" > opened");
+    const QByteArray programs = qgetenv("PATH");
+    qputenv("PATH", ".:" + programs);
+    const auto restore = qScopeGuard([&] { qputenv("PATH", programs); });
+    giveAdministrator();
+    start();
+    open(false);
+    person.press("Settings");
+    person.goTo("Filters");
+    person.screenshot("filters");
+    EXPECT_FALSE(person.isEnabled("Open Remote Admin"));
+    EXPECT_THAT(person.text(), HasSubstr("Filters are administered in Remote Admin.\nRemote Admin is switched off."));
+
+    change<RemoteAdminSettings>([](RemoteAdminSettings& s) { s.enabled = true; });
+    person.goTo("Accounts");
+    person.press("Open Remote Admin");
+    EXPECT_EQ(person.title(), title);
+    EXPECT_TRUE(waitUntil([] { return read("opened") == "http://localhost:9000/"; }));
 }
 
 TEST_F(Shell, TheTrayLeadsThroughTheLoginWhoseFailuresCountOn) {

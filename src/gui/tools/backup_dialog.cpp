@@ -61,7 +61,7 @@ public:
           isBackup_(isBackup) {
         look_ = addButton({}, [this] { isBusy() ? stopJob() : startLooking(); });
         work_ = addButton({}, [this] { isBusy() ? stopJob() : isBackup_ ? startBackup() : startRestore(); });
-        setRows(rows(), 52, 44);
+        setRows(rows(), 54, 46);
         reset();
     }
 
@@ -120,6 +120,7 @@ private:
         look_->setEnabled(isBusy() ? isLooking_
                                    : !isReady() && (isBackup_ ? hasSelection : platform::fileExists(path_)));
         work_->setEnabled(isBusy() ? !isLooking_ : isReady() && hasSelection);
+        (isReady() ? work_ : look_)->setDefault(true);
         summary_->setItems(isBusy() && isLooking_ ? summaryOf(tool_->getSections())
                            : isReady()            ? summaryOf(*known_)
                                                   : ListItems());

@@ -26,6 +26,7 @@ public:
           system_(system) {
         scan_ = addButton("Scan", [this] { isBusy() ? stopJob() : startScan(); });
         delete_ = addButton("Delete", [this] { isBusy() ? stopJob() : startDelete(); });
+        scan_->setDefault(true);
         const auto found = [](const QString& title, ListCtrlEx*& made) {
             return list({}, {.columns = {{title, 100}}, .checkBoxes = true}, made,
                         {{"Select all", ListCommand::always, [](ListCtrlEx& all) { all.checkAll(true); }},

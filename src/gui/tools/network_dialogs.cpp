@@ -58,9 +58,12 @@ public:
     DlgTestTool(QWidget* owner, MailSystem& system, Test test, std::string helpTopic = {})
         : JobDialog(owner, "System diagnostics", std::move(helpTopic)), system_(system), test_(std::move(test)) {
         addCancel();
-        setRows({shown("Progress", [this] { return progress_; }),
-                 list("Failures", {{{"System", 14}, {"Failure reason", 43}, {"Possible solution", 43}}}, failures_)},
-                76, 28);
+        setRows(
+            {shown("Progress", [this] { return progress_; }),
+             list("Failures",
+                  {.columns = {{"System", 16}, {"Failure reason", 42}, {"Possible solution", 42}}, .linesPerRow = 3},
+                  failures_)},
+            72, 34);
     }
 
 private:

@@ -16,8 +16,8 @@ public:
                 rows.push_back({{entry.user, entry.domain, std::to_string(entry.refCount)}});
             return rows;
         };
-        setRows({list("&Users", {{{"User", 40}, {"Domain", 40}, {"Logins", 20}}, Icon::user}, users,
-                      {{"&Refresh", ListCommand::always, [](ListCtrlEx&) {}}})},
+        setRows({list("&Users", {{{"User", 40}, {"Domain", 40}, {"Logins", 20}}, Icon::user}, users),
+                 button("&Refresh", [] {})},
                 40, 28);
         addClose();
         addHelp();
@@ -34,7 +34,7 @@ public:
              across({}, {button("&Refresh", [this] { fill(); }),
                          button("&Download", [this] { download(); }).when([this] { return !list_->items().empty(); }),
                          button("&Unblock", [this] { unblock(); })})},
-            36, 28);
+            40, 28);
         addClose();
         addHelp();
         fill();

@@ -184,7 +184,7 @@ TEST_F(Tools, UsersGoToAndComeFromCSV) {
         person.awaitEnabled("OK");
         person.screenshot("import result");
         EXPECT_EQ(person.answer("Import users from CSV", "OK"),
-                  "Completed with 1 failure.\n\nImported records:\t1\nBad records:\t1\nIgnored records:\t1");
+                  "Completed with 1 failure.\n\nImported records: 1\nBad records: 1\nIgnored records: 1");
         person.screenshot("import");
         person.press("Close");
     });

@@ -19,6 +19,7 @@ public:
         if (const std::string found = findOlderInstallation(false); !found.empty())
             folder_ = platform::nativePath(found);
         start_ = addButton("Start", [this] { isBusy() ? stopJob() : start(); });
+        start_->setDefault(true);
         setRows({text("&OVX directory", folder_)
                      .beside({button("&Browse", [this] { browseForFolder(this, folder_); })})
                      .when([this] { return !isBusy(); }),

@@ -114,6 +114,7 @@ public:
                           session ? "Tools#import-csv" : "Tools#export-csv", Closing::stopsTheJob),
           session_(session) {
         start_ = addButton({}, [this] { isBusy() ? stopJob() : session_ ? startImport() : startExport(); });
+        start_->setDefault(true);
         setRows({progressRow(), failuresRow("Action")}, 48, 24);
     }
 

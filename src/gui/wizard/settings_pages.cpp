@@ -178,7 +178,8 @@ WizardStep WizardSettingsPages::services() {
         const Rule sound = isSound(service.subject);
         const auto text = [=] { return sound() ? service.text : "Enable " + service.subject + " (Settings Error)"; };
         Rows below{hint(service.hint)};
-        if (&service.enabled == &smtp_.enabled) below.push_back(check("Use SMTP &authentication", smtp_.useSmtpAuth));
+        if (&service.enabled == &smtp_.enabled)
+            below.insert(below.begin(), check("Use SMTP &authentication", smtp_.useSmtpAuth));
         rows.push_back(check(toQt(service.text), service.enabled).titled(text).when(sound).under(below));
     }
     const auto back = [this] {
@@ -232,32 +233,28 @@ WizardStep WizardSettingsPages::spam() {
     };
     // clang-format off
     const Row all = section({
-        across("Preset le&vel", {
-            choiceAt({}, spamLevel_, {"Off", "Low", "Medium (Recommended)", "High"}).named("Preset level"),
+        choiceAt("Preset le&vel", spamLevel_, {"Off", "Low", "Medium (Recommended)", "High"}).beside({
             button("&Load", [this] { loadSpamLevel(); }),
         }),
         status([this] { return spamLevel_ < 0 ? "" : std::string(spamLevels[spamLevel_].describe()); }),
         check("Enable &SPAM filtering", s.useSpam)
             .titled([sound] { return sound() ? "Enable &SPAM filtering" : "Enable SPAM (Settings Error)"; }).under({
-            columns({
-                feature("Enable real-time black lists (RBLs)", s.useSpamRBL,
-                        "Block IP addresses listed as known SPAM sources."),
-                feature("Enable DomainKeys Identified Mail (DKIM)", s.useDKIM,
-                        "Verify origin authenticity and email integrity."),
-                feature("Enable sender policy framework (SPF)", s.useSPF,
-                        "Block IP addresses not authorised by domain's SPF records."),
-                feature("Enable grey list", s.useGreyList,
-                        "Block clients that do not resend after a temporary fail."),
-            }, {
-                feature("Enable tarpitting", s.useTarpitting,
-                        "Block IP addresses sending to non-existent recipients."),
-                feature("Enable sender domain check", s.useSenderDomainCheck,
-                        "Block unauthorised email from local domains."),
-                feature("Enable transaction delays", s.useTransactionDelays,
-                        "Block clients that time out prematurely."),
-                feature("Enable host list", s.useHost,
-                        "Block IP addresses of known SPAM host names."),
-            }),
+            columns({feature("Enable real-time black lists (RBLs)", s.useSpamRBL,
+                             "Block IP addresses listed as known SPAM sources.")},
+                    {feature("Enable DomainKeys Identified Mail (DKIM)", s.useDKIM,
+                             "Verify origin authenticity and email integrity.")}),
+            columns({feature("Enable sender policy framework (SPF)", s.useSPF,
+                             "Block IP addresses not authorised by domain's SPF records.")},
+                    {feature("Enable grey list", s.useGreyList,
+                             "Block clients that do not resend after a temporary fail.")}),
+            columns({feature("Enable tarpitting", s.useTarpitting,
+                             "Block IP addresses sending to non-existent recipients.")},
+                    {feature("Enable sender domain check", s.useSenderDomainCheck,
+                             "Block unauthorised email from local domains.")}),
+            columns({feature("Enable transaction delays", s.useTransactionDelays,
+                             "Block clients that time out prematurely.")},
+                    {feature("Enable host list", s.useHost,
+                             "Block IP addresses of known SPAM host names.")}),
             check("Enable SPAM tr&ap email addresses (*s allowed)", s.useSpamTrap).under({
                 hint("Block IP addresses that scan websites for email addresses."),
                 lines({}, s.spamTrapAddresses),
