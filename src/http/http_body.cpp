@@ -263,6 +263,7 @@ std::optional<std::size_t> HTTPBody::findField(std::string_view name) const {
 
 std::optional<std::string> HTTPBody::readFieldAt(std::size_t index) const {
     std::string value;
+    value.reserve(std::size_t(fields_[index].length));
     const auto append = [&](std::string_view bytes) {
         value.append(bytes);
         return true;

@@ -130,6 +130,14 @@ BaseVM run(const Endpoint<Api>* endpoint, Api& api) {
     return answer ? answer(api) : BaseVM();
 }
 
+// Without a copy of the data, which can hold the text of a mail.
+JsonValue toJson(BaseVM reply) {
+    JsonValue json, data = std::exchange(reply.data, {});
+    reply.toJson(json);
+    json["data"] = std::move(data);
+    return json;
+}
+
 class NamedApi : public HTTPApi {
 public:
     NamedApi(const WebMailContext& context, std::string name, WebMailSessionData* session)
@@ -138,7 +146,7 @@ public:
     void handleRequest(HTTPCall& call) override {
         if (session_) {
             WebMailApiSession api(context_, call, *session_);
-            const BaseVM reply = answerInSession(api);
+            const JsonValue reply = toJson(answerInSession(api));
             if (!call.reply.isSuccess()) call.reply.setJson(reply);  // unless a download has found its file
         } else {
             WebMailApi api(context_, call);

@@ -25,6 +25,7 @@ std::size_t behindLineEnd(std::string_view text, std::size_t at) {
 // From `open` to the next `close`, contents included.
 void removeBlocks(std::string& text, std::string_view open, std::string_view close, bool openIsTag) {
     std::string out;
+    out.reserve(text.size());
     std::size_t from = 0;
     while (true) {
         const std::size_t begin = text.find(open, from);
@@ -34,7 +35,7 @@ void removeBlocks(std::string& text, std::string_view open, std::string_view clo
         out.append(text, from, begin - from);
         from = end + close.size();
     }
-    if (from > 0) text = out.append(text, from);
+    if (from > 0) text = std::move(out.append(text, from));
 }
 
 // Tells what follows the next ">", for places in rising order. Each stretch is looked at once, however many tags begin
@@ -60,6 +61,7 @@ private:
 void removeTagLines(std::string& text) {
     TagEnds tagEnds(text);
     std::string out;
+    out.reserve(text.size());
     std::size_t from = 0;
     for (std::size_t newline = text.find('\n'); newline != npos;) {
         const std::size_t tag = skipBlanks(text, newline + 1);
@@ -71,7 +73,7 @@ void removeTagLines(std::string& text) {
         }
         newline = text.find('\n', end != npos ? end : newline + 1);
     }
-    if (from > 0) text = out.append(text, from);
+    if (from > 0) text = std::move(out.append(text, from));
 
     const std::size_t first = skipBlanks(text, 0);
     if (first == text.size() || text[first] != '<') return;
@@ -86,6 +88,7 @@ bool startsNewLine(std::string_view tag) {
 template <class Choose>
 void replaceTags(std::string& text, std::string_view with, Choose isChosen) {
     std::string out;
+    out.reserve(text.size());
     std::size_t from = 0;
     for (std::size_t tag = text.find('<'); tag != npos;) {
         if (!isChosen(std::string_view(text).substr(tag, 3))) {
@@ -98,12 +101,13 @@ void replaceTags(std::string& text, std::string_view with, Choose isChosen) {
         from = end + 1;
         tag = text.find('<', from);
     }
-    if (from > 0) text = out.append(text, from);
+    if (from > 0) text = std::move(out.append(text, from));
 }
 
 // Four or more line ends in a row, with whatever blanks, become two empty lines.
 void joinEmptyLines(std::string& text) {
     std::string out;
+    out.reserve(text.size());
     for (std::size_t at = 0; at < text.size();) {
         int lineEnds = 0;
         std::size_t end = at, next;

@@ -1,6 +1,7 @@
 #include "webmail/html/html_filter.h"
 
 #include <algorithm>
+#include <array>
 #include <bitset>
 
 #include "core/text/strings.h"
@@ -30,10 +31,19 @@ constexpr std::string_view attributes[] = {
 static_assert(std::ranges::is_sorted(elements) && std::ranges::is_sorted(goneWithContent) &&
               std::ranges::is_sorted(attributes));
 
-template <std::size_t count>
-const std::string_view* findIn(const std::string_view (&sorted)[count], std::string_view name) {
-    const auto place = std::lower_bound(sorted, sorted + count, name);
-    return place != sorted + count && *place == name ? place : nullptr;
+// Every tag is looked up, and a hostile text is nothing but tags: only names of the same first letter are compared.
+template <const auto& sorted>
+const std::string_view* findIn(std::string_view name) {
+    static constexpr auto starts = [] {
+        std::array<const std::string_view*, 27> first{};
+        for (std::size_t i = 0; i < first.size(); ++i)
+            first[i] = std::ranges::lower_bound(sorted, char('a' + i), {}, [](auto listed) { return listed[0]; });
+        return first;
+    }();
+    if (name.empty() || name[0] < 'a' || name[0] > 'z') return nullptr;
+    const auto letter = std::size_t(name[0] - 'a');
+    const auto found = std::find(starts[letter], starts[letter + 1], name);
+    return found == starts[letter + 1] ? nullptr : found;
 }
 
 // Entities stay as they are, unless the text was judged: then the browser must read just what was read here.
@@ -137,12 +147,12 @@ private:
     }
 
     void handleTag(const Token& tag) {
-        if (findIn(elements, tag.name) && !(options_.isQuote && tag.name == "body")) {
+        if (findIn<elements>(tag.name) && !(options_.isQuote && tag.name == "body")) {
             if (tag.kind == Token::openingTag)
                 writeOpeningTag(tag);
             else
                 out_.append("</").append(tag.name) += '>';
-        } else if (tag.kind == Token::openingTag && !tag.closesItself && findIn(goneWithContent, tag.name)) {
+        } else if (tag.kind == Token::openingTag && !tag.closesItself && findIn<goneWithContent>(tag.name)) {
             skipElement(std::string(tag.name));
         }
     }
@@ -168,7 +178,7 @@ private:
         bool leadsToMail = false;
         std::bitset<std::size(attributes)> seen;  // of two alike a browser takes the first
         for (const auto& [written, value] : tag.attributes) {
-            const std::string_view* name = findIn(attributes, toLowerCase(written.substr(0, 16)));
+            const std::string_view* name = findIn<attributes>(toLowerCase(written.substr(0, 16)));
             if (!name || seen[std::size_t(name - attributes)]) continue;
             seen.set(std::size_t(name - attributes));
             const std::size_t before = out_.size();
