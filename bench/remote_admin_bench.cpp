@@ -71,6 +71,8 @@ void measureLogMemory(Browser& browser) {
 }
 
 void measureBlockedList(Browser& browser, AntiHammering& antiHammering) {
+    // Both lists get their memory fresh from the system; left alone, the allocator would spare the short one that.
+    mallopt(M_MMAP_THRESHOLD, 128 * 1024);
     std::uint32_t blocked = 0;
     const auto secondsWith = [&](std::uint32_t count) {
         for (; blocked < count; ++blocked) {
@@ -79,7 +81,7 @@ void measureBlockedList(Browser& browser, AntiHammering& antiHammering) {
             antiHammering.recordFailure(IPAddress::fromBytes(IPAddress::Family::v4, bytes));
         }
         const auto once = [&] {
-            malloc_trim(0);  // or only the long list would have to get its memory from the system
+            malloc_trim(0);
             return secondsFor(1, [&] { browser.get("blockedips"); });
         };
         return std::min({once(), once(), once()});
