@@ -21,12 +21,12 @@ function Pages() {
     const place = usePlace();
     const Content = pageAt(place.path) ?? NotFound;
     // A tab that nobody looks at lets its session end, unless a job needs it.
-    usePoll(() => document.hidden || refreshStatus(), 5000);
+    usePoll(() => document.hidden || refreshStatus(), 10_000);
     usePoll(followJobs, 400);
     return (
         <Shell navigation={<Navigation />}>
             <div class="workspace">
-                {useStore(settingsWait) && (
+                {useStore(settingsWait) && place.path !== "/first-steps" && (
                     <Notice tone="warning" actions={<Button label="Re-initialise now" onClick={reinitialise} />}>
                         Saved settings take effect when the server is re-initialised.
                     </Notice>

@@ -51,7 +51,7 @@ export const subjects: { label: string; icon: IconName; pages: Entry[] }[] = [
         { path: "/users",           label: "Users",                Page: Users,        Editor: User,        state: "users" },
         { path: "/groups",          label: "Groups",               Page: Groups,       Editor: Group,       state: "groups" },
         { path: "/lists",           label: "Mailing lists",        Page: MailingLists, Editor: MailingList, state: "mailingLists" },
-        { path: "/books",           label: "Shared address books", Page: AddressBooks, Editor: AddressBook, state: "sharedAddressBooks" },
+        { path: "/books",           label: "Address books",        Page: AddressBooks, Editor: AddressBook, state: "sharedAddressBooks" },
     ] },
     { label: "Services", icon: "mail", pages: [
         { path: "/smtp",            label: "SMTP",                 Page: Smtp,         state: "smtp" },

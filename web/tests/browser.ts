@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import fs from "node:fs";
 import path from "node:path";
 import { test } from "node:test";
-import { type BrowserContextOptions, type Page, chromium } from "playwright-core";
+import { type BrowserContextOptions, type Locator, type Page, chromium } from "playwright-core";
 import { Server, type Setup, limit } from "./server";
 
 function findChromium(): string {
@@ -104,4 +104,15 @@ export async function told(page: Page, text: string | RegExp) {
     await message.waitFor();
     await message.evaluateAll((all) => all.forEach((one) => one.querySelector("button")?.click()));
     await message.waitFor({ state: "detached" });
+}
+
+export async function pickFile(
+    page: Page,
+    opener: Locator,
+    name: string,
+    content: string | Buffer,
+    mimeType = "text/plain",
+) {
+    const [chooser] = await Promise.all([page.waitForEvent("filechooser"), opener.click()]);
+    await chooser.setFiles({ name, mimeType, buffer: Buffer.from(content) });
 }

@@ -207,6 +207,7 @@ export function AccountForm({ sort, query, record: [path, parameter, key, origin
             {...props}
             title={!name ? `New ${sort.noun}` : domain ? `${name}@${domain}` : name}
             above={[withQuery(sort.path, { domain }), sort.title]}
+            isNew={!name}
             load={load}
             save={(values) => storeAccounts(path, values)}
             onSaved={onSaved}

@@ -1,9 +1,9 @@
-import { address, choice, word } from "../../common/kinds";
+import { Button } from "../../common/controls";
+import { address, choice, toggle, word } from "../../common/kinds";
 import { useLoad } from "../../common/load";
 import { api } from "../api";
 import { domainName, either, filePath, lines, ownDomain, pickable, ticks } from "../forms/kinds";
 import { groupChoice, known } from "../forms/known";
-import { Button } from "../../common/controls";
 import { depending } from "../forms/record_context";
 import type { Tabs } from "../forms/record_page";
 import { field, flag, is, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -76,6 +76,8 @@ const otherDomains = depending(({ originalDomain }) =>
     asJsonText(ticks(() => known.domains.filter((name) => name !== originalDomain), "There is no other domain.")),
 );
 
+const opposite = { ...toggle, read: (on: boolean) => !on, write: (on: boolean) => !on };
+
 const standard = is("mode", "standard");
 
 const tabs: Tabs = {
@@ -99,11 +101,7 @@ const tabs: Tabs = {
                 flag("useCatchallUser", "Deliver it to a catch-all account"),
                 field("catchallUser", "User or mailing list", ownUser, "Its name, without the domain."),
             ),
-            field(
-                "doNotRelay",
-                "If another server has users of this domain too",
-                either("Never send email for this domain on", "Send email for unknown users on"),
-            ),
+            field("doNotRelay", "Send it on to another server", opposite, "For a domain that has users elsewhere too."),
         ),
         when(
             is("mode", "alias"),

@@ -2,7 +2,7 @@ import { withQuery } from "../../common/api";
 import { Button } from "../../common/controls";
 import { type Form, formDialog } from "../../common/form";
 import { counted } from "../../common/format";
-import { address, choice, named, text, word } from "../../common/kinds";
+import { address, choice, named, text, textWith, word } from "../../common/kinds";
 import { useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
@@ -122,7 +122,7 @@ const tabs: Tabs = {
     List: rows(
         section("Mailing list"),
         needed(half("user", "Name", word, "What stands before the “@”.")),
-        half("domain", "Domain", word, { enabled: () => false, hint: "Lists are moved in their overview." }),
+        half("domain", "Domain", textWith({ readOnly: true }), "To change it, select the list and choose Move."),
         field(
             "triggerText",
             "Trigger text",

@@ -76,8 +76,8 @@ const aliasChoice = depending((values) => choice(() => named(values.aliasAddress
 const junkRows = (name: string, on: string, label: string) =>
     switched(
         flag(on, label),
-        field(`${name}PlaceInDirectory`, "Such email is", either("Placed in a folder", "Deleted")),
-        when(`${name}PlaceInDirectory`, needed(field(`${name}Directory`, "Folder", folder))),
+        half(`${name}PlaceInDirectory`, "Such email is", either("Placed in a folder", "Deleted")),
+        when(`${name}PlaceInDirectory`, needed(half(`${name}Directory`, "Folder", folder))),
     );
 
 const tabs: Tabs = {
@@ -107,7 +107,12 @@ const tabs: Tabs = {
         section("Auto response", "Such as a note that the user is away."),
         switched(
             flag("enableAutoResponse", "Send an auto response"),
-            field("autoResponseSubject", "Subject", text),
+            field(
+                "autoResponseSubject",
+                "Subject",
+                text,
+                "Here and below, !S! stands for the email’s subject and !F! for its sender.",
+            ),
             field("autoResponseMessageIsFile", "The message is", either("In a file on the server", "Typed here")),
             when("autoResponseMessageIsFile", field("autoResponseMessageFile", "File", filePath)),
             when(is("autoResponseMessageIsFile", false), field("autoResponseMessageText", "Message", messageText())),

@@ -90,10 +90,15 @@ function Database() {
 
 export const bayesRows = rows(
     section("Bayesian filter", "Scores each email by the words that it has learned from spam and from good email."),
-    flag("useBayes", "Enable Bayesian filtering"),
+    flag("useBayes", "Enable Bayesian filtering", "It must first learn from both kinds."),
     when(
         "useBayes",
-        half("bayesSPAMDetectedScore", "It is spam from a score of", percent),
+        half(
+            "bayesSPAMDetectedScore",
+            "It is spam from a score of",
+            percent,
+            "Such email is treated as you choose below.",
+        ),
         verdictRows("BayesSPAMDetected", "bayesSPAMDetected"),
         section("Database", "The buttons act at once, on the filter as it is in force."),
         { draw: () => <Database /> },
@@ -108,7 +113,7 @@ export const bayesRows = rows(
         optional("useBayesLearnSPAMByScore", "bayesLearnSPAMByScore", "Learn as spam from a score of", percent),
         optional("useBayesLearnGoodByScore", "bayesLearnGoodByScore", "Learn as good up to a score of", percent),
         section("Learning from users", "The filter learns from how users have sorted their email."),
-        flag("useBayesLearnByUsers", "Learn from users’ folders"),
+        flag("useBayesLearnByUsers", "Learn from users’ folders", "What they put into a junk folder counts as spam."),
         when(
             "useBayesLearnByUsers",
             field("bayesLearnFromGroups", "From these groups", asLines(ticks(() => known.groups))),
@@ -125,7 +130,11 @@ export const bayesRows = rows(
             switched(
                 flag("useBayesObtainSPAMFromDirs", "Learn spam"),
                 field("bayesObtainSPAMFromDirs", "Folders with spam", textLines),
-                flag("bayesDeleteSPAMMailsAfterLearn", "Delete spam once it is learned"),
+                flag(
+                    "bayesDeleteSPAMMailsAfterLearn",
+                    "Delete spam once it is learned",
+                    "It is taken out of the user’s folder.",
+                ),
             ),
             field(
                 "useBayesObtainGoodFromApprDirs",
@@ -135,7 +144,7 @@ export const bayesRows = rows(
             when(
                 "useBayesObtainGoodFromApprDirs",
                 switched(
-                    flag("useBayesIgnoreGoodDirs", "Ignore some folders"),
+                    flag("useBayesIgnoreGoodDirs", "Ignore some folders", "Such as those of sent and deleted email."),
                     field("bayesIgnoreGoodDirs", "Ignored folders", textLines),
                 ),
             ),

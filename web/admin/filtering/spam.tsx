@@ -88,14 +88,14 @@ const tabs: Tabs = {
     Lists: rows(
         offNotice,
         section("White list", "Email that matches is exempt from every check."),
-        flag("useSPAMWhiteList", "Enable the white list"),
+        flag("useSPAMWhiteList", "Enable the white list", "It overrules the black list and all other techniques."),
         when(
             "useSPAMWhiteList",
             field("spamWhiteList", "White list", spamList),
             eventRows("SPAMWhiteList", "spamWhiteList"),
         ),
         section("Black list", "Clients, senders and recipients that you know to be bad."),
-        flag("useSPAMBlackList", "Enable the black list"),
+        flag("useSPAMBlackList", "Enable the black list", "Email that matches is treated as you choose below."),
         when(
             "useSPAMBlackList",
             field("spamBlackList", "Black list", spamList),
@@ -108,7 +108,7 @@ const tabs: Tabs = {
             "Real-time black lists",
             "Public lists of addresses that send spam, asked in this order for each client.",
         ),
-        flag("useSPAMRBL", "Enable real-time black lists"),
+        flag("useSPAMRBL", "Enable real-time black lists", "Each list says what happens to email from a client on it."),
         when(
             "useSPAMRBL",
             field("spamRBLs", "Lists", blackLists),
@@ -125,7 +125,7 @@ const tabs: Tabs = {
     SPF: rows(
         offNotice,
         section("Sender Policy Framework", "Asks the sender’s domain whether this client may send its email."),
-        flag("useSPF", "Enable SPF"),
+        flag("useSPF", "Enable SPF", "Stops forged senders of domains that publish a record."),
         when(
             "useSPF",
             switched(
@@ -152,7 +152,7 @@ const tabs: Tabs = {
             "DomainKeys Identified Mail",
             "Verifies the signatures of incoming email. Signing is set up under Outgoing email.",
         ),
-        flag("useDKIM", "Enable DKIM"),
+        flag("useDKIM", "Enable DKIM", "Stops email that was forged or changed on its way."),
         when(
             "useDKIM",
             section("On FAIL", "The signature does not fit: the email is forged or was changed."),
@@ -181,7 +181,7 @@ const tabs: Tabs = {
                 "A later one counts as the first.",
             ),
             amount("greyListLifeTimeDays", "Remember a sender for", "days", "Once it has tried again."),
-            field("greyListTempRefuseMailMsg", "Reply to the sender", text),
+            field("greyListTempRefuseMailMsg", "Reply to the sender", text, "Sent with the temporary refusal."),
             switched(
                 flag(
                     "useGreyListWhiteIPs",
@@ -195,42 +195,59 @@ const tabs: Tabs = {
     Behaviour: rows(
         offNotice,
         section("Sender domain check", "Against strangers who pose as one of your own domains."),
-        flag("useSenderDomainCheck", "Check senders of local domains"),
+        flag(
+            "useSenderDomainCheck",
+            "Check senders of local domains",
+            "Email that fails a check is treated as you choose below.",
+        ),
         when(
             "useSenderDomainCheck",
-            flag("senderDomainCheckAuthReq", "The client must be authenticated"),
-            flag("senderDomainCheckUserExistReq", "The sender must exist"),
+            flag(
+                "senderDomainCheckAuthReq",
+                "The client must be authenticated",
+                "Catches a client without relaying access.",
+            ),
+            flag(
+                "senderDomainCheckUserExistReq",
+                "The sender must exist",
+                "Catches an address that the domain does not have.",
+            ),
             verdictRows("SenderDomainCheck", "senderDomainCheck"),
         ),
         section("Tarpitting", "Against clients that guess addresses."),
-        flag("useTarpitting", "Enable tarpitting"),
+        flag("useTarpitting", "Enable tarpitting", "A client that names too many unknown recipients is blocked."),
         when(
             "useTarpitting",
             amount("tarpittingTriggerCount", "Trigger count", "recipients", "That do not exist."),
             amount("tarpittingBlockTimeMins", "Then block the client for", "minutes"),
         ),
         section("Transaction delays", "Spammers give up on a slow server. At most 30 seconds each."),
-        flag("useTransactionDelays", "Enable transaction delays"),
+        flag("useTransactionDelays", "Enable transaction delays", "The server waits before it answers."),
         when(
             "useTransactionDelays",
-            amount("transactionDelaySecsConnect", "On connecting", "seconds"),
-            amount("transactionDelaySecsHELO", "On HELO", "seconds"),
-            amount("transactionDelaySecsMAIL", "On MAIL FROM", "seconds"),
-            amount("transactionDelaySecsRCPT", "On RCPT TO", "seconds"),
+            amount("transactionDelaySecsConnect", "On connecting", "seconds", "Before the greeting."),
+            amount("transactionDelaySecsHELO", "On HELO", "seconds", "When the client names itself."),
+            amount("transactionDelaySecsMAIL", "On MAIL FROM", "seconds", "When it names the sender."),
+            amount("transactionDelaySecsRCPT", "On RCPT TO", "seconds", "When it names a recipient."),
         ),
         section("Host names", "Some spam programs always greet with the same name."),
-        flag("useHost", "Block clients by the name they greet with"),
+        flag("useHost", "Block clients by the name they greet with", "The name in HELO or EHLO is compared."),
         when(
             "useHost",
             field("hostNames", "Host names", textLines),
             amount("hostBlockTimeMins", "Block the client for", "minutes"),
         ),
         section("SPAM trap", "Addresses that nobody uses. A client that writes to one is a spammer from then on."),
-        flag("useSPAMTrap", "Enable the SPAM trap"),
+        flag("useSPAMTrap", "Enable the SPAM trap", "Email from a trapped client is treated as you choose below."),
         when(
             "useSPAMTrap",
             field("spamTrapAddresses", "Trap addresses", textLines, "“*” stands for any text."),
-            field("spamTrapFilePath", "File of the trapped clients", filePath),
+            field(
+                "spamTrapFilePath",
+                "File of the trapped clients",
+                filePath,
+                "The server notes their addresses here.",
+            ),
             verdictRows("SPAMTrap", "spamTrap"),
         ),
     ),

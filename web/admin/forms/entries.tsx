@@ -3,6 +3,7 @@ import { Problem } from "../../common/api";
 import { Badge, Button } from "../../common/controls";
 import { type ControlProps, formDialog } from "../../common/form";
 import { classes } from "../../common/format";
+import { Icon } from "../../common/icons";
 import { MenuButton } from "../../common/menu";
 import type { Values } from "../api";
 import type { Rows } from "./rows";
@@ -122,6 +123,7 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
                         {name} {off && <Badge>Off</Badge>}
                     </strong>
                     {summary && <span class="hint">{summary(entry)}</span>}
+                    <Icon name="edit" />
                 </button>
                 {ordered && value.length > 1 && (
                     <>

@@ -1,4 +1,4 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, JSX } from "preact";
 import { Button, useUniqueId } from "../../common/controls";
 import type { Kind } from "../../common/form";
 import { choice, isAddress, multiline, number, word } from "../../common/kinds";
@@ -10,6 +10,11 @@ import { pickUsers } from "./user_picker";
 
 // The kinds of fields that administration needs beyond the common ones.
 
+/** The mask of a stored password cannot be edited: the first key replaces it. */
+function typedOver({ data, inputType, currentTarget }: JSX.TargetedInputEvent<HTMLInputElement>): string {
+    return data ?? (inputType?.startsWith("delete") ? "" : currentTarget.value);
+}
+
 export const secret: Kind<string> = {
     Control: ({ value, onChange, input }) => (
         <input
@@ -17,14 +22,9 @@ export const secret: Kind<string> = {
             autocomplete="new-password"
             {...input}
             value={value}
-            onFocus={(event) => value === passwordMask && event.currentTarget.select()}
-            onInput={(event) => onChange(event.currentTarget.value)}
+            onInput={(event) => onChange(value === passwordMask ? typedOver(event) : event.currentTarget.value)}
         />
     ),
-    check: (value) =>
-        value !== passwordMask && value.includes(passwordMask.slice(1))
-            ? "Clear the field, then type the whole new password."
-            : undefined,
 };
 
 /** The text of a message, whose lines end in CR LF. */
@@ -157,7 +157,7 @@ export const isAddressOrTag = (text: string) => isAddress(text) || /####\w+####/
 export function addresses({ existing = true, admin = false } = {}): Carried<string[]> {
     const tools: LinesOptions["tools"] = (add) => (
         <>
-            <Button label="Add existing…" icon="user" look="quiet" onClick={() => pickUsers().then(add)} />
+            <Button label="Add existing…" icon="user" look="quiet" onClick={() => void pickUsers().then(add)} />
             {admin && <Button label="Add admin" icon="add" look="quiet" onClick={() => add([adminAddressTag])} />}
         </>
     );

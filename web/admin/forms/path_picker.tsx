@@ -108,6 +108,7 @@ function PathPicker({
                                 ...files.filter(({ name }) => name.toLowerCase().endsWith(ending)),
                             ]}
                             keyOf={(row) => row.name}
+                            textOf={(row) => row.name}
                             onOpen={({ name, size }) => (size === undefined ? go : close)(within(here, name))}
                             columns={[
                                 {
@@ -115,7 +116,7 @@ function PathPicker({
                                     cell: ({ name, size }) => (
                                         <span class="named">
                                             <Icon name={size === undefined ? "folder" : "file"} />
-                                            {name}
+                                            <span class="cut">{name}</span>
                                         </span>
                                     ),
                                 },

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useMemo, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { withQuery } from "../../common/api";
 import { Button } from "../../common/controls";
 import { Dialog, openDialog } from "../../common/dialog";
@@ -23,6 +23,8 @@ export interface RecordPageProps {
     above?: [href: string, title: string];
     actions?: ComponentChildren;
     tabs: Tabs;
+    /** Its first field gets the focus. */
+    isNew?: boolean;
     needs?: Need[];
     /** Answers the record as the server sends it; after a save, given what was saved. */
     load: (saved?: Values) => Promise<Values>;
@@ -47,7 +49,7 @@ export function SettingsPage({ name, ...props }: { name: string } & Omit<RecordP
 
 const nameInAddress = (title: string) => title.toLowerCase().replace(/\W+/g, "-");
 
-function RecordForm({ tabs, record, load, save, onSaved }: RecordPageProps & { record: Values }) {
+function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProps & { record: Values }) {
     const table = useMemo(() => Object.values(tabs).flat(), [tabs]);
     const form = useForm(
         table,
@@ -66,6 +68,12 @@ function RecordForm({ tabs, record, load, save, onSaved }: RecordPageProps & { r
         if (!isFaulty(tab.current)) tab.current = titles.find(isFaulty)!;
         saving.current = false;
     }
+    const element = useRef<HTMLFormElement>(null);
+    useLayoutEffect(() => {
+        element.current!.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest", inline: "center" });
+        if (isNew) element.current!.querySelector("input")?.focus();
+    }, []);
+
     function show(title: string) {
         tab.current = title;
         renamePlace(withQuery(location.pathname, { ...Object.fromEntries(query), tab: nameInAddress(title) }));
@@ -92,7 +100,7 @@ function RecordForm({ tabs, record, load, save, onSaved }: RecordPageProps & { r
     }
 
     return (
-        <form class="record-form" noValidate onSubmit={submit}>
+        <form ref={element} class="record-form" noValidate onSubmit={submit}>
             {titles.length > 1 && <TabList titles={titles} current={tab.current} isFaulty={isFaulty} onChange={show} />}
             <div role={titles.length > 1 ? "tabpanel" : "group"} aria-label={tab.current} class="record-fields">
                 <RecordContext.Provider value={form}>

@@ -68,7 +68,7 @@ export function when(test: Test, ...nested: Nested): Rows {
 /** A switch, and below it the rows that count while it is on. */
 export function switched(head: Field<Values>, ...nested: Nested): Rows {
     const indented = rows(...nested).map((row) => {
-        if ("key" in row) return { ...row, indent: true, half: false };
+        if ("key" in row) return { ...row, indent: true };
         return "draw" in row
             ? { ...row, draw: (form: Form<Values>) => <div class="indent">{row.draw(form)}</div> }
             : row;

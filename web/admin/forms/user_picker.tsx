@@ -9,11 +9,15 @@ import { known, learn } from "./known";
 /** The domain whose accounts were last looked at. */
 export const lastDomain = keptStore("domain", "");
 
-/** The wished domain if there is one of that name, else the last or the first. Empty when there is none. */
+/** The wished domain if there is one of that name, else the last, the primary or the first. Empty when there is none. */
 export async function settleDomain(wished?: string | null): Promise<string> {
     await learn("domains");
     const find = (name?: string | null) => known.domains.find((domain) => domain.toLowerCase() === name?.toLowerCase());
-    return (lastDomain.value = find(wished) ?? find(lastDomain.value) ?? known.domains[0] ?? "");
+    const found =
+        find(wished) ??
+        find(lastDomain.value) ??
+        find((await api.get<{ primaryDomain: string }>("general")).primaryDomain);
+    return (lastDomain.value = found ?? known.domains[0] ?? "");
 }
 
 export function DomainSelect({ value, onChange }: { value: string; onChange: (domain: string) => void }) {

@@ -8,7 +8,7 @@ import { counted } from "../../common/format";
 import { address, choice, file, number, text, word } from "../../common/kinds";
 import { List } from "../../common/list";
 import { Loaded, useLoad } from "../../common/load";
-import { tell } from "../../common/messages";
+import { attempt, tell } from "../../common/messages";
 import { personFields } from "../../common/person_fields";
 import { Page } from "../../common/shell";
 import { type Values, api } from "../api";
@@ -119,11 +119,12 @@ async function remove(names: string[]) {
 
 export function Certificates() {
     const load = useLoad(() => api.get<{ details: Certificate[] }>("certificates"));
-    const adding = (add: () => Promise<unknown>) => async () => {
-        if (!(await add())) return;
-        await load.reload();
-        tell("The certificate is stored. Choose it in the SSL / TLS settings of a service.");
-    };
+    const adding = (add: () => Promise<unknown>) => () =>
+        void attempt(async () => {
+            if (!(await add())) return;
+            await load.reload();
+            tell("The certificate is stored. Choose it in the SSL / TLS settings of a service.");
+        });
     return (
         <Page
             title="Certificates"

@@ -50,7 +50,7 @@ const tabs: Tabs = {
         flag(
             "startupAutoInit",
             "Initialise on load",
-            "Otherwise no service runs, and so no Remote Admin, until it is started in the desktop program.",
+            "Otherwise a server that is not run as a service stays offline, and so do these pages.",
         ),
         flag("startupAutoHide", "Hide on load", "The desktop program starts without its window."),
         amount("ntServiceStartDelaySecs", "Start delay", "seconds", "As a service, for a network that comes up late."),
@@ -96,7 +96,12 @@ const tabs: Tabs = {
                 "",
                 "From one sender to one recipient, with subjects that differ only in digits.",
             ),
-            amount("maxMailsPerPair", "Maximum emails per sender / recipient pair per day"),
+            amount(
+                "maxMailsPerPair",
+                "Maximum emails per pair per day",
+                "",
+                "From one sender to one recipient, whatever the subject.",
+            ),
             field(
                 "useMailLoopFailure",
                 "When the maximum is reached",

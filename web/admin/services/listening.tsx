@@ -13,7 +13,7 @@ export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") 
     return rows(
         section("Listening service", purpose),
         flag("isEnabled", "Enable service"),
-        needed(field("ports", "Ports", ports, "With commas between them.")),
+        needed(field("ports", "Ports", ports, "One or several.")),
         amount("maxConnections", "Maximum connections"),
         amount("idleTimeoutSecs", "Idle timeout", "seconds"),
         field(

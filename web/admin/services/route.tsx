@@ -44,8 +44,8 @@ export const relayRows = when(
     half("relayPort", "SMTP relay port", port),
     switched(
         flag("useRelaySMTPAuth", "Use SMTP authentication"),
-        field("relayUser", "Username", word),
-        field("relayPass", "Password", secret),
+        half("relayUser", "Username", word),
+        half("relayPass", "Password", secret),
     ),
 );
 

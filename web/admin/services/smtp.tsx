@@ -1,7 +1,7 @@
 import { word } from "../../common/kinds";
 import { either, ipList, secret } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
-import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { restrictionRows, serviceRows } from "./listening";
 
 const tabs: Tabs = {
@@ -23,8 +23,8 @@ const tabs: Tabs = {
                 field("useSpecificAuthUser", "With whose login details", either("Only the following", "Any account’s")),
                 when(
                     "useSpecificAuthUser",
-                    needed(field("authUser", "Username", word)),
-                    needed(field("authPass", "Password", secret)),
+                    needed(half("authUser", "Username", word)),
+                    needed(half("authPass", "Password", secret)),
                 ),
             ),
             optional(

@@ -31,6 +31,27 @@ const parts: Record<string, [path: string, label: string, purpose: string]> = {
     logging: ["/logging", "Logging", ""],
 };
 
+/** The server's status texts are terse: "25/587 - 1 connections - 3 KB in and 1 KB out. 0 entries in queue." */
+const piecesOf = (text: string) =>
+    text
+        .replace(/\b1 connections/, "1 connection")
+        .replace(" in and ", " in, ")
+        .replace(" entries in queue", " in the queue")
+        .split(/ - |\. |\.$/)
+        .filter(Boolean);
+
+const describeServer = (text: string) => piecesOf(text).join(" · ").replace(/^\d/, "Running for $&");
+
+function describeService(text: string): string {
+    const pieces = piecesOf(text).filter((piece) => !/^(On|Off)line$/.test(piece));
+    const ports = /^[\d/]+$/.test(pieces[0] ?? "") ? pieces.shift()!.split("/") : undefined;
+    const [traffic, others] = [true, false].map((wanted) =>
+        pieces.filter((piece) => piece.endsWith(" out") === wanted),
+    );
+    const first = [...(ports ? [`Port${ports.length > 1 ? "s" : ""} ${ports.join(", ")}`] : []), ...others!];
+    return [first.join(" · "), ...traffic!].join("\n");
+}
+
 function Part({ name, on, state, detail }: { name: string; on: boolean; state: string; detail?: string }) {
     const [path, label, purpose] = parts[name]!;
     return (
@@ -68,7 +89,7 @@ export function Overview() {
                 )}
                 <div class="overview-head">
                     <ServerLight />
-                    <p class="hint">{state.server}</p>
+                    <p class="hint">{describeServer(state.server)}</p>
                 </div>
                 <div class="tiles">
                     {Object.entries(accounts).map(([name, [path, label, icon]]) => (
@@ -87,7 +108,7 @@ export function Overview() {
                                 name={key}
                                 on={running}
                                 state={running ? "Online" : "Offline"}
-                                detail={/^(On|Off)line\.$/.test(detail) ? "" : detail}
+                                detail={describeService(detail)}
                             />
                         ))}
                     </div>

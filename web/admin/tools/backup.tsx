@@ -49,24 +49,28 @@ async function backUp({ sections, kept, path }: Values) {
 export function Backup() {
     const path = useStore(written);
     return (
-        <Page
-            title="Backup"
-            intro="One archive holds settings, accounts and email. The server goes on working meanwhile. Keep the archive safe: passwords and keys are in it."
-        >
+        <Page title="Backup">
             <div class="tool">
-                <ToolForm
-                    table={backupTable}
-                    initial={{ sections: Object.keys(backupSections), kept: false, path: "" }}
-                    action="Back up"
-                    run={backUp}
-                >
-                    {({ values }) => (
-                        <Button
-                            label="Estimate size"
-                            onClick={() => tools.start("backupexport/estimate", flagsOf(values.sections))}
-                        />
-                    )}
-                </ToolForm>
+                <section class="card">
+                    <h2>Make an archive</h2>
+                    <p class="hint">
+                        One archive holds settings, accounts and email. The server goes on working meanwhile. Keep the
+                        archive safe: passwords and keys are in it.
+                    </p>
+                    <ToolForm
+                        table={backupTable}
+                        initial={{ sections: Object.keys(backupSections), kept: false, path: "" }}
+                        action="Back up"
+                        run={backUp}
+                    >
+                        {({ values }) => (
+                            <Button
+                                label="Estimate size"
+                                onClick={() => tools.start("backupexport/estimate", flagsOf(values.sections))}
+                            />
+                        )}
+                    </ToolForm>
+                </section>
                 <JobView slot={tools} kinds={["backup-estimate", "backup-export"]}>
                     {(job) =>
                         job.kind === "backup-export" &&
@@ -134,15 +138,19 @@ export function Restore() {
         if (await tools.start("backuprestore/read", { path })) opened.value = path;
     }
     return (
-        <Page title="Restore" intro="Open an archive to see what it holds. Nothing changes until you choose Restore.">
+        <Page title="Restore">
             <div class="tool">
-                <ToolForm
-                    table={restoreTable}
-                    initial={{ onServer: false, file: undefined, path: "" }}
-                    action="Open archive"
-                    run={read}
-                />
-                {sent !== undefined && <progress aria-label="Upload" value={sent} />}
+                <section class="card">
+                    <h2>Restore from an archive</h2>
+                    <p class="hint">Open an archive to see what it holds. Nothing changes until you choose Restore.</p>
+                    <ToolForm
+                        table={restoreTable}
+                        initial={{ onServer: false, file: undefined, path: "" }}
+                        action="Open archive"
+                        run={read}
+                    />
+                    {sent !== undefined && <progress aria-label="Upload" value={sent} />}
+                </section>
                 <JobView slot={tools} kinds={["backup-read", "backup-restore"]}>
                     {(job) =>
                         job.kind === "backup-read" &&

@@ -66,14 +66,18 @@ const table = rows(
 
 export function LookUps() {
     return (
-        <Page title="Look-ups" intro="Ask DNS and other mail servers from where the server stands.">
+        <Page title="Look-ups">
             <div class="tool">
-                <ToolForm
-                    table={table}
-                    initial={{ mode: "mx", param: [] }}
-                    action="Look up"
-                    run={(values) => tests.start("outmaillookup/start", values)}
-                />
+                <section class="card">
+                    <h2>Lookup utilities</h2>
+                    <p class="hint">Ask DNS and other mail servers from where the server stands.</p>
+                    <ToolForm
+                        table={table}
+                        initial={{ mode: "mx", param: [] }}
+                        action="Look up"
+                        run={(values) => tests.start("outmaillookup/start", values)}
+                    />
+                </section>
                 <JobView slot={tests} kinds={["lookup"]} />
             </div>
         </Page>

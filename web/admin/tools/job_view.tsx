@@ -1,4 +1,5 @@
 import type { ComponentChildren } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { Button } from "../../common/controls";
 import { Dialog, confirm, openDialog } from "../../common/dialog";
 import { counted, formatNumber, formatSize } from "../../common/format";
@@ -35,7 +36,7 @@ function describeState({ running, stopped, action, failures }: Job): string {
     if (stopped) return "Stopped.";
     if (running) return action || "Starting…";
     const ended = action || "Completed.";
-    return failures ? `${ended} ${counted(failures.length, "problem")} found.` : ended;
+    return failures && !ended.includes("found") ? `${ended} ${counted(failures.length, "problem")} found.` : ended;
 }
 
 async function stop(slot: Slot) {
@@ -51,12 +52,17 @@ async function stop(slot: Slot) {
 /** Any job: how far it is, and its lines and failures as they come. */
 export function JobView({ slot, kinds, children }: JobViewProps) {
     const job = useStore(slot);
+    const element = useRef<HTMLElement>(null);
+    useLayoutEffect(
+        () => element.current?.querySelector("header")!.scrollIntoView({ block: "nearest" }),
+        [job.kind, job.running],
+    );
     if (!job.kind || (kinds && !kinds.includes(job.kind))) return null;
     const { running, progress, summary, failures } = job;
     const lines = job.kind === "cleanup-scan" ? [] : (job.lines ?? []).filter((line) => line !== job.action);
     const tone = running ? "info" : failures ? "danger" : job.stopped ? "warning" : "success";
     return (
-        <section class="job" aria-label={titleOf(job)}>
+        <section ref={element} class="job" aria-label={titleOf(job)}>
             <header>
                 <span class={`job-icon ${tone}`}>
                     {running ? <span class="spinner" /> : <Icon name={tone === "success" ? "check" : "warning"} />}
@@ -153,7 +159,7 @@ function RunningJob({ slot }: { slot: Slot }) {
     return (
         <button type="button" class="nav-link running-job" onClick={() => showJob(slot)}>
             <span class="spinner" />
-            <span class="nav-label">{titleOf(job)} is running</span>
+            <span class="nav-label">Running: {titleOf(job)}</span>
         </button>
     );
 }

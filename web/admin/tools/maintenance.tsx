@@ -28,19 +28,23 @@ async function deleteUnused(paths: string[]) {
 export function Cleanup() {
     const job = useStore(tools);
     return (
-        <Page
-            title="Cleanup"
-            intro="Finds directories and files in the accounts directory that belong to no account, such as the email of a deleted user. You choose what goes."
-        >
+        <Page title="Cleanup">
             <div class="tool">
-                <div class="row">
-                    <Button
-                        label="Search for unused files"
-                        icon="search"
-                        look="primary"
-                        onClick={() => tools.start("cleanup/scan")}
-                    />
-                </div>
+                <section class="card">
+                    <h2>Unused directories and files</h2>
+                    <p class="hint">
+                        Finds directories and files in the accounts directory that belong to no account, such as the
+                        email of a deleted user. You choose what goes.
+                    </p>
+                    <div class="row">
+                        <Button
+                            label="Search for unused files"
+                            icon="search"
+                            look="primary"
+                            onClick={() => tools.start("cleanup/scan")}
+                        />
+                    </div>
+                </section>
                 <JobView slot={tools} kinds={["cleanup-scan", "cleanup-delete"]} />
                 {job.kind === "cleanup-scan" && job.done && (
                     <List

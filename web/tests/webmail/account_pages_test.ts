@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
-import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
+import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { type Setup, waitUntil } from "../server";
 import {
     answer,
@@ -14,7 +14,6 @@ import {
     logIn,
     logOut,
     mail,
-    pickFile,
     usual,
     visit,
 } from "./webmail";

@@ -76,17 +76,6 @@ export async function answer(page: Page, action: string, values: Record<string, 
     await open!.waitForElementState("hidden");
 }
 
-export async function pickFile(
-    page: Page,
-    opener: Locator,
-    name: string,
-    content: string | Buffer,
-    mimeType = "text/plain",
-) {
-    const [chooser] = await Promise.all([page.waitForEvent("filechooser"), opener.click()]);
-    await chooser.setFiles({ name, mimeType, buffer: Buffer.from(content) });
-}
-
 export async function dropFile(target: Locator, name: string, content: string) {
     const dataTransfer = await target.page().evaluateHandle(
         ({ name, content }) => {

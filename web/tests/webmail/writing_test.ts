@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
 import type { Page, Route } from "playwright-core";
-import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
+import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { waitUntil } from "../server";
 import {
     answer,
@@ -17,7 +17,6 @@ import {
     mail,
     multipart,
     openFolder,
-    pickFile,
     picture,
     picturePart,
     receive,
