@@ -31,7 +31,7 @@ const listed = (page: Page, names: string[]) =>
 journey("a save tells what went wrong, and loses nothing that was typed", setup(), async (page, server) => {
     await logIn(page, "/general?tab=administrator");
     await field(page, "Password").press("End");
-await field(page, "Password").press("Backspace");
+    await field(page, "Password").press("Backspace");
     await tab(page, "Advanced").click();
     await fill(page, { "Thread pool size": "7" });
     await button(page, "Save").click();
