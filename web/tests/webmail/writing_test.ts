@@ -160,10 +160,13 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     await row(page, "Slowly").click();
     await button(page, "Continue writing").click();
     await expectPictures(editor(page), 1);
-    await send(page);
+    await editor(page).locator("img").click();
+    await page.locator(".squire-resize-handle").first().waitFor();
+    await page.keyboard.press("Control+Enter");
+    await told(page, "The message is sent.");
     const sent = await arrived(server, "bob");
     assert.match(sent, /First[^]*second[^]*one\.txt[^]*Résumé 二\.txt/);
-    assert.doesNotMatch(sent, /Importance|\.dft/);
+    assert.doesNotMatch(sent, /Importance|\.dft|tabindex|squire/);
     assertPictures(sent, 1);
     await expectSubjects(page, []);
     assert.equal(await server.count("ann", "Drafts"), 0);

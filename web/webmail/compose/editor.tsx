@@ -80,7 +80,8 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
         const made = new Squire(element, { sanitizeToDOMFragment: sanitize });
         made.addEventListener("input", () => {
             const blank = !element.textContent.trim() && !element.querySelector("img, hr");
-            const html = made.getHTML();
+            // The editor marks a selected picture, which is no change either.
+            const html = made.getHTML().replace(/(<img [^>]*) tabindex="-1"/g, "$1");
             shown.current = html === given.current.tidied ? given.current.value : blank ? "" : html;
             latest.current.onChange(shown.current);
         });
