@@ -160,7 +160,7 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     await row(page, "Slowly").click();
     await button(page, "Continue writing").click();
     await expectPictures(editor(page), 1);
-    await editor(page).locator("img").click();
+    await editor(page).locator("img").dispatchEvent("click"); // it is one pixel
     await page.locator(".squire-resize-handle").first().waitFor();
     await page.keyboard.press("Control+Enter");
     await told(page, "The message is sent.");

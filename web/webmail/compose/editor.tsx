@@ -23,6 +23,9 @@ function sanitize(html: string): DocumentFragment {
     return document.importNode(fragment!, true);
 }
 
+/** What the editor lays over a selected picture. */
+const resizeFrame = ".squire-image-resize-container";
+
 type Style = [label: string, icon: IconName, tag: string, on: (editor: Squire) => void, off: (editor: Squire) => void];
 
 const styles: Style[] = [
@@ -92,15 +95,25 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
             const files = [...(event as CustomEvent<{ clipboardData: DataTransfer }>).detail.clipboardData.files];
             attempt(() => insertPictures(made, files));
         });
+        // While a picture is selected the editor swallows all keys, also those that it has no use for.
+        function leavePicture({ key }: KeyboardEvent) {
+            if (/^(Arrow|Backspace|Delete)/.test(key) || !element.querySelector(resizeFrame)) return;
+            element.click();
+            made.focus();
+        }
+        addEventListener("keydown", leavePicture, true);
         setEditor(made);
-        return () => made.destroy();
+        return () => {
+            removeEventListener("keydown", leavePicture, true);
+            made.destroy();
+        };
     }, []);
     useLayoutEffect(() => {
         if (editor && value !== shown.current) {
             given.current = { value, tidied: editor.setHTML(value).getHTML() };
             shown.current = value;
         }
-        const text = root.current!.querySelectorAll<HTMLElement>(":scope > :not(.squire-image-resize-container)");
+        const text = root.current!.querySelectorAll<HTMLElement>(`:scope > :not(${resizeFrame})`);
         root.current!.toggleAttribute("data-paper", [...text].some(hasOwnColours));
     }, [editor, value]);
 
