@@ -92,6 +92,15 @@ class WithoutWindows(OnDisplay):
                 self.assertRegex(server.log("servicelog"), f"Running without a desktop: .*{reason}")
                 self.assert_serves(server)
 
+    def test_a_gtk_theme_does_not_cut_the_orderly_end_short(self):
+        server = self.server()
+        server.environment |= {"QT_QPA_PLATFORMTHEME": "gtk3", "NO_AT_BRIDGE": "1"}
+        server.start()
+        self.display.wait_for(STATUS)
+        self.display.die()
+        server.wait_for_log("servicelog", "Running without a desktop")
+        self.assertIn("Main - Unloaded", server.log("servicelog"))
+
     def test_the_main_program_needs_neither_qt_nor_x(self):
         libraries = subprocess.run(["ldd", PROGRAMS / "ovxmain"], check=True, capture_output=True, text=True).stdout
         self.assertNotRegex(libraries, "libQt|libX|libxcb")

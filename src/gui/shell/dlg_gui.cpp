@@ -63,12 +63,13 @@ void DlgGUI::layOut() {
     auto* table = new QGridLayout;
     table->setContentsMargins(line, line, line, 0);
     table->setHorizontalSpacing(line * 2 / 3);
-    table->setVerticalSpacing(line / 2);
+    table->setVerticalSpacing(line * 3 / 5);
     for (int row = 0; const auto& each : statusLines) {
         auto* icon = new QLabel(this);
         auto* label = new QLabel(each.label, this);
-        auto* text = lines_.emplace_back(new QLabel(this));
-        icon->setPixmap(iconOf(each.icon).pixmap(line * 3 / 2));
+        auto* text = new QLabel(this);
+        lines_.push_back({icon, text});
+        icon->setPixmap(iconOf(each.icon).pixmap(line + line / 4 * 2));
         QFont bold = label->font();
         bold.setWeight(QFont::DemiBold);
         label->setFont(bold);
@@ -180,8 +181,11 @@ void DlgGUI::keyPressEvent(QKeyEvent* event) {
 // A label that gets the text which it has does nothing.
 void DlgGUI::refreshStatus() {
     const StatusLines status = system_.status().getAll();
-    for (std::size_t i = 0; i < lines_.size(); ++i)
-        lines_[i]->setText(isBusy_ ? "Status updates temporarily paused." : toQt(status.*statusLines[i].text));
+    for (std::size_t i = 0; i < lines_.size(); ++i) {
+        const std::string& text = status.*statusLines[i].text;
+        lines_[i].text->setText(isBusy_ ? "Status updates temporarily paused." : toQt(text));
+        lines_[i].icon->setEnabled(!text.starts_with("Offline"));
+    }
     const bool runs = system_.isInitialised();
     initialiseButton_->setEnabled(!runs);
     initialiseItem_->setEnabled(!runs);

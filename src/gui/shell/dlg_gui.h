@@ -59,7 +59,10 @@ private:
     unsigned loginFailures_ = 0;
     std::unique_ptr<DlgAdminLogin> standIn_;
 
-    std::vector<QLabel*> lines_;
+    struct Line {
+        QLabel *icon, *text;
+    };
+    std::vector<Line> lines_;
     QPushButton *initialiseButton_, *deinitialiseButton_;
     QAction *initialiseItem_, *deinitialiseItem_;
     QSystemTrayIcon* tray_;

@@ -1,5 +1,7 @@
 // What the module hands to the main program.
+#include <QLibrary>
 #include <QSocketNotifier>
+#include <cstdlib>
 
 #include "gui/dialogs.h"
 #include "gui/display.h"
@@ -21,6 +23,13 @@ thread_local struct ExitWatch {
     const DesktopHost* host = nullptr;
 } exitWatch;
 
+// A GTK theme has a connection of its own with the display, and when that breaks would leave without `exit`.
+void exitWhenXlibFails() {
+    using Handler = int (*)(void*);
+    const auto set = reinterpret_cast<Handler (*)(Handler)>(QLibrary::resolve("X11", 6, "XSetIOErrorHandler"));
+    if (set) set([](void*) -> int { std::exit(1); });
+}
+
 class CGUIApp : public Desktop {
 public:
     CGUIApp(const DesktopHost& host, std::unique_ptr<QApplication> application)
@@ -30,6 +39,7 @@ public:
             QCoreApplication::exit();
         });
         exitWatch.host = &host_;
+        exitWhenXlibFails();
     }
     ~CGUIApp() override { exitWatch.host = nullptr; }
 
