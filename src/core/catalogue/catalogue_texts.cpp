@@ -218,7 +218,7 @@ const std::array<std::string_view, 505> catalogueFixedTexts{{
     /* 98 */ "The server email loop protection maximum similar emails must be greater than 0.",
     /* 99 */ "The server email loop protection maximum emails per pair must be greater than 0.",
     /* 100 */ "The server email loop protection email address is invalid.",
-    /* 101 */ "The server NT service start delay is too high, only a value of 300 or less is permitted.",
+    /* 101 */ "The system service start delay is too high, only a value of 300 or less is permitted.",
     /* 102 */ "The server ODBC connect string is invalid.",
     /* 103 */ "The server ODBC table name is invalid.",
     /* 104 */ "The server ODBC domain column is invalid.",

@@ -1,5 +1,7 @@
 #include "gui/tools/tool_dialogs.h"
 
+#include <QTimer>
+
 #include "accounts/odbc/odbc_access.h"
 #include "core/files/lock_file.h"
 #include "records/delivery/out_mail_settings.h"
@@ -73,6 +75,24 @@ TEST_F(Tools, ABackupFollowsItsEstimateAndARestoreItsReading) {
     person.answer("Warning", "Yes");
     EXPECT_EQ(person.answer("Backup tool", "OK"), "Import complete.");
     EXPECT_EQ(read("config\\certs\\a.crt"), "certificate");
+}
+
+TEST_F(Tools, AStoppedBackupSaysSo) {
+    open(runBackupTool);
+    person.press("User emails and account data");
+    person.press("Estimate");
+    person.awaitEnabled("Backup");
+    LockFileGateway anotherProcess(root + "example.org\\ann\\sync");  // holds the run at this mailbox
+    ASSERT_TRUE(anotherProcess.acquire({}));
+    person.press("Backup");
+    person.key(Qt::Key_Escape);
+    EXPECT_EQ(usable({"Estimate", "Stop", "Close", "File path", "Logs"}), "Stop");
+    person.open([&] {
+        QTimer::singleShot(0, [&] { anotherProcess.release(); });  // while the window waits for the job
+        Person::find<QAbstractButton>("Stop").click();
+    });
+    EXPECT_EQ(person.answer("Backup tool", "OK"), "Stopped.");
+    EXPECT_EQ(usable({"Estimate", "Backup", "Close"}), "Estimate Close");
 }
 
 TEST_F(Tools, ARunningToolIsLeftByCancelAlone) {

@@ -146,6 +146,12 @@ TEST_F(Wizard, ItsOtherBeginningsOfferNoWayBackAndEndEarly) {
     go();
     EXPECT_EQ(go(skip), "Finished: Finish");
     EXPECT_THAT(accounts.getUserNames("example.org"), testing::ElementsAre("ann", "bob"));
+    person.press("Finish");
+
+    open({WizardPage::askUser, "gone.example"});
+    person.press("Next >");
+    person.answer("Add new user", "OK");
+    EXPECT_EQ(page(), "Add User: Skip >> Close");
 }
 
 TEST_F(Wizard, AServiceWhoseFileIsWrongIsLeftAlone) {
