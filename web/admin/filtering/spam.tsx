@@ -65,10 +65,7 @@ const noted = (method: string, results: Record<string, string>) =>
 
 const tabs: Tabs = {
     General: rows(
-        section(
-            "Anti-spam",
-            "Each technique can refuse an email, or set the SPAM flag by which content rules and users’ filters sort it.",
-        ),
+        section("Anti-spam", "A technique can refuse an email, or flag it for rules and filters to sort."),
         flag("useSPAM", "Enable SPAM filtering", "Without this, none of the techniques runs."),
         flag(
             "useNeverSPAMWhenRelaying",

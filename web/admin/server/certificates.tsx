@@ -153,7 +153,7 @@ export function Certificates() {
                             {
                                 title: "Download",
                                 untitled: true,
-                                width: "60px",
+                                width: "66px",
                                 cell: ({ name }) => (
                                     <Button
                                         label={`Download ${name}`}

@@ -2,6 +2,7 @@ import { useState } from "preact/hooks";
 import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
+import { formatSize } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { choice, file } from "../../common/kinds";
 import { Page } from "../../common/shell";
@@ -92,7 +93,10 @@ export function Backup() {
     );
 }
 
-const largestUpload = 100 * 1024 * 1024;
+async function largestUpload(): Promise<number> {
+    const { maxMailSizeKB } = await api.get<Values>("general");
+    return Math.max(100 * 1024, 2 * maxMailSizeKB) * 1024;
+}
 
 const restoreTable = rows(
     field(
@@ -105,14 +109,7 @@ const restoreTable = rows(
     ),
     when(
         is("onServer", false),
-        needed(
-            field(
-                "file",
-                "Archive",
-                file(".ovx"),
-                "Up to 100 MB. Copy a larger one to the server and choose it there.",
-            ),
-        ),
+        needed(field("file", "Archive", file(".ovx"), "Copy a very large one to the server, and choose it there.")),
     ),
     when("onServer", needed(field("path", "Archive", path({ ending: ".ovx" })))),
 );
@@ -128,7 +125,8 @@ export function Restore() {
     const [sent, setSent] = useState<number>();
     const archive = useStore(opened);
     async function upload(file: File) {
-        if (file.size > largestUpload) throw new Problem("This file is too large to be uploaded.", ["file"]);
+        const most = await largestUpload();
+        if (file.size > most) throw new Problem(`An upload may have ${formatSize(most)}.`, ["file"]);
         setSent(0);
         const reply = api.upload<{ path: string }>("backuprestore/upload", { file }, { onProgress: setSent });
         return (await reply.finally(() => setSent(undefined))).path;

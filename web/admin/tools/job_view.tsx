@@ -39,6 +39,10 @@ function describeState({ running, stopped, action, failures }: Job): string {
     return failures && !ended.includes("found") ? `${ended} ${counted(failures.length, "problem")} found.` : ended;
 }
 
+/** Look-ups report no failures: what went wrong is in their words. */
+const tellsOfTrouble = ({ action = "", lines = [] }: Job) =>
+    [action, ...lines].some((line) => /Did Not Match|Failure\.|Unable to /.test(line));
+
 async function stop(slot: Slot) {
     const text = "What it has changed so far stays, and the rest is not done.";
     const halfDone = /restore|transfer/.test(slot.value.kind ?? "");
@@ -60,7 +64,7 @@ export function JobView({ slot, kinds, children }: JobViewProps) {
     if (!job.kind || (kinds && !kinds.includes(job.kind))) return null;
     const { running, progress, summary, failures } = job;
     const lines = job.kind === "cleanup-scan" ? [] : (job.lines ?? []).filter((line) => line !== job.action);
-    const tone = running ? "info" : failures ? "danger" : job.stopped ? "warning" : "success";
+    const tone = running ? "info" : failures ? "danger" : job.stopped || tellsOfTrouble(job) ? "warning" : "success";
     return (
         <section ref={element} class="job" aria-label={titleOf(job)}>
             <header>
