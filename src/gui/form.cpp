@@ -125,6 +125,13 @@ QWidget* Form::layOut(const Rows& rows, QWidget* box, int indent) {
 QWidget* Form::layOutColumn(const Rows& rows) {
     auto outer = std::exchange(making_.labels, {});
     QWidget* column = layOut(rows, new QWidget(this));
+    if (const auto parts = column->findChildren<QWidget*>(Qt::FindDirectChildrenOnly);
+        std::ranges::all_of(parts, [](QWidget* part) { return qobject_cast<QGroupBox*>(part); })) {
+        delete column->layout();  // frames fill their column, so that both end on one line
+        auto* stack = new QVBoxLayout(column);
+        stack->setContentsMargins({});
+        for (QWidget* part : parts) stack->addWidget(part);
+    }
     alignLabels();
     making_.labels = std::move(outer);
     return column;
@@ -236,7 +243,7 @@ Row columns(const Rows& left, const Rows& right) {
     const auto make = [=](Form& form) {
         auto* box = new QWidget(&form);
         QBoxLayout* line = lineIn(box);
-        line->setSpacing(form.fontMetrics().height() * 2 / 3);
+        line->setSpacing(form.fontMetrics().height() * 5 / 4);
         for (const Rows* rows : {&left, &right}) line->addWidget(form.layOutColumn(*rows), 1);
         return box;
     };

@@ -10,6 +10,7 @@ using namespace form;
 PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsListening& s, SSLOffer ssl)
     : SettingsPage(node, toQt(node.caption())) {
     const auto marked = [](const QString& text, bool lacking) { return lacking ? text + " (Unavailable)" : text; };
+    const std::vector<std::string> certificates = listCertificateNames(certificateFolder);
     setRows({
         check("&Enable service", s.enabled).master(),
         columns({
@@ -28,13 +29,18 @@ PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsLi
             }),
         }),
         group(marked("SSL / TLS Options", ssl == SSLOffer::none), {
-            check(marked("Use E&xplicit SSL", ssl == SSLOffer::implicitOnly), s.useSSLExplicit)
-                .when([ssl] { return ssl == SSLOffer::both; }),
-            check("Use &implicit SSL", s.useSSLImplicit).under({
-                lines("SSL p&orts", s.sslPorts),
+            columns({
+                check(marked("Use E&xplicit SSL", ssl == SSLOffer::implicitOnly), s.useSSLExplicit)
+                    .when([ssl] { return ssl == SSLOffer::both; }),
+                check("Use &implicit SSL", s.useSSLImplicit).under({
+                    lines("SSL p&orts", s.sslPorts),
+                }),
+            }, {
+                choice("&Certificate", s.sslCertificate, certificates)
+                    .when([&s] { return s.useSSLExplicit || s.useSSLImplicit; }),
+                certificates.empty() && ssl != SSLOffer::none
+                    ? hint("There is none yet. Create or import one under SSL certificates.") : section({}),
             }),
-            choice("&Certificate", s.sslCertificate, listCertificateNames(certificateFolder))
-                .when([&s] { return s.useSSLExplicit || s.useSSLImplicit; }),
         }).when([ssl] { return ssl != SSLOffer::none; }),
         group("Anti-hammering", {
             check("Enable &anti-hammering", s.useAntiHammering),
