@@ -1,5 +1,5 @@
-// The settings pages, painted on no screen: how soon a node is there, a keystroke beside long lists against one beside
-// none, and a hundred thousand users added to a list of addresses against a tenth of them.
+// The settings pages, painted on no screen: how soon a node with a long list is there, a keystroke beside that list
+// against one beside none, and a hundred thousand users added to a list of addresses against a tenth of them.
 #include <cstdio>
 
 #include "core/text/strings.h"
@@ -71,9 +71,6 @@ struct Pages : SettingsSheetTest {
 };
 
 TEST_F(Pages, Nodes) {
-    for (const char* node : {"General", "Services", "SMTP", "Webmail", "LDAP", "Outgoing email", "POP3 retrievals",
-                             "SSL certificates", "Logging", "Messages", "Tools"})
-        std::printf("%-18s %6.1f ms\n", node, secondsToOpen(node) * 1000);
     fillLists(10000);
     for (const char* node : {"SMTP", "Outgoing email"})
         std::printf("%-18s %6.1f ms with a list of 10,000\n", node, secondsToOpen(node) * 1000);

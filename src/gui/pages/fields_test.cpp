@@ -62,7 +62,7 @@ protected:
     }
 
     // With `list`, the fields are those of the dialog that edits its first entry.
-    void change(const std::string& tab, const Changes& changes, const std::string& list = {}) {
+    void saveEach(const std::string& tab, const Changes& changes, const std::string& list = {}) {
         for (const Change& each : changes) {
             SCOPED_TRACE(tab + ": " + each.field);
             goTo(node_, tab);
@@ -82,14 +82,14 @@ protected:
         }
     }
     // clang-format off
-    void changeListening(bool hasSSL, bool hasExplicitSSL) {
-        change("IP restrictions", {
+    void saveListening(bool hasSSL, bool hasExplicitSSL) {
+        saveEach("IP restrictions", {
             {"Enable blocked IP addresses", "blockedips", deletesARow},
             {"Enable blocked IP addresses", "useblockedips"},
             {"Enable safe IP addresses",    "safeips", deletesARow},
             {"Enable safe IP addresses",    "usesafeips"},
         });
-        change(node_, {
+        saveEach(node_, {
             {"Ports",                              "ports", "2500\n 2501 \n\n2500", "2500;2501"},
             {"Maximum connections",                "maxconnections", "7"},
             {"Idle timeout (seconds)",             "idletimeout", "77"},
@@ -99,13 +99,13 @@ protected:
             {"Listen only on IP addresses",        "bindmethod", "2"},
             {"Enable anti-hammering",              "useantihammering"},
         });
-        if (hasSSL) change(node_, {
+        if (hasSSL) saveEach(node_, {
             {"SSL ports",        "sslports", "4650"},
             {"Certificate",      "sslcertificate", "second"},
             {"Use implicit SSL", "usesslimplicit"},
         });
-        if (hasExplicitSSL) change(node_, {{"Use Explicit SSL", "usesslexplicit"}});
-        change(node_, {{"Enable service", "enabled"}});
+        if (hasExplicitSSL) saveEach(node_, {{"Use Explicit SSL", "usesslexplicit"}});
+        saveEach(node_, {{"Enable service", "enabled"}});
     }
     static Changes routeChanges(const std::string& in) {
         return {
@@ -178,7 +178,7 @@ TEST_F(Fields, General) {
         "usemaxconnectionsperip=1\nusebindips=1\nbindips=127.0.0.1\nuseskeletonpass=1\nskeletonpass=bones\n"
         "useantihammersafeips=1\nantihammersafeips=10.0.0.1;localip\nusemailloopprotection=1\n"
         "useinsertcopyofloopedmailsinto=1\nodbcconnectstring=DSN=none\n");
-    change("General", {
+    saveEach("General", {
         {"Primary domain",                                  "primarydomain", "example.net"},
         {"Admin email address",                             "adminemail", "root@example.net"},
         {"Maximum email size (KB)",                         "maxmailsizekb", "5000"},
@@ -190,21 +190,21 @@ TEST_F(Fields, General) {
         {"Initialise on load",                              "startupautoinit"},
         {"Hide on load",                                    "startupautohide"},
     });
-    change("Admin", {
+    saveEach("Admin", {
         {"Username",                                  "adminuser", "boss"},
         {"Password",                                  "adminpass", "other", "[[ovx]]ytbR1ek="},
         {"Login required to access dialog interface", "userequiresadminlogin"},
         {"Enable skeleton password",                  "skeletonpass", "skull"},
         {"Enable skeleton password",                  "useskeletonpass"},
     });
-    change("Anti-hammering", {
+    saveEach("Anti-hammering", {
         {"Maximum failed login attempts",           "antihammermaxfailedattempts", "9"},
         {"Stored failure timeout (seconds)",        "antihammerstorefailedlogintimesecs", "10"},
         {"Block time (seconds)",                    "antihammerblocklogintimesecs", "11"},
         {"Enable anti-hammering safe IP addresses", "antihammersafeips", deletesARow},
         {"Enable anti-hammering safe IP addresses", "useantihammersafeips"},
     });
-    change("Loop protection", {
+    saveEach("Loop protection", {
         {"Maximum similar emails per day",                     "maxsimilarmails", "12"},
         {"Maximum emails per sender / recipient pair per day", "maxmailsperpair", "13"},
         {"Insert first failed email into account",             "insertcopyofloopedmailsinto", deletesARow},
@@ -212,7 +212,7 @@ TEST_F(Fields, General) {
         {"Silently delete email",                              "usemailloopfailure", "0"},
         {"Enable email loops / infinite bounce protection",    "usemailloopprotection"},
     });
-    change("Advanced", {
+    saveEach("Advanced", {
         {"Accounts directory",                           "accountpath", "config/others", "config/others\\"},
         {"Settings auto-reload interval (minutes)",      "autoreloadandinittimemins", "14"},
         {"Thread pool size",                             "threadpoolsize", "60"},
@@ -224,8 +224,8 @@ TEST_F(Fields, General) {
         {"IPv4 and IPv6 (IPv6 preferred)",               "iplookupmode", "3"},
         {"IPv4 only",                                    "iplookupmode", "0"},
     });
-    change("ODBC", {{"Use ODBC", "useodbc", "1"}});
-    change("ODBC", {
+    saveEach("ODBC", {{"Use ODBC", "useodbc", "1"}});
+    saveEach("ODBC", {
         {"Connection text",  "odbcconnectstring", "DSN=other"},
         {"Table",            "odbctable", "t"},
         {"Domain column",    "odbcdomainfield", "d"},
@@ -243,10 +243,10 @@ TEST_F(Fields, Logging) {
     begin<LoggingSettings>("Logging", "logging", "useautodeleteafterdays=1\n");
     for (const LogCategories::Entry& log : LogCategories().entries) {
         const std::string name(log.displayName), depth = std::string(log.name) + "/depth";
-        change("Logging", {{name, depth, "No logging", "1"}, {name, depth, "Normal and debug logging", "3"}});
+        saveEach("Logging", {{name, depth, "No logging", "1"}, {name, depth, "Normal and debug logging", "3"}});
         untouched.erase(std::string(log.name) + "/logno");  // the logs keep it themselves
     }
-    change("Logging", {
+    saveEach("Logging", {
         {"Auto-delete after (days)",         "autodeleteafterdays", "5"},
         {"Auto-cleanup log check (minutes)", "autocleanuplogstimemins", "6"},
         {"Auto-delete after (days)",         "useautodeleteafterdays"},
@@ -263,7 +263,7 @@ TEST_F(Fields, SMTP) {
         "smtpauthloginpass=secret\nusesmtpauthpopbefore=1\nuserestrictrelaytoips=1\n"
         "restrictrelaytoips=10.0.0.0-10.0.0.255\nuserelaysafeips=1\nrelaysafeips=r=*.example.org\n"
         "usemaxmailsperipperday=1\nusemaxmailskbperipperday=1\n");
-    change("Relaying access", {
+    saveEach("Relaying access", {
         {"Username",                                   "smtpauthloginuser", "other"},
         {"Password",                                   "smtpauthloginpass", "word"},
         {"Allow any account's login details",          "usesmtpauthlogindetails", "0"},
@@ -278,7 +278,7 @@ TEST_F(Fields, SMTP) {
         {"Enable safe IP addresses",                   "relaysafeips", deletesARow},
         {"Enable safe IP addresses",                   "userelaysafeips"},
     });
-    change("Security", {
+    saveEach("Security", {
         {"Disable AUTH reporting",                                 "usedisableauthreporting"},
         {"Hide IP address in 'Received' header line",              "usehideipinheader"},
         {"Insert 'for' text into received header line",            "useforinreceiveline"},
@@ -292,30 +292,30 @@ TEST_F(Fields, SMTP) {
         {"Send hop count failure message",                         "sendhopcountfailure"},
         {"Only accept email from clients with relaying access",    "useonlyallowauthconnections"},
     });
-    changeListening(true, true);
+    saveListening(true, true);
     for (const auto& [key, value] : valuesOf(SPAMSettings())) untouched.erase(key);  // they are Remote Admin's
     EXPECT_EQ(untouched, Keys{});
 }
 
 TEST_F(Fields, POP3) {
     beginListening<POP3Settings>("POP3", "pop3", "");
-    changeListening(true, true);
+    saveListening(true, true);
     EXPECT_EQ(untouched, Keys{});
 }
 
 TEST_F(Fields, IMAP4) {
     beginListening<IMAP4Settings>("IMAP4", "imap4", "");
-    change("Miscellaneous", {
+    saveEach("Miscellaneous", {
         {"Subscribe new mailboxes automatically", "subscribeautomatically"},
         {"Automatically EXPUNGE deleted email",   "autoexpungedeletedmails"},
     });
-    changeListening(true, true);
+    saveListening(true, true);
     EXPECT_EQ(untouched, Keys{});
 }
 
 TEST_F(Fields, RemoteAdmin) {
     beginListening<RemoteAdminSettings>("Remote admin", "remoteadmin", "");
-    changeListening(true, false);
+    saveListening(true, false);
     EXPECT_EQ(untouched, (Keys{"defaulttemplatedir", "usesslexplicit"}));
 }
 
@@ -326,7 +326,7 @@ TEST_F(Fields, WebMail) {
         "userequiredsignupfields=1\n{ domaintemplates\n{ -\ndomain=example.org\ndir=webmail\\default\\\n}\n}\n"
         "{ signupdomains\n{ -\ndomain=example.net\nuseonlyvisibleondomain=1\nonlyvisibleondomain=mail.example.net\n}\n"
         "{ -\ndomain=example.org\nuseonlyvisibleondomain=0\nonlyvisibleondomain=\n}\n}\n");
-    change("Sessions", {
+    saveEach("Sessions", {
         {"Maximum sessions",                                    "maxsessions", "3"},
         {"Idle session timeout (minutes)",                      "idlesessiontimeoutmins", "4"},
         {"Default Webmail language",                            "defaultlanguage", "German", "de"},
@@ -348,11 +348,11 @@ TEST_F(Fields, WebMail) {
         {"Enable junk button (move to directory)",              "junkbuttontodir", "Spam"},
         {"Enable junk button (move to directory)",              "usejunkbutton"},
     });
-    change("Templates", {
+    saveEach("Templates", {
         {"Default template",          "defaulttemplatedir", "webmail/"},
         {"Domain specific templates", "domaintemplates", deletesARow},
     });
-    change("Automatic sign-ups", {
+    saveEach("Automatic sign-ups", {
         {"Send welcome email",                                   "usesendwelcomemail"},
         {"Send notification email to admin",                     "sendnoticemailaddress", deletesARow},
         {"Send notification email to admin",                     "usesendnoticemail"},
@@ -367,7 +367,7 @@ TEST_F(Fields, WebMail) {
         {"Allowed sign-up domains",                              "signupdomains", deletesARow},
         {"Enable automatic sign-ups",                            "enableautosignups"},
     });
-    changeListening(true, false);
+    saveListening(true, false);
     EXPECT_EQ(untouched, (Keys{"cloneuser", "usesslexplicit"}));  // the first is picked, never typed
 }
 
@@ -376,14 +376,14 @@ TEST_F(Fields, LDAP) {
         "usedefault=1\ndefault=all\nuseautocompile=1\n{ dbs\n{ -\nname=all\nusepass=1\npass=secret\n"
         "domains=example.org\ngroups=<Default>\nsharedaddressbooks=Customers\nfilepath=all.ldap\n}\n"
         "{ -\nname=staff\nenabled=0\nfilepath=staff.ldap\n}\n}\n");
-    change("LDAP databases", {
+    saveEach("LDAP databases", {
         {"Database directory",              "databasespath", "config/books", "config\\books\\"},
         {"Default database",                "default", "staff"},
         {"Default database",                "usedefault"},
         {"Auto-compile interval (minutes)", "autocompileintervalmins", "5"},
         {"Auto-compile interval (minutes)", "useautocompile"},
     });
-    change("LDAP databases", {  // the values of both databases stand in a row
+    saveEach("LDAP databases", {  // the values of both databases stand in a row
         {"Name",                                       "dbs/name", "everybody", "everybodystaff"},
         {"Use password",                               "dbs/pass", "other"},
         {"Use password",                               "dbs/usepass"},
@@ -393,7 +393,7 @@ TEST_F(Fields, LDAP) {
         {"Compile records from: shared address books", "dbs/sharedaddressbooks", deletesARow},
         {"Enable LDAP database",                       "dbs/enabled"},
     }, "LDAP databases");
-    changeListening(false, false);
+    saveListening(false, false);
     EXPECT_EQ(untouched, (Keys{"sslcertificate", "sslports", "usesslexplicit", "usesslimplicit"}));
 }
 
@@ -405,7 +405,7 @@ TEST_F(Fields, OutgoingEmail) {
         "{ localips\n{ -\ndomain=example.org\nip=10.0.0.2\n}\n}\n"
         "{ staticroutes\n{ -\ndomain=example.net\nusequeuelifemins=1\nuseresenddelaymins=1\n" + route + "}\n}\n"
         "{ dkim\n{ -\ndomain=example.org\nselector=mail\n}\n}\ndkimdefaultdomain=Example.org\n");
-    change("Advanced", {
+    saveEach("Advanced", {
         {"Lifetime (minutes)",                                "queuelifemins", "2"},
         {"Resend delay (minutes)",                            "resenddelaymins", "3"},
         {"Maximum queue size",                                "maxqueuesize", "4"},
@@ -421,16 +421,16 @@ TEST_F(Fields, OutgoingEmail) {
         {"Parameters",                                        "recipientfailapplicationparameters", "-r %s"},
         {"Execute application on recipient delivery failure", "userecipientfailapplication"},
     });
-    change("IP binding", {
+    saveEach("IP binding", {
         {"Default bind to local IP address", "defaultlocalip", "any text"},
         {"Default bind to local IP address", "usedefaultlocalip"},
     });
-    change("IP binding", {
+    saveEach("IP binding", {
         {"Domain",           "localips/domain", "example.com"},
         {"Local IP address", "localips/ip", "10.0.0.3"},
     }, "Bind to local IP address when sending from domain");
-    change("Static routes", routeChanges("staticroutes/route/"), "Static routes");
-    change("Static routes", {
+    saveEach("Static routes", routeChanges("staticroutes/route/"), "Static routes");
+    saveEach("Static routes", {
         {"Domain",                 "staticroutes/domain", "example.com"},
         {"Lifetime (minutes)",     "staticroutes/queuelifemins", "8"},
         {"Lifetime (minutes)",     "staticroutes/usequeuelifemins"},
@@ -438,16 +438,16 @@ TEST_F(Fields, OutgoingEmail) {
         {"Resend delay (minutes)", "staticroutes/useresenddelaymins"},
         {"Enable static route",    "staticroutes/enabled"},
     }, "Static routes");
-    change("Static routes", {{"Enable static routes", "usestaticroutes"}});
-    change("DKIM", {{"Remove default", "dkimdefaultdomain"}});
-    change("DKIM", {
+    saveEach("Static routes", {{"Enable static routes", "usestaticroutes"}});
+    saveEach("DKIM", {{"Remove default", "dkimdefaultdomain"}});
+    saveEach("DKIM", {
         {"Domain",             "dkim/domain", "example.com"},
         {"Selector",           "dkim/selector", "post"},
         {"Enable DKIM domain", "dkim/enabled"},
     }, "DKIM domains");
-    change("DKIM", {{"Enable DKIM signing", "usedkim"}});
-    change("Outgoing email", routeChanges("route/"));
-    change("Outgoing email", {{"Enable outgoing email", "enabled"}});
+    saveEach("DKIM", {{"Enable DKIM signing", "usedkim"}});
+    saveEach("Outgoing email", routeChanges("route/"));
+    saveEach("Outgoing email", {{"Enable outgoing email", "enabled"}});
     EXPECT_EQ(untouched, Keys{"recipientfailapplicationhidewindow"});
 }
 
@@ -460,7 +460,7 @@ TEST_F(Fields, POP3Retrievals) {
         "{ -\ndomain=example.org\n}\n}\n}\n}\n");
     const std::string automatic = " emails received by automatic POP3 retrievals",
                       perUser = " emails received by per user POP3 retrievals", remote = "retrievals/retrieval/";
-    change("SPAM filtering", {
+    saveEach("SPAM filtering", {
         {"Enable SPAM white list for" + automatic,          "usespamwhitelistforautos"},
         {"Enable SPAM white list for" + perUser,            "usespamwhitelistforusers"},
         {"Enable SPAM black list for" + automatic,          "usespamblacklistforautos"},
@@ -473,8 +473,8 @@ TEST_F(Fields, POP3Retrievals) {
         {"Enable Bayesian filtering of" + perUser,          "usebayesforusers"},
         {"Bayesian filtering/Send failure message",         "usesendbayesfailure", "1"},
     });
-    change("Automatic POP3 retrievals", {{"Poll frequency (minutes)", "pollfrequencymins", "15"}});
-    change("Automatic POP3 retrievals", {
+    saveEach("Automatic POP3 retrievals", {{"Poll frequency (minutes)", "pollfrequencymins", "15"}});
+    saveEach("Automatic POP3 retrievals", {
         {"Host",                                          remote + "host", "mail.example.net"},
         {"Port",                                          remote + "port", "995"},
         {"User",                                          remote + "user", "everybody"},
@@ -494,7 +494,7 @@ TEST_F(Fields, POP3Retrievals) {
         {"Enable email header delivery",                  "retrievals/useheaderaddresses"},
         {"Enable POP3 retrieval",                         remote + "enabled"},
     }, "POP3 retrievals");
-    change("POP3 retrievals", {
+    saveEach("POP3 retrievals", {
         {"Maximum outbound connections",                           "maxconnections", "2"},
         {"Maximum queue size",                                     "maxqueuesize", "3"},
         {"Maximum user retrievals per day",                        "maxtriggersperday", "4"},

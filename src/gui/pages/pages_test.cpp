@@ -236,7 +236,9 @@ TEST_F(CertificatesPage, AnImportStaysInTheFolder) {
         person.answer(refused.caption, "OK");
         EXPECT_THAT(files(), IsEmpty());
     }
-    person.type("Private key", "elsewhere/other.example.key");
+    browseAnswers("elsewhere/other.example.key");
+    person.press("Browse");
+    person.await("Import certificate");
     person.press("Import");
     EXPECT_THAT(files(), ElementsAre("other.crt", "other.key"));
     EXPECT_THAT(person.rows(list), ElementsAre(MatchesRegex(R"(other\|mail.example.org\|[0-9]{2} ... [0-9]{2})")));

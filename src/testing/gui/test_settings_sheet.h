@@ -6,18 +6,16 @@
 #include "core/crypto/certificate_files.h"
 #include "core/crypto/certificates.h"
 #include "gui/sheet/dlg_settings.h"
-#include "remoteadmin/ra_server.h"
-#include "testing/gui/person.h"
-#include "testing/tools/test_installation.h"
+#include "testing/gui/desk.h"
 namespace ovx {
 
 // For tests: a server that does not run, with one user, and a person for its settings sheet.
-struct SettingsSheetTest : testing::Test, TestInstallation {
+struct SettingsSheetTest : Desk {
     static constexpr const char* general =
         "primarydomain=example.org\nadminemail=admin@example.org\nadminuser=admin\nadminpass=secret\n"
         "accountpath=config\\accounts\\\n";
 
-    SettingsSheetTest() : TestInstallation(RAServer::create) {
+    SettingsSheetTest() {
         configure("mailserver", general);
         addUser("ann");
     }
