@@ -26,7 +26,10 @@ protected:
     Record& working() { return copies_->working; }
     std::shared_ptr<const Record> inForce() const { return server().template getSettings<Record>(); }
 
-    bool isUnchanged() const override { return copies_->working == copies_->saved; }
+    // It is asked at every keystroke, so what can be typed is compared before any long list.
+    bool isUnchanged() const override {
+        return typedValuesOf(copies_->working) == typedValuesOf(copies_->saved) && copies_->working == copies_->saved;
+    }
     bool apply() override {
         if (!save()) return false;
         sheet().reinitialiseIfRequired();
@@ -49,6 +52,17 @@ private:
     static bool isOn(const Record& settings) {
         if constexpr (requires { settings.enabled; }) return settings.enabled;
         return true;
+    }
+
+    static std::string typedValuesOf(const Record& settings) {
+        std::string all;
+        Record::eachField(settings, [&]<class Value>(std::string_view, const Value& value, auto...) {
+            if constexpr (std::same_as<Value, unsigned> || std::same_as<Value, int>) all += std::to_string(value);
+            if constexpr (std::same_as<Value, std::string>) all += value;
+            if constexpr (requires { value.str(); }) all += value.str();
+            if constexpr (requires { all += value.text; }) all += value.text;
+        });
+        return all;
     }
 
     bool createPages() final {

@@ -12,7 +12,7 @@ class SettingsPage : public CTreePropPage {
 public:
     SettingsPage(SettingsNode& node, const QString& caption, std::string helpAnchor = {})
         : CTreePropPage(node, caption, std::move(helpAnchor)), node(node) {
-        longestAlignedLabel = 66;
+        longestAlignedLabel = 60;
     }
 
 protected:

@@ -12,6 +12,7 @@ using namespace form;
 class PageTools : public SettingsPage {
 public:
     explicit PageTools(SettingsNode& node) : SettingsPage(node, "Tools") {
+        longestAlignedLabel = 10;  // "Run" and "View" stay beside their buttons
         // clang-format off
         setRows({
             group("Lookup utilities", {

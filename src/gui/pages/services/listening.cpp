@@ -11,6 +11,7 @@ PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsLi
     : SettingsPage(node, toQt(node.caption())) {
     const auto marked = [](const QString& text, bool lacking) { return lacking ? text + " (Unavailable)" : text; };
     const std::vector<std::string> certificates = listCertificateNames(certificateFolder);
+    const bool isOneNeeded = certificates.empty() && ssl != SSLOffer::none;
     setRows({
         check("&Enable service", s.enabled).master(),
         columns({
@@ -38,8 +39,7 @@ PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsLi
             }, {
                 choice("&Certificate", s.sslCertificate, certificates)
                     .when([&s] { return s.useSSLExplicit || s.useSSLImplicit; }),
-                certificates.empty() && ssl != SSLOffer::none
-                    ? hint("There is none yet. Create or import one under SSL certificates.") : section({}),
+                hint(isOneNeeded ? "There is none yet. Create or import one under SSL certificates." : ""),
             }),
         }).when([ssl] { return ssl != SSLOffer::none; }),
         group("Anti-hammering", {

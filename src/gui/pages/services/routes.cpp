@@ -34,10 +34,12 @@ Row routeRows(QWidget* owner, SettingsNode& node, OutgoingRoute& r, const std::s
                     password("&Password", r.relayPass),
                 }),
             }),
-        }),
-        check(useSSL, r.useSsl).under({
-            check("Try impli&cit SSL port", r.useImplicitSsl).beside({number({}, r.implicitSslPort)}),
-            check("Only allo&w secure connections", r.requireSsl),
+            group("In both modes", {
+                check(useSSL, r.useSsl).under({
+                    check("Try impli&cit SSL port", r.useImplicitSsl).beside({number({}, r.implicitSslPort)}),
+                    check("Only allo&w secure connections", r.requireSsl),
+                }),
+            }),
         }),
         button("&Test outgoing route", testRoute),
     });

@@ -1,4 +1,3 @@
-#include <QMenu>
 #include <filesystem>
 
 #include "core/crypto/signatures.h"
@@ -10,7 +9,6 @@ namespace ovx {
 namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using testing::StartsWith;
 
 using ServicePages = SettingsSheetTest;
