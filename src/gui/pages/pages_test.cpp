@@ -260,6 +260,37 @@ TEST_F(CertificatesPage, DeleteTakesItsOwnKeyAndNoOther) {
 
 using ToolsPage = SettingsSheetTest;
 
+TEST_F(ToolsPage, EachButtonOpensItsTool) {
+    const std::pair<const char*, const char*> tools[] = {
+        {"A lookup", "A Lookup"},
+        {"MX lookup", "MX Lookup"},
+        {"TXT lookup", "TXT Lookup"},
+        {"PTR lookup", "PTR Lookup"},
+        {"What SMTP?", "What SMTP?"},
+        {"Test DNS", "Test DNS"},
+        {"DNS list", "Detect DNS List"},
+        {"Logged-in users", "Logged-in users"},
+        {"Blocked anti-hammering IP addresses", "Blocked anti-hammering IP addresses"},
+        {"Backup", "Orvex Mail Server backup tool"},
+        {"Export CSV", "Export users to CSV"},
+        {"Import CSV", "Import users from CSV"},
+        {"Clean up unused directories / files", "Directory / file cleanup tool"}};
+    for (const auto& [button, title] : tools) {
+        goTo("Tools");
+        person.press(button);
+        person.await(title);
+        person.awaitEnabled("Close");
+        person.press("Close");
+        awaitSheet();
+    }
+    person.press("Run setup wizard");
+    person.await("General");
+    person.key(Qt::Key_Escape);
+    person.answer("Close setup wizard", "Yes");
+    awaitSheet();
+    EXPECT_EQ(person.node(), "General");
+}
+
 TEST_F(ToolsPage, RestoreAndTransferNeedTheAccountsForThemselves) {
     for (const char* tool : {"Restore", "Transfer"}) {
         Accounts::Errors errors;

@@ -11,7 +11,10 @@ PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsLi
     : SettingsPage(node, toQt(node.caption())) {
     const auto marked = [](const QString& text, bool lacking) { return lacking ? text + " (Unavailable)" : text; };
     const std::vector<std::string> certificates = listCertificateNames(certificateFolder);
-    const bool isOneNeeded = certificates.empty() && ssl != SSLOffer::none;
+    const auto usesSSL = [&s] { return s.useSSLExplicit || s.useSSLImplicit; };
+    const auto advice = [usesSSL, hasNone = certificates.empty()] {
+        return hasNone && usesSSL() ? "There is none yet. Create or import one under SSL certificates." : "";
+    };
     setRows({
         check("&Enable service", s.enabled).master(),
         columns({
@@ -37,9 +40,8 @@ PageServiceListening::PageServiceListening(SettingsNode& node, ServiceSettingsLi
                     lines("SSL p&orts", s.sslPorts),
                 }),
             }, {
-                choice("&Certificate", s.sslCertificate, certificates)
-                    .when([&s] { return s.useSSLExplicit || s.useSSLImplicit; }),
-                hint(isOneNeeded ? "There is none yet. Create or import one under SSL certificates." : ""),
+                choice("&Certificate", s.sslCertificate, certificates).when(usesSSL),
+                status(advice),
             }),
         }).when([ssl] { return ssl != SSLOffer::none; }),
         group("Anti-hammering", {
