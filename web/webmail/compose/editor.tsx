@@ -97,7 +97,7 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
         });
         // While a picture is selected the editor swallows all keys, also those that it has no use for.
         function leavePicture({ key }: KeyboardEvent) {
-            if (/^(Arrow|Backspace|Delete)/.test(key) || !element.querySelector(resizeFrame)) return;
+            if (/^(ArrowUp|ArrowDown|Backspace|Delete)/.test(key) || !element.querySelector(resizeFrame)) return;
             element.click();
             made.focus();
         }
