@@ -17,7 +17,7 @@ JsonValue summaryToJson(const JobSummaryRow& row) {
     return JsonValue::Object{{"subset", row.subset}, {"sizeKB", row.sizeKB}, {"files", row.files}};
 }
 
-bool isStillWorking(const std::unique_ptr<StreamingJobRun>& job) { return job->ended() && !job->ended()->wait({}); }
+bool isStillWorking(const std::unique_ptr<StreamingJobRun>& job) { return job->ended() && !job->ended()->isSet(); }
 
 }  // namespace
 

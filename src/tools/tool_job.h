@@ -21,7 +21,7 @@ class ToolJob : public SingleThreadByPool {
 public:
     std::string getStatusText() const;
 
-    bool isRunning() const { return !ended_.wait({}); }
+    bool isRunning() const { return !ended_.isSet(); }
     // Set while no run goes on: whatever the last one has to tell stands then.
     const platform::WakeUp& ended() const { return ended_; }
     // Set when the text, a counter or the rows change, and at the end. For one watcher, who clears it and then reads.
