@@ -242,7 +242,7 @@ unsigned OutMail::queuedCount() const {
     return countQueued();
 }
 
-Result<unsigned> OutMail::deleteQueueContents() {
+OutMail::Emptied OutMail::deleteQueueContents() {
     constexpr std::string_view action = "Delete Queue Contents";
     const std::scoped_lock service(serviceLock_);
     const bool wasRunning = isInitialised();
@@ -262,11 +262,11 @@ Result<unsigned> OutMail::deleteQueueContents() {
         }
     }
     log().logResult(action, uintToString(files / 2) + " emails.", platform::Done(trouble));
-    const Result<unsigned> deleted = trouble ? Result<unsigned>(Status(MessageId::accessFailed, trouble)) : files / 2;
+    const Emptied deleted{files / 2, statusOf(trouble, MessageId::accessFailed)};
     if (!wasRunning) return deleted;
     if (const Status started = startWork(); !started) {
         log().logError(action, "Re-initialised.", started);
-        return started;
+        return {deleted.messages, started};
     }
     log().logResult(action, "Re-initialised.", true);
     return deleted;

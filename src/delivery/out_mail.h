@@ -48,8 +48,12 @@ public:
     std::vector<OutMailReturn> takeReturns();
     void finishReturn(OutMailReturn done, bool isSafe);
 
-    // Empties the folder, also of what waits for a person. Answers how many messages that were.
-    [[nodiscard]] Result<unsigned> deleteQueueContents();
+    // Empties the folder, also of what waits for a person.
+    struct Emptied {
+        unsigned messages = 0;  // that are gone, also after a failure
+        Status status;
+    };
+    [[nodiscard]] Emptied deleteQueueContents();
 
     void applyFailureLogSettings(unsigned cacheKB, unsigned maxSizeKB, LogFile::Level level,
                                  std::uint32_t savedFileNumber);

@@ -185,9 +185,9 @@ TEST_F(OutMailTest, DeletesItsContents) {
     nextHop.answer("x@far.org", "450 Not now");
     for (int i = 0; i < 3; ++i) ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
     EXPECT_TRUE(hasTried(3));
-    const auto count = outMail.deleteQueueContents();
-    ASSERT_TRUE(count);
-    EXPECT_EQ(*count, 3u);
+    const auto emptied = outMail.deleteQueueContents();
+    ASSERT_TRUE(emptied.status);
+    EXPECT_EQ(emptied.messages, 3u);
     EXPECT_TRUE(listQueue().empty());
     EXPECT_EQ(outMail.queuedCount(), 0u);
     EXPECT_TRUE(outMail.isInitialised());

@@ -222,7 +222,7 @@ TEST_F(SorterTest, MailWaitsForAQueueThatCannotBeRead) {
     {
         const UnreachableFolder away(config() + "outmail");
         start();
-        EXPECT_FALSE(outMail.deleteQueueContents());
+        EXPECT_FALSE(outMail.deleteQueueContents().status);
     }
     EXPECT_TRUE(containsText(logOf("outmail"), "Action=[Load Queue Contents], Details=[too many levels"));
     EXPECT_TRUE(isQuietLater());

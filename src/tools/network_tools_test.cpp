@@ -126,7 +126,7 @@ TEST_F(NetworkToolsTest, TheRouteTestSaysWhatADeliveryFinds) {
         EXPECT_EQ(remote.takeMails().empty(), !finding.empty());
         delivered.resize(said.size());
         EXPECT_EQ(said, delivered);
-        ASSERT_TRUE(sending.deleteQueueContents());
+        ASSERT_TRUE(sending.deleteQueueContents().status);
     }
 }
 

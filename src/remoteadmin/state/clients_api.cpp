@@ -43,10 +43,10 @@ BaseVM postBlockedIPsDownload(RAApi& api) {
 }
 
 BaseVM postClearQueue(RAApi& api) {
-    const Result<unsigned> deleted = api.server().deleteOutgoingQueue();
-    api.logOutcome("Clear Outgoing Email Queue", deleted ? uintToString(*deleted) + " emails." : "", deleted.status());
-    BaseVM reply = makeResponseOf("deleteCount", deleted ? *deleted : 0);
-    if (!deleted) reply.errors.emplace_back("errorClearQueueFailed");
+    const auto [messages, status] = api.server().deleteOutgoingQueue();
+    api.logOutcome("Clear Outgoing Email Queue", status ? uintToString(messages) + " emails." : "", status);
+    BaseVM reply = makeResponseOf("deleteCount", messages);
+    if (!status) reply.errors.emplace_back("errorClearQueueFailed");
     return reply;
 }
 

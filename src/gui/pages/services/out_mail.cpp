@@ -53,12 +53,12 @@ private:
     void clearQueue() {
         constexpr std::string_view caption = "Clear outgoing email queue";
         if (!confirm(this, caption, "Are you sure you want to delete all mail in the outgoing email queue?")) return;
-        Result<unsigned> deleted = 0u;
+        OutMail::Emptied deleted;
         runBeside([&] { deleted = node.server().deleteOutgoingQueue(); });
-        if (!deleted) return node.sheet().showMessageCode(deleted.status(), caption);
+        if (!deleted.status) return node.sheet().showMessageCode(deleted.status, caption);
         inform(this, caption,
-               "The Outgoing Email Queue has been cleared.\r\n\r\n" + std::to_string(*deleted) +
-                   (*deleted == 1 ? " email was deleted." : " emails were deleted."));
+               "The Outgoing Email Queue has been cleared.\r\n\r\n" + std::to_string(deleted.messages) +
+                   (deleted.messages == 1 ? " email was deleted." : " emails were deleted."));
     }
 };
 
