@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QScopeGuard>
+#include <QSocketNotifier>
 #include <future>
 
 #include "core/jobs/program_runner.h"
@@ -91,8 +92,11 @@ void runBeside(const std::function<void()>& work) {
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard(&QApplication::restoreOverrideCursor);
     QEventLoop loop;
+    platform::WakeUp ended;
+    QSocketNotifier notifier(ended.descriptor(), QSocketNotifier::Read);
+    QObject::connect(&notifier, &QSocketNotifier::activated, &loop, &QEventLoop::quit);
     auto done = std::async(std::launch::async, [&] {
-        const auto wake = qScopeGuard([&] { QMetaObject::invokeMethod(&loop, "quit", Qt::QueuedConnection); });
+        const auto wake = qScopeGuard([&] { ended.set(); });
         work();
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);

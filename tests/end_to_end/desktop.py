@@ -25,6 +25,8 @@ class Display:
         self.environment = {key: value for key, value in os.environ.items() if not key.startswith(("QT_", "XDG_", "DBUS_"))}
         self.environment |= {"DISPLAY": name, "QT_LOGGING_RULES": "*.warning=false",
                              "DBUS_SESSION_BUS_ADDRESS": "disabled:"}  # or the tester's own tray would be found
+        # Sanitizers misjudge the threads and leftovers of the desktop's libraries; the windows' own tests have them on.
+        self.environment |= {"LSAN_OPTIONS": "detect_leaks=0", "TSAN_OPTIONS": "report_bugs=0"}
         return self
 
     def __exit__(self, *_):

@@ -10,17 +10,21 @@
 #include <QLineEdit>
 #include <QMetaProperty>
 #include <QPlainTextEdit>
+#include <QSocketNotifier>
 #include <QTabWidget>
 #include <QTemporaryFile>
 #include <QTreeWidget>
 #include <atomic>
 #include <clocale>
 #include <future>
+#include <mutex>
 #include <stdexcept>
 #include <thread>
+#include <utility>
 
 #include "gui/list_ctrl_ex.h"
 #include "gui/windows.h"
+#include "platform/wake_up.h"
 #include "testing/test_waiting.h"
 namespace ovx {
 
@@ -45,25 +49,39 @@ public:
             screen.remove();
             std::setlocale(LC_ALL, "C");
             QApplication::setQuitOnLastWindowClosed(false);
+            QSocketNotifier notifier(posted_.descriptor(), QSocketNotifier::Read);
+            QObject::connect(&notifier, &QSocketNotifier::activated, takePosted);
             for (++rounds_; !isEnding_; ++rounds_) QApplication::exec();
         });
         waitUntil([] { return rounds_ > 0; });
     }
+    // Qt's own queue would do, but the thread sanitizer cannot see its locks.
+    static void post(std::function<void()> work) {
+        const std::scoped_lock hold(lock_);
+        queue_.push_back(std::move(work));
+        posted_.set();
+    }
     // As at the program's end.
     static void closeAll() {
         const int before = rounds_;
-        QMetaObject::invokeMethod(
-            qApp, [] { QCoreApplication::exit(); }, Qt::QueuedConnection);
+        post([] { QCoreApplication::exit(); });
         waitUntil([&] { return rounds_ > before; });
     }
 
 private:
+    static void takePosted() {
+        const std::scoped_lock hold(lock_);
+        posted_.clear();
+        for (auto& work : std::exchange(queue_, {})) QMetaObject::invokeMethod(qApp, work, Qt::QueuedConnection);
+    }
     void TearDown() override {
         if (!thread_.joinable()) return;
-        QMetaObject::invokeMethod(
-            qApp, [] { isEnding_ = true, QCoreApplication::exit(); }, Qt::QueuedConnection);
+        post([] { isEnding_ = true, QCoreApplication::exit(); });
         thread_.join();
     }
+    static inline std::mutex lock_;  // guards the next two
+    static inline std::vector<std::function<void()>> queue_;
+    static inline platform::WakeUp posted_;
     static inline std::thread thread_;
     static inline std::atomic<int> rounds_{0};
     static inline bool isEnding_ = false;
@@ -89,7 +107,7 @@ public:
     // Both run it on the windows' thread. The first returns when it has ended or waits in a window.
     void open(std::function<void()> run) {
         ask([] {});
-        QMetaObject::invokeMethod(qApp, std::move(run), Qt::QueuedConnection);
+        WindowThread::post(std::move(run));
         for (int posted = 0; posted < 3; ++posted) ask([] {});  // what it posted, and what that posted
     }
     template <class Function>
@@ -243,7 +261,7 @@ private:
             if (isIdle) work();
             done->set_value(isIdle);
         };
-        QMetaObject::invokeMethod(qApp, attempt, Qt::QueuedConnection);
+        WindowThread::post(attempt);
         return answer.get();
     }
     static bool isCalled(const QWidget& widget, const QString& own, const QString& wanted) {
