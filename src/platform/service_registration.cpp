@@ -45,6 +45,11 @@ std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& se
     std::string filled = "# " + service.description + '\n' + std::string(unit);
     setUnitValue(filled, "Description", escapeForUnit(service.displayName));
     setUnitValue(filled, "ExecStart", escapeForUnit(command));
+    // Whoever installs it runs the server as root, and goes on storing mail that the service's user could not read.
+    const std::string folder = command.substr(0, command.rfind('/', command.find('"', 1))) + '"';
+    if (const auto start = filled.find("\nExecStart="); start != filled.npos)
+        filled.insert(start, "\nExecStartPre=+chown -R --from=root orvexmail: " + escapeForUnit(folder) +
+                                 "\nTimeoutStartSec=infinity");
     return filled;
 }
 
@@ -57,7 +62,9 @@ bool installService(const ServiceRegistration& service) {
         !giveFolderToService())
         return false;
     if (!replaceFile(unitPath(service.name), fillServiceUnit(*unit, service))) return false;
-    return run({"systemctl", "daemon-reload"}) && run({"systemctl", "enable", unitName(service.name)});
+    if (run({"systemctl", "daemon-reload"}) && run({"systemctl", "enable", unitName(service.name)})) return true;
+    (void)deleteService(service.name);  // or it would count as installed, and never start
+    return false;
 }
 bool isServiceInstalled(std::string_view name) { return canRegisterServices() && fileExists(unitPath(name)); }
 bool isServiceRunning(std::string_view name) {

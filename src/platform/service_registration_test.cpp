@@ -11,6 +11,7 @@ TEST(ServiceRegistration, FillsTheUnitWithTheServicesOwnValues) {
     ServiceRegistration service{"NAME", "Mail 100%", "Serves mail.", "\\opt\\my mail\\ovxloader", "-service"};
     EXPECT_EQ(fillServiceUnit(unit, service),
               "# Serves mail.\n[Unit]\nDescription=Mail 100%%\n[Service]\nUser=mail\n"
+              "ExecStartPre=+chown -R --from=root orvexmail: \"/opt/my mail\"\nTimeoutStartSec=infinity\n"
               "ExecStart=\"/opt/my mail/ovxloader\" -service\n");
     service = {"NAME", "Mail", "Serves mail.", "\"/opt/mail/ovxloader\"", ""};
     EXPECT_TRUE(fillServiceUnit(unit, service).ends_with("ExecStart=\"/opt/mail/ovxloader\"\n"));
