@@ -13,6 +13,7 @@ using namespace form;
 // clang-format off
 struct PageGeneral : SettingsPage {
     PageGeneral(SettingsNode& node, MailServerSettings& s, bool& runsAsService) : SettingsPage(node, "General") {
+        const bool canRegister = platform::canRegisterServices();
         setRows({
             group("Server", {
                 text("&Primary domain",      s.primaryDomain),
@@ -37,7 +38,9 @@ struct PageGeneral : SettingsPage {
                     check("&Hide on load",       s.startupAutoHide),
                     check("&Run as a system service (load automatically)", runsAsService).under({
                         number("Start &delay (seconds)", s.serviceStartDelaySecs),
-                    }).when([can = platform::canRegisterServices()] { return can; }),
+                    }).when([=] { return canRegister; }),
+                    hint(canRegister ? "This needs root, and gives the program folder to the service's user."
+                                     : "A system service needs systemd."),
                 }),
             }),
         });

@@ -1,3 +1,5 @@
+#include <QComboBox>
+
 #include "gui/pages/nodes.h"
 #include "gui/pages/record_node.h"
 namespace ovx {
@@ -30,6 +32,10 @@ struct PageLogging : SettingsPage {
             }),
             group("Activity logging", {activityColumns(s.categories)}),
         });
+        for (QComboBox* level : findChildren<QComboBox*>()) {  // all alike, and the longest text whole
+            level->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+            level->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+        }
     }
 };
 // clang-format on

@@ -1,3 +1,5 @@
+#include <QPushButton>
+
 #include "gui/pages/nodes.h"
 #include "gui/pages/settings_page.h"
 #include "gui/tools/tool_dialogs.h"
@@ -54,11 +56,20 @@ public:
                     {group("Setup wizard", {button("Run setup wi&zard", [this] { setUp(); })})}),
         });
         // clang-format on
+        makeAlike({"Transfer", "&Backup", "&Restore", "E&xport CSV", "Imp&ort CSV"});
+        makeAlike({"Configuration &report", "Logged-in users"});
     }
 
 private:
     using Tool = void (*)(QWidget* owner, MailSystem& system);
 
+    void makeAlike(const QStringList& texts) {  // buttons that stand one above the other
+        auto buttons = findChildren<QPushButton*>();
+        buttons.removeIf([&](const QPushButton* each) { return !texts.contains(each->text()); });
+        int widest = 0;
+        for (const QPushButton* each : buttons) widest = std::max(widest, each->minimumWidth());
+        for (QPushButton* each : buttons) each->setMinimumWidth(widest);
+    }
     Row tool(const QString& text, Tool run) {
         return button(text, [this, run] { run(this, node.system()); });
     }

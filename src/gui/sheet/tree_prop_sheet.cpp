@@ -129,7 +129,9 @@ void CTreePropSheet::showContextMenu(const QPoint& place) {
                 if (current_->pages()[i]->caption == command.page) tabs_->setCurrentIndex(i);
             current_->pages()[tabs_->currentIndex()]->perform(command.run);
         };
-        menu.addAction(command.text, run)->setEnabled(command.enabled);
+        QAction* entry = menu.addAction(command.text, run);
+        entry->setEnabled(command.enabled);
+        entry->setSeparator(command.text.isEmpty());
     }
     menu.exec(tree_->viewport()->mapToGlobal(place));
 }

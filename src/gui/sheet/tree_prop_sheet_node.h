@@ -32,7 +32,7 @@ public:
     using Children = std::vector<std::unique_ptr<CTreePropSheetNode>>;
     using Names = std::vector<std::string>;
     struct MenuCommand {
-        QString text;
+        QString text;  // none: a line between the others
         QString page;  // its caption: it comes into sight, and the action runs like one of its buttons
         form::Action run;
         bool enabled = true;

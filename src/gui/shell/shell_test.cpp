@@ -1,5 +1,4 @@
 #include <QMenu>
-#include <QScopeGuard>
 #include <map>
 
 #include "core/text/strings.h"
@@ -96,10 +95,7 @@ TEST_F(Shell, RestsWhileTheSheetIsOpen) {
 }
 
 TEST_F(Shell, AccountsLeadToRemoteAdminWhileThatIsOn) {
-    writeProgram("xdg-open", "printf %s \"$1\" > opened");
-    const QByteArray programs = qgetenv("PATH");
-    qputenv("PATH", ".:" + programs);
-    const auto restore = qScopeGuard([&] { qputenv("PATH", programs); });
+    const auto noting = noteWhatIsOpened();
     giveAdministrator();
     start();
     open(false);

@@ -1,6 +1,7 @@
 #pragma once
 #include <gmock/gmock.h>
 
+#include <QScopeGuard>
 #include <filesystem>
 
 #include "remoteadmin/ra_server.h"
@@ -19,6 +20,13 @@ struct Desk : TestInstallation, testing::Test {
     // In place of the file dialog: somebody who picks this at once. Its order is kept in the file "order".
     static void browseAnswers(const std::string& path) {
         writeProgram("browse", "printf %s \"${1%@*}\" > order; printf '%s\\r\\n' '" + path + "' > \"${1##*@}\"");
+    }
+    // While the result lives, what is to be opened on the desktop is named in the file "opened".
+    [[nodiscard]] static auto noteWhatIsOpened() {
+        writeProgram("xdg-open", "printf %s \"$1\" > opened");
+        const QByteArray programs = qgetenv("PATH");
+        qputenv("PATH", ".:" + programs);
+        return qScopeGuard([=] { qputenv("PATH", programs); });
     }
     template <class Record, class Change>
     void change(Change&& make) {

@@ -1,6 +1,8 @@
 #pragma once
 #include <gmock/gmock.h>
 
+#include <QMenu>
+#include <QRegularExpression>
 #include <string>
 
 #include "core/crypto/certificate_files.h"
@@ -54,6 +56,34 @@ struct SettingsSheetTest : Desk {
     void awaitSheet() {  // which may be closing, to be opened again
         person.open([] {});
         EXPECT_TRUE(waitUntil([this] { return !person.title().empty(); }));
+    }
+
+    // The context menu of a list, or without one that of the selected node, as "Add||(Edit)": a line divides, and what
+    // is grey stands in brackets. It stays open until he chooses.
+    std::string openMenu(const std::string& list = {}) {
+        person.open([list] {
+            if (!list.empty()) return Person::find<ListCtrlEx>(list).customContextMenuRequested({});
+            auto& tree = *Person::window().findChild<QTreeWidget*>();
+            tree.customContextMenuRequested(tree.visualItemRect(tree.currentItem()).center());
+        });
+        return person.ask([] {
+            QStringList texts;
+            for (const QAction* entry : menu().actions())
+                texts << QString(entry->isEnabled() ? "%1" : "(%1)").arg(withoutAltKey(entry->text()));
+            return texts.join('|').remove(QRegularExpression("^\\|+|\\|+$")).toStdString();
+        });
+    }
+    void choose(const std::string& wanted) {
+        person.open([wanted] {
+            for (QAction* entry : menu().actions())
+                if (withoutAltKey(entry->text()) == toQt(wanted)) menu().setActiveAction(entry);
+            QKeyEvent key(QEvent::KeyPress, wanted.empty() ? Qt::Key_Escape : Qt::Key_Return, Qt::NoModifier);
+            QApplication::sendEvent(&menu(), &key);
+        });
+    }
+    static QMenu& menu() {
+        if (auto* open = qobject_cast<QMenu*>(QApplication::activePopupWidget())) return *open;
+        throw std::runtime_error("no menu");
     }
 
     Person person;

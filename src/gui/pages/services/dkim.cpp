@@ -1,3 +1,6 @@
+#include <QFontDatabase>
+#include <QPlainTextEdit>
+
 #include "address/address_rules.h"
 #include "gui/pages/domain_entry_list.h"
 #include "gui/pages/services/out_mail_pages.h"
@@ -27,6 +30,9 @@ public:
             }).when([&entry] { return entry.enabled; }),
         }, 40, 30);
         // clang-format on
+        auto* value = findChild<QPlainTextEdit*>();  // one line, which must not look like several
+        value->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+        value->setWordWrapMode(QTextOption::WrapAnywhere);
     }
 
 private:

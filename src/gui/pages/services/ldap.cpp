@@ -107,6 +107,7 @@ public:
 
     std::vector<MenuCommand> buildContextMenu() override {
         return {{"&Add database", databases_->caption, [this] { databases_->add(); }, !isDisabled()},
+                {},
                 {"&Compile all", databases_->caption, [this] { databases_->compileAll(); }, !isDisabled()}};
     }
 

@@ -77,7 +77,7 @@ private:
         }
         results_->addItems(rows);
         percent_ = 100;
-        summary_ = wasStopped ? "Stopped." : "Completed.";
+        summary_ = progress_.statusText = wasStopped ? "Stopped." : "Completed.";
         showState();
         inform(this, caption, outcomeText("Compile completed.", wasStopped, failures));
     }
