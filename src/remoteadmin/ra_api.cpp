@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/files/paths.h"
 #include "server/mail_system.h"
 namespace ovx {
 
@@ -60,6 +61,10 @@ BaseVM RAApi::sendNotFound() const {
 BaseVM RAApi::sendHandedFile() const {
     const std::string file = query("path");
     return file.empty() || session_.files.send(path(), file, call_->reply) ? BaseVM() : sendNotFound();
+}
+
+bool liesInTempFolder(std::string_view path) {
+    return platform::realPath(path).starts_with(ensureTrailingBackslash(platform::realPath(httpTempFolder)));
 }
 
 // --- Replies ---

@@ -92,6 +92,9 @@ private:
 
 inline BaseVM getHandedFile(RAApi& api) { return api.sendHandedFile(); }  // the GET of a path that hands out files
 
+// What a session makes there goes with it, also under a name that its administrator chose.
+bool liesInTempFolder(std::string_view path);
+
 // --- Replies ---
 BaseVM makeResponse(JsonValue::Object data);                   // makeResponse({{"name", name}, {"count", 3}})
 BaseVM makeResponseWith(JsonValue data);                       // what a field table wrote

@@ -124,7 +124,11 @@ TEST_F(AdminAccountsTest, ExportsUsersAndServesThatFileAlone) {
         EXPECT_EQ(admin.get("exportuserscsv", {{"path", own}}).status, 404);
     }
     EXPECT_EQ(changedSince(before), "");
+    EXPECT_EQ(exportTo("temp/users.csv").error(), "");
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(admin.get("exportuserscsv", {{"path", "temp/users.csv"}}).body, HasSubstr("ann@a.com"));
     admin.get("logout");
+    EXPECT_TRUE(waitUntil(isTempEmpty));
     EXPECT_TRUE(platform::fileExists("users.csv"));
 }
 

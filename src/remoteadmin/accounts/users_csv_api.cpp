@@ -138,7 +138,8 @@ BaseVM postExportUsersCSV(RAApi& api) {
     }
     if (!runsToItsEnd(*tool, api)) return fail(stopped);
     if (tool->getLineCount() > 0) return fail(tool->getLine(0).cause);
-    api.session().files.add(api.path(), path, HandedFiles::Life::lasting);
+    using enum HandedFiles::Life;
+    api.session().files.add(api.path(), path, liesInTempFolder(path) ? session : lasting);
     api.log().logResult(exporting, path, true);
     return makeResponseOf("filePath", path);
 }

@@ -65,10 +65,6 @@ BaseVM startOnArchive(RAApi& api, const JobKind& kind, Summary summary, Start&& 
     return startBackupTool(api, kind, path, summary, [&](auto& tool) { return start(tool, path); });
 }
 
-bool liesInTempFolder(std::string_view path) {
-    return platform::realPath(path).starts_with(ensureTrailingBackslash(platform::realPath(httpTempFolder)));
-}
-
 }  // namespace
 
 BaseVM postBackupEstimate(RAApi& api) {
