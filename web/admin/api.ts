@@ -9,6 +9,9 @@ export const api = new Api("admin.session", errors);
 /** A record of the server. The table of its form says which keys it has, and of what kind they are. */
 export type Values = Record<string, any>;
 
+export const pick = (values: Values, keys: string[]): Values =>
+    Object.fromEntries(keys.map((key) => [key, values[key]]));
+
 /** Stands for a stored password, and keeps it when it is posted back. */
 export const passwordMask = "**********";
 /** Stands for the administrator's address in a list of addresses. */
@@ -33,11 +36,14 @@ export async function store(name: string, values: Values): Promise<SaveReply> {
     for (;;) {
         const reply = (await api.post<SaveReply | null>(name, asFields(values))) ?? {};
         if (!reply.locked) return reply;
-        const text = "Accounts are currently being edited by another administrator.";
+        const text = "Another administrator or a tool is working on the accounts just now.";
         if (!(await confirm({ title: "Nothing was stored", text, action: "Try again" })))
             throw new Problem(`Nothing was stored. ${text}`);
     }
 }
+
+/** A path for a file that is only made to be downloaded: it goes with the session. */
+export const temporary = (name: string) => `temp/${name}`;
 
 /** Has the server write a file, and hands that to the browser. */
 export async function download(name: string, fileName: string, values: Values = {}) {

@@ -1,21 +1,22 @@
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Button } from "../common/controls";
 import { FormFields, useForm } from "../common/form";
 import { classes } from "../common/format";
 import { Icon } from "../common/icons";
-import { newPassword, text, word } from "../common/kinds";
+import { text, word } from "../common/kinds";
 import { Loaded, useLoad } from "../common/load";
 import { navigate, useLeaveGuard } from "../common/router";
 import { Page } from "../common/shell";
-import { storeAccounts } from "./accounts/account_pages";
-import { type Values, api } from "./api";
-import { pick } from "./forms/entries";
-import { domainName } from "./forms/kinds";
+import { storeAccounts } from "./accounts/accounts";
+import { type Values, api, pick } from "./api";
+import { domainName, secret } from "./forms/kinds";
 import { known, learn } from "./forms/known";
 import { type Rows, field, flag, half, needed, rows, switched } from "./forms/rows";
+import { purposes } from "./purposes";
 import { identityRows } from "./server/general";
-import { methodRow, newRoute, relayRows } from "./services/route";
-import { reinitialise, storeSettings } from "./status/server_state";
+import { methodRow, newRoute, relayRows, sslRow } from "./services/route";
+import { reinitialise } from "./status/reinitialise";
+import { storeSettings } from "./status/server_state";
 
 interface Step {
     name: string;
@@ -40,18 +41,18 @@ const steps: Step[] = [
     },
     {
         name: "Services",
-        title: "What shall it offer?",
+        title: "Which services should it offer?",
         intro: "SMTP, outgoing email and one way to read are all that a mail server needs.",
         table: rows(
             switched(
-                flag("useSMTP", "SMTP", "Receive incoming email and securely relay outbound email."),
+                flag("useSMTP", "SMTP", purposes.smtp),
                 flag("useSMTPAuth", "SMTP authentication", "Without it anybody may send through this server."),
             ),
-            flag("useOutMail", "Outgoing email", "Route email to external email servers."),
-            flag("useIMAP4", "IMAP4", "Advanced synchronised access to email."),
-            flag("usePOP3", "POP3", "Simple access to email."),
-            flag("useWebMail", "WebMail", "Email and account access via a web browser."),
-            flag("useLDAP", "LDAP", "Easy distribution of address book contacts."),
+            flag("useOutMail", "Outgoing email", purposes.outMail),
+            flag("useIMAP4", "IMAP4", purposes.imap4),
+            flag("usePOP3", "POP3", purposes.pop3),
+            flag("useWebMail", "WebMail", purposes.webmail),
+            flag("useLDAP", "LDAP", purposes.ldap),
             flag("useRemoteAdmin", "Remote Admin", "These pages. Switched off, they are gone after the last step."),
         ),
         load: () => api.get("wizardservices"),
@@ -75,7 +76,7 @@ const steps: Step[] = [
         intro: "The user logs in with this name and password, in WebMail and in any mail program.",
         table: rows(
             needed(half("user", "Name", word, "What stands before the “@”.")),
-            needed(half("password", "Password", newPassword)),
+            needed(half("password", "Password", secret)),
             half("firstName", "First name", text),
             half("surname", "Surname", text),
         ),
@@ -105,7 +106,7 @@ const steps: Step[] = [
         table: rows(
             methodRow,
             relayRows,
-            flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it."),
+            sslRow,
             switched(
                 flag(
                     "useStaticRoute",
@@ -153,6 +154,8 @@ function StepForm({ at, earlier, go, initial }: StepProps & { initial: Values })
     const step = steps[at]!;
     const form = useForm(step.table, initial);
     useLeaveGuard(form.changed);
+    const element = useRef<HTMLFormElement>(null);
+    useLayoutEffect(() => element.current!.querySelector<HTMLElement>("input, select, .primary")!.focus(), []);
     const isLast = at === steps.length - 1;
     function submit(event: Event) {
         event.preventDefault();
@@ -162,7 +165,7 @@ function StepForm({ at, earlier, go, initial }: StepProps & { initial: Values })
         });
     }
     return (
-        <form class="card" noValidate onSubmit={submit}>
+        <form ref={element} class="card" noValidate onSubmit={submit}>
             <h2>{step.title}</h2>
             <p class="hint">{step.intro}</p>
             <FormFields form={form} />

@@ -15,6 +15,7 @@ export interface ButtonProps {
     disabled?: boolean;
     busy?: boolean;
     pressed?: boolean;
+    opensMenu?: boolean;
     autofocus?: boolean;
     /** While a promise that it answers is open the button shows a wait; a failure is told to the person. */
     onClick?: (event: JSX.TargetedMouseEvent<HTMLButtonElement>) => unknown;
@@ -39,12 +40,14 @@ export function Button({ label, icon, iconOnly, look, submit, onClick, ...props 
             aria-label={iconOnly ? label : undefined}
             aria-busy={busy || undefined}
             aria-pressed={props.pressed}
+            aria-haspopup={props.opensMenu ? "menu" : undefined}
             disabled={props.disabled}
             autofocus={props.autofocus}
             onClick={click}
         >
             {icon && <Icon name={icon} />}
             {!iconOnly && <span>{label}</span>}
+            {props.opensMenu && !icon && <Icon name="chevronDown" />}
         </button>
     );
 }

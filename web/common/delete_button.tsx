@@ -1,5 +1,5 @@
 import { Button } from "./controls";
-import { confirm } from "./dialog";
+import { confirm, rescueFocus } from "./dialog";
 import { counted } from "./format";
 import { tell } from "./messages";
 
@@ -19,6 +19,7 @@ export function DeleteButton({ noun, plural, names, warning = "This cannot be un
         const what = names.length === 1 ? `the ${noun} “${names[0]}”` : counted(names.length, noun, plural);
         if (!(await confirm({ title: `Delete ${what}?`, text: warning, action: "Delete", danger: true }))) return;
         await remove().finally(reload);
+        requestAnimationFrame(rescueFocus); // this button goes with the selection
         tell(`${counted(names.length, noun, plural)} deleted.`);
     }
     return <Button label="Delete" icon="trash" onClick={ask} />;

@@ -5,6 +5,11 @@ import { classes } from "./format";
 
 const closers = new Set<() => void>();
 
+/** Where the focused control has gone, the keyboard goes on in the page and not at its very beginning. */
+export function rescueFocus() {
+    if (document.activeElement === document.body) document.querySelector("main")?.focus({ preventScroll: true });
+}
+
 /** Shows what `draw` makes above the page, until it calls `close`. Answers what that was given. */
 export function openDialog<T = void>(draw: (close: (result?: T) => void) => ComponentChildren): Promise<T | undefined> {
     return new Promise((resolve) => {
@@ -13,6 +18,7 @@ export function openDialog<T = void>(draw: (close: (result?: T) => void) => Comp
             closers.delete(close);
             render(null, host);
             host.remove();
+            rescueFocus();
             resolve(result);
         }
         closers.add(close);

@@ -159,11 +159,12 @@ export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> 
     };
 }
 
-function FieldRow<V>({ form, field }: { form: Form<V>; field: Field<V> }) {
+function FieldRow<V>({ form, field, heading }: { form: Form<V>; field: Field<V>; heading?: string }) {
     const id = useUniqueId();
     const { key, label, kind, hint } = field;
     const error = form.errors[key];
     const disabled = !isEnabled(field, form.values);
+    const isNamedAlready = field.beside || (label === heading && !kind.inline && !field.half);
     const notes = classes(error && `${id}-error`, hint && `${id}-hint`) || undefined;
     return (
         <div
@@ -176,7 +177,7 @@ function FieldRow<V>({ form, field }: { form: Form<V>; field: Field<V> }) {
             )}
             aria-disabled={disabled || undefined}
         >
-            <label for={id} class={field.beside ? "unseen" : undefined}>
+            <label for={id} class={isNamedAlready ? "unseen" : undefined}>
                 {label}
             </label>
             <kind.Control
@@ -221,13 +222,31 @@ export function FormFields<V>({ form }: { form: Form<V> }) {
                     )}
                     {rows.map((row) =>
                         "key" in row ? (
-                            <FieldRow key={row.key} form={form} field={row} />
+                            <FieldRow key={row.key} form={form} field={row} heading={heading?.heading} />
                         ) : (
                             <div key={form.table.indexOf(row)}>{row.draw(form)}</div>
                         ),
                     )}
                 </section>
             ))}
+        </div>
+    );
+}
+
+/** At the foot of a page's form. */
+export function FormButtons<V>({ form, action = "Save" }: { form: Form<V>; action?: string }) {
+    const element = useRef<HTMLDivElement>(null);
+    function undo() {
+        element.current!.querySelector("button")!.focus();
+        form.reset();
+    }
+    return (
+        <div ref={element} class="form-buttons">
+            <Button label={action} look="primary" submit busy={form.busy} />
+            {form.changed && <Button label="Undo changes" look="quiet" onClick={undo} />}
+            <span class="hint" role="status">
+                {form.changed && "Not saved yet"}
+            </span>
         </div>
     );
 }
@@ -254,13 +273,7 @@ export function FormPage<V extends object>(props: FormPageProps<V>) {
     );
 }
 
-function PageForm<V extends object>({
-    table,
-    initial,
-    load,
-    save,
-    action = "Save",
-}: FormPageProps<V> & { initial: V }) {
+function PageForm<V extends object>({ table, initial, load, save, action }: FormPageProps<V> & { initial: V }) {
     const form = useForm(table, initial);
     useLeaveGuard(form.changed);
     function submit(event: Event) {
@@ -274,10 +287,7 @@ function PageForm<V extends object>({
     return (
         <form class="page-form" noValidate onSubmit={submit}>
             <FormFields form={form} />
-            <div class="form-buttons">
-                <Button label={action} look="primary" submit busy={form.busy} />
-                {form.changed && <Button label="Undo changes" look="quiet" onClick={() => form.reset()} />}
-            </div>
+            <FormButtons form={form} action={action} />
         </form>
     );
 }
@@ -292,6 +302,8 @@ export interface FormDialogOptions<V> {
     action?: string;
     wide?: boolean;
     danger?: boolean;
+    /** It asks only a click or two, which may be lost without a question. */
+    slight?: boolean;
 }
 
 /** Asks for values in a dialog. Answers them once they are saved, or nothing when it is cancelled. */
@@ -308,11 +320,13 @@ function FormDialog<V extends object>({
     action = "Save",
     wide,
     danger,
+    slight,
     close,
 }: FormDialogOptions<V> & { close: (values?: V) => void }) {
     const form = useForm(table, values);
-    useLeaveGuard(form.changed);
-    const cancel = async () => (!form.changed || (await confirmDiscard())) && close();
+    const guarded = form.changed && !slight;
+    useLeaveGuard(guarded);
+    const cancel = async () => (!guarded || (await confirmDiscard())) && close();
     const submit = () =>
         form.submit(async (values) => {
             await save?.(values);

@@ -12,6 +12,13 @@ export function formatSize(bytes: number): string {
     return `${size.toLocaleString("en", { maximumFractionDigits: size < 10 && power > 1 ? 1 : 0 })} ${units[power - 1]}`;
 }
 
+/** In the largest unit that it fills: "90 seconds" become "1.5 minutes". */
+export function formatDuration(seconds: number): string {
+    const units = Object.entries({ day: 86_400, hour: 3600, minute: 60 });
+    const [name, length] = units.find(([, length]) => seconds >= length) ?? ["second", 1];
+    return counted(Math.round((10 * seconds) / length) / 10, name);
+}
+
 const serverDate = /^(\w{3}), (\d+) (\w{3}) (\d{4}) (\d\d:\d\d)/;
 
 /** "Mon, 05 Feb 2024 09:03:07" as "Mon, 5 Feb 2024, 09:03". It stays the server's time, whose zone is not told. */

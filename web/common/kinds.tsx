@@ -1,7 +1,7 @@
 import type { JSX } from "preact";
 import { pickFiles } from "./files";
 import type { Kind } from "./form";
-import { formatNumber, formatSize } from "./format";
+import { formatDuration, formatNumber, formatSize } from "./format";
 
 // The kinds of form fields.
 
@@ -51,7 +51,7 @@ export function multiline({ rows = 6, code = false, placeholder = "" } = {}): Ki
         Control: ({ value, onChange, input }) => (
             <textarea
                 {...input}
-                rows={rows}
+                rows={Math.max(rows, Math.min(value.split("\n").length + 1, 14))}
                 class={code ? "code" : undefined}
                 spellcheck={!code}
                 placeholder={placeholder}
@@ -60,6 +60,13 @@ export function multiline({ rows = 6, code = false, placeholder = "" } = {}): Ki
             />
         ),
     };
+}
+
+/** A large number of small units as people say it: 1440 minutes are "1 day". */
+function inLargerUnits(value: number, unit: string): string | undefined {
+    if (unit === "KB") return value >= 1024 ? formatSize(value * 1024) : undefined;
+    const seconds = value * ({ seconds: 1, minutes: 60 }[unit] ?? 0);
+    return value >= 60 && seconds > 0 ? formatDuration(seconds) : undefined;
 }
 
 /** A whole number. */
@@ -76,6 +83,7 @@ export function number({ unit = "", min = 0, max = 2 ** 32 - 1 } = {}): Kind<num
                     onInput={(event) => onChange(event.currentTarget.valueAsNumber)}
                 />
                 {unit && <span>{unit}</span>}
+                <span class="hint">{inLargerUnits(value, unit)?.replace(/^/, "= ")}</span>
             </div>
         ),
         check(value) {

@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { Empty, SearchBox } from "./controls";
 import { classes, formatNumber } from "./format";
 import { attempt } from "./messages";
+import { noteInAddress } from "./router";
 
 /**
  * Which of many rows of one height are in sight in the element that gets `scroller`, with some to spare.
@@ -52,6 +53,8 @@ export interface ListProps<R> {
     actions?: (selected: R[]) => ComponentChildren;
     /** For a list whose selection is a value of its owner. */
     selection?: [keys: ReadonlySet<string>, change: (keys: ReadonlySet<string>) => void];
+    /** The filter stands in the address, so that Back finds the list as it was left. */
+    keepsFilter?: boolean;
     /** Beside the filter field. */
     tools?: ComponentChildren;
     empty: ComponentChildren;
@@ -62,7 +65,9 @@ const rowHeight = 44; // as in list.css
 /** A table of any length: only the rows in sight are in the page. It scrolls in the room that it is given. */
 export function List<R>(props: ListProps<R>) {
     const { label, rows, textOf, keyOf, actions, tools } = props;
-    const [filter, setFilter] = useState("");
+    const [filter, setFilter] = useState(
+        (props.keepsFilter && new URLSearchParams(location.search).get("filter")) || "",
+    );
     const ownSelection = useState<ReadonlySet<string>>(new Set());
     const selection = props.selection ?? ownSelection;
     const texts = useMemo(() => textOf && rows.map((row) => textOf(row).toLowerCase()), [rows]);
@@ -80,28 +85,37 @@ export function List<R>(props: ListProps<R>) {
         if (keys.size > 0) change(new Set(rows.map(keyOf).filter((key) => keys.has(key))));
     }, [rows]);
 
-    if (rows.length === 0)
-        return (
-            <div class="list">
-                {tools && <div class="list-tools">{tools}</div>}
-                {props.empty}
-            </div>
-        );
+    function changeFilter(filter: string) {
+        setFilter(filter);
+        if (props.keepsFilter) noteInAddress({ filter });
+    }
+    const count =
+        selected.length > 0
+            ? `${formatNumber(selected.length)} selected`
+            : shown === rows
+              ? `${formatNumber(rows.length)} in all`
+              : `${formatNumber(shown.length)} of ${formatNumber(rows.length)}`;
+    const filled = rows.length > 0;
+    // The tools keep their place, and so the focus, when they bring up other rows or none.
     return (
         <div class="list">
-            <div class={classes("list-tools", actions && selected.length > 0 && "acting")}>
-                {textOf && <SearchBox label={`Filter ${label.toLowerCase()}`} value={filter} onInput={setFilter} />}
-                {tools}
-                <span class="list-count" role="status">
-                    {selected.length > 0
-                        ? `${formatNumber(selected.length)} selected`
-                        : shown === rows
-                          ? `${formatNumber(rows.length)} in all`
-                          : `${formatNumber(shown.length)} of ${formatNumber(rows.length)}`}
-                </span>
-                {selected.length > 0 && actions?.(selected)}
-            </div>
-            {shown.length === 0 ? (
+            {(filled || tools) && (
+                <div class={classes("list-tools", actions && selected.length > 0 && "acting")}>
+                    {filled && textOf && (
+                        <SearchBox label={`Filter ${label.toLowerCase()}`} value={filter} onInput={changeFilter} />
+                    )}
+                    {tools}
+                    {filled && (
+                        <span class="list-count" role="status">
+                            {count}
+                        </span>
+                    )}
+                    {selected.length > 0 && actions?.(selected)}
+                </div>
+            )}
+            {!filled ? (
+                props.empty
+            ) : shown.length === 0 ? (
                 <Empty icon="search" title="Nothing matches" text="Try fewer or other letters." />
             ) : (
                 <Rows
@@ -114,6 +128,18 @@ export function List<R>(props: ListProps<R>) {
             )}
         </div>
     );
+}
+
+/** The arrow keys go up and down in a column. */
+function stepThroughRows(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const cell = (event.target as Element).closest("td, th") as HTMLTableCellElement;
+    const rows = [...(event.currentTarget as HTMLTableElement).rows].filter((row) => !row.ariaHidden);
+    const next = step && rows[rows.indexOf(cell.closest("tr")!) + step]?.cells[cell.cellIndex];
+    const control = next && next.querySelector<HTMLElement>("input, button, a");
+    if (!control) return;
+    event.preventDefault();
+    control.focus();
 }
 
 function Rows<R>({
@@ -182,7 +208,7 @@ function Rows<R>({
     const all = selectedCount === rows.length;
     return (
         <div class="list-rows" ref={scroller} tabIndex={selection || onOpen ? undefined : 0}>
-            <table aria-label={label} aria-rowcount={rows.length + 1}>
+            <table aria-label={label} aria-rowcount={rows.length + 1} onKeyDown={stepThroughRows}>
                 <thead>
                     <tr aria-rowindex={1}>
                         {selection && (

@@ -71,5 +71,7 @@ export async function openMenu(anchor: Element, label: string, all: MenuItems) {
 }
 
 export function MenuButton({ items, ...button }: Omit<ButtonProps, "onClick"> & { items: () => MenuItems }) {
-    return <Button {...button} onClick={(event) => void openMenu(event.currentTarget, button.label, items())} />;
+    return (
+        <Button {...button} opensMenu onClick={(event) => void openMenu(event.currentTarget, button.label, items())} />
+    );
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect } from "preact/hooks";
+import { withQuery } from "./api";
 import { closeDialogs, confirmDiscard } from "./dialog";
 import { Store, useStore } from "./store";
 
@@ -53,6 +54,12 @@ export async function navigate(address: string, { replace, force }: Step = {}) {
 /** Gives the page another address for reloads and bookmarks, and leaves it as it is. */
 export function renamePlace(address: string) {
     history.replaceState({ position }, "", address);
+}
+
+/** Changes parameters of the address in that way. Empty ones are left out. */
+export function noteInAddress(change: Record<string, string>) {
+    const query = Object.entries({ ...Object.fromEntries(here().query), ...change }).filter(([, value]) => value);
+    renamePlace(withQuery(location.pathname, Object.fromEntries(query)));
 }
 
 export function startRouter() {

@@ -2,7 +2,7 @@ import { type ComponentChildren, render } from "preact";
 import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Api, Session } from "./api";
 import { Button } from "./controls";
-import { Modal } from "./dialog";
+import { Modal, rescueFocus } from "./dialog";
 import { classes } from "./format";
 import { Brand, Icon, type IconName } from "./icons";
 import { Messages } from "./messages";
@@ -111,7 +111,7 @@ export function Shell({ navigation, children }: { navigation: ComponentChildren;
     // Where the link that led here has gone with its page, the keyboard and a screen reader go on at the new one.
     const first = useRef(place);
     useEffect(() => {
-        if (place !== first.current && document.activeElement === document.body) main.current?.focus();
+        if (place !== first.current) rescueFocus();
     }, [place]);
     const sidebar = (
         <nav class="sidebar" aria-label="Main">

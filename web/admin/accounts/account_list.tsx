@@ -1,36 +1,18 @@
 import type { ComponentChildren } from "preact";
-import { type Fields, withQuery } from "../../common/api";
+import { useState } from "preact/hooks";
 import { Badge, Button, Empty } from "../../common/controls";
 import { formDialog } from "../../common/form";
 import { counted } from "../../common/format";
-import { Icon, type IconName } from "../../common/icons";
+import { Icon } from "../../common/icons";
 import { type Column, List } from "../../common/list";
-import { type Load, Loaded } from "../../common/load";
+import { type Load, Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
-import { navigate } from "../../common/router";
+import { navigate, noteInAddress } from "../../common/router";
 import { Page } from "../../common/shell";
-import { type Values, api, store } from "../api";
-import { RecordPage, type RecordPageProps } from "../forms/record_page";
-import type { Rows } from "../forms/rows";
-import { refreshStatusSoon } from "../status/server_state";
-
-// What the five kinds of accounts share: a list, a form, and the way to delete.
-
-export interface Account {
-    name: string;
-    enabled: boolean;
-    group?: string;
-}
-
-export interface Sort {
-    /** Of its list; the form is below that. */
-    path: string;
-    title: string;
-    noun: string;
-    icon: IconName;
-    /** What one is good for, told while there is none. */
-    purpose: string;
-}
+import type { Values } from "../api";
+import { type Rows, flag } from "../forms/rows";
+import { DomainSelect, settleDomain } from "../forms/user_picker";
+import { type Account, type Sort, editorOf } from "./accounts";
 
 export interface Listing {
     rows: Account[];
@@ -40,19 +22,26 @@ export interface Listing {
     canAdd?: boolean;
 }
 
-/** Account changes are in force at once. */
-export async function storeAccounts(name: string, values: Values) {
-    try {
-        await store(name, values);
-    } finally {
-        refreshStatusSoon();
-    }
+/** What narrows a list. It stands in the address, and changing it leaves the focus where it is. */
+export function useChoiceInAddress(query: URLSearchParams, name: string) {
+    const [value, setValue] = useState(query.get(name) ?? "");
+    return [value, (next: string) => (noteInAddress({ [name]: next }), setValue(next))] as const;
 }
 
-export const editorOf = ({ path }: Sort, query: Fields) => withQuery(`${path}/edit`, query);
-export const namesOf = (rows: Account[]) => rows.map(({ name }) => name);
-export const nameThem = ({ noun }: Sort, rows: Account[]) =>
-    rows.length === 1 ? `the ${noun} “${rows[0]!.name}”` : counted(rows.length, noun);
+/** The accounts of one domain, and the control that chooses it. */
+export function useDomainListing(
+    query: URLSearchParams,
+    fetch: (domain: string) => Promise<Listing>,
+    inputs: unknown[] = [],
+) {
+    const [wished, setWished] = useChoiceInAddress(query, "domain");
+    const load = useLoad(async () => {
+        const domain = await settleDomain(wished);
+        return { ...(await fetch(domain)), domain };
+    }, [wished, ...inputs]);
+    const domain = load.data?.domain ?? "";
+    return { load, domain, select: <DomainSelect value={(load.stale && wished) || domain} onChange={setWished} /> };
+}
 
 interface ListProps<L> {
     sort: Sort;
@@ -88,6 +77,7 @@ export function AccountList<L extends Listing>({
             onClick={() => navigate(editorOf(sort, { domain }))}
         />
     );
+    const fullName = ({ name }: Account) => (domain ? `${name}@${domain}` : name);
     const nameCell = ({ name }: Account) => (
         <span class="named">
             <Icon name={sort.icon} />
@@ -120,11 +110,12 @@ export function AccountList<L extends Listing>({
                         <>
                             {!canAdd && rows.length > 0 && <p class="hint">This domain has as many as it may have.</p>}
                             <List
-                                key={domain}
+                                keepsFilter
                                 label={sort.title}
                                 rows={rows}
-                                keyOf={(row) => row.name}
-                                textOf={(row) => (domain ? `${row.name}@${domain}` : row.name)}
+                                keyOf={fullName}
+                                nameOf={(row) => row.name}
+                                textOf={fullName}
                                 onOpen={({ name }) => navigate(editorOf(sort, { name, domain }))}
                                 columns={[{ title: domain ? "Address" : "Name", cell: nameCell }, ...columns]}
                                 tools={tools}
@@ -145,72 +136,39 @@ export function AccountList<L extends Listing>({
     );
 }
 
-interface DeleteProps {
+const deeds = {
+    Delete: { icon: "trash", done: "deleted" },
+    Move: { icon: "folderMove", done: "moved" },
+} as const;
+
+interface ActionProps {
+    action: keyof typeof deeds;
     sort: Sort;
     selected: Account[];
-    text: string;
-    /** What else is asked, and its first answers. */
+    text?: string;
+    /** What is asked first, and the first answers. */
     table: Rows;
     values: Values;
-    remove: (answers: Values) => Promise<void>;
+    run: (answers: Values) => Promise<void>;
     reload: () => Promise<void>;
 }
 
-export function DeleteAccounts({ sort, selected, text, table, values, remove, reload }: DeleteProps) {
+/** Asks, acts on the selected accounts, and shows what is left, also after a failure. */
+export function AccountsButton({ action, sort: { noun }, selected, run, reload, ...question }: ActionProps) {
+    const { icon, done } = deeds[action];
     async function ask() {
-        const title = `Delete ${nameThem(sort, selected)}?`;
-        if (
-            !(await formDialog({
-                title,
-                text,
-                action: "Delete",
-                danger: true,
-                table,
-                values,
-                save: (answers) => remove(answers).catch(async (error) => (await reload(), Promise.reject(error))),
-            }))
-        )
-            return;
-        await reload();
-        tell(`${counted(selected.length, sort.noun)} deleted.`);
+        const all = counted(selected.length, noun);
+        const danger = action === "Delete";
+        const title = `${action} ${selected.length === 1 ? `the ${noun} “${selected[0]!.name}”` : all}${danger ? "?" : ""}`;
+        const save = (answers: Values) => run(answers).finally(reload);
+        if (await formDialog({ ...question, title, action, danger, slight: true, save })) tell(`${all} ${done}.`);
     }
-    return <Button label="Delete" icon="trash" onClick={() => void ask()} />;
+    return <Button label={action} icon={icon} onClick={() => void ask()} />;
 }
 
-interface FormProps extends Pick<RecordPageProps, "tabs" | "needs" | "actions"> {
-    sort: Sort;
-    query: URLSearchParams;
-    /** Its path in the API, the parameter that names it there, and the keys of its name and of the name that it had. */
-    record: [path: string, parameter: string, key: string, original: string];
-    /** Fetches what else the form needs. */
-    prepare?: () => Promise<unknown>;
-}
-
-/** The form of the record that the address names, or of a new one. */
-export function AccountForm({ sort, query, record: [path, parameter, key, original], prepare, ...props }: FormProps) {
-    const [name, domain] = [query.get("name") ?? "", query.get("domain") ?? undefined];
-    async function load(saved?: Values) {
-        await prepare?.();
-        const now: string = saved?.[key] ?? name;
-        const inDomain = domain && (saved?.domain ?? domain);
-        const values = await api.get<Values>(path, { domain: inDomain, [parameter]: now });
-        return { ...values, ...(now && domain && { originalDomain: inDomain }), [original]: now };
-    }
-    function onSaved(stored: Values) {
-        const now = { name: stored[key], domain: domain && stored.domain };
-        if (!name) navigate(withQuery(sort.path, { domain: now.domain }), { replace: true, force: true });
-        else if (now.name !== name || now.domain !== domain)
-            navigate(editorOf(sort, now), { replace: true, force: true });
-    }
-    return (
-        <RecordPage
-            {...props}
-            title={!name ? `New ${sort.noun}` : domain ? `${name}@${domain}` : name}
-            above={[withQuery(sort.path, { domain }), sort.title]}
-            isNew={!name}
-            load={load}
-            save={(values) => storeAccounts(path, values)}
-            onSaved={onSaved}
-        />
-    );
-}
+export const askAboutFiles = {
+    table: [
+        flag("deleteFiles", "Also delete their email and files", "Otherwise those stay on the disk until a cleanup."),
+    ],
+    values: { deleteFiles: false },
+};

@@ -4,7 +4,9 @@ import { useLoad } from "../../common/load";
 import { api } from "../api";
 import type { Tabs } from "../forms/record_page";
 import { field, needed, rows, section } from "../forms/rows";
-import { type Account, AccountForm, AccountList, type Sort, namesOf, storeAccounts } from "./account_pages";
+import { accountEditor } from "./account_form";
+import { AccountList } from "./account_list";
+import { type Account, type Sort, namesOf, storeAccounts } from "./accounts";
 import { contactRows, sharedBook } from "./contacts";
 
 const sort: Sort = {
@@ -47,14 +49,9 @@ const tabs: Tabs = {
     ),
 };
 
-export function AddressBook({ query }: { query: URLSearchParams }) {
-    return (
-        <AccountForm
-            sort={sort}
-            query={query}
-            record={["sharedaddressbook", "name", "name", "originalName"]}
-            tabs={tabs}
-            needs={["countries"]}
-        />
-    );
-}
+export const AddressBook = accountEditor({
+    sort,
+    record: ["sharedaddressbook", "name", "name", "originalName"],
+    tabs,
+    needs: ["countries"],
+});

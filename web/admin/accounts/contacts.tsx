@@ -7,15 +7,16 @@ import { List } from "../../common/list";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { contactLayout, freeLayout, personFields } from "../../common/person_fields";
-import { type Values, api, download } from "../api";
-import { type EntryForm, editEntry, entries, pick } from "../forms/entries";
+import { type Values, api, download, pick } from "../api";
+import { type EntryForm, editEntry, entries } from "../forms/entries";
 import { ticks } from "../forms/kinds";
 import { known, learn } from "../forms/known";
 import { RecordContext, depending } from "../forms/record_context";
-import { showRemarks } from "../forms/record_page";
 import { type Rows, field, flag, half, needed, rows, section } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
-import { type Columns, columnChoice, csvFileRow, progressRow, uploadCsv } from "./csv_upload";
+import { progressRow, uploadFile } from "../forms/upload";
+import { showRemarks } from "../remarks";
+import { type Columns, columnChoice, csvFileRow } from "./csv_import";
 
 /** The two kinds of address books differ in their keys and paths. */
 interface Book {
@@ -69,8 +70,8 @@ async function importContacts(book: Book): Promise<Values[] | undefined> {
         table: [csvFileRow, field("format", "It comes from", contactLayout), progressRow],
         values: { file: undefined, format: freeLayout },
         async save({ file, format }) {
-            reply = await uploadCsv(book.importPath, file, { format });
-            if (!reply.map) reply = await uploadCsv(book.importPath, file, { format, phase: "commit" });
+            reply = await uploadFile(book.importPath, file, { format });
+            if (!reply.map) reply = await uploadFile(book.importPath, file, { format, phase: "commit" });
         },
     });
     if (!source) return undefined;
@@ -89,7 +90,7 @@ async function importContacts(book: Book): Promise<Values[] | undefined> {
             ),
             values: reply.map,
             save: async (map) =>
-                (reply = await uploadCsv(book.importPath, source.file, {
+                (reply = await uploadFile(book.importPath, source.file, {
                     ...map,
                     format: source.format,
                     mapped: true,
@@ -231,8 +232,8 @@ function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book
                     />
                 )}
                 <MenuButton
-                    label="CSV"
-                    icon="chevronDown"
+                    label="Import / export"
+
                     look="quiet"
                     items={() => [
                         { label: "Import contacts…", icon: "upload", run: () => importContacts(book).then(addAll) },

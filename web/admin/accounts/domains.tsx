@@ -9,22 +9,16 @@ import type { Tabs } from "../forms/record_page";
 import { field, flag, is, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
 import { pickUsers } from "../forms/user_picker";
-import {
-    type Account,
-    AccountForm,
-    AccountList,
-    DeleteAccounts,
-    type Sort,
-    namesOf,
-    storeAccounts,
-} from "./account_pages";
+import { accountEditor } from "./account_form";
+import { AccountList, AccountsButton, askAboutFiles } from "./account_list";
+import { type Account, type Sort, namesOf, storeAccounts } from "./accounts";
 
 const sort: Sort = {
     path: "/domains",
     title: "Domains",
     noun: "domain",
     icon: "globe",
-    purpose: "Add the domain for which this server shall take email: what stands after the “@”.",
+    purpose: "Add the domain for which this server takes email: what stands after the “@”.",
 };
 
 export function Domains() {
@@ -34,19 +28,13 @@ export function Domains() {
             sort={sort}
             load={load}
             actions={(selected) => (
-                <DeleteAccounts
+                <AccountsButton
+                    action="Delete"
                     sort={sort}
                     selected={selected}
                     text="All users and mailing lists in it are deleted too. This cannot be undone."
-                    table={[
-                        flag(
-                            "deleteFiles",
-                            "Also delete their email and files",
-                            "Otherwise those stay on the disk until a cleanup.",
-                        ),
-                    ]}
-                    values={{ deleteFiles: false }}
-                    remove={(answers) => storeAccounts("domains/delete", { ...answers, names: namesOf(selected) })}
+                    {...askAboutFiles}
+                    run={(answers) => storeAccounts("domains/delete", { ...answers, names: namesOf(selected) })}
                     reload={load.reload}
                 />
             )}
@@ -158,14 +146,9 @@ const tabs: Tabs = {
     ),
 };
 
-export function Domain({ query }: { query: URLSearchParams }) {
-    return (
-        <AccountForm
-            sort={sort}
-            query={query}
-            record={["domain", "domain", "domain", "originalDomain"]}
-            tabs={tabs}
-            needs={["domains", "groups"]}
-        />
-    );
-}
+export const Domain = accountEditor({
+    sort,
+    record: ["domain", "domain", "domain", "originalDomain"],
+    tabs,
+    needs: ["domains", "groups"],
+});

@@ -5,15 +5,9 @@ import { textLines, ticks } from "../forms/kinds";
 import { known } from "../forms/known";
 import type { Tabs } from "../forms/record_page";
 import { amount, field, flag, needed, optional, rows, section, switched } from "../forms/rows";
-import {
-    type Account,
-    AccountForm,
-    AccountList,
-    DeleteAccounts,
-    type Sort,
-    namesOf,
-    storeAccounts,
-} from "./account_pages";
+import { accountEditor } from "./account_form";
+import { AccountList, AccountsButton } from "./account_list";
+import { type Account, type Sort, namesOf, storeAccounts } from "./accounts";
 
 const sort: Sort = {
     path: "/groups",
@@ -30,13 +24,14 @@ export function Groups() {
         if (selected.length === 0) return <span class="hint">The default group cannot be deleted.</span>;
         const others = namesOf(load.data!.rows.filter((row) => !selected.includes(row)));
         return (
-            <DeleteAccounts
+            <AccountsButton
+                action="Delete"
                 sort={sort}
                 selected={selected}
                 text="No user is deleted."
                 table={[field("moveUsersToGroup", "Move the users to", choice(named(others)))]}
                 values={{ moveUsersToGroup: defaultGroup }}
-                remove={(answers) => storeAccounts("groups/delete", { ...answers, names: namesOf(selected) })}
+                run={(answers) => storeAccounts("groups/delete", { ...answers, names: namesOf(selected) })}
                 reload={load.reload}
             />
         );
@@ -122,14 +117,9 @@ const tabs: Tabs = {
     ),
 };
 
-export function Group({ query }: { query: URLSearchParams }) {
-    return (
-        <AccountForm
-            sort={sort}
-            query={query}
-            record={["group", "group", "group", "originalGroup"]}
-            tabs={tabs}
-            needs={["books"]}
-        />
-    );
-}
+export const Group = accountEditor({
+    sort,
+    record: ["group", "group", "group", "originalGroup"],
+    tabs,
+    needs: ["books"],
+});

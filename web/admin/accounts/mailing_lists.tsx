@@ -1,30 +1,19 @@
-import { withQuery } from "../../common/api";
 import { Button } from "../../common/controls";
-import { type Form, formDialog } from "../../common/form";
+import { type Form } from "../../common/form";
 import { counted } from "../../common/format";
 import { address, choice, named, text, textWith, word } from "../../common/kinds";
-import { useLoad } from "../../common/load";
-import { tell } from "../../common/messages";
-import { navigate } from "../../common/router";
 import { type Values, api } from "../api";
-import { addresses, either, filePath, messageText, ticks } from "../forms/kinds";
+import { bodyRows } from "../forms/body_rows";
+import { addresses, filePath, ticks } from "../forms/kinds";
 import { known } from "../forms/known";
 import type { Tabs } from "../forms/record_page";
-import { amount, buttons, field, flag, half, is, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
-import { DomainSelect, settleDomain } from "../forms/user_picker";
 import { runInDialog } from "../tools/job_view";
 import { tests } from "../tools/jobs";
-import {
-    type Account,
-    AccountForm,
-    AccountList,
-    DeleteAccounts,
-    type Sort,
-    nameThem,
-    namesOf,
-    storeAccounts,
-} from "./account_pages";
+import { accountEditor } from "./account_form";
+import { AccountList, AccountsButton, useDomainListing } from "./account_list";
+import { type Account, type Sort, namesOf, storeAccounts } from "./accounts";
 
 const sort: Sort = {
     path: "/lists",
@@ -35,51 +24,41 @@ const sort: Sort = {
 };
 
 export function MailingLists({ query }: { query: URLSearchParams }) {
-    const load = useLoad(async () => {
-        const domain = await settleDomain(query.get("domain"));
+    const { load, domain, select } = useDomainListing(query, async (domain) => {
         const reply = await api.get<{ mailingLists: Account[]; canAddMailingList: boolean }>("mailinglists", {
             domain,
         });
-        return { domain, rows: reply.mailingLists, canAdd: reply.canAddMailingList };
+        return { rows: reply.mailingLists, canAdd: reply.canAddMailingList };
     });
-    const domain = load.data?.domain ?? "";
     const others = known.domains.filter((other) => other !== domain);
-
-    async function move(selected: Account[]) {
-        const moved = await formDialog<Values>({
-            title: `Move ${nameThem(sort, selected)}`,
-            action: "Move",
-            table: [field("targetDomain", "To the domain", choice(named(others)))],
-            values: { targetDomain: others[0] },
-            save: (values) =>
-                storeAccounts("mailinglists/move", { ...values, domain, names: namesOf(selected).join() }).finally(
-                    load.reload,
-                ),
-        });
-        if (moved) tell(`${counted(selected.length, sort.noun)} moved.`);
-    }
-
+    const posting = (path: string, selected: Account[]) => (answers: Values) =>
+        storeAccounts(path, { ...answers, domain, names: namesOf(selected).join() });
     return (
         <AccountList
             sort={sort}
             load={load}
-            tools={<DomainSelect value={domain} onChange={(domain) => navigate(withQuery(sort.path, { domain }))} />}
+            tools={select}
             actions={(selected) => (
                 <>
-                    {others.length > 0 && <Button label="Move" icon="folderMove" onClick={() => void move(selected)} />}
-                    <DeleteAccounts
+                    {others.length > 0 && (
+                        <AccountsButton
+                            action="Move"
+                            sort={sort}
+                            selected={selected}
+                            table={[field("targetDomain", "To the domain", choice(named(others)))]}
+                            values={{ targetDomain: others[0] }}
+                            run={posting("mailinglists/move", selected)}
+                            reload={load.reload}
+                        />
+                    )}
+                    <AccountsButton
+                        action="Delete"
                         sort={sort}
                         selected={selected}
                         text="This cannot be undone."
                         table={[flag("deleteFiles", "Also delete the file with the members")]}
                         values={{ deleteFiles: true }}
-                        remove={(answers) =>
-                            storeAccounts("mailinglists/delete", {
-                                ...answers,
-                                domain,
-                                names: namesOf(selected).join(),
-                            })
-                        }
+                        run={posting("mailinglists/delete", selected)}
                         reload={load.reload}
                     />
                 </>
@@ -109,20 +88,17 @@ function testMembers({ values, set }: Form<Values>) {
     });
 }
 
-/** A subject, and a body that is typed or lies in a file. */
 const mailRows = (name: string) =>
     rows(
         field(`${name}Subject`, "Subject", text),
-        field(`${name}BodyIsFilePath`, "The body is", either("In a file on the server", "Typed here")),
-        when(`${name}BodyIsFilePath`, field(`${name}BodyFilePath`, "File", filePath)),
-        when(is(`${name}BodyIsFilePath`, false), field(`${name}Body`, "Body", messageText())),
+        bodyRows(`${name}BodyIsFilePath`, `${name}BodyFilePath`, `${name}Body`),
     );
 
 const tabs: Tabs = {
     List: rows(
         section("Mailing list"),
         needed(half("user", "Name", word, "What stands before the “@”.")),
-        half("domain", "Domain", textWith({ readOnly: true }), "To change it, select the list and choose Move."),
+        half("domain", "Domain", textWith({ readOnly: true }), "“Move” among the mailing lists changes it."),
         field(
             "triggerText",
             "Trigger text",
@@ -142,6 +118,7 @@ const tabs: Tabs = {
         )),
         field("groups", "All users of these groups", asJsonText(ticks(() => known.groups))),
         field("domains", "All users of these domains", asJsonText(ticks(() => known.domains))),
+        amount("maxAddresses", "Maximum members", "addresses"),
     ),
     Posting: rows(
         section("Who may post"),
@@ -164,7 +141,6 @@ const tabs: Tabs = {
             amount("maxAddressesPerIPPerDay", "Maximum per IP address per day"),
             switched(flag("sendAddedMessage", "Send a welcome"), mailRows("addedMessage")),
         ),
-        amount("maxAddresses", "Maximum members", "addresses"),
         section("Leaving"),
         flag("allowAutoRemove", "Members may leave by email"),
         when(
@@ -185,20 +161,15 @@ const tabs: Tabs = {
             flag("notifyOnTrigger", "Somebody posts", { half: true }),
             flag("notifyOnTriggerFail", "A post is refused", { half: true }),
             flag("notifyOnRemove", "Somebody leaves", { half: true }),
-            section("Their text"),
+            section("What they say"),
             mailRows("notify"),
         ),
     ),
 };
 
-export function MailingList({ query }: { query: URLSearchParams }) {
-    return (
-        <AccountForm
-            sort={sort}
-            query={query}
-            record={["mailinglist", "mailinglist", "user", "originalUser"]}
-            tabs={tabs}
-            needs={["domains", "groups"]}
-        />
-    );
-}
+export const MailingList = accountEditor({
+    sort,
+    record: ["mailinglist", "mailinglist", "user", "originalUser"],
+    tabs,
+    needs: ["domains", "groups"],
+});

@@ -3,14 +3,15 @@ import { Icon } from "../../common/icons";
 import { address, choice, named, text, word } from "../../common/kinds";
 import { personFields } from "../../common/person_fields";
 import { type Values, api } from "../api";
+import { bodyRows } from "../forms/body_rows";
 import { entries } from "../forms/entries";
-import { addresses, either, filePath, folderPath, messageText, secret, suggesting } from "../forms/kinds";
+import { addresses, either, folderPath, messageText, secret, suggesting } from "../forms/kinds";
 import { domainChoice, groupChoice, languageChoice } from "../forms/known";
 import { depending } from "../forms/record_context";
 import type { Tabs } from "../forms/record_page";
 import { field, flag, half, is, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
-import { AccountForm } from "./account_pages";
+import { AccountForm } from "./account_form";
 import { contactRows, personalBook } from "./contacts";
 import { userSort } from "./users";
 
@@ -86,7 +87,7 @@ const tabs: Tabs = {
         needed(half("user", "Name", word, "What stands before the “@”.")),
         half("domain", "Domain", domainChoice),
         needed(half("password", "Password", secret)),
-        half("inGroup", "Group", groupChoice, "It gives rights and limits."),
+        half("inGroup", "Group", groupChoice, "Its rights and limits hold for the user."),
         flag("isEnabled", "Enable this user"),
         section("Aliases", "Further addresses whose email arrives here."),
         field("aliasAddresses", "Aliases", asJsonText(addresses({ existing: false }))),
@@ -113,9 +114,7 @@ const tabs: Tabs = {
                 text,
                 "Here and below, !S! stands for the email’s subject and !F! for its sender.",
             ),
-            field("autoResponseMessageIsFile", "The message is", either("In a file on the server", "Typed here")),
-            when("autoResponseMessageIsFile", field("autoResponseMessageFile", "File", filePath)),
-            when(is("autoResponseMessageIsFile", false), field("autoResponseMessageText", "Message", messageText())),
+            bodyRows("autoResponseMessageIsFile", "autoResponseMessageFile", "autoResponseMessageText"),
             flag("useAutoResponseReplyTo", "Replies go to another address"),
             when("useAutoResponseReplyTo", needed(field("autoResponseReplyTo", "Reply-To of the response", address))),
         ),

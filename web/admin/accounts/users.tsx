@@ -1,27 +1,21 @@
-import { withQuery } from "../../common/api";
 import { Button } from "../../common/controls";
 import { formDialog } from "../../common/form";
-import { counted } from "../../common/format";
 import { choice, named, word } from "../../common/kinds";
-import { useLoad } from "../../common/load";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
 import { type Values, api } from "../api";
 import { domainChoice, groupChoice, known, learn } from "../forms/known";
-import { field, flag, needed, rows } from "../forms/rows";
-import { DomainSelect, settleDomain } from "../forms/user_picker";
+import { field, needed, rows } from "../forms/rows";
 import {
-    type Account,
     AccountList,
-    DeleteAccounts,
-    type Sort,
-    editorOf,
-    nameThem,
-    namesOf,
+    AccountsButton,
+    askAboutFiles,
     stateColumn,
-    storeAccounts,
-} from "./account_pages";
+    useChoiceInAddress,
+    useDomainListing,
+} from "./account_list";
+import { type Account, type Sort, editorOf, namesOf, storeAccounts } from "./accounts";
 import { exportUsers, importUsers } from "./users_csv";
 
 export const userSort: Sort = {
@@ -72,31 +66,16 @@ async function clone({ name, group }: Account, domain: string) {
 }
 
 export function Users({ query }: { query: URLSearchParams }) {
-    const group = query.get("group") || undefined;
-    const load = useLoad(async () => {
-        const domain = await settleDomain(query.get("domain"));
+    const [group, setGroup] = useChoiceInAddress(query, "group");
+    async function list(domain: string) {
         await learn("groups");
-        const { users, canAddUser } = await api.get<{ users: Account[]; canAddUser: boolean }>("users", {
+        const reply = await api.get<{ users: Account[]; canAddUser: boolean }>("users", {
             domain,
-            group,
+            group: group || undefined,
         });
-        return { domain, rows: users, canAdd: canAddUser };
-    });
-    const domain = load.data?.domain ?? "";
-    const show = (change: Values) => navigate(withQuery("/users", { domain, group, ...change }));
-
-    async function askToMove(selected: Account[]) {
-        const moved = await formDialog<Values>({
-            title: `Move ${nameThem(userSort, selected)}`,
-            text: "In another domain a user has another address, and keeps all email.",
-            action: "Move",
-            table: moveTable,
-            values: { targetDomain: domain, targetGroup: "" },
-            save: (values) => move(selected, domain, values).finally(load.reload),
-        });
-        if (moved) tell(`${counted(selected.length, "user")} moved.`);
+        return { rows: reply.users, canAdd: reply.canAddUser };
     }
-
+    const { load, domain, select } = useDomainListing(query, list, [group]);
     return (
         <AccountList
             sort={userSort}
@@ -104,8 +83,8 @@ export function Users({ query }: { query: URLSearchParams }) {
             columns={[{ title: "Group", cell: (user) => user.group, width: "30%", minor: true }, stateColumn]}
             pageActions={
                 <MenuButton
-                    label="CSV"
-                    icon="chevronDown"
+                    label="Import / export"
+
                     disabled={!domain}
                     items={() => [
                         { label: "Import users…", icon: "upload", run: () => importUsers(domain, load.reload) },
@@ -115,13 +94,13 @@ export function Users({ query }: { query: URLSearchParams }) {
             }
             tools={
                 <>
-                    <DomainSelect value={domain} onChange={(domain) => show({ domain })} />
+                    {select}
                     {known.groups.length > 1 && (
                         <select
                             class="domain-select"
                             aria-label="Group"
-                            value={group ?? ""}
-                            onChange={(event) => show({ group: event.currentTarget.value || undefined })}
+                            value={group}
+                            onChange={(event) => setGroup(event.currentTarget.value)}
                         >
                             <option value="">All groups</option>
                             {known.groups.map((name) => (
@@ -136,20 +115,23 @@ export function Users({ query }: { query: URLSearchParams }) {
                     {selected.length === 1 && (
                         <Button label="Clone" icon="copy" onClick={() => void clone(selected[0]!, domain)} />
                     )}
-                    <Button label="Move" icon="folderMove" onClick={() => void askToMove(selected)} />
-                    <DeleteAccounts
+                    <AccountsButton
+                        action="Move"
+                        sort={userSort}
+                        selected={selected}
+                        text="In another domain a user has another address, and keeps all email."
+                        table={moveTable}
+                        values={{ targetDomain: domain, targetGroup: "" }}
+                        run={(answers) => move(selected, domain, answers)}
+                        reload={load.reload}
+                    />
+                    <AccountsButton
+                        action="Delete"
                         sort={userSort}
                         selected={selected}
                         text="Email for a deleted user is refused. This cannot be undone."
-                        table={[
-                            flag(
-                                "deleteFiles",
-                                "Also delete their email and files",
-                                "Otherwise those stay on the disk until a cleanup.",
-                            ),
-                        ]}
-                        values={{ deleteFiles: false }}
-                        remove={(answers) =>
+                        {...askAboutFiles}
+                        run={(answers) =>
                             storeAccounts("users/delete", { ...answers, domain, names: namesOf(selected).join() })
                         }
                         reload={load.reload}

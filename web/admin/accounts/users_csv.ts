@@ -2,13 +2,14 @@ import { formDialog } from "../../common/form";
 import { counted } from "../../common/format";
 import { text } from "../../common/kinds";
 import { tell } from "../../common/messages";
-import { type Values, defaultGroup, download } from "../api";
+import { type Values, defaultGroup, download, temporary } from "../api";
 import { either, path } from "../forms/kinds";
 import { domainChoice, groupChoice } from "../forms/known";
-import { showRemarks } from "../forms/record_page";
 import { field, flag, half, is, needed, optional, rows, when } from "../forms/rows";
+import { progressRow, uploadFile } from "../forms/upload";
+import { showRemarks } from "../remarks";
 import { refreshStatusSoon } from "../status/server_state";
-import { type Columns, columnChoice, csvFileRow, progressRow, uploadCsv } from "./csv_upload";
+import { type Columns, columnChoice, csvFileRow } from "./csv_import";
 
 const mappingTable = (columns: Columns) =>
     rows(
@@ -47,7 +48,7 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
         action: "Next",
         table: [csvFileRow, progressRow],
         values: { file: undefined },
-        save: async ({ file }) => (proposal = await uploadCsv("importuserscsv", file)),
+        save: async ({ file }) => (proposal = await uploadFile("importuserscsv", file)),
     });
     if (!source) return;
     const { map, columns, isIndexes } = proposal;
@@ -79,7 +80,7 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
                 useEnabled: !!values.enabledField,
                 useDir: !!values.dirField,
             };
-            outcome = await uploadCsv("importuserscsv", source.file, {
+            outcome = await uploadFile("importuserscsv", source.file, {
                 ...values,
                 ...uses,
                 indexes: isIndexes,
@@ -101,12 +102,7 @@ const exportTable = rows(
     optional("useDir", "dirField", "Directory", text),
     optional("useEnabled", "enabledField", "Enabled", text),
     when("useEnabled", half("enabledTrue", "Text for enabled", text), half("enabledFalse", "Text for disabled", text)),
-    field(
-        "kept",
-        "Where to",
-        either("A file on the server, and a download", "This computer, as a download"),
-        "A download also stays in the server’s folder for temporary files until its next start.",
-    ),
+    field("kept", "Where to", either("A file on the server, and a download", "This computer, as a download")),
     when("kept", needed(field("path", "File", path({ newFile: () => "users.csv" })))),
 );
 
@@ -137,8 +133,11 @@ export function exportUsers() {
             kept: false,
             path: "",
         },
-        // The folder for temporary files is emptied at each start of the server.
+
         save: (values) =>
-            download("exportuserscsv", "users.csv", { ...values, path: values.kept ? values.path : "temp/users.csv" }),
+            download("exportuserscsv", "users.csv", {
+                ...values,
+                path: values.kept ? values.path : temporary(`users-${Date.now()}.csv`),
+            }),
     });
 }

@@ -1,9 +1,10 @@
 import type { Kind } from "../../common/form";
 import { text, word } from "../../common/kinds";
 import { type Values, adminAddressTag } from "../api";
+import { bodyRows } from "../forms/body_rows";
 import { entries } from "../forms/entries";
-import { addresses, either, filePath, folderPath, isAddressOrTag, messageText } from "../forms/kinds";
-import { field, flag, half, is, needed, rows, when } from "../forms/rows";
+import { addresses, filePath, folderPath, isAddressOrTag, messageText } from "../forms/kinds";
+import { field, flag, half, needed, rows } from "../forms/rows";
 import { headerName } from "./conditions";
 import { type PartType, capitalised, listed, matchRows, partForm, quoted, sayMatch } from "./parts";
 
@@ -20,10 +21,11 @@ const toAddresses = (phrase: string): PartType => ({
     rows: rows(needed(field("addresses", "Addresses", addressList))),
     say: (part) => `${phrase} ${listed(part.addresses, "and")}`,
 });
-const ifMatching = (phrase: string, ...more: Parameters<typeof rows>): PartType => ({
+/** Acts on those things whose name or address matches. */
+const ifMatching = (phrase: string, whose: string, ...more: Parameters<typeof rows>): PartType => ({
     name: capitalised(phrase),
     rows: rows(matchRows, ...more),
-    say: (part) => `${phrase}${part.renameTo ? ` to ${quoted(part.renameTo)}` : ""} where one ${sayMatch(part)}`,
+    say: (part) => `${phrase} whose ${whose} ${sayMatch(part)}${part.renameTo ? ` to ${quoted(part.renameTo)}` : ""}`,
 });
 const copying = (what: string): PartType => ({
     name: `Copy all ${what} to directory`,
@@ -35,9 +37,7 @@ const noticeRow = flag("insertBlockedAttachmentMessage", "Leave a notice of what
 const mailRows = rows(
     needed(field("from", "From", addressOrTag, `${adminAddressTag} stands for the admin email address.`)),
     field("subject", "Subject", text),
-    half("bodyFromFile", "The body is", either("In a file on the server", "Typed here")),
-    when("bodyFromFile", needed(field("bodyFile", "File", filePath))),
-    when(is("bodyFromFile", false), field("body", "Body", messageText(7), tagHint)),
+    bodyRows("bodyFromFile", "bodyFile", "body", tagHint),
 );
 
 const contentTypes: Record<string, PartType> = {
@@ -51,8 +51,12 @@ const contentTypes: Record<string, PartType> = {
     redirectTo: toAddresses("redirect to"),
     sendCopyTo: toAddresses("send copy to"),
     addRecipients: toAddresses("add recipients"),
-    renameRecipients: ifMatching("rename recipients", needed(field("renameTo", "New recipient", addressOrTag))),
-    removeRecipients: ifMatching("remove recipients"),
+    renameRecipients: ifMatching(
+        "rename recipients",
+        "address",
+        needed(field("renameTo", "New recipient", addressOrTag)),
+    ),
+    removeRecipients: ifMatching("remove recipients", "address"),
     removeAllRecipients: plain("remove all recipients"),
     renameSender: {
         name: "Rename sender",
@@ -66,7 +70,7 @@ const contentTypes: Record<string, PartType> = {
         rows: rows(needed(field("event", "Custom event", word, "Later rules can test for it."))),
         say: (part) => `add the custom event ${quoted(part.event)}`,
     },
-    removeCustomEvent: ifMatching("remove custom events"),
+    removeCustomEvent: ifMatching("remove custom events", "name"),
     editHeader: {
         name: "Edit header line",
         rows: rows(needed(half("headerLine", "Header line", headerName)), field("value", "New text", text, tagHint)),
@@ -80,8 +84,8 @@ const contentTypes: Record<string, PartType> = {
         ),
     },
     convertToHtml: plain("convert text content to HTML"),
-    stripAttachments: ifMatching("strip attachments", noticeRow),
-    renameAttachments: ifMatching("rename attachments", needed(field("renameTo", "New name", text))),
+    stripAttachments: ifMatching("strip attachments", "name", noticeRow),
+    renameAttachments: ifMatching("rename attachments", "name", needed(field("renameTo", "New name", text))),
     stripAllAttachments: { ...plain("strip all attachments"), rows: [noticeRow] },
     copyAllAttachmentsToDir: copying("attachments"),
     sendMailTo: {
@@ -119,7 +123,7 @@ const scannerTypes: Record<string, PartType> = {
 };
 
 const sayAction = (part: Values) => scannerTypes[part.type]?.say(part) ?? "do something unknown";
-export const sayActions = (actions: Values[]) => actions.map(sayAction).join(", ");
+export const sayActions = (actions: Values[]) => actions.map(sayAction).join("; ");
 
 const unset: Values = {
     ...Object.fromEntries(

@@ -1,8 +1,8 @@
 import { Button } from "../../common/controls";
 import { choice, text, word } from "../../common/kinds";
 import { MenuButton } from "../../common/menu";
-import type { Values } from "../api";
-import { entries, pick, remembering } from "../forms/entries";
+import { type Values, pick } from "../api";
+import { entries, remembering } from "../forms/entries";
 import { filePath } from "../forms/kinds";
 import { known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
@@ -58,7 +58,7 @@ const table = rows(
             />
             <MenuButton
                 label="Fill in for a known scanner"
-                icon="chevronDown"
+
                 look="quiet"
                 items={() =>
                     known.scanners.approvedScanners.map(({ name, config }) => ({
@@ -102,7 +102,7 @@ const tabs: Tabs = {
         section("Antivirus filtering", "Each attachment is handed to the scanners, from top to bottom."),
         flag("isEnabled", "Enable antivirus filtering", "Without this, no scanner runs."),
         field("scanners", "Scanners", remembering("name", "originalName", scanners)),
-        amount("maxSimultaneousScans", "Maximum simultaneous scans"),
+        amount("maxSimultaneousScans", "Maximum simultaneous scans", "", "Further email waits for its turn."),
     ),
 };
 

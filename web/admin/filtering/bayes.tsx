@@ -90,7 +90,7 @@ function Database() {
 
 export const bayesRows = rows(
     section("Bayesian filter", "Scores each email by the words that it has learned from spam and from good email."),
-    flag("useBayes", "Enable Bayesian filtering", "It must first learn from both kinds."),
+    flag("useBayes", "Enable Bayesian filtering", "It works once it has learned from spam and from good email."),
     when(
         "useBayes",
         half(
@@ -108,7 +108,7 @@ export const bayesRows = rows(
             number({ unit: "tokens", min: 5000, max: 1_500_000 }),
             "A token is a word that was learned.",
         ),
-        amount("bayesTokenExpireTime", "Tokens expire after", "days", "Without being met again."),
+        amount("bayesTokenExpireTime", "Tokens expire after", "days", "Counted from when one was last seen."),
         section("Learning by score", "The filter learns from email of which it is sure."),
         optional("useBayesLearnSPAMByScore", "bayesLearnSPAMByScore", "Learn as spam from a score of", percent),
         optional("useBayesLearnGoodByScore", "bayesLearnGoodByScore", "Learn as good up to a score of", percent),

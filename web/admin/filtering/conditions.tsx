@@ -70,7 +70,7 @@ const types: Record<string, PartType> = {
         ),
         say: (part) => `${quoted(part.application)} returns ${part.returnValue}`,
     },
-    all: { name: "All emails", say: () => "any email passes" },
+    all: { name: "All emails", say: () => "it is any email" },
 };
 
 function sayCondition(part: Values): string {

@@ -1,6 +1,6 @@
 import { choice } from "../../common/kinds";
-import type { Values } from "../api";
-import { type EntryForm, pick } from "../forms/entries";
+import { type Values, pick } from "../api";
+import { type EntryForm } from "../forms/entries";
 import { messageText } from "../forms/kinds";
 import { type Rows, field, flag, half, is, needed, rows, when } from "../forms/rows";
 

@@ -1,6 +1,7 @@
 import { text, word } from "../../common/kinds";
 import { entries } from "../forms/entries";
-import { filePath, spamList, textLines } from "../forms/kinds";
+import { spamList } from "../forms/ip_kinds";
+import { filePath, textLines } from "../forms/kinds";
 import { known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -109,7 +110,12 @@ const tabs: Tabs = {
         when(
             "useSPAMRBL",
             field("spamRBLs", "Lists", blackLists),
-            amount("spamRBLTriggerCount", "Trigger count", "lists", "So many must name the client."),
+            amount(
+                "spamRBLTriggerCount",
+                "Trigger count",
+                "lists",
+                "A client counts as listed once it is on this many.",
+            ),
             optional(
                 "useSPAMRBLBlock",
                 "spamRBLBlockTimeMins",
@@ -147,7 +153,7 @@ const tabs: Tabs = {
         offNotice,
         section(
             "DomainKeys Identified Mail",
-            "Verifies the signatures of incoming email. Signing is set up under Outgoing email.",
+            "Verifies the signatures of incoming email. Signing is set up under Services › Outgoing email.",
         ),
         flag("useDKIM", "Enable DKIM", "Stops email that was forged or changed on its way."),
         when(
@@ -170,14 +176,19 @@ const tabs: Tabs = {
         flag("useGreyList", "Enable the grey list", "The first email of each new sender comes some minutes late."),
         when(
             "useGreyList",
-            amount("greyListTempFailTimeMins", "Refuse for", "minutes", "An earlier try is refused again."),
+            amount(
+                "greyListTempFailTimeMins",
+                "Refuse for",
+                "minutes",
+                "A sender that tries again sooner is refused again.",
+            ),
             amount(
                 "greyListTempAllowTimeMins",
                 "Then wait for the next try",
                 "minutes",
-                "A later one counts as the first.",
+                "A sender that comes later starts over.",
             ),
-            amount("greyListLifeTimeDays", "Remember a sender for", "days", "Once it has tried again."),
+            amount("greyListLifeTimeDays", "Remember a sender for", "days", "Its email then passes without delay."),
             field("greyListTempRefuseMailMsg", "Reply to the sender", text, "Sent with the temporary refusal."),
             switched(
                 flag(
@@ -215,7 +226,12 @@ const tabs: Tabs = {
         flag("useTarpitting", "Enable tarpitting", "A client that names too many unknown recipients is blocked."),
         when(
             "useTarpitting",
-            amount("tarpittingTriggerCount", "Trigger count", "recipients", "That do not exist."),
+            amount(
+                "tarpittingTriggerCount",
+                "Trigger count",
+                "recipients",
+                "Only those that do not exist are counted.",
+            ),
             amount("tarpittingBlockTimeMins", "Then block the client for", "minutes"),
         ),
         section("Transaction delays", "Spammers give up on a slow server. At most 30 seconds each."),

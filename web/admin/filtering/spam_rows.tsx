@@ -30,8 +30,12 @@ export const verdictRows = (afterUse: string, inFront: string) =>
     rows(
         switched(
             flag(`use${afterUse}RefuseMail`, "Refuse the email", "The sender’s server is told, and nothing is stored."),
-            field(`${inFront}RefuseMailMsg`, "Reply to the sender", text),
+            field(`${inFront}RefuseMailMsg`, "Reply to the sender", text, "The reason that its server is given."),
         ),
-        flag(`${inFront}SetFlagSPAM`, "Set the SPAM flag", "For email that is not refused."),
+        flag(
+            `${inFront}SetFlagSPAM`,
+            "Set the SPAM flag",
+            "Rules and users’ filters can then sort email that is not refused.",
+        ),
         eventRows(afterUse, inFront),
     );

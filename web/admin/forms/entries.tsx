@@ -1,11 +1,12 @@
 import type { ComponentChildren } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { Problem } from "../../common/api";
 import { Badge, Button } from "../../common/controls";
 import { type ControlProps, formDialog } from "../../common/form";
 import { classes } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { MenuButton } from "../../common/menu";
-import type { Values } from "../api";
+import { type Values, pick } from "../api";
 import type { Rows } from "./rows";
 import { type Carried, fromServer, toServer } from "./transport";
 
@@ -63,9 +64,6 @@ const canonical = (entry: Values) =>
         part?.constructor === Object ? Object.fromEntries(Object.entries(part).sort()) : part,
     );
 
-export const pick = (values: Values, keys: string[]): Values =>
-    Object.fromEntries(keys.map((key) => [key, values[key]]));
-
 /** For an entry whose form shows the keys of the record in `key` among its own. */
 export function flattening(key: string): Pick<EntryForm, "open" | "close"> {
     return {
@@ -110,13 +108,29 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
         const edited = await editEntry(options, entry, value);
         if (edited && canonical(edited) !== canonical(entry)) replace(entry, edited);
     }
-    const swap = (a: number, b: number) =>
+    // The focus follows an entry that is moved, and goes to a neighbour of one that is removed.
+    const element = useRef<HTMLFieldSetElement>(null);
+    const wanted = useRef<[at: number, selector: string]>();
+    useLayoutEffect(() => {
+        if (!wanted.current) return;
+        const [at, selector] = wanted.current;
+        wanted.current = undefined;
+        const item = element.current!.querySelectorAll("li")[Math.min(at, value.length - 1)] ?? element.current!;
+        (item.querySelector<HTMLElement>(`${selector}:enabled`) ?? item.querySelector("button"))!.focus();
+    }, [value]);
+    function remove(at: number) {
+        wanted.current = [at, ".entry"];
+        onChange(value.filter((_, place) => place !== at));
+    }
+    function swap(a: number, b: number) {
+        wanted.current = [b, b < a ? ".up" : ".down"];
         onChange(value.map((entry, at) => (at === a ? value[b]! : at === b ? value[a]! : entry)));
+    }
 
     function drawEntry(entry: Values, at: number) {
         const [name, off] = [title(entry, at), options.isOff?.(entry)];
         return (
-            <li key={options.lead ? at : entry} class={classes(off && "off")}>
+            <li key={at} class={classes(off && "off")}>
                 {options.lead?.(entry, at, (change) => replace(entry, { ...entry, ...change }))}
                 <button type="button" class="entry" onClick={() => edit(entry)}>
                     <strong>
@@ -129,6 +143,7 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
                     <>
                         <Button
                             label={`Move up: ${name}`}
+                            class="up"
                             icon="arrowUp"
                             iconOnly
                             disabled={at === 0}
@@ -136,6 +151,7 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
                         />
                         <Button
                             label={`Move down: ${name}`}
+                            class="down"
                             icon="arrowDown"
                             iconOnly
                             disabled={at === value.length - 1}
@@ -143,24 +159,19 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
                         />
                     </>
                 )}
-                <Button
-                    label={`Remove: ${name}`}
-                    icon="trash"
-                    iconOnly
-                    onClick={() => onChange(value.filter((other) => other !== entry))}
-                />
+                <Button label={`Remove: ${name}`} icon="trash" iconOnly onClick={() => remove(at)} />
             </li>
         );
     }
     return (
-        <fieldset class="entries" {...input} aria-label={label} tabIndex={-1}>
+        <fieldset ref={element} class="entries" {...input} aria-label={label} tabIndex={-1}>
             {value.length > 0 ? <ul>{value.map(drawEntry)}</ul> : <p class="entries-none">{options.none}</p>}
             <div class="row">
                 <Button label={`Add ${noun}`} icon="add" look="quiet" onClick={() => void add(options.blank)} />
                 {presets && (
                     <MenuButton
                         label="Add from a preset"
-                        icon="chevronDown"
+
                         look="quiet"
                         items={() => presets().map(([label, start]) => ({ label, run: () => add(start) }))}
                     />

@@ -1,4 +1,5 @@
 import type { ComponentChildren, JSX } from "preact";
+import { useState } from "preact/hooks";
 import { Button, useUniqueId } from "../../common/controls";
 import type { Kind } from "../../common/form";
 import { choice, isAddress, multiline, number, word } from "../../common/kinds";
@@ -15,16 +16,33 @@ function typedOver({ data, inputType, currentTarget }: JSX.TargetedInputEvent<HT
     return data ?? (inputType?.startsWith("delete") ? "" : currentTarget.value);
 }
 
+/** A password. It is not asked twice, so what was typed can be looked at. */
 export const secret: Kind<string> = {
-    Control: ({ value, onChange, input }) => (
-        <input
-            type="password"
-            autocomplete="new-password"
-            {...input}
-            value={value}
-            onInput={(event) => onChange(value === passwordMask ? typedOver(event) : event.currentTarget.value)}
-        />
-    ),
+    Control({ value, onChange, input }) {
+        const [shown, setShown] = useState(false);
+        const isTyped = value !== "" && value !== passwordMask;
+        return (
+            <div class="secret">
+                <input
+                    type={shown && isTyped ? "text" : "password"}
+                    autocomplete="new-password"
+                    spellcheck={false}
+                    {...input}
+                    value={value}
+                    onInput={(event) => onChange(value === passwordMask ? typedOver(event) : event.currentTarget.value)}
+                />
+                {isTyped && (
+                    <Button
+                        label="Show what is typed"
+                        icon="eye"
+                        iconOnly
+                        pressed={shown}
+                        onClick={() => setShown(!shown)}
+                    />
+                )}
+            </div>
+        );
+    },
 };
 
 /** The text of a message, whose lines end in CR LF. */
@@ -144,10 +162,6 @@ export const checkDomain = (text: string) =>
     !text || /^[a-z\d_-]+(\.[a-z\d_-]+)*$/i.test(text) ? undefined : "Enter a domain like example.org.";
 export const domainName: Kind<string> = { ...word, check: checkDomain };
 export const ownDomain: Kind<string> = { ...suggesting(() => known.domains), check: checkDomain };
-export const ipAddress: Kind<string> = {
-    ...word,
-    check: (text) => (!text || isIp(text) ? undefined : "This is no IP address."),
-};
 
 export const textLines = asLines(lines());
 
@@ -179,65 +193,6 @@ export const ports: Carried<string> = {
             ? undefined
             : "Enter numbers from 1 to 65535, with commas between them.",
 };
-
-function isIp(text: string): boolean {
-    if (!text.includes(":")) return /^\d+(\.\d+){3}$/.test(text) && text.split(".").every((part) => Number(part) < 256);
-    try {
-        return !!new URL(`http://[${text}]`);
-    } catch {
-        return false;
-    }
-}
-
-export const ipLines = asLines(lines({ placeholder: "One IP address to a line", each: ["IP address", isIp] }));
-
-const ipLetters: Record<string, string> = { ipOfHost: "h", reverse: "r", sender: "s", recipient: "d", host: "n" };
-
-function ipLine({ type, ip, ipUpper, host }: Record<"type" | "ip" | "ipUpper" | "host", string>): string {
-    if (type === "localIP") return "localip";
-    return type in ipLetters ? `${ipLetters[type]}=${host}` : ipUpper ? `${ip}-${ipUpper}` : ip;
-}
-
-/** Comes as objects and is posted as lines. `letters` begin the entries that name something. */
-function ipListWith(letters: string, forms: [example: string, meaning: string][]): Carried<string[]> {
-    const isEntry = (line: string) =>
-        new RegExp(`^(localip|[${letters}]=[^;]+)$`, "i").test(line) ||
-        (line.split("-").length <= 2 && line.split("-").every(isIp));
-    const tools = () => (
-        <details class="forms-help">
-            <summary>What a line can be</summary>
-            <dl>
-                {forms.map(([example, meaning]) => (
-                    <>
-                        <dt class="code">{example}</dt>
-                        <dd>{meaning}</dd>
-                    </>
-                ))}
-            </dl>
-        </details>
-    );
-    const kind = lines({
-        placeholder: "One address, range or host to a line",
-        each: ["entry that this list takes", isEntry],
-        tools,
-    });
-    return { ...asLines(kind), read: (entries) => (entries ?? []).map(ipLine) };
-}
-
-const ipForms: [string, string][] = [
-    ["192.0.2.7", "Single IP address"],
-    ["192.0.2.1-192.0.2.99", "IP address range"],
-    ["h=mail.example.net", "IP address of host / domain"],
-    ["r=*.example.net", "Reverse IP address lookup matches"],
-    ["localip", "Any locally assigned IP address"],
-];
-export const ipList = ipListWith("hr", ipForms);
-export const spamList = ipListWith("hrsdn", [
-    ...ipForms,
-    ["s=*@example.net", "Sender’s address"],
-    ["d=sales@*", "Recipient’s address"],
-    ["n=*.example.net", "Name that the client greets with"],
-]);
 
 /** Some of the offered values. A stored one that is not among them is offered too. */
 export function ticks(

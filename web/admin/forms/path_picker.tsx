@@ -1,11 +1,11 @@
 import { useState } from "preact/hooks";
+import { sentenceOf } from "../../common/api";
 import { Button, Empty, Notice } from "../../common/controls";
 import { Dialog, openDialog } from "../../common/dialog";
 import { formatSize } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { List } from "../../common/list";
 import { Loaded, useLoad } from "../../common/load";
-import { sentenceOf } from "../../common/api";
 import { api } from "../api";
 
 export interface PathWish {

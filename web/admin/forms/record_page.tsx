@@ -1,18 +1,17 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
-import { withQuery } from "../../common/api";
-import { Button } from "../../common/controls";
-import { Dialog, openDialog } from "../../common/dialog";
-import { FormFields, useForm } from "../../common/form";
+import { FormButtons, FormFields, useForm } from "../../common/form";
 import { Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
-import { renamePlace, useLeaveGuard } from "../../common/router";
+import { noteInAddress, useLeaveGuard } from "../../common/router";
 import { Page } from "../../common/shell";
 import { type Values, api } from "../api";
-import { RecordContext } from "./record_context";
+import { showRemarks } from "../remarks";
 import { storeSettings } from "../status/server_state";
 import { type Need, learn } from "./known";
+import { RecordContext } from "./record_context";
 import type { Rows } from "./rows";
+import { TabList } from "./tab_list";
 import { describeDropped, fromServer, toServer } from "./transport";
 
 /** The tables of one form by their titles. Each begins with a heading. */
@@ -76,7 +75,7 @@ function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProp
 
     function show(title: string) {
         tab.current = title;
-        renamePlace(withQuery(location.pathname, { ...Object.fromEntries(query), tab: nameInAddress(title) }));
+        noteInAddress({ tab: nameInAddress(title) });
         redraw({});
     }
 
@@ -107,63 +106,7 @@ function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProp
                     <FormFields key={tab.current} form={{ ...form, table: tabs[tab.current]! }} />
                 </RecordContext.Provider>
             </div>
-            <div class="form-buttons">
-                <Button label="Save" look="primary" submit busy={form.busy} />
-                {form.changed && <Button label="Undo changes" look="quiet" onClick={() => form.reset()} />}
-                <span class="hint" role="status">
-                    {form.changed && "Not saved yet"}
-                </span>
-            </div>
+            <FormButtons form={form} />
         </form>
     );
-}
-
-interface TabListProps {
-    titles: string[];
-    current: string;
-    isFaulty: (title: string) => boolean;
-    onChange: (title: string) => void;
-}
-
-function TabList({ titles, current, isFaulty, onChange }: TabListProps) {
-    function step(event: KeyboardEvent) {
-        const at = titles.indexOf(current);
-        const next = { ArrowRight: (at + 1) % titles.length, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key];
-        if (next === undefined) return;
-        event.preventDefault();
-        onChange(titles.at(next)!);
-        [...(event.currentTarget as Element).querySelectorAll("button")].at(next)!.focus();
-    }
-    return (
-        <div class="tab-list" role="tablist" aria-label="Parts of this form" onKeyDown={step}>
-            {titles.map((title) => (
-                <button
-                    type="button"
-                    role="tab"
-                    class={isFaulty(title) ? "faulty" : undefined}
-                    aria-selected={title === current}
-                    tabIndex={title === current ? 0 : -1}
-                    onClick={() => onChange(title)}
-                >
-                    {title}
-                </button>
-            ))}
-        </div>
-    );
-}
-
-/** Says what must not be missed, as a passing message might be. */
-export function showRemarks(remarks: string[], title = "Saved, but please note") {
-    return openDialog((close) => (
-        <Dialog
-            title={title}
-            onCancel={close}
-            onSubmit={close}
-            buttons={<Button label="OK" look="primary" submit autofocus />}
-        >
-            {remarks.map((remark) => (
-                <p>{remark}</p>
-            ))}
-        </Dialog>
-    ));
 }

@@ -2,9 +2,9 @@ import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { address, choice, word } from "../../common/kinds";
-import { type Values, api } from "../api";
-import { pick } from "../forms/entries";
-import { addresses, domainName, either, folderPath, ipLines, ipList, secret } from "../forms/kinds";
+import { type Values, api, pick } from "../api";
+import { ipLines, ipList } from "../forms/ip_kinds";
+import { addresses, domainName, either, folderPath, secret } from "../forms/kinds";
 import { RecordPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
@@ -25,7 +25,12 @@ const odbcOf = (values: Values) =>
 async function createTable(values: Values) {
     const text = `This will attempt to create the table “${values.odbcTable}” in the ODBC database.`;
     if (await confirm({ title: "Create the table?", text, action: "Create" }))
-        await runQuickTest("odbc/createtables", odbcOf(values), "ODBC database table created successfully.");
+        await runQuickTest(
+            "odbc/createtables",
+            odbcOf(values),
+            "ODBC database table created successfully.",
+            "Creating the table",
+        );
 }
 
 const tabs: Tabs = {
@@ -71,14 +76,14 @@ const tabs: Tabs = {
             "Failed logins",
             "An address that guesses passwords is blocked for a time, in each service that has anti-hammering on.",
         ),
-        amount("antiHammerMaxFailedAttempts", "Maximum failed login attempts"),
+        amount("antiHammerMaxFailedAttempts", "Maximum failed login attempts", "", "From one IP address."),
         amount(
             "antiHammerStoreFailedLoginTimeSecs",
             "Stored failure timeout",
             "seconds",
             "How long a failed login counts.",
         ),
-        amount("antiHammerBlockLoginTimeSecs", "Block time", "seconds"),
+        amount("antiHammerBlockLoginTimeSecs", "Block time", "seconds", "How long the address is then shut out."),
         section("Exceptions"),
         switched(
             flag("useAntiHammerSafeIPs", "Enable anti-hammering safe IP addresses", "These are never blocked."),
@@ -98,7 +103,7 @@ const tabs: Tabs = {
             ),
             amount(
                 "maxMailsPerPair",
-                "Maximum emails per pair per day",
+                "Maximum emails per sender / recipient pair per day",
                 "",
                 "From one sender to one recipient, whatever the subject.",
             ),
@@ -114,10 +119,10 @@ const tabs: Tabs = {
         ),
     ),
     ODBC: rows(
-        section("Where users are kept", "Changing this moves no user: that is done under Tools, Transfers."),
+        section("Where users are kept", "Changing this moves no user: that is done under Tools › Transfers."),
         field("useODBC", "Users are kept in", either("An ODBC database", "The file system")),
         section("Database"),
-        field("odbcConnectString", "Connection text", word),
+        field("odbcConnectString", "Connection text", word, "Such as DSN=users;UID=mail;PWD=secret."),
         field("odbcTable", "Table", word),
         half("odbcDomainColumn", "Domain column", word),
         half("odbcUserColumn", "User column", word),

@@ -34,7 +34,7 @@ const tabs: Tabs = {
     Logging: rows(
         section("Log files", "Each service writes numbered files of its own."),
         flag("enabled", "Enable logging"),
-        amount("fileSizeKB", "File size", "KB", "Then the next file is begun."),
+        amount("fileSizeKB", "File size", "KB", "At this size a new file is begun."),
         amount("cacheSizeKB", "Cache size", "KB", "With 0 every line is written at once."),
         optional("useAutoDeleteAfterDays", "autoDeleteAfterDays", "Auto-delete after", "days"),
         amount("autoCleanupLogsTimeMins", "Auto-cleanup log check", "minutes", "How often old files are looked for."),

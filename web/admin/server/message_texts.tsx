@@ -29,7 +29,7 @@ function restorable({ Control }: Kind<string>): Kind<string> {
         ),
     };
 }
-const [line, body, short] = [restorable(text), restorable(messageText(10)), restorable(messageText(4))];
+const [line, body, short] = [restorable(text), restorable(messageText(5)), restorable(messageText(4))];
 
 const mail = (name: string, title: string, hint: string) =>
     rows(section(title, hint), field(`subject${name}`, "Subject", line), field(`mail${name}`, "Body", body));

@@ -6,6 +6,7 @@ import { known } from "../forms/known";
 import { depending } from "../forms/record_context";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { field, flag, needed, optional, rows, section, switched } from "../forms/rows";
+import { purposes } from "../purposes";
 import { restrictionRows, serviceRows } from "./listening";
 
 const databaseTable = rows(
@@ -65,7 +66,7 @@ const databases = depending((settings) =>
 const databaseChoice = depending((values) => choice(() => named(values.databases.map((entry: Values) => entry.name))));
 
 const tabs: Tabs = {
-    Service: serviceRows("Easy distribution of address book contacts.", "none"),
+    Service: serviceRows(purposes.ldap, "none"),
     Databases: rows(
         section("LDAP databases", "Each is compiled from users’ cards and shared address books."),
         field("databases", "Databases", databases),
@@ -77,7 +78,13 @@ const tabs: Tabs = {
             "For a bind name that no database has.",
         ),
         section("Compiling", "A new or changed database shows once it has been compiled."),
-        optional("useAutoCompile", "autoCompileIntervalMins", "Auto-compile interval", "minutes"),
+        optional(
+            "useAutoCompile",
+            "autoCompileIntervalMins",
+            "Auto-compile interval",
+            "minutes",
+            "Without it, only the desktop program compiles.",
+        ),
         field("databasesPath", "Database directory", folderPath),
     ),
     "IP restrictions": restrictionRows,

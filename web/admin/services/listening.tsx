@@ -1,9 +1,11 @@
 import { choice, named } from "../../common/kinds";
 import type { Values } from "../api";
-import { ipLines, ipList, ports } from "../forms/kinds";
+import { ipLines, ipList } from "../forms/ip_kinds";
+import { ports } from "../forms/kinds";
 import { depending } from "../forms/record_context";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, is, needed, rows, section, switched, when } from "../forms/rows";
+import { purposes } from "../purposes";
 
 const certificate = depending(({ sslCertificates }) => choice([["", "None"], ...named(sslCertificates ?? [])]));
 
@@ -13,9 +15,9 @@ export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") 
     return rows(
         section("Listening service", purpose),
         flag("isEnabled", "Enable service"),
-        needed(field("ports", "Ports", ports, "One or several.")),
-        amount("maxConnections", "Maximum connections"),
-        amount("idleTimeoutSecs", "Idle timeout", "seconds"),
+        needed(field("ports", "Ports", ports, "Several with commas between them.")),
+        amount("maxConnections", "Maximum connections", "", "At one time."),
+        amount("idleTimeoutSecs", "Idle timeout", "seconds", "Then a silent client is disconnected."),
         field(
             "bindMethod",
             "Bind to IP address",
@@ -36,7 +38,7 @@ export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") 
                       needed(field("sslPorts", "SSL ports", ports)),
                   ),
                   field("sslCertificate", "Certificate", certificate, {
-                      hint: "Certificates are created and imported under Server.",
+                      hint: "Certificates are created and imported under Server › Certificates.",
                       enabled: (values: Values) => values.useSSLImplicit || values.useSSLExplicit,
                   }),
               ),
@@ -44,7 +46,7 @@ export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") 
 }
 
 export const restrictionRows = rows(
-    section("Anti-hammering", "Its limits are set under Server, General."),
+    section("Anti-hammering", "Its limits are set under Server › General."),
     flag("useAntihammering", "Enable anti-hammering", "Blocks an address for a time after too many failed logins."),
     section("Blocked IP addresses", "They cannot connect to this service."),
     switched(flag("useBlockedIPs", "Enable blocked IP addresses"), field("blockedIPs", "Blocked IP addresses", ipList)),
@@ -52,10 +54,10 @@ export const restrictionRows = rows(
     switched(flag("useSafeIPs", "Enable safe IP addresses"), field("safeIPs", "Safe IP addresses", ipList)),
 );
 
-const pop3: Tabs = { Service: serviceRows("Simple access to email.", "both"), "IP restrictions": restrictionRows };
+const pop3: Tabs = { Service: serviceRows(purposes.pop3, "both"), "IP restrictions": restrictionRows };
 
 const imap4: Tabs = {
-    Service: serviceRows("Advanced synchronised access to email.", "both"),
+    Service: serviceRows(purposes.imap4, "both"),
     "IP restrictions": restrictionRows,
     Miscellaneous: rows(
         section("Mailboxes", "For mail programs that do not see to these themselves."),

@@ -5,9 +5,11 @@ import { word } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { api } from "../api";
 import { entries, flattening, remembering } from "../forms/entries";
-import { domainName, filePath, ipAddress, ownDomain } from "../forms/kinds";
+import { ipAddress } from "../forms/ip_kinds";
+import { domainName, filePath, ownDomain } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, needed, optional, rows, section, switched } from "../forms/rows";
+import { purposes } from "../purposes";
 import { dkimRows } from "./dkim";
 import { newRoute, routeRows, routeTests } from "./route";
 
@@ -65,14 +67,14 @@ async function clearQueue() {
 
 const tabs: Tabs = {
     Route: rows(
-        section("Outgoing route", "Route email to external email servers."),
+        section("Outgoing route", purposes.outMail),
         flag("isEnabled", "Enable outgoing email"),
         routeRows,
         routeTests("main"),
     ),
     Queue: rows(
         section("Queue", "Email waits here until another server takes it."),
-        amount("queueLifeMins", "Lifetime", "minutes", "Then an email is given up."),
+        amount("queueLifeMins", "Lifetime", "minutes", "An email that waits longer is given up."),
         amount("resendDelayMins", "Resend delay", "minutes", "Between two tries."),
         amount("maxQueueSize", "Maximum queue size", "emails"),
         amount("maxOutboundConnections", "Maximum outbound connections"),
@@ -88,7 +90,11 @@ const tabs: Tabs = {
             flag("useSendFailureMails", "Send failure to sender", "When an email is given up."),
             flag("attachOriginalMailToFailureMail", "Attach original email to the failure"),
         ),
-        flag("useSendTransmissionConfirmation", "Send transmission confirmation"),
+        flag(
+            "useSendTransmissionConfirmation",
+            "Send transmission confirmation",
+            "When another server has taken an email.",
+        ),
         section("Recipient delivery failure"),
         switched(
             flag("useRecipientFailApplication", "Execute application on recipient delivery failure"),

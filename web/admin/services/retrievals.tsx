@@ -1,7 +1,7 @@
 import { Button } from "../../common/controls";
 import { text, word } from "../../common/kinds";
-import type { Values } from "../api";
-import { entries, flattening, pick } from "../forms/entries";
+import { type Values, pick } from "../api";
+import { entries, flattening } from "../forms/entries";
 import { addresses, domainName, either, ownDomain, port, secret, textLines } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -97,14 +97,14 @@ const retrievals = entries({
     summary: (entry) =>
         `For ${[...entry.addresses, ...(entry.useHeaderAddresses ? ["the addresses in each header"] : [])].join(", ")}`,
     isOff: (entry) => !entry.connection.enabled,
-    none: "Add a mailbox elsewhere whose email this server shall fetch.",
+    none: "Add a mailbox elsewhere whose email this server fetches.",
 });
 
-function check(name: string, title: string, failure?: string) {
+function check(name: string, title: string, hint: string, failure?: string) {
     return rows(
-        section(title),
-        flag(`useSpam${name}ForAutos`, `${title} for automatic retrievals`),
-        flag(`useSpam${name}ForUsers`, `${title} for per user retrievals`),
+        section(title, hint),
+        flag(`useSpam${name}ForAutos`, "For emails received by automatic POP3 retrievals"),
+        flag(`useSpam${name}ForUsers`, "For emails received by per user POP3 retrievals"),
         failure
             ? half(`useSendSpam${name}Failure`, failure, either("Send failure message", "Silently delete email"))
             : [],
@@ -117,14 +117,14 @@ const tabs: Tabs = {
         flag("isEnabled", "Enable POP3 retrievals"),
         section("Automatic POP3 retrievals", "Fetched by the clock, for an address or a whole domain."),
         field("autos", "Remote mailboxes", retrievals),
-        amount("pollFreqMins", "Poll frequency", "minutes"),
+        amount("pollFreqMins", "Poll frequency", "minutes", "How often all of them are fetched."),
     ),
     Limits: rows(
-        section("Limits"),
+        section("Limits", "For automatic retrievals and the users’ own together."),
         amount("maxOutboundConnections", "Maximum outbound connections"),
         amount("maxQueueSize", "Maximum queue size", "retrievals"),
         amount("maxUserRetrievalsPerDay", "Maximum user retrievals per day"),
-        amount("maxUserRetrievalsPerIpPerDay", "Maximum per IP address per day"),
+        amount("maxUserRetrievalsPerIpPerDay", "Maximum user retrievals per IP address per day"),
         optional("maxEmailsPerConnectionEnabled", "maxEmailsPerConnection", "Maximum emails per connection", "emails"),
         flag("reconnectImmediatelyIfMaxReached", "Reconnect immediately if maximum reached", {
             enabled: "maxEmailsPerConnectionEnabled",
@@ -138,11 +138,11 @@ const tabs: Tabs = {
         ),
         flag("useConvertBareLFs", "Convert bare LFs into CRLF pairs during email transfer"),
     ),
-    "Spam filtering": rows(
-        check("WhiteList", "White list"),
-        check("BlackList", "Black list", "If the black list refuses the email"),
-        check("Dkim", "DKIM", "If DKIM refuses the email"),
-        check("Bayesian", "Bayesian filtering", "If the Bayesian filter refuses the email"),
+    "SPAM filtering": rows(
+        check("WhiteList", "White list", "Exempts retrieved email. Like those below, it is set up under Anti-spam."),
+        check("BlackList", "Black list", "Catches email of listed senders.", "If SPAM black list refuses the email"),
+        check("Dkim", "DKIM", "Verifies signatures.", "If DKIM refuses the email"),
+        check("Bayesian", "Bayesian filtering", "Scores email by its words.", "If Bayesian filter refuses the email"),
     ),
 };
 

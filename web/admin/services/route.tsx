@@ -1,7 +1,6 @@
 import { Button } from "../../common/controls";
 import { choice, word } from "../../common/kinds";
-import type { Values } from "../api";
-import { pick } from "../forms/entries";
+import { type Values, pick } from "../api";
 import { port, secret, textLines } from "../forms/kinds";
 import { buttons, field, flag, half, is, needed, optional, rows, switched, when } from "../forms/rows";
 import { toServer } from "../forms/transport";
@@ -49,6 +48,8 @@ export const relayRows = when(
     ),
 );
 
+export const sslRow = flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it.");
+
 export const routeRows = rows(
     methodRow,
     relayRows,
@@ -59,15 +60,33 @@ export const routeRows = rows(
             needed(field("dns", "DNS hosts", textLines)),
             flag("tryAutoDetectIfGivenDNSFail", "Try auto-detect if specified DNS fails"),
         ),
-        flag("tryOnlyFirstMXHostThatConnects", "Try only first MX host that connects"),
-        flag("tryParentDomainIfNoMXFound", "Try parent domain’s MX records if no MX found"),
-        flag("tryDomainIfNoMXFound", "Try domain if no MX found"),
+        flag(
+            "tryOnlyFirstMXHostThatConnects",
+            "Try only first MX host that connects",
+            "If that one fails, no other is asked.",
+        ),
+        flag(
+            "tryParentDomainIfNoMXFound",
+            "Try parent domain’s MX records if no MX found",
+            "For sales.example.net, those of example.net.",
+        ),
+        flag(
+            "tryDomainIfNoMXFound",
+            "Try domain if no MX found",
+            "The domain’s own address is taken for its mail server.",
+        ),
     ),
-    flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it."),
-    optional("useImplicitSSL", "implicitSSLPort", "Try implicit SSL port", port).map((row) => ({
-        ...row,
-        shown: is("useSSL", true),
-    })),
+    sslRow,
+    when(
+        "useSSL",
+        optional(
+            "useImplicitSSL",
+            "implicitSSLPort",
+            "Try implicit SSL port",
+            port,
+            "TLS from the first byte is tried there first.",
+        ),
+    ),
     flag("requireSSL", "Only allow secure connections", "Email waits rather than being sent in the clear."),
 );
 

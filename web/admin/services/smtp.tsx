@@ -1,11 +1,13 @@
 import { word } from "../../common/kinds";
-import { either, ipList, secret } from "../forms/kinds";
+import { ipList } from "../forms/ip_kinds";
+import { either, secret } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { purposes } from "../purposes";
 import { restrictionRows, serviceRows } from "./listening";
 
 const tabs: Tabs = {
-    Service: serviceRows("Receive incoming email and securely relay outbound email.", "both"),
+    Service: serviceRows(purposes.smtp, "both"),
     "Relaying access": rows(
         section("SMTP authentication", "Who may send email through this server to others."),
         flag("enableSMTPAuth", "Enable SMTP authentication", {
@@ -20,7 +22,11 @@ const tabs: Tabs = {
             "enableSMTPAuth",
             switched(
                 flag("allowLogin", "Allow login"),
-                field("useSpecificAuthUser", "With whose login details", either("Only the following", "Any account’s")),
+                field(
+                    "useSpecificAuthUser",
+                    "Who may log in",
+                    either("Allow only the following", "Allow any account’s login details"),
+                ),
                 when(
                     "useSpecificAuthUser",
                     needed(half("authUser", "Username", word)),
@@ -51,10 +57,15 @@ const tabs: Tabs = {
     Security: rows(
         section("Security limits"),
         optional("useMaxMailsPerIPPerDay", "maxMailsPerIPPerDay", "Maximum emails per IP address per day", "emails"),
-        optional("useMaxMailsKBPerIPPerDay", "maxMailsKBPerIPPerDay", "Maximum volume per IP address per day", "KB"),
+        optional(
+            "useMaxMailsKBPerIPPerDay",
+            "maxMailsKBPerIPPerDay",
+            "Maximum emails per IP address per day (KB)",
+            "KB",
+        ),
         amount("maxRecipientsPerMail", "Maximum recipients per email"),
-        amount("maxHopCount", "Maximum hop count", "servers", "An email that has passed more is taken for a loop."),
-        flag("sendHopCountFailure", "Send hop count failure message"),
+        amount("maxHopCount", "Maximum hop count", "servers", "An email that has passed through more is in a loop."),
+        flag("sendHopCountFailure", "Send hop count failure message", "Tells the sender of such an email."),
         flag(
             "acceptOnlyFromRelayClients",
             "Only accept email from clients with relaying access",
@@ -62,7 +73,11 @@ const tabs: Tabs = {
         ),
         section("Conversation and headers"),
         flag("disableAuthReporting", "Disable AUTH reporting", "The greeting does not tell that a login is possible."),
-        flag("hideIPInReceivedHeader", "Hide IP address in ‘Received’ header line"),
+        flag(
+            "hideIPInReceivedHeader",
+            "Hide IP address in ‘Received’ header line",
+            "Recipients do not learn from where an email was sent.",
+        ),
         flag(
             "insertForInReceivedHeader",
             "Insert ‘for’ text into received header line",

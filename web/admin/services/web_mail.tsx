@@ -6,6 +6,7 @@ import { groupChoice, languageChoice } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
+import { purposes } from "../purposes";
 import { restrictionRows, serviceRows } from "./listening";
 
 const templates = entries({
@@ -40,7 +41,7 @@ const signUpDomains = entries({
 });
 
 const tabs: Tabs = {
-    Service: serviceRows("Email and account access via a web browser.", "implicit"),
+    Service: serviceRows(purposes.webmail, "implicit"),
     Sessions: rows(
         section("Session limits"),
         amount("maxSessions", "Maximum sessions"),

@@ -1,12 +1,14 @@
 import { Button, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
-import { formatNumber, formatSize } from "../../common/format";
+import { formatDuration, formatNumber, formatSize } from "../../common/format";
 import { Icon, type IconName } from "../../common/icons";
 import { useLoad } from "../../common/load";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
+import { purposes } from "../purposes";
 import { Light, ServerLight } from "./light";
-import { countOf, refreshStatus, reinitialise, status } from "./server_state";
+import { reinitialise } from "./reinitialise";
+import { countOf, refreshStatus, status } from "./server_state";
 
 /** By the keys of the status. */
 const accounts: Record<string, [path: string, label: string, icon: IconName]> = {
@@ -17,13 +19,13 @@ const accounts: Record<string, [path: string, label: string, icon: IconName]> = 
     sharedAddressBooks: ["/books", "Address books", "book"],
 };
 const parts: Record<string, [path: string, label: string, purpose: string]> = {
-    smtp: ["/smtp", "SMTP", "Receive incoming email and securely relay outbound email."],
-    pop3: ["/pop3", "POP3", "Simple access to email."],
-    imap4: ["/imap4", "IMAP4", "Advanced synchronised access to email."],
-    webmail: ["/webmail", "WebMail", "Email and account access via a web browser."],
-    ldap: ["/ldap", "LDAP", "Easy distribution of address book contacts."],
+    smtp: ["/smtp", "SMTP", purposes.smtp],
+    pop3: ["/pop3", "POP3", purposes.pop3],
+    imap4: ["/imap4", "IMAP4", purposes.imap4],
+    webmail: ["/webmail", "WebMail", purposes.webmail],
+    ldap: ["/ldap", "LDAP", purposes.ldap],
     remoteAdmin: ["/remote-admin", "Remote Admin", "Control the settings remotely from a web browser."],
-    outMail: ["/outgoing", "Outgoing email", "Route email to external email servers."],
+    outMail: ["/outgoing", "Outgoing email", purposes.outMail],
     pop3Retr: ["/retrievals", "POP3 retrievals", "Retrieve email from other sources."],
     spam: ["/spam", "Anti-spam", "Refuse or flag unwanted email."],
     content: ["/rules", "Content rules", "Sort, change or stop email by rules."],
@@ -40,7 +42,14 @@ const piecesOf = (text: string) =>
         .split(/ - |\. |\.$/)
         .filter(Boolean);
 
-const describeServer = (text: string) => piecesOf(text).join(" · ").replace(/^\d/, "Running for $&");
+const describeServer = (text: string) =>
+    piecesOf(text)
+        .join(" · ")
+        .replace(
+            /^(?:(\d+) Days? )?(\d+):(\d+):(\d+)/,
+            (_, days = 0, hours, minutes, seconds) =>
+                `Running for ${formatDuration(((days * 24 + +hours) * 60 + +minutes) * 60 + +seconds)}`,
+        );
 
 function describeService(text: string): string {
     const pieces = piecesOf(text).filter((piece) => !/^(On|Off)line$/.test(piece));

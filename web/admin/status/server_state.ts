@@ -1,6 +1,3 @@
-import { Problem } from "../../common/api";
-import { confirm } from "../../common/dialog";
-import { tell } from "../../common/messages";
 import { Store } from "../../common/store";
 import { type Values, api, keptStore, store } from "../api";
 
@@ -35,44 +32,21 @@ export async function refreshStatus() {
 /** For after a change, whose success does not depend on it. */
 export const refreshStatusSoon = () => void refreshStatus().catch(() => {});
 
+/** The addresses on which the saved settings let Remote Admin listen; none stands for all. */
+export async function savedBinding(): Promise<string[]> {
+    const own = await api.get<Values>("remoteadmin");
+    const bound = own.bindMethod === "server" ? await api.get<Values>("general") : own;
+    return own.bindMethod === "ips" || bound.useBindIPs ? bound.bindIPs.split("\n") : [];
+}
+
+/** What those were before this tab first saved settings that have a say in them. */
+export const formerBinding = keptStore<string[] | null>("formerBinding", null);
+
 /** Answers the server's warnings in words. */
 export async function storeSettings(name: string, values: Values): Promise<string[]> {
+    if (name === "general" || name === "remoteadmin") formerBinding.value ??= await savedBinding();
     const { reinitRequired, warnings } = await store(name, values);
     if (reinitRequired) settingsWait.value = true;
     refreshStatusSoon();
     return (warnings ?? []).map((key) => api.problemOf(key).message);
-}
-
-/** What the stored settings do to the address of this page; nothing when it stays. */
-function describeLoss(own: Values, general: Values): string | undefined {
-    if (!own.isEnabled) return "Remote Admin is switched off in the saved settings, so these pages will be gone.";
-    const secure = location.protocol === "https:";
-    const ports: string[] = (secure && own.useSSLImplicit ? own.sslPorts : own.ports).split("\n");
-    const scheme = secure && own.useSSLImplicit ? "https:" : "http:";
-    if (scheme !== location.protocol || !ports.includes(location.port || (secure ? "443" : "80")))
-        return `The saved settings move Remote Admin to ${scheme}//${location.hostname}:${ports[0]}.`;
-    const bound = own.bindMethod === "ips" ? own : own.bindMethod === "server" && general.useBindIPs && general;
-    const addresses: string[] = bound ? bound.bindIPs.split("\n") : [];
-    const isNumeric = /^[\d.]+$|^\[/.test(location.hostname);
-    if (bound && isNumeric && !addresses.includes(location.hostname.replace(/[[\]]/g, "")))
-        return `With the saved settings Remote Admin listens only on ${addresses.join(", ")}.`;
-    return undefined;
-}
-
-/** Puts the saved settings in force. Answers whether it did. */
-export async function reinitialise(): Promise<boolean> {
-    const loss = describeLoss(await api.get("remoteadmin"), await api.get("general"));
-    const title = "This page will lose its connection";
-    if (loss && !(await confirm({ title, text: loss, action: "Re-initialise", danger: true }))) return false;
-    try {
-        await api.post("reinitialise");
-    } catch (error) {
-        // The port may close before the reply is out.
-        if (!loss || !(error instanceof Problem) || error.key) throw error;
-    } finally {
-        refreshStatusSoon();
-    }
-    settingsWait.value = false;
-    tell(loss ?? "The server is re-initialised.");
-    return true;
 }

@@ -1,4 +1,3 @@
-import { useState } from "preact/hooks";
 import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
@@ -7,11 +6,12 @@ import { Icon } from "../../common/icons";
 import { choice, file } from "../../common/kinds";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
-import { type Values, api, keptStore } from "../api";
+import { type Values, api, keptStore, temporary } from "../api";
 import { path, ticks } from "../forms/kinds";
 import { field, is, needed, rows, when } from "../forms/rows";
+import { progressRow, uploadFile } from "../forms/upload";
 import { JobView, backupSections } from "./job_view";
-import { tools, wentWell } from "./jobs";
+import { hasFailed, tools, wentWell } from "./jobs";
 import { ToolForm } from "./tool_form";
 
 /** The archives that the last jobs were about; their status does not tell. */
@@ -42,8 +42,7 @@ const backupTable = rows(
 const flagsOf = (sections: string[]) => Object.fromEntries(sections.map((name) => [name, true]));
 
 async function backUp({ sections, kept, path }: Values) {
-    // What is made in the folder for temporary files goes with the session.
-    const target = kept ? path : `temp/${archiveName()}`;
+    const target = kept ? path : temporary(archiveName());
     if (await tools.start("backupexport/start", { ...flagsOf(sections), path: target })) written.value = target;
 }
 
@@ -76,6 +75,7 @@ export function Backup() {
                     {(job) =>
                         job.kind === "backup-export" &&
                         !job.stopped &&
+                        !hasFailed(job) &&
                         path && (
                             <a
                                 class={wentWell(job) ? "button primary" : "button"}
@@ -93,9 +93,17 @@ export function Backup() {
     );
 }
 
-async function largestUpload(): Promise<number> {
+/** Answers where the archive then lies. */
+async function upload(file: File): Promise<string> {
     const { maxMailSizeKB } = await api.get<Values>("general");
-    return Math.max(100 * 1024, 2 * maxMailSizeKB) * 1024;
+    const most = Math.max(100 * 1024, 2 * maxMailSizeKB) * 1024;
+    if (file.size > most) throw new Problem(`An upload may have ${formatSize(most)}.`, ["file"]);
+    return (await uploadFile<{ path: string }>("backuprestore/upload", file)).path;
+}
+
+async function read(values: Values) {
+    const path = values.onServer ? values.path : await upload(values.file);
+    if (await tools.start("backuprestore/read", { path })) opened.value = path;
 }
 
 const restoreTable = rows(
@@ -112,6 +120,7 @@ const restoreTable = rows(
         needed(field("file", "Archive", file(".ovx"), "Copy a very large one to the server, and choose it there.")),
     ),
     when("onServer", needed(field("path", "Archive", path({ ending: ".ovx" })))),
+    progressRow,
 );
 
 async function restore() {
@@ -122,19 +131,7 @@ async function restore() {
 }
 
 export function Restore() {
-    const [sent, setSent] = useState<number>();
     const archive = useStore(opened);
-    async function upload(file: File) {
-        const most = await largestUpload();
-        if (file.size > most) throw new Problem(`An upload may have ${formatSize(most)}.`, ["file"]);
-        setSent(0);
-        const reply = api.upload<{ path: string }>("backuprestore/upload", { file }, { onProgress: setSent });
-        return (await reply.finally(() => setSent(undefined))).path;
-    }
-    async function read(values: Values) {
-        const path = values.onServer ? values.path : await upload(values.file);
-        if (await tools.start("backuprestore/read", { path })) opened.value = path;
-    }
     return (
         <Page title="Restore">
             <div class="tool">
@@ -147,7 +144,6 @@ export function Restore() {
                         action="Open archive"
                         run={read}
                     />
-                    {sent !== undefined && <progress aria-label="Upload" value={sent} />}
                 </section>
                 <JobView slot={tools} kinds={["backup-read", "backup-restore"]}>
                     {(job) =>

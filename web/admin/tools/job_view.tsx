@@ -6,7 +6,7 @@ import { counted, formatNumber, formatSize } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { useStore } from "../../common/store";
 import type { Values } from "../api";
-import { type Job, type Slot, slots, titleOf } from "./jobs";
+import { type Job, type Slot, hasFailed, isFatal, slots, titleOf } from "./jobs";
 
 export const backupSections: Record<string, string> = {
     config: "Settings",
@@ -32,9 +32,11 @@ interface JobViewProps {
     children?: (job: Job) => ComponentChildren;
 }
 
-function describeState({ running, stopped, action, failures }: Job): string {
+function describeState(job: Job): string {
+    const { running, stopped, action, failures } = job;
     if (stopped) return "Stopped.";
     if (running) return action || "Starting…";
+    if (hasFailed(job)) return "Failed.";
     const ended = action || "Completed.";
     return failures && !ended.includes("found") ? `${ended} ${counted(failures.length, "problem")} found.` : ended;
 }
@@ -42,6 +44,13 @@ function describeState({ running, stopped, action, failures }: Job): string {
 /** Look-ups report no failures: what went wrong is in their words. */
 const tellsOfTrouble = ({ action = "", lines = [] }: Job) =>
     [action, ...lines].some((line) => /Did Not Match|Failure\.|Unable to /.test(line));
+
+const toneOf = (job: Job) =>
+    job.running ? "info" : job.failures ? "danger" : job.stopped || tellsOfTrouble(job) ? "warning" : "success";
+
+function JobMark({ job }: { job: Job }) {
+    return job.running ? <span class="spinner" /> : <Icon name={toneOf(job) === "success" ? "check" : "warning"} />;
+}
 
 async function stop(slot: Slot) {
     const text = "What it has changed so far stays, and the rest is not done.";
@@ -61,15 +70,19 @@ export function JobView({ slot, kinds, children }: JobViewProps) {
         () => element.current?.querySelector("header")!.scrollIntoView({ block: "nearest" }),
         [job.kind, job.running],
     );
-    if (!job.kind || (kinds && !kinds.includes(job.kind))) return null;
+    const isShown = !!job.kind && (kinds?.includes(job.kind) ?? true);
+    useLayoutEffect(() => {
+        if (isShown && job.unseen) slot.value = { ...job, unseen: false };
+    }, [job]);
+    if (!isShown) return null;
     const { running, progress, summary, failures } = job;
     const lines = job.kind === "cleanup-scan" ? [] : (job.lines ?? []).filter((line) => line !== job.action);
-    const tone = running ? "info" : failures ? "danger" : job.stopped || tellsOfTrouble(job) ? "warning" : "success";
+
     return (
         <section ref={element} class="job" aria-label={titleOf(job)}>
             <header>
-                <span class={`job-icon ${tone}`}>
-                    {running ? <span class="spinner" /> : <Icon name={tone === "success" ? "check" : "warning"} />}
+                <span class={`job-icon ${toneOf(job)}`}>
+                    <JobMark job={job} />
                 </span>
                 <div class="grow">
                     <strong>{titleOf(job)}</strong>
@@ -90,7 +103,7 @@ export function JobView({ slot, kinds, children }: JobViewProps) {
                     {progress.convertedFail > 0 && `, ${formatNumber(progress.convertedFail)} failed`}
                 </label>
             )}
-            {summary && (
+            {summary && !hasFailed(job) && (
                 <table>
                     <thead>
                         <tr>
@@ -112,11 +125,11 @@ export function JobView({ slot, kinds, children }: JobViewProps) {
             )}
             {failures && (
                 <ul class="job-failures">
-                    {failures.slice(0, mostShown).map(({ system, message, solution }) => (
+                    {failures.slice(0, mostShown).map((failure) => (
                         <li>
-                            <strong>{system}</strong>
-                            <p>{message}</p>
-                            {solution && <p class="hint">{solution}</p>}
+                            {!isFatal(failure) && <strong>{failure.system}</strong>}
+                            <p>{failure.message}</p>
+                            {failure.solution && <p class="hint">{failure.solution}</p>}
                         </li>
                     ))}
                     {failures.length > mostShown && <li>And {formatNumber(failures.length - mostShown)} more.</li>}
@@ -146,7 +159,7 @@ export async function runInDialog(slot: Slot, name: string, values?: Values, off
     if (await slot.start(name, values)) showJob(slot, offer);
 }
 
-/** Keeps running jobs in sight on every page. */
+/** Keeps jobs in sight on every page, until their end has been seen. */
 export function RunningJobs() {
     return (
         <>
@@ -159,11 +172,13 @@ export function RunningJobs() {
 
 function RunningJob({ slot }: { slot: Slot }) {
     const job = useStore(slot);
-    if (!job.running) return null;
+    if (!job.running && !job.unseen) return null;
     return (
-        <button type="button" class="nav-link running-job" onClick={() => showJob(slot)}>
-            <span class="spinner" />
-            <span class="nav-label">Running: {titleOf(job)}</span>
+        <button type="button" class={`nav-link running-job ${toneOf(job)}`} onClick={() => showJob(slot)}>
+            <JobMark job={job} />
+            <span class="nav-label">
+                {job.running ? "Running" : "Ended"}: {titleOf(job)}
+            </span>
         </button>
     );
 }

@@ -1,6 +1,6 @@
 import { confirm } from "../../common/dialog";
 import { Store } from "../../common/store";
-import { type Values, api, asFields } from "../api";
+import { type Values, api, asFields, keptStore } from "../api";
 import { settingsWait } from "../status/server_state";
 
 export interface Failure {
@@ -15,6 +15,8 @@ export interface Job {
     done: boolean;
     /** The server forgets a job that is stopped; the page keeps what it last saw of it. */
     stopped?: boolean;
+    /** It ended while no view showed it. */
+    unseen?: boolean;
     kind?: string;
     action?: string;
     lines?: string[];
@@ -44,7 +46,15 @@ const titles: Record<string, string> = {
     "odbc-transfer": "ODBC transfer",
 };
 export const titleOf = ({ kind = "" }: Job) => titles[kind] ?? "Job";
+/** A failure of the whole, and not of one of its parts. */
+export const isFatal = ({ system }: Failure) => system === "All";
+export const hasFailed = (job: Job) => !!job.failures?.some(isFatal);
 export const wentWell = (job: Job) => job.done && !job.stopped && !job.failures;
+
+/** These leave settings on the disk that the server does not work with yet. */
+export const replacesSettings = ({ kind }: Job) => kind === "backup-restore" || kind === "ovx-transfer";
+/** The slot in which such a job was started. It may end while the page is reloaded. */
+const replacing = keptStore("replacing", "");
 
 /** One of the two places in which a session can have a job. */
 export class Slot extends Store<Job> {
@@ -52,13 +62,24 @@ export class Slot extends Store<Job> {
         super({ running: false, done: false });
     }
 
+    private take(job: Job) {
+        if (!job.running && replacing.value === this.path) {
+            replacing.value = "";
+            settingsWait.value = true;
+        }
+        this.value = { ...job, unseen: !job.running && (this.value.running || this.value.unseen) };
+    }
+
+    private takeAsStopped() {
+        this.take({ ...this.value, running: false, stopped: true });
+    }
+
     async refresh() {
         const job = await api.get<Job>(`${this.path}/status`, {}, { quiet: true });
-        // These leave settings on the disk that the server does not work with yet.
-        if (this.value.running && job.done && ["backup-restore", "ovx-transfer"].includes(job.kind ?? ""))
-            settingsWait.value = true;
-        if (job.kind) this.value = job;
-        else if (this.value.running) this.value = { ...this.value, running: false, stopped: true };
+        if (job.kind) this.take(job);
+        else if (this.value.running) this.takeAsStopped();
+        // A job that ended by itself is forgotten only with its session, and its files with it.
+        else if (!this.value.stopped) this.take(job);
     }
 
     /** A start ends the job that runs here, so it asks first. Answers whether it started. */
@@ -73,13 +94,15 @@ export class Slot extends Store<Job> {
             danger: true,
         };
         if (this.value.running && !(await confirm(question))) return false;
-        this.value = await api.post<Job>(name, asFields(values));
+        const job = await api.post<Job>(name, asFields(values));
+        if (replacesSettings(job)) replacing.value = this.path;
+        this.take(job);
         return true;
     }
 
     async stop() {
         await api.post(`${this.path}/stop`);
-        this.value = { ...this.value, running: false, stopped: true };
+        this.takeAsStopped();
     }
 }
 
@@ -90,3 +113,6 @@ export const slots = [tests, tools];
 
 export const findJobs = () => Promise.all(slots.map((slot) => slot.refresh()));
 export const followJobs = () => Promise.all(slots.filter(({ value }) => value.running).map((slot) => slot.refresh()));
+
+// A new session knows nothing of the last one's jobs.
+api.session.listen(() => api.session.value && slots.some(({ value }) => value.kind) && findJobs().catch(() => {}));

@@ -78,10 +78,14 @@ export function Cleanup() {
     );
 }
 
-const installationTable = rows(needed(field("path", "Folder of the previous installation", folderPath)));
+const installationTable = rows(
+    needed(
+        field("path", "Folder of the previous installation", folderPath, "Its program folder, in which “config” lies."),
+    ),
+);
 
 async function transferInstallation(values: Values) {
-    const text = "Its settings and accounts take the place of those of the same names here.";
+    const text = `The folders within ${values.path} are copied over this server’s own, in place of the settings, accounts and files of the same names. This cannot be undone.`;
     if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
         await tools.start("ovxtransfer/start", values);
 }

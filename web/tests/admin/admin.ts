@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import fs from "node:fs";
+import type net from "node:net";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { button, dialog, field, link, told } from "../browser";
@@ -76,6 +78,12 @@ export async function reinitialise(page: Page) {
 export async function downloaded(page: Page, start: () => Promise<unknown>): Promise<Buffer> {
     const [download] = await Promise.all([page.waitForEvent("download"), start()]);
     return fs.readFileSync(await download.path());
+}
+
+/** Lets a peer of the test's own listen, and answers its port. */
+export async function listen(peer: net.Server): Promise<number> {
+    await once(peer.listen(0, "127.0.0.1").unref(), "listening");
+    return (peer.address() as net.AddressInfo).port;
 }
 
 export function filesBelow(folder: string): string[] {

@@ -1,13 +1,26 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { once } from "node:events";
+
 import fs from "node:fs";
 import net from "node:net";
 import path from "node:path";
 import readline from "node:readline";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { type Server, curl, waitUntil } from "../server";
-import { Script, answer, downloaded, fill, logIn, newServer, open, reinitialise, save, setup, tab } from "./admin";
+import {
+    Script,
+    answer,
+    downloaded,
+    fill,
+    listen,
+    logIn,
+    newServer,
+    open,
+    reinitialise,
+    save,
+    setup,
+    tab,
+} from "./admin";
 
 // What is set up in the pages has its effect on mail.
 
@@ -193,8 +206,7 @@ async function startRelay(received: string[]) {
                 socket.write(line === "DATA" ? "354 Go on\r\n" : line === "QUIT" ? "221 Bye\r\n" : "250 OK\r\n");
             });
     });
-    await once(relay.listen(0, "127.0.0.1").unref(), "listening");
-    return (relay.address() as net.AddressInfo).port;
+    return listen(relay);
 }
 
 const verifyDkim = `

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import fs from "node:fs";
 import net from "node:net";
@@ -13,6 +14,7 @@ import {
     downloaded,
     enterLogin,
     fill,
+    listen,
     logIn,
     open,
     reinitialise,
@@ -57,8 +59,15 @@ journey("a save tells what went wrong, and loses nothing that was typed", setup(
     await page.goto("/users/edit?name=ann&domain=example.org&tab=delivery");
     await field(page, "Redirect email").check();
     await fill(page, { "Redirect to": "a@example.net\nb@example.net" });
-    await page.route("**/api/user", (route) => route.fulfill({ json: { data: { locked: true } } }), { times: 1 });
-    await button(page, "Save").click();
+    const editor = spawn("flock", [path.join(server.folder, "config/accounts/editsync"), "sh", "-c", "echo; cat"]);
+    try {
+        await once(editor.stdout, "data");
+        await button(page, "Save").click();
+        await page.getByRole("heading", { name: "Nothing was stored" }).waitFor();
+    } finally {
+        editor.stdin.end();
+    }
+    await once(editor, "close");
     await answer(page, "Try again");
     await dialog(page).getByText("The server left out of “Redirect to”: b@example.net.").waitFor();
 });
@@ -77,12 +86,63 @@ journey("a re-initialise that takes the page's port away warns first", setup(), 
     await button(page, "Re-initialise now").waitFor({ state: "detached" });
 });
 
+journey("through a tunnel only a real loss is warned of", setup(), async (page, server) => {
+    const tunnel = net.createServer((near) => {
+        const far = net.connect(server.ports.remoteadmin!, "127.0.0.1");
+        for (const end of [near, far]) end.on("error", () => {}).unref();
+        near.pipe(far).pipe(near);
+    });
+    await logIn(page, `http://127.0.0.1:${await listen(tunnel)}/remote-admin`);
+    await save(page);
+    await reinitialise(page);
+
+    async function isWarned(text: string) {
+        await save(page);
+        await button(page, "Re-initialise now").click();
+        await dialog(page).getByText(text).waitFor();
+        await answer(page, "Cancel");
+    }
+    await field(page, "Bind to IP address").selectOption({ label: "Listen only on certain IP addresses" });
+    await fill(page, { "IP addresses": "127.0.0.2" });
+    await isWarned("listens only on 127.0.0.2.");
+    await fill(page, { Ports: "1" });
+    await isWarned(`close port ${server.ports.remoteadmin}.`);
+});
+
+journey(
+    "the keyboard keeps its place in lists",
+    setup({ mailboxes: { ann: "secret", bob: "other" } }),
+    async (page, server) => {
+        await (await Script.logIn(server)).post("domain", { domain: "example.net" });
+        await logIn(page, "/users?domain=example.net");
+        await field(page, "Domain").press("ArrowDown");
+        await listed(page, ["ann@example.org", "bob@example.org"]);
+        await field(page, "Domain").and(page.locator(":focus")).waitFor();
+
+        await field(page, "Filter users").fill("example");
+        await button(page, "ann@example.org").press("ArrowDown");
+        await page.keyboard.press("Enter");
+        await page.getByRole("heading", { name: "bob@example.org" }).waitFor();
+        await page.goBack();
+        assert.equal(await field(page, "Filter users").inputValue(), "example");
+    },
+);
+
+journey("a job that fails says so, and offers no download", setup(), async (page) => {
+    await logIn(page, "/backup");
+    await field(page, "Where to").selectOption({ label: "A file on the server" });
+    await fill(page, { Archive: "nowhere/backup.ovx" });
+    await button(page, "Back up").click();
+    await page.getByText("Failed.").waitFor();
+    assert.equal(await link(page, "Download").count(), 0);
+});
+
 journey("a running job is found after a reload, and nothing starts over it unasked", setup(), async (page) => {
     const silent = net.createServer((socket) => socket.on("error", () => {}).unref());
-    await once(silent.listen(0, "127.0.0.1").unref(), "listening");
+
     await logIn(page, "/retrievals");
     await button(page, "Add POP3 retrieval").click();
-    await fill(dialog(page), { Host: "127.0.0.1", Port: String((silent.address() as net.AddressInfo).port) });
+    await fill(dialog(page), { Host: "127.0.0.1", Port: String(await listen(silent)) });
     await button(page, "Test POP3 retrieval").click();
     await button(page, "Stop").waitFor();
 
@@ -105,7 +165,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     await script.post("domain", { domain: "example.net" });
     await script.post("group", { group: "Staff" });
     await logIn(page, "/users");
-    await chooseFromMenu(page, "CSV", "Import users…");
+    await chooseFromMenu(page, "Import / export", "Import users…");
     await pickFile(
         page,
         field(page, "CSV file"),
@@ -149,7 +209,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     await listed(page, ["ann@example.org", "daniel@example.org"]);
     await field(page, "Filter users").fill("IEL");
     await listed(page, ["daniel@example.org"]);
-    await chooseFromMenu(page, "CSV", "Export all users…");
+    await chooseFromMenu(page, "Import / export", "Export all users…");
     assert.match(String(await downloaded(page, () => answer(page, "Export"))), /Staff,bob,bob@example\.net/);
 
     await open(page, "Accounts", "Groups");
@@ -173,7 +233,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
 journey("a shared address book takes contacts from a file and from the users", setup(), async (page, server) => {
     await logIn(page, "/books/edit");
     await fill(page, { Name: "All" });
-    await chooseFromMenu(page, "CSV", "Import contacts…");
+    await chooseFromMenu(page, "Import / export", "Import contacts…");
     await pickFile(page, field(page, "CSV file"), "old.csv", "Who,Where\r\nCleo,cleo@example.net\r\n");
     await answer(page, "Import");
     await field(page, "Display name").selectOption({ index: 1 });
@@ -188,7 +248,10 @@ journey("a shared address book takes contacts from a file and from the users", s
     await button(page, "Cleo").click();
     await fill(dialog(page), { "Display name": "Cleopatra" });
     await answer(page, "OK");
-    assert.match(String(await downloaded(page, () => chooseFromMenu(page, "CSV", "Export contacts"))), /Cleopatra/);
+    assert.match(
+        String(await downloaded(page, () => chooseFromMenu(page, "Import / export", "Export contacts"))),
+        /Cleopatra/,
+    );
     await save(page);
 
     const book = await (await Script.logIn(server)).get("sharedaddressbook?name=All");
