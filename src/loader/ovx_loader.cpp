@@ -84,16 +84,20 @@ platform::Done OVXLoader::start(const platform::WakeUp& stop) {
 OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
     const TimedEvent startGrace(limits_.startGrace);
     TimedEvent probe(limits_.probePeriod), silence(2 * limits_.probePeriod);
+    bool hasSpoken = false;
     latest_ = {};
     answered_.clear();
     for (bool hangs = false;;) {
         if (!child_.isRunning()) return End::died;
         if (stop.isSet()) return End::isTold;
-        if (listen()) silence.set();
+        if (listen()) {
+            hasSpoken = true;
+            silence.set();
+        }
         if (link_->close.isHeldBySomebody()) return End::asksToClose;
         if (hangs || (startGrace.isExpired() && !link_->isAlive.isHeldBySomebody())) return End::hangs;
         if (probe.isExpired()) {
-            hangs = !servesItsPorts(silence.isExpired(), stop);
+            hangs = !servesItsPorts(silence.isExpired() && (hasSpoken || startGrace.isExpired()), stop);
             probe.set();
         } else {
             platform::waitForInput({child_.descriptor(), link_->signs.descriptor(), stop.descriptor()},

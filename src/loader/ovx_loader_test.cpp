@@ -26,6 +26,7 @@ struct ProgramFolder : TestFolder {
 };
 
 struct OVXLoaderTest : testing::Test {
+    ~OVXLoaderTest() override { stop.set(); }
     static std::vector<std::string> starts() { return splitString(platform::readFile("started").value_or(""), '\n'); }
     static std::string linkName() {
         std::string_view name;
@@ -42,7 +43,7 @@ struct OVXLoaderTest : testing::Test {
                                        .stopGrace = milliseconds(20),
                                        .probePeriod = milliseconds(20),
                                        .shortLife = milliseconds(0)}};
-    std::thread thread{[this] { loader.run(stop); }};
+    std::jthread thread{[this] { loader.run(stop); }};
 };
 
 TEST_F(OVXLoaderTest, StartsASilentProgramAnewOnlyWhenItsPortsAreSilentToo) {
@@ -98,8 +99,6 @@ TEST_F(OVXLoaderTest, StartsALivingProgramAnewWhenAPortThatAnsweredDoesSoNoMore)
     const std::size_t before = starts().size();
     pop3.close();
     EXPECT_TRUE(waitUntil([&] { return live(), starts().size() > before; }));
-    stop.set();
-    thread.join();
 }
 
 }  // namespace
