@@ -5,6 +5,7 @@
 
 Nothing here waits by the clock alone: every wait is for an event and has an upper bound.
 """
+import atexit
 import collections
 import contextlib
 import os
@@ -25,6 +26,8 @@ import settings_files
 
 PROGRAMS = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else ".")  # where the built programs lie
 LIMIT = 60
+_claims = []  # a named socket for each port that was given out
+atexit.register(lambda: [claim.close() for claim in _claims])
 for variable in "DISPLAY", "WAYLAND_DISPLAY":  # no window opens on the desktop of whoever runs the tests
     os.environ.pop(variable, None)
 
@@ -45,12 +48,17 @@ def wait_until(condition, what, limit=LIMIT):
 
 
 def free_ports(count):
-    """From below the range of outgoing connections, any of which could take one before the server has opened it."""
-    ports = set()
+    """From below the range of outgoing connections, any of which could take one before the server has opened it. No other
+    test is given them while this one runs."""
+    ports = []
     while len(ports) < count:
-        with contextlib.suppress(OSError), socket.create_server(("127.0.0.1", random.randrange(12000, 32768))) as probe:
-            ports.add(probe.getsockname()[1])
-    return list(ports)
+        port = random.randrange(12000, 32768)
+        _claims.append(claim := socket.socket(socket.AF_UNIX))
+        with contextlib.suppress(OSError):
+            claim.bind(f"\0ovx test port {port}")
+            socket.create_server(("127.0.0.1", port)).close()
+            ports.append(port)
+    return ports
 
 
 class MailServer:

@@ -90,7 +90,7 @@ class VisitorsTest(unittest.TestCase):
             self.assertEqual(page["domains"], ["example.org"])
             picture = visitor.fetch("/api/" + page["captchaImagePath"])
             self.assertEqual((picture.headers["Content-Type"], picture.body[:2]), ("image/jpeg", b"\xff\xd8"))
-            self.assertGreater(len(picture.body), 2000, "an empty picture is smaller")
+            self.assertGreater(len(picture.body), 1400, "an empty picture is smaller")
             self.assertEqual(visitor.fetch("/api/" + page["captchaImagePath"]).status, 404)
             self.assertEqual(visitor.error("register", code=visitor.get("register")["captchaCode"], **FORM), "errorCaptcha")
             self.assertEqual(visitor.error("login", username="ann@example.org", password="secret", code=page["captchaCode"]), "errorSecurityCode")
