@@ -13,7 +13,12 @@ export function VisitorForm<V>({
     save: (values: V) => unknown;
 }) {
     const element = useRef<HTMLFormElement>(null);
-    useLayoutEffect(() => element.current!.querySelector<HTMLElement>("input:not([readonly])")?.focus(), []);
+    useLayoutEffect(() => {
+        const inputs = [...element.current!.querySelectorAll<HTMLInputElement>("input:not([readonly])")];
+        const first = inputs.find((input) => !input.value) ?? inputs[0];
+        first?.setAttribute("autofocus", ""); // for the dialog that may open around it
+        first?.focus();
+    }, []);
     return (
         <form
             class="stack visitor-form"

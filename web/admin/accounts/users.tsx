@@ -1,3 +1,4 @@
+import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { formDialog } from "../../common/form";
 import { choice, named, word } from "../../common/kinds";
@@ -37,11 +38,13 @@ const moveTable = rows(
 
 /** The server moves into one group at a time, so users who keep theirs go group by group. */
 async function move(selected: Account[], domain: string, { targetDomain, targetGroup }: Values) {
-    for (const group of new Set(selected.map((user) => user.group))) {
-        const target = targetGroup || group;
-        if (targetDomain === domain && target === group) continue;
+    const groups = [...new Set(selected.map((user) => user.group))].filter(
+        (group) => targetDomain !== domain || (targetGroup && targetGroup !== group),
+    );
+    if (groups.length === 0) throw new Problem("Choose another domain or another group.", ["targetDomain"]);
+    for (const group of groups) {
         const names = namesOf(selected.filter((user) => user.group === group)).join();
-        await storeAccounts("users/move", { names, domain, group, targetDomain, targetGroup: target });
+        await storeAccounts("users/move", { names, domain, group, targetDomain, targetGroup: targetGroup || group });
     }
 }
 

@@ -35,7 +35,11 @@ function report({ imported, skipped, failed, errors }: Values) {
     const summary = `${counted(imported, "user")} imported${skipped ? `, ${skipped} skipped` : ""}${failed ? `, ${failed} failed` : ""}.`;
     if (!errors) return tell(summary);
     showRemarks(
-        [...errors.slice(0, 200), ...(errors.length > 200 ? [`And ${errors.length - 200} more.`] : [])],
+        [
+            "These steps failed. A name or password may be invalid or taken, or a domain full:",
+            ...errors.slice(0, 200),
+            ...(errors.length > 200 ? [`And ${errors.length - 200} more.`] : []),
+        ],
         summary,
     );
 }
