@@ -123,7 +123,7 @@ public:
         return ask([] { return top() ? top()->windowTitle().toStdString() : ""; });
     }
     void await(const std::string& wanted) {
-        if (!waitUntil([&] { return title() == wanted; })) fail("\"" + title() + "\" instead of \"" + wanted + "\"");
+        if (!waitUntil([&] { return title() == wanted; })) fail(title() + " instead of " + wanted);
     }
     std::string text() {  // of all labels in sight, a line each
         return ask([] {
