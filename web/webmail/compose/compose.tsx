@@ -24,7 +24,7 @@ import { pickStoredFiles } from "./stored_files";
 
 const titles: Record<string, string> = {
     reply: "Reply",
-    replyAll: "Reply to all",
+    replyAll: "Reply",
     forward: "Forward",
     forwardAsAttachment: "Forward",
     edit: "Draft",
