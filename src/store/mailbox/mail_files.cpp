@@ -66,22 +66,25 @@ Result<FolderContent> MailFiles::readAndNumber(const MailFolder& folder) {
     return std::move(*content);
 }
 
-// Listings that somebody looks at are in memory anyway.
+// Listings that somebody looks at are in memory anyway. Of the others the largest stays beyond the limit: nobody would
+// like to wait until it is read again.
 void MailFiles::dropUnused(const Known& keep) {
     if (known_.size() > data_->choices.dirs.size())
         std::erase_if(known_, [&](const auto& one) { return &one.second != &keep && !data_->findDir(one.first); });
-    for (;;) {
-        std::size_t kept = keep.content.listing()->getCount();
-        Known* oldest = nullptr;
-        for (auto& [name, known] : known_) {
-            const auto& listing = known.content.listing();
-            if (&known == &keep || !listing || listing->mails().empty() || listing->mails().isShared()) continue;
-            kept += listing->getCount();
-            if (!oldest || known.lastUse < oldest->lastUse) oldest = &known;
-        }
-        if (kept <= mostKept || !oldest) return;
-        oldest->content.dropListing();
+    const auto countOf = [](const Known* known) -> std::size_t { return known->content.listing()->getCount(); };
+    std::vector<Known*> unused;
+    for (auto& [name, known] : known_) {
+        const auto& listing = known.content.listing();
+        if (&known != &keep && listing && !listing->mails().empty() && !listing->mails().isShared())
+            unused.push_back(&known);
     }
+    const auto largest = std::ranges::max_element(unused, {}, countOf);
+    if (largest != unused.end() && countOf(*largest) > countOf(&keep)) unused.erase(largest);
+
+    std::ranges::sort(unused, std::greater(), &Known::lastUse);
+    std::size_t kept = countOf(&keep);
+    for (Known* known : unused)
+        if ((kept += countOf(known)) > mostKept) known->content.dropListing();
 }
 
 // --- Looking ---
