@@ -4,7 +4,7 @@
 #include "message/dkim/dkim_processor.h"
 namespace ovx {
 namespace {
-constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);
+constexpr std::chrono::milliseconds transferStopLimit = std::chrono::hours(1);
 constexpr std::string_view statusEnding = ".ini", bodyEnding = ".ini.txt";
 
 bool isStatusName(std::string_view name) {
@@ -170,7 +170,7 @@ void OutMail::endWork() {
         wake_.notify_all();
         thread = std::move(thread_);
     }
-    if (thread) thread->stop(stopLimit);
+    if (thread) thread->stop(transferStopLimit);
     std::list<Transfer> open;
     std::vector<OutMailQueueEntry> unloaded;
     {
@@ -198,7 +198,7 @@ void OutMail::interrupt(Transfer& transfer) {
 // Null when it does not end. Recipients who have the message are done; for the others an interrupted attempt does not
 // count.
 OutMail::StatusPtr OutMail::endTransfer(Transfer& transfer) {
-    const bool hasEnded = transfer.job->stop(stopLimit);
+    const bool hasEnded = transfer.job->stop(transferStopLimit);
     {
         const Lock hold(lock_);
         bytesIn_ += transfer.job->getBytesReceived();

@@ -9,7 +9,7 @@ namespace ovx {
 namespace {
 constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for what comes in
 constexpr unsigned oftenCutShort = 9;
-constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);
+constexpr std::chrono::milliseconds sortingStopLimit = std::chrono::hours(1);
 }  // namespace
 
 class Sorter::Thread : public SingleThreadByPool {
@@ -199,7 +199,7 @@ void Sorter::deinit() {
         jobEnds_.notify_all();
         due_.notify_all();
     }
-    if (thread_) thread_->stop(stopLimit);
+    if (thread_) thread_->stop(sortingStopLimit);
     thread_ = {};
     std::list<PoolJob<SortMail>> open;
     {
@@ -207,7 +207,7 @@ void Sorter::deinit() {
         open.swap(jobs_);
     }
     for (PoolJob<SortMail>& job : open) job->requestStop();
-    for (PoolJob<SortMail>& job : open) job->stop(stopLimit);
+    for (PoolJob<SortMail>& job : open) job->stop(sortingStopLimit);
     std::multimap<Time, AcceptedMail> unfinished;  // they are in the spool
     const Lock hold(lock_);
     unfinished.swap(waiting_);

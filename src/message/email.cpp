@@ -11,9 +11,9 @@ namespace ovx {
 namespace {
 
 constexpr int mostEmails = 10000;
-constexpr std::size_t bufferSize = 16384;
+constexpr std::size_t writtenAtOnce = 16384;
 // No line of a message is longer; a piece leaves room for the blank that folds it.
-constexpr std::size_t longestLine = 998, longestPiece = 997;
+constexpr std::size_t longestWrittenLine = 998, longestWrittenPiece = 997;
 constexpr std::string_view temporaryFolder = "temp\\";
 
 std::atomic<int> liveEmails{0};
@@ -96,7 +96,7 @@ bool Email::appendLine(std::string_view text) {
                 harmless, [](char c) { return c == '\n' || c == '\0'; }, ' ');
             line = harmless;
         }
-        if (!(line.size() <= longestLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
+        if (!(line.size() <= longestWrittenLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
         if (end == std::string_view::npos) return true;
         text.remove_prefix(end + 2);
     }
@@ -105,9 +105,9 @@ bool Email::appendLine(std::string_view text) {
 bool Email::appendLongLine(std::string_view line) {
     std::string folded;
     for (bool isFirst = true; !line.empty(); isFirst = false) {
-        std::string_view piece = truncateString(line, longestPiece);
+        std::string_view piece = truncateString(line, longestWrittenPiece);
         if (piece.size() < line.size()) {
-            const auto markupEnd = line.rfind('>', longestPiece - 1);
+            const auto markupEnd = line.rfind('>', longestWrittenPiece - 1);
             if (markupEnd != std::string_view::npos && markupEnd > 0) piece = line.substr(0, markupEnd + 1);
         }
         line.remove_prefix(piece.size());
@@ -121,7 +121,7 @@ bool Email::appendLongLine(std::string_view line) {
 }
 bool Email::appendPhysicalLine(std::string_view line) {
     if (!isFileOpen()) return false;
-    if (buffer_.size() + line.size() + 2 > bufferSize && !flushBuffer()) return false;
+    if (buffer_.size() + line.size() + 2 > writtenAtOnce && !flushBuffer()) return false;
     reader_.feedLine(line);
     buffer_.append(line).append("\r\n");
     size_ += line.size() + 2;

@@ -7,7 +7,7 @@
 namespace ovx {
 namespace {
 constexpr std::int64_t second = 1000;  // in the steady clock's unit
-std::int64_t steadyNow() { return platform::steadyNow().count(); }
+std::int64_t millisecondsNow() { return platform::steadyNow().count(); }
 std::int64_t utcSeconds() { return platform::now() / 1'000'000'000; }
 }  // namespace
 
@@ -55,7 +55,7 @@ void AntiHammer::expire(std::int64_t now) {
 bool AntiHammer::recordFailure(const IPAddress& remote) {
     {
         std::scoped_lock hold(lock_);
-        const std::int64_t now = steadyNow();
+        const std::int64_t now = millisecondsNow();
         expire(now);
         changed_ = true;
         if (blocked_.find(remote)) return true;
@@ -77,7 +77,7 @@ bool AntiHammer::isBlocked(const IPAddress& remote, const IPAddress& local) {
     std::shared_ptr<const AntiHammerLimits> limits;
     {
         std::scoped_lock hold(lock_);
-        expire(steadyNow());
+        expire(millisecondsNow());
         if (!blocked_.find(remote)) return false;
         limits = limits_;
     }
@@ -89,7 +89,7 @@ bool AntiHammer::isBlocked(const IPAddress& remote, const IPAddress& local) {
 
 std::vector<AntiHammer::Blocked> AntiHammer::getBlockedList() const {
     std::scoped_lock hold(lock_);
-    const std::int64_t now = steadyNow();
+    const std::int64_t now = millisecondsNow();
     std::vector<Blocked> out;
     out.reserve(blocked_.size());
     for (const Entry& entry : blocked_.list) {
@@ -119,7 +119,7 @@ AntiHammer::Loaded AntiHammer::load(std::string_view path) {
     if (!read) return {.error = Loaded::notRead, .cause = read.cause()};
     if (file.getUInt("version") != 1u) return {Loaded::otherVersion};
     Loaded out;
-    const std::int64_t now = steadyNow(), utc = utcSeconds();
+    const std::int64_t now = millisecondsNow(), utc = utcSeconds();
     for (std::size_t i = 0; i < file.getSectionCount() && failed_.size() + blocked_.size() < mostEntries; ++i) {
         const SettingsFileIni& section = file.getSectionAt(i);
         Entry entry;
@@ -144,7 +144,7 @@ std::string AntiHammer::asText(const std::vector<Entry>& entries, std::size_t bl
     const std::size_t mark = top.text().size();  // in front of every text, wanted once
     top.setUInt("version", 1);
     std::string out = top.text();
-    const std::int64_t now = steadyNow(), utc = utcSeconds();
+    const std::int64_t now = millisecondsNow(), utc = utcSeconds();
     for (std::size_t i = 0; i < entries.size(); ++i) {
         SettingsFileIni one;
         SettingsFileIni& section = *one.addSection("-");

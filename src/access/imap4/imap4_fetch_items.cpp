@@ -9,12 +9,12 @@ namespace {
 
 using Item = IMAP4FetchItem;
 
-struct Known {
+struct KnownWord {
     std::string_view word;
     std::vector<Item> items;
 };
 // clang-format off
-const Known knownWords[] = {
+const KnownWord knownWords[] = {
     {"ALL",           {{Item::flags}, {Item::internalDate}, {Item::size}, {Item::envelope}}},
     {"BODY",          {{Item::body}}},
     {"BODYSTRUCTURE", {{Item::bodyStructure}}},
@@ -73,7 +73,8 @@ IMAP4FetchItems IMAP4FetchItems::parse(const std::vector<IMAP4Argument>& args) {
         if ((dropsAll && equalsNoCase(word, "ALL")) || (dropsFast && equalsNoCase(word, "FAST"))) continue;
         if (word.starts_with('(')) word.erase(0, 1);
         if (word.ends_with(')')) word.pop_back();
-        const auto known = std::ranges::find_if(knownWords, [&](const Known& k) { return equalsNoCase(word, k.word); });
+        const auto known =
+            std::ranges::find_if(knownWords, [&](const KnownWord& k) { return equalsNoCase(word, k.word); });
         if (known != std::end(knownWords)) {
             result.items.insert(result.items.end(), known->items.begin(), known->items.end());
         } else if (startsWithNoCase(word, "BODY[") || startsWithNoCase(word, "BODY.PEEK[")) {

@@ -12,13 +12,13 @@ constexpr int deepestKey = 200;
 
 // How a key reads what follows it.
 enum class Operands { none, text, flag, number, day, fieldAndText, set, oneKey, twoKeys };
-struct Known {
+struct KnownKey {
     std::string_view word;
     Key key;
     Operands operands = Operands::none;
 };
 // clang-format off
-const Known knownKeys[] = {
+const KnownKey knownKeys[] = {
     {"ALL",        {Key::all}},
     {"ANSWERED",   {Key::hasFlag,   MailFlags::answered}},
     {"DELETED",    {Key::hasFlag,   MailFlags::deleted}},
@@ -135,7 +135,7 @@ private:
         const Word* word = take(Word::atom);
         if (!word) return false;
         const auto known =
-            std::ranges::find_if(knownKeys, [&](const Known& k) { return equalsNoCase(word->text, k.word); });
+            std::ranges::find_if(knownKeys, [&](const KnownKey& k) { return equalsNoCase(word->text, k.word); });
         if (known == std::end(knownKeys)) {
             key.kind = Key::numbers;
             return readOperand(Operands::set, word->text, key);

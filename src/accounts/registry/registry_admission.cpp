@@ -3,14 +3,14 @@
 // How a record enters the registry when somebody creates, changes or renames it.
 namespace ovx {
 namespace {
-constexpr auto refuse = AccountChange::refuse;
+constexpr auto refuseRecord = AccountChange::refuse;
 }
 
 AccountChange Registry::validateDomain(std::string_view oldName, const Domain& domain) {
-    if (const Status valid = domain.validate(); !valid) return refuse(valid.error(), {});
+    if (const Status valid = domain.validate(); !valid) return refuseRecord(valid.error(), {});
     const std::string& name = domain.name;
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
-    if ((oldName.empty() || renamed) && findDomain(name)) return refuse(MessageId::domainAlreadyExists, {});
+    if ((oldName.empty() || renamed) && findDomain(name)) return refuseRecord(MessageId::domainAlreadyExists, {});
     forgetKept(RecordKind::domains, name);
     if (renamed && findDomain(oldName)) rename({RecordKind::domains, {}, std::string(oldName), {}, name});
     putDomain(domain);
@@ -18,11 +18,11 @@ AccountChange Registry::validateDomain(std::string_view oldName, const Domain& d
 }
 
 AccountChange Registry::validateGroup(std::string_view oldName, const Group& group) {
-    if (const Status valid = group.validate(); !valid) return refuse(valid.error(), {});
+    if (const Status valid = group.validate(); !valid) return refuseRecord(valid.error(), {});
     const std::string& name = group.name;
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
-    if (renamed && equalsNoCase(oldName, defaultGroupName)) return refuse(MessageId::defaultGroupNotRenamed, {});
-    if ((oldName.empty() || renamed) && findGroup(name)) return refuse(MessageId::groupAlreadyExists, {});
+    if (renamed && equalsNoCase(oldName, defaultGroupName)) return refuseRecord(MessageId::defaultGroupNotRenamed, {});
+    if ((oldName.empty() || renamed) && findGroup(name)) return refuseRecord(MessageId::groupAlreadyExists, {});
     forgetKept(RecordKind::groups, name);
     if (renamed && findGroup(oldName)) rename({RecordKind::groups, {}, std::string(oldName), {}, name});
     groups.put(group);
@@ -30,11 +30,11 @@ AccountChange Registry::validateGroup(std::string_view oldName, const Group& gro
 }
 
 AccountChange Registry::validateSharedAddressBook(std::string_view oldName, const SharedAddressBook& book) {
-    if (const Status valid = book.validate(); !valid) return refuse(valid.error(), {});
+    if (const Status valid = book.validate(); !valid) return refuseRecord(valid.error(), {});
     const std::string& name = book.name;
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
     if ((oldName.empty() || renamed) && sharedAddressBooks.contains(name))
-        return refuse(MessageId::sharedAddressBookAlreadyExists, {});
+        return refuseRecord(MessageId::sharedAddressBookAlreadyExists, {});
     forgetKept(RecordKind::sharedAddressBooks, name);
     sharedAddressBooks.put(book);
     if (renamed) removeSharedAddressBookRecord(oldName);
@@ -43,24 +43,24 @@ AccountChange Registry::validateSharedAddressBook(std::string_view oldName, cons
 
 AccountChange Registry::validateMailingList(std::string_view oldName, std::string_view oldDomain,
                                             std::string_view domainName, const MailingListSettings& list) {
-    if (const Status valid = list.validate(); !valid) return refuse(valid.error(), {});
+    if (const Status valid = list.validate(); !valid) return refuseRecord(valid.error(), {});
     const RegistryDomain* domain = findDomain(domainName);
-    if (!domain) return refuse(MessageId::domainDoesNotExist, {});
+    if (!domain) return refuseRecord(MessageId::domainDoesNotExist, {});
     const std::string& name = list.name;
     const bool isNew = oldName.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldName, name));
 
     if ((isNew || renamed) && domain->mailingLists.contains(name))
-        return refuse(MessageId::mailingListAlreadyExists, {});
-    if (domain->users.contains(name)) return refuse(MessageId::mailingListExistsAsUser, {});
+        return refuseRecord(MessageId::mailingListAlreadyExists, {});
+    if (domain->users.contains(name)) return refuseRecord(MessageId::mailingListExistsAsUser, {});
     if (const Alias* alias = aliases.lookup(name, domainName))
-        return refuse(MessageId::mailingListExistsAsAlias,
-                      "In account: " + joinAddress(alias->user, alias->userDomain));
+        return refuseRecord(MessageId::mailingListExistsAsAlias,
+                            "In account: " + joinAddress(alias->user, alias->userDomain));
     const bool addsOne = !domain->mailingLists.contains(renamed && !moved ? oldName : std::string_view(name));
     const Domain& limits = *domain->settings;
     if (addsOne && limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
-        return refuse(MessageId::maxMailingListsReached, {});
+        return refuseRecord(MessageId::maxMailingListsReached, {});
 
     if (renamed) removeMailingListRecord(oldName, oldDomain);
     forgetKept(RecordKind::mailingLists, {domainName, name});
@@ -76,46 +76,46 @@ AccountChange Registry::checkUserAliases(std::string_view oldUser, std::string_v
         if (user.hasName(local) && equalsNoCase(domain, domainName)) continue;
         if (equalsNoCase(local, oldUser) && equalsNoCase(domain, oldDomain)) continue;
         const std::string detail = "Alias: " + joinAddress(local, domain);
-        if (findUser(local, domain)) return refuse(MessageId::aliasExistsAsUser, detail);
-        if (findMailingList(local, domain)) return refuse(MessageId::aliasExistsAsMailingList, detail);
+        if (findUser(local, domain)) return refuseRecord(MessageId::aliasExistsAsUser, detail);
+        if (findMailingList(local, domain)) return refuseRecord(MessageId::aliasExistsAsMailingList, detail);
     }
     return {};
 }
 
 AccountChange Registry::validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domainName,
                                      const User& user, const std::vector<EmailAddress>& addresses) {
-    if (const Status valid = user.validate(); !valid) return refuse(valid.error(), {});
+    if (const Status valid = user.validate(); !valid) return refuseRecord(valid.error(), {});
     const RegistryDomain* domain = findDomain(domainName);
-    if (!domain) return refuse(MessageId::domainDoesNotExist, {});
+    if (!domain) return refuseRecord(MessageId::domainDoesNotExist, {});
     const std::string& name = user.name;
     const bool isNew = oldUser.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldUser, name));
 
-    if ((isNew || renamed) && domain->users.contains(name)) return refuse(MessageId::userAlreadyExists, {});
-    if (domain->mailingLists.contains(name)) return refuse(MessageId::userExistsAsMailingList, {});
+    if ((isNew || renamed) && domain->users.contains(name)) return refuseRecord(MessageId::userAlreadyExists, {});
+    if (domain->mailingLists.contains(name)) return refuseRecord(MessageId::userExistsAsMailingList, {});
     if (const Alias* alias = aliases.lookup(name, domainName))
-        return refuse(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
+        return refuseRecord(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
     if (AccountChange free = checkUserAliases(oldUser, oldDomain, domainName, user, addresses); !free) return free;
-    if (!findGroup(user.group.str())) return refuse(MessageId::groupDoesNotExist, {});
+    if (!findGroup(user.group.str())) return refuseRecord(MessageId::groupDoesNotExist, {});
 
     const Domain& limits = *domain->settings;
     if (limits.useMaxAliasesPerUser && addresses.size() > limits.maxAliasesPerUser)
-        return refuse(MessageId::maxAliasesReached, {});
+        return refuseRecord(MessageId::maxAliasesReached, {});
     // With bare user names, name and password together must tell who logs in.
     if (!useOnlyEmailLogin && user.enabled) {
         const Match other = findUserInAnyDomain(name, user.password.str());
         if (other && other.user->enabled && other.domain != domain && !other.domain->settings->hasName(oldDomain)) {
             AccountChange refusal =
-                refuse(MessageId::userAndPasswordOnAnotherDomain,
-                       "Account: " + joinAddress(other.user->name.str(), (*other.domain)->name.str()));
+                refuseRecord(MessageId::userAndPasswordOnAnotherDomain,
+                             "Account: " + joinAddress(other.user->name.str(), (*other.domain)->name.str()));
             refusal.countAsFailedLogin = true;
             return refusal;
         }
     }
     const bool addsOne = !domain->users.contains(renamed && !moved ? oldUser : std::string_view(name));
     if (addsOne && limits.useMaxUsers && domain->users.size() >= limits.maxUsers)
-        return refuse(MessageId::maxUsersReached, {});
+        return refuseRecord(MessageId::maxUsersReached, {});
 
     AccountChange entered = renamed ? aliases.moveUserAliases(oldUser, oldDomain, name, domainName, addresses)
                                     : aliases.setUserAliases(name, domainName, addresses);

@@ -6,7 +6,6 @@ namespace ovx {
 namespace {
 using namespace form;
 using Page = WizardPage;
-constexpr auto to = WizardStep::to;
 
 std::optional<Page> onlyIf(bool mayLeave, Page page) { return mayLeave ? std::optional(page) : std::nullopt; }
 
@@ -77,7 +76,7 @@ WizardStep WizardSettingsPages::askTransfer() {
                                  "Click 'Next' to run the Orvex Mail Server import tool now.\n"
                                  "Click 'Skip' to continue without importing any existing settings."}),
             .next = next,
-            .skip = to(Page::general)};
+            .skip = WizardStep::to(Page::general)};
 }
 
 void WizardSettingsPages::transfer() {
@@ -305,7 +304,7 @@ WizardStep WizardSettingsPages::askDiagnostics() {
                                  "Click 'Next' to run diagnostics.\n"
                                  "Click 'Skip' to continue without running diagnostics."}),
             .next = next,
-            .skip = to(Page::finished)};
+            .skip = WizardStep::to(Page::finished)};
 }
 
 WizardStep WizardSettingsPages::finished() {

@@ -7,7 +7,7 @@ using namespace directory;
 using platform::Cause;
 
 namespace {
-constexpr std::size_t blockSize = 32768, mostSections = 6;
+constexpr std::size_t readBlock = 32768, mostSections = 6;
 }
 
 platform::Done LDAPSearch::open(std::string_view path, Fields wanted) {
@@ -48,7 +48,7 @@ bool LDAPSearch::loadRecord() {
 // Adds a block to what is ahead, or what is left of the span.
 bool LDAPSearch::readOn(Window& window) {
     const std::size_t kept = window.ahead.size();
-    const auto wanted = std::size_t(std::min<std::uint64_t>(blockSize, window.span.end() - window.end));
+    const auto wanted = std::size_t(std::min<std::uint64_t>(readBlock, window.span.end() - window.end));
     if (wanted == 0) return true;
     window.bytes.erase(0, window.bytes.size() - kept);
     window.bytes.resize(kept + wanted);

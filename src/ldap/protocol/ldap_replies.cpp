@@ -3,7 +3,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t blockSize = 65536;
+constexpr std::size_t sendBlock = 65536;
 constexpr int searchResultEntry = 4, extendedResponse = 24, responseName = 10;
 
 constexpr std::size_t sizeOf(std::size_t length) { return BerWriter::encodedSize(length); }
@@ -52,9 +52,9 @@ void LDAPReplies::sendEntry(std::string_view id, LDAPEntry& entry, std::span<con
         out_.begin(BerWriter::set, valuesLength);
         if (!typesOnly)
             for (const std::string_view value : values) out_.add(BerWriter::octetString, value);
-        if (out_.bytes().size() >= blockSize) flush();  // a client may ask for one attribute thousands of times
+        if (out_.bytes().size() >= sendBlock) flush();  // a client may ask for one attribute thousands of times
     }
-    if (out_.bytes().size() >= blockSize) flush();
+    if (out_.bytes().size() >= sendBlock) flush();
 }
 
 void LDAPReplies::beginMessage(std::string_view id, int responseTag, std::size_t length) {

@@ -11,7 +11,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t longestLine = 998;
+constexpr std::size_t longestHeaderLine = 998;
 constexpr std::string_view addressFields[] = {"From",   "To",       "Cc",          "Bcc",
                                               "Sender", "Reply-To", "Return-Path", "Disposition-Notification-To"};
 
@@ -85,8 +85,8 @@ std::string encodeHeaderValue(std::string_view fieldName, std::string value) {
 
 std::string foldField(std::string_view field) {
     std::string out;
-    while (field.size() > longestLine) {
-        const std::size_t blank = field.find_last_of(" \t", longestLine);
+    while (field.size() > longestHeaderLine) {
+        const std::size_t blank = field.find_last_of(" \t", longestHeaderLine);
         if (blank == field.npos || trim(field.substr(0, blank)).empty()) break;
         out.append(field.substr(0, blank)).append("\r\n");
         field.remove_prefix(blank);

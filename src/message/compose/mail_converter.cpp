@@ -20,7 +20,7 @@ namespace {
 constexpr std::string_view oldTextTag = "####ORIGHEADERTEXT####";
 constexpr std::string_view removedTag = "####REMOVEDATTACHMENTS####";
 constexpr std::uint64_t toTheEnd = std::numeric_limits<std::uint64_t>::max();
-constexpr std::size_t longestField = 1 << 20;  // what is folded on behind that is left out
+constexpr std::size_t longestKeptField = 1 << 20;  // what is folded on behind that is left out
 
 std::string inAscii(std::string text) {
     std::erase_if(text, [](char c) { return (c & 0xC0) == 0x80; });  // all bytes of a character but its first
@@ -198,7 +198,7 @@ private:
         std::string_view line;
         while (lines_.position() < end && lines_.next(line)) {
             if (!field.empty() && startsWithBlank(line)) {
-                if (field.size() < longestField) field.append("\r\n").append(line);
+                if (field.size() < longestKeptField) field.append("\r\n").append(line);
                 continue;
             }
             if (!field.empty() && !write(field)) return false;

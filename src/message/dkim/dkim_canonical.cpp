@@ -7,7 +7,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t bufferSize = 65536;
+constexpr std::size_t hashedAtOnce = 65536;
 
 // Whether any blank is a tab or follows another one. Most lines of most mails have none, and this looks at many bytes
 // at a time.
@@ -65,12 +65,12 @@ void DKIMBodyHash::addLine(std::string_view line) {
         buffer_ += line;
     buffer_ += "\r\n";
     isEmpty_ = false;
-    if (buffer_.size() >= bufferSize) flush();
+    if (buffer_.size() >= hashedAtOnce) flush();
 }
 void DKIMBodyHash::addEmptyLines() {
     for (; emptyLines_ > 0; --emptyLines_) {
         buffer_ += "\r\n";
-        if (buffer_.size() >= bufferSize) flush();
+        if (buffer_.size() >= hashedAtOnce) flush();
     }
 }
 void DKIMBodyHash::flush() {

@@ -11,7 +11,7 @@
 namespace ovx {
 namespace {
 
-constexpr auto npos = std::string_view::npos;
+constexpr auto notFound = std::string_view::npos;
 
 // "=?charset?B?text?=", taken apart.
 struct EncodedWord {
@@ -25,16 +25,16 @@ struct EncodedWord {
 std::optional<EncodedWord> readWord(std::string_view text, std::size_t start) {
     EncodedWord word;
     const auto charsetEnd = text.find('?', start + 2);
-    if (charsetEnd == npos) return {};
+    if (charsetEnd == notFound) return {};
     const auto encodingEnd = text.find('?', charsetEnd + 1);
-    if (encodingEnd == npos) return {};
+    if (encodingEnd == notFound) return {};
     word.end = encodingEnd + 1;
     const auto encoding = text.substr(charsetEnd + 1, encodingEnd - charsetEnd - 1);
     word.isBase64 = equalsNoCase(encoding, "B");
     if (!word.isBase64 && !equalsNoCase(encoding, "Q")) return word;
 
     const auto textEnd = text.find("?=", encodingEnd + 1);
-    if (textEnd == npos) return {};
+    if (textEnd == notFound) return {};
     word.charset = text.substr(start + 2, charsetEnd - start - 2);
     word.text = text.substr(encodingEnd + 1, textEnd - encodingEnd - 1);
     word.end = textEnd + 2;
@@ -65,7 +65,7 @@ bool decodeEncodedWords(std::string& text) {
     bool found = false;
     for (std::size_t at = 0;;) {
         const auto start = in.find("=?", at);
-        const auto word = start == npos ? std::nullopt : readWord(in, start);
+        const auto word = start == notFound ? std::nullopt : readWord(in, start);
         if (!word) {
             out += in.substr(std::min(at, in.size()));
             break;
@@ -87,7 +87,7 @@ bool decodeEncodedWords(std::string& text) {
 }
 
 std::string_view findUndecodableWord(std::string_view text) {
-    for (std::size_t start = text.find("=?"); start != npos;) {
+    for (std::size_t start = text.find("=?"); start != notFound;) {
         const auto word = readWord(text, start);
         if (!word) break;
         const std::string_view written = text.substr(start, word->end - start);

@@ -4,7 +4,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t longestField = 10240, longestLine = 65536;
+constexpr std::size_t longestReadField = 10240, longestReadLine = 65536;
 
 const std::string* findParameter(const std::vector<HeaderParameter>& list, std::string_view name) {
     for (const auto& parameter : list)
@@ -38,16 +38,16 @@ bool MailHeader::addLine(std::string_view line) {
     // Address lists lose the blank in front of their next line now and then.
     const bool goesOn = !line.empty() && (startsWithBlank(line) || (expectsMore_ && !looksLikeFieldStart(line)));
     if (goesOn) {
-        if (pendingField_.size() >= longestField) {
+        if (pendingField_.size() >= longestReadField) {
             if (flagsOverlongField(pendingField_)) overflow_ = true;
             return true;
         }
-        pendingField_.append(" ").append(trimLeft(line).substr(0, longestLine));
+        pendingField_.append(" ").append(trimLeft(line).substr(0, longestReadLine));
         if (!isBlank(line)) expectsMore_ = endsWithComma(line);
         return true;
     }
     completeField();
-    pendingField_ = line.substr(0, longestLine);
+    pendingField_ = line.substr(0, longestReadLine);
     expectsMore_ = endsWithComma(line);
     complete_ = line.empty();
     if (complete_) pendingField_.shrink_to_fit();

@@ -7,12 +7,12 @@
 namespace ovx {
 namespace {
 
-struct Preset {
+struct ScannerPreset {
     std::string_view name, webSite, application, arguments;
     bool checkForFileDeletion;
 };
 // clang-format off
-constexpr std::array<Preset, antivirusPresetCount> presets{{
+constexpr std::array<ScannerPreset, antivirusPresetCount> scannerPresets{{
     {"Norton Antivirus",               "https://www.broadcom.com",  "navw32.exe",    R"(/b- /automation "%s")", true},
     {"Symantec Antivirus Scan Engine", "https://www.broadcom.com",  "savsecls.exe",  R"(-mode scan "%s")", false},
     {"McAfee VirusScan",               "https://www.mcafee.com",    "scan.exe",      R"(/noboot /nobreak /nomem /silent /unzip "%s")", false},
@@ -79,8 +79,8 @@ std::string AntivirusScannerSettings::describeAction(std::size_t index) const {
 }
 
 void AntivirusScannerSettings::applyPreset(unsigned index) {
-    if (index >= presets.size()) return;
-    const Preset& preset = presets[index];
+    if (index >= scannerPresets.size()) return;
+    const ScannerPreset& preset = scannerPresets[index];
     application = preset.application;
     arguments = preset.arguments;
     checkForFileDeletion = preset.checkForFileDeletion;
@@ -94,10 +94,10 @@ std::string_view getScanPriorityName(unsigned priority) {
     return priority < names.size() ? names[priority] : "Invalid Priority";
 }
 std::string_view getAntivirusPresetName(unsigned index) {
-    return index < presets.size() ? presets[index].name : "Invalid Antivirus";
+    return index < scannerPresets.size() ? scannerPresets[index].name : "Invalid Antivirus";
 }
 std::string_view getAntivirusPresetWebSite(unsigned index) {
-    return index < presets.size() ? presets[index].webSite : "Invalid URL";
+    return index < scannerPresets.size() ? scannerPresets[index].webSite : "Invalid URL";
 }
 
 }  // namespace ovx

@@ -9,41 +9,40 @@
 namespace ovx {
 namespace {
 
-struct TypeTexts {
+struct ConditionTexts {
     ConditionType type;
     std::string_view name, sentence;
     bool hasMatch;  // the sentence goes on with it
 };
-using Type = ConditionType;
 // In the order of their display indexes.
 // clang-format off
-constexpr std::array<TypeTexts, conditionTypeCount> types{{
-    {Type::allEmails,           "All Emails",                    "All emails.",               false},
-    {Type::smtpSender,          "SMTP Sender Matches",           "SMTP sender ",              true},
-    {Type::anySmtpRecipient,    "Any SMTP Recipient Matches",    "Any SMTP recipient ",       true},
-    {Type::accountsExist,       "Sender / Recipients Exist",     "",                          false},
-    {Type::smtpHostname,        "SMTP Hostname Matches",         "SMTP hostname ",            true},
-    {Type::remoteIPAddress,     "Remote IP Address Matches",     "Remote IP address ",        true},
-    {Type::reverseDnsLookup,    "Reverse DNS Lookup Matches",    "Reverse DNS lookup ",       true},
-    {Type::spamFlagSet,         "SPAM Flag Set",                 "SPAM flag set.",            false},
-    {Type::anyCustomEvent,      "Any Custom Event Matches",      "Any custom event ",         true},
-    {Type::bayesianScore,       "Bayesian Score",                "Bayesian score is ",        false},
-    {Type::containsAttachments, "Contains Attachments",          "Contains attachments.",     false},
-    {Type::anyAttachmentName,   "Any Attachment Name Matches",   "Any attachment name ",      true},
-    {Type::anyCharset,          "Any Charset Matches",           "Any charset ",              true},
-    {Type::headerLine,          "Header Line Matches",           " header line ",             true},
-    {Type::anyHeaderLine,       "Any Header Line Matches",       "Any header line ",          true},
-    {Type::anyXHeaderLine,      "Any X-Header Line Matches",     "Any x-header line ",        true},
-    {Type::anyBodyTextLine,     "Any Body Text Line Matches",    "Any body text line ",       true},
-    {Type::anyMessageTextLine,  "Any Message Text Line Matches", "Any message text line ",    true},
-    {Type::emailSize,           "Email Size",                    "Email size is ",            false},
-    {Type::applicationResult,   "Application Result",            "",                          false},
+constexpr std::array<ConditionTexts, conditionTypeCount> conditionTypes{{
+    {ConditionType::allEmails,           "All Emails",                    "All emails.",               false},
+    {ConditionType::smtpSender,          "SMTP Sender Matches",           "SMTP sender ",              true},
+    {ConditionType::anySmtpRecipient,    "Any SMTP Recipient Matches",    "Any SMTP recipient ",       true},
+    {ConditionType::accountsExist,       "Sender / Recipients Exist",     "",                          false},
+    {ConditionType::smtpHostname,        "SMTP Hostname Matches",         "SMTP hostname ",            true},
+    {ConditionType::remoteIPAddress,     "Remote IP Address Matches",     "Remote IP address ",        true},
+    {ConditionType::reverseDnsLookup,    "Reverse DNS Lookup Matches",    "Reverse DNS lookup ",       true},
+    {ConditionType::spamFlagSet,         "SPAM Flag Set",                 "SPAM flag set.",            false},
+    {ConditionType::anyCustomEvent,      "Any Custom Event Matches",      "Any custom event ",         true},
+    {ConditionType::bayesianScore,       "Bayesian Score",                "Bayesian score is ",        false},
+    {ConditionType::containsAttachments, "Contains Attachments",          "Contains attachments.",     false},
+    {ConditionType::anyAttachmentName,   "Any Attachment Name Matches",   "Any attachment name ",      true},
+    {ConditionType::anyCharset,          "Any Charset Matches",           "Any charset ",              true},
+    {ConditionType::headerLine,          "Header Line Matches",           " header line ",             true},
+    {ConditionType::anyHeaderLine,       "Any Header Line Matches",       "Any header line ",          true},
+    {ConditionType::anyXHeaderLine,      "Any X-Header Line Matches",     "Any x-header line ",        true},
+    {ConditionType::anyBodyTextLine,     "Any Body Text Line Matches",    "Any body text line ",       true},
+    {ConditionType::anyMessageTextLine,  "Any Message Text Line Matches", "Any message text line ",    true},
+    {ConditionType::emailSize,           "Email Size",                    "Email size is ",            false},
+    {ConditionType::applicationResult,   "Application Result",            "",                          false},
 }};
 // clang-format on
 
-const TypeTexts* find(ConditionType type) {
-    const auto found = std::ranges::find(types, type, &TypeTexts::type);
-    return found == types.end() ? nullptr : &*found;
+const ConditionTexts* find(ConditionType type) {
+    const auto found = std::ranges::find(conditionTypes, type, &ConditionTexts::type);
+    return found == conditionTypes.end() ? nullptr : &*found;
 }
 
 std::string describeAccounts(unsigned who, bool exists) {
@@ -68,25 +67,25 @@ void writeValue(SettingsFileIni& file, std::string_view key, ConditionType value
 }
 
 std::string_view conditionTypeName(unsigned displayIndex) {
-    return displayIndex < types.size() ? types[displayIndex].name : "Invalid Condition";
+    return displayIndex < conditionTypes.size() ? conditionTypes[displayIndex].name : "Invalid Condition";
 }
 ConditionType conditionTypeFromDisplayIndex(unsigned displayIndex) {
-    return displayIndex < types.size() ? types[displayIndex].type : ConditionType::invalid;
+    return displayIndex < conditionTypes.size() ? conditionTypes[displayIndex].type : ConditionType::invalid;
 }
 
 bool ContentFilterConditionSettings::operator==(const ContentFilterConditionSettings& other) const {
     if (type != other.type || isOr != other.isOr || negate != other.negate) return false;
     switch (type) {
-        case Type::accountsExist:
+        case ConditionType::accountsExist:
             return accountQueryWho == other.accountQueryWho && accountQueryExists == other.accountQueryExists;
-        case Type::emailSize:
-        case Type::bayesianScore: return sizeLarger == other.sizeLarger && sizeValue == other.sizeValue;
-        case Type::applicationResult:
+        case ConditionType::emailSize:
+        case ConditionType::bayesianScore: return sizeLarger == other.sizeLarger && sizeValue == other.sizeValue;
+        case ConditionType::applicationResult:
             return application == other.application && arguments == other.arguments &&
                    returnValue == other.returnValue && hideWindow == other.hideWindow;
-        case Type::headerLine: return equalsNoCase(headerField, other.headerField) && match == other.match;
+        case ConditionType::headerLine: return equalsNoCase(headerField, other.headerField) && match == other.match;
         default: {
-            const TypeTexts* texts = find(type);
+            const ConditionTexts* texts = find(type);
             return !texts || !texts->hasMatch || match == other.match;
         }
     }
@@ -99,59 +98,59 @@ void ContentFilterConditionSettings::readValues(const SettingsFileIni&) {
     };
     const unsigned code = unsigned(type);
     if (code == 11) {
-        type = Type::anyCustomEvent;
+        type = ConditionType::anyCustomEvent;
         match = {};
         match.type.value = StringCompare::startsWith;
         match.setText("SPAM-RBL-");
     } else if (code >= 12 && code <= 19) {
-        type = Type::headerLine;
+        type = ConditionType::headerLine;
         headerField = standardHeaderName(olderHeaders[code - 12]);
     }
 }
 
 Status ContentFilterConditionSettings::validate(MissingFiles missing) const {
     switch (type) {
-        case Type::invalid: return MessageId::noConditionSet;
-        case Type::applicationResult:
+        case ConditionType::invalid: return MessageId::noConditionSet;
+        case ConditionType::applicationResult:
             if (application.empty() ||
                 (missing == MissingFiles::refused && platform::fileIsAbsent(platform::findAnyCase(application))))
                 return MessageId::applicationDoesNotExist;
             return returnValue.empty() ? Status(MessageId::invalidApplicationReturnValue) : Status();
-        case Type::headerLine:
+        case ConditionType::headerLine:
             if (headerField.empty()) return MessageId::invalidString;
             return match.validate();
         default: {
-            const TypeTexts* texts = find(type);
+            const ConditionTexts* texts = find(type);
             return texts && texts->hasMatch ? match.validate() : Status();
         }
     }
 }
 
 std::string ContentFilterConditionSettings::describe() const {
-    const TypeTexts* texts = find(type);
+    const ConditionTexts* texts = find(type);
     if (!texts) return "Invalid condition.";
     const std::string sentence(texts->sentence);
     switch (type) {
-        case Type::accountsExist: return describeAccounts(accountQueryWho.value, accountQueryExists);
-        case Type::emailSize:
+        case ConditionType::accountsExist: return describeAccounts(accountQueryWho.value, accountQueryExists);
+        case ConditionType::emailSize:
             return sentence + (sizeLarger ? "larger than " : "smaller than ") + std::to_string(sizeValue) + " KB.";
-        case Type::bayesianScore:
+        case ConditionType::bayesianScore:
             return sentence + (sizeLarger ? "higher than " : "lower than ") + std::to_string(sizeValue) + "%.";
-        case Type::applicationResult:
+        case ConditionType::applicationResult:
             return "Application \"" + application + "\" with arguments \"" + arguments + "\" returns \"" + returnValue +
                    "\".";
-        case Type::headerLine: return '"' + headerField + '"' + sentence + match.describe();
+        case ConditionType::headerLine: return '"' + headerField + '"' + sentence + match.describe();
         default: return texts->hasMatch ? sentence + match.describe() : sentence;
     }
 }
 
 unsigned ContentFilterConditionSettings::getDisplayIndex() const {
-    return unsigned(std::ranges::find(types, type, &TypeTexts::type) - types.begin());
+    return unsigned(std::ranges::find(conditionTypes, type, &ConditionTexts::type) - conditionTypes.begin());
 }
 void ContentFilterConditionSettings::resetToDisplayIndex(unsigned index) {
     *this = {};
     setTypeFromDisplayIndex(index);
-    if (type == Type::headerLine) headerField = standardHeaderName(StandardHeader::subject);
+    if (type == ConditionType::headerLine) headerField = standardHeaderName(StandardHeader::subject);
 }
 
 Status ContentFilterConditionSettingsEx::assignCondition(const ContentFilterConditionSettings& other) {

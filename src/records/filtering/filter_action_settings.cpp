@@ -11,54 +11,52 @@
 namespace ovx {
 namespace {
 
-using Type = FilterActionType;
-
-struct TypeName {
-    Type type;
+struct ActionName {
+    FilterActionType type;
     std::string_view name;
 };
 // In the order of their display indexes; those of scanners alone come last.
 // clang-format off
-constexpr std::array<TypeName, antivirusActionCount> types{{
-    {Type::redirectTo,                      "Redirect To"},
-    {Type::addRecipients,                   "Add Recipients"},
-    {Type::renameRecipients,                "Rename Recipients"},
-    {Type::removeRecipients,                "Remove Recipients"},
-    {Type::removeAllRecipients,             "Remove All Recipients"},
-    {Type::renameSender,                    "Rename Sender"},
-    {Type::setSpamFlag,                     "Set SPAM Flag"},
-    {Type::removeSpamFlag,                  "Remove SPAM Flag"},
-    {Type::addCustomEvent,                  "Add Custom Event"},
-    {Type::removeCustomEvent,               "Remove Custom Event"},
-    {Type::placeInAccountDirectory,         "Place in Account Directory"},
-    {Type::editHeaderLine,                  "Edit Header Line"},
-    {Type::addSignature,                    "Add Signature"},
-    {Type::stripAttachments,                "Strip Attachments"},
-    {Type::renameAttachments,               "Rename Attachments"},
-    {Type::stripAllAttachments,             "Strip All Attachments"},
-    {Type::sendEmail,                       "Send Email"},
-    {Type::sendEmailToRecipients,           "Send Email to Recipients"},
-    {Type::sendCopyTo,                      "Send Copy To"},
-    {Type::replyToEmail,                    "Reply to Email"},
-    {Type::addTextToFile,                   "Add Text to File"},
-    {Type::copyAllAttachmentsToDirectory,   "Copy All Attachments to Directory"},
-    {Type::executeApplication,              "Execute Application"},
-    {Type::stopFiltering,                   "Stop Filtering"},
-    {Type::deleteEmail,                     "Delete Email"},
-    {Type::convertTextContentToHtml,        "Convert Text Content to HTML"},
-    {Type::copyAllInfectedPartsToDirectory, "Copy All Infected Parts to Directory"},
-    {Type::stripAllInfectedParts,           "Strip All Infected Parts"},
+constexpr std::array<ActionName, antivirusActionCount> actionTypes{{
+    {FilterActionType::redirectTo,                      "Redirect To"},
+    {FilterActionType::addRecipients,                   "Add Recipients"},
+    {FilterActionType::renameRecipients,                "Rename Recipients"},
+    {FilterActionType::removeRecipients,                "Remove Recipients"},
+    {FilterActionType::removeAllRecipients,             "Remove All Recipients"},
+    {FilterActionType::renameSender,                    "Rename Sender"},
+    {FilterActionType::setSpamFlag,                     "Set SPAM Flag"},
+    {FilterActionType::removeSpamFlag,                  "Remove SPAM Flag"},
+    {FilterActionType::addCustomEvent,                  "Add Custom Event"},
+    {FilterActionType::removeCustomEvent,               "Remove Custom Event"},
+    {FilterActionType::placeInAccountDirectory,         "Place in Account Directory"},
+    {FilterActionType::editHeaderLine,                  "Edit Header Line"},
+    {FilterActionType::addSignature,                    "Add Signature"},
+    {FilterActionType::stripAttachments,                "Strip Attachments"},
+    {FilterActionType::renameAttachments,               "Rename Attachments"},
+    {FilterActionType::stripAllAttachments,             "Strip All Attachments"},
+    {FilterActionType::sendEmail,                       "Send Email"},
+    {FilterActionType::sendEmailToRecipients,           "Send Email to Recipients"},
+    {FilterActionType::sendCopyTo,                      "Send Copy To"},
+    {FilterActionType::replyToEmail,                    "Reply to Email"},
+    {FilterActionType::addTextToFile,                   "Add Text to File"},
+    {FilterActionType::copyAllAttachmentsToDirectory,   "Copy All Attachments to Directory"},
+    {FilterActionType::executeApplication,              "Execute Application"},
+    {FilterActionType::stopFiltering,                   "Stop Filtering"},
+    {FilterActionType::deleteEmail,                     "Delete Email"},
+    {FilterActionType::convertTextContentToHtml,        "Convert Text Content to HTML"},
+    {FilterActionType::copyAllInfectedPartsToDirectory, "Copy All Infected Parts to Directory"},
+    {FilterActionType::stripAllInfectedParts,           "Strip All Infected Parts"},
 }};
 // clang-format on
-constexpr std::span contentTypes = std::span(types).first(filterActionCount);
+constexpr std::span contentActionTypes = std::span(actionTypes).first(filterActionCount);
 
-unsigned indexOf(Type type, std::span<const TypeName> list) {
-    return unsigned(std::ranges::find(list, type, &TypeName::type) - list.begin());
+unsigned indexOf(FilterActionType type, std::span<const ActionName> list) {
+    return unsigned(std::ranges::find(list, type, &ActionName::type) - list.begin());
 }
-Type typeAt(unsigned index, std::span<const TypeName> list) {
-    return index < list.size() ? list[index].type : Type::invalidAction;
+FilterActionType typeAt(unsigned index, std::span<const ActionName> list) {
+    return index < list.size() ? list[index].type : FilterActionType::invalidAction;
 }
-std::string_view nameAt(unsigned index, std::span<const TypeName> list) {
+std::string_view nameAt(unsigned index, std::span<const ActionName> list) {
     return index < list.size() ? list[index].name : "Invalid Action";
 }
 
@@ -95,21 +93,25 @@ void writeValue(SettingsFileIni& file, std::string_view key, FilterActionType va
     file.setUInt(key, unsigned(value));
 }
 
-std::string_view getFilterActionName(unsigned displayIndex) { return nameAt(displayIndex, contentTypes); }
-std::string_view getAntivirusActionName(unsigned displayIndex) { return nameAt(displayIndex, types); }
-FilterActionType filterActionTypeFromDisplayIndex(unsigned displayIndex) { return typeAt(displayIndex, contentTypes); }
-FilterActionType antivirusActionTypeFromDisplayIndex(unsigned displayIndex) { return typeAt(displayIndex, types); }
+std::string_view getFilterActionName(unsigned displayIndex) { return nameAt(displayIndex, contentActionTypes); }
+std::string_view getAntivirusActionName(unsigned displayIndex) { return nameAt(displayIndex, actionTypes); }
+FilterActionType filterActionTypeFromDisplayIndex(unsigned displayIndex) {
+    return typeAt(displayIndex, contentActionTypes);
+}
+FilterActionType antivirusActionTypeFromDisplayIndex(unsigned displayIndex) {
+    return typeAt(displayIndex, actionTypes);
+}
 
 // --- Any action ---
 
 bool FilterActionSettings::isReadable(const SettingsFileIni& section) {
     const bool isExtraHeader =
-        section.getUInt("type") == unsigned(Type::editHeaderLine) && section.getUInt("headertype") == 4u;
+        section.getUInt("type") == unsigned(FilterActionType::editHeaderLine) && section.getUInt("headertype") == 4u;
     return !isExtraHeader || section.contains("headerxfield");
 }
 
 void FilterActionSettings::readValues(const SettingsFileIni& section) {
-    if (type == Type::editHeaderLine) {
+    if (type == FilterActionType::editHeaderLine) {
         if (const auto header = section.getUInt("headertype")) {
             static constexpr std::array headers = {StandardHeader::to, StandardHeader::from, StandardHeader::replyTo,
                                                    StandardHeader::subject};
@@ -120,42 +122,42 @@ void FilterActionSettings::readValues(const SettingsFileIni& section) {
     }
     // Six types once had these codes.
     if (unsigned(type) >= 100 && unsigned(type) <= 105)
-        type = Type(unsigned(type) - 100 + unsigned(Type::stopFiltering));
+        type = FilterActionType(unsigned(type) - 100 + unsigned(FilterActionType::stopFiltering));
 }
 
 Status FilterActionSettings::validate(MissingFiles missing) const {
     switch (type) {
-        case Type::redirectTo:
-        case Type::addRecipients:
-        case Type::sendCopyTo:
+        case FilterActionType::redirectTo:
+        case FilterActionType::addRecipients:
+        case FilterActionType::sendCopyTo:
             if (addresses.empty()) return MessageId::noAddresses;
             return checkAddresses(addresses);
-        case Type::renameRecipients:
+        case FilterActionType::renameRecipients:
             if (const Status valid = match.validate(); !valid) return valid;
             if (addresses.empty()) return MessageId::noAddresses;
             return checkAddresses({addresses.front()});
-        case Type::removeRecipients:
-        case Type::stripAttachments:
-        case Type::removeCustomEvent: return match.validate();
-        case Type::addTextToFile:
-        case Type::addSignature: return checkText(!text1.text.empty() && !text2.text.empty());
-        case Type::sendEmail:
-        case Type::replyToEmail:
-        case Type::sendEmailToRecipients: {
-            const bool rightCount = type == Type::sendEmail ? addresses.size() >= 2 : addresses.size() == 1;
+        case FilterActionType::removeRecipients:
+        case FilterActionType::stripAttachments:
+        case FilterActionType::removeCustomEvent: return match.validate();
+        case FilterActionType::addTextToFile:
+        case FilterActionType::addSignature: return checkText(!text1.text.empty() && !text2.text.empty());
+        case FilterActionType::sendEmail:
+        case FilterActionType::replyToEmail:
+        case FilterActionType::sendEmailToRecipients: {
+            const bool rightCount = type == FilterActionType::sendEmail ? addresses.size() >= 2 : addresses.size() == 1;
             if (!rightCount) return MessageId::incorrectNumberOfAddresses;
             if (const Status valid = checkAddresses(addresses); !valid) return valid;
             return flag ? checkFile(text3.text, missing) : Status();
         }
-        case Type::editHeaderLine:
-        case Type::placeInAccountDirectory:
-        case Type::addCustomEvent: return checkText(!text1.text.empty());
-        case Type::executeApplication: return checkFile(text1.text, missing);
-        case Type::copyAllAttachmentsToDirectory: return checkFolder(text1.text, missing);
-        case Type::renameAttachments:
+        case FilterActionType::editHeaderLine:
+        case FilterActionType::placeInAccountDirectory:
+        case FilterActionType::addCustomEvent: return checkText(!text1.text.empty());
+        case FilterActionType::executeApplication: return checkFile(text1.text, missing);
+        case FilterActionType::copyAllAttachmentsToDirectory: return checkFolder(text1.text, missing);
+        case FilterActionType::renameAttachments:
             if (const Status valid = match.validate(); !valid) return valid;
             return checkText(!text1.text.empty());
-        case Type::renameSender:
+        case FilterActionType::renameSender:
             if (text1.text.empty()) return MessageId::invalidString;
             return checkAddresses({EmailAddress(text1.text)});
         default: return {};
@@ -166,70 +168,71 @@ std::string FilterActionSettings::describe() const {
     const std::string first = addresses.empty() ? inQuotes("") : inQuotes(addresses.front().getAddress());
     const std::string all = listText(addresses), text = inQuotes(text1.text);
     switch (type) {
-        case Type::deleteEmail: return "Delete email.";
-        case Type::redirectTo: return "Redirect to " + all + '.';
-        case Type::addRecipients: return (addresses.size() == 1 ? "Add recipient " : "Add recipients ") + all + '.';
-        case Type::renameRecipients: return "Rename recipient to " + first + " if it " + match.describe();
-        case Type::removeRecipients: return "Remove recipient if it " + match.describe();
-        case Type::removeAllRecipients: return "Remove all recipients.";
-        case Type::addTextToFile: return "Add text to file " + text + '.';
-        case Type::sendEmail:
+        case FilterActionType::deleteEmail: return "Delete email.";
+        case FilterActionType::redirectTo: return "Redirect to " + all + '.';
+        case FilterActionType::addRecipients:
+            return (addresses.size() == 1 ? "Add recipient " : "Add recipients ") + all + '.';
+        case FilterActionType::renameRecipients: return "Rename recipient to " + first + " if it " + match.describe();
+        case FilterActionType::removeRecipients: return "Remove recipient if it " + match.describe();
+        case FilterActionType::removeAllRecipients: return "Remove all recipients.";
+        case FilterActionType::addTextToFile: return "Add text to file " + text + '.';
+        case FilterActionType::sendEmail:
             return "Send email from " + first + " to " +
                    listText(std::span(addresses).subspan(std::min<std::size_t>(addresses.size(), 1))) +
                    " with subject " + text + '.';
-        case Type::replyToEmail: return "Reply from " + first + " with subject " + text + '.';
-        case Type::sendEmailToRecipients:
+        case FilterActionType::replyToEmail: return "Reply from " + first + " with subject " + text + '.';
+        case FilterActionType::sendEmailToRecipients:
             return "Send email to recipients from " + first + " with subject " + text + '.';
-        case Type::editHeaderLine: return "Edit " + text + " header line to " + inQuotes(text2.text) + '.';
-        case Type::executeApplication:
+        case FilterActionType::editHeaderLine: return "Edit " + text + " header line to " + inQuotes(text2.text) + '.';
+        case FilterActionType::executeApplication:
             return "Execute application " + text + " with parameters " + inQuotes(text2.text) + '.';
-        case Type::placeInAccountDirectory: return "Place in " + text + " account directory.";
-        case Type::stopFiltering: return "Stop filtering.";
-        case Type::setSpamFlag: return "Set SPAM flag.";
-        case Type::copyAllAttachmentsToDirectory: return "Copy all attachments to directory " + text + '.';
-        case Type::stripAttachments: return "Strip attachment if it " + match.describe();
-        case Type::renameAttachments: return "Rename attachment to " + text + " if it " + match.describe();
-        case Type::stripAllAttachments: return "Strip all attachments.";
-        case Type::sendCopyTo: return "Send copy to " + all + '.';
-        case Type::addCustomEvent: return "Add " + text + " custom event.";
-        case Type::addSignature: return "Add signature.";
-        case Type::removeSpamFlag: return "Remove SPAM flag.";
-        case Type::removeCustomEvent: return "Remove custom event if it " + match.describe();
-        case Type::renameSender: return "Rename sender to " + text + '.';
-        case Type::convertTextContentToHtml: return "Convert Text Content To HTML.";
+        case FilterActionType::placeInAccountDirectory: return "Place in " + text + " account directory.";
+        case FilterActionType::stopFiltering: return "Stop filtering.";
+        case FilterActionType::setSpamFlag: return "Set SPAM flag.";
+        case FilterActionType::copyAllAttachmentsToDirectory: return "Copy all attachments to directory " + text + '.';
+        case FilterActionType::stripAttachments: return "Strip attachment if it " + match.describe();
+        case FilterActionType::renameAttachments: return "Rename attachment to " + text + " if it " + match.describe();
+        case FilterActionType::stripAllAttachments: return "Strip all attachments.";
+        case FilterActionType::sendCopyTo: return "Send copy to " + all + '.';
+        case FilterActionType::addCustomEvent: return "Add " + text + " custom event.";
+        case FilterActionType::addSignature: return "Add signature.";
+        case FilterActionType::removeSpamFlag: return "Remove SPAM flag.";
+        case FilterActionType::removeCustomEvent: return "Remove custom event if it " + match.describe();
+        case FilterActionType::renameSender: return "Rename sender to " + text + '.';
+        case FilterActionType::convertTextContentToHtml: return "Convert Text Content To HTML.";
         default: return "Invalid action.";
     }
 }
 
-unsigned FilterActionSettings::displayIndex() const { return indexOf(type, contentTypes); }
+unsigned FilterActionSettings::displayIndex() const { return indexOf(type, contentActionTypes); }
 void FilterActionSettings::setTypeFromDisplayIndex(unsigned index) { type = filterActionTypeFromDisplayIndex(index); }
 void FilterActionSettings::applyTypeDefaults() {
-    if (type == Type::editHeaderLine) {
+    if (type == FilterActionType::editHeaderLine) {
         text1.text = standardHeaderName(StandardHeader::subject);
         text2.text.clear();
     }
-    if (type == Type::stripAttachments || type == Type::stripAllAttachments) flag = true;
+    if (type == FilterActionType::stripAttachments || type == FilterActionType::stripAllAttachments) flag = true;
 }
 
 // --- A scanner's ---
 
 Status AntivirusFilterActionSettings::validate(MissingFiles missing) const {
-    if (type == Type::copyAllInfectedPartsToDirectory) return checkFolder(text1.text, missing);
+    if (type == FilterActionType::copyAllInfectedPartsToDirectory) return checkFolder(text1.text, missing);
     return FilterActionSettings::validate(missing);
 }
 std::string AntivirusFilterActionSettings::describe() const {
-    if (type == Type::copyAllInfectedPartsToDirectory)
+    if (type == FilterActionType::copyAllInfectedPartsToDirectory)
         return "Copy all infected parts to directory " + inQuotes(text1.text) + '.';
-    if (type == Type::stripAllInfectedParts) return "Strip all infected parts.";
+    if (type == FilterActionType::stripAllInfectedParts) return "Strip all infected parts.";
     return FilterActionSettings::describe();
 }
-unsigned AntivirusFilterActionSettings::displayIndex() const { return indexOf(type, types); }
+unsigned AntivirusFilterActionSettings::displayIndex() const { return indexOf(type, actionTypes); }
 void AntivirusFilterActionSettings::setTypeFromDisplayIndex(unsigned index) {
     type = antivirusActionTypeFromDisplayIndex(index);
 }
 void AntivirusFilterActionSettings::applyTypeDefaults() {
     FilterActionSettings::applyTypeDefaults();
-    if (type == Type::stripAllInfectedParts) flag = true;
+    if (type == FilterActionType::stripAllInfectedParts) flag = true;
 }
 
 }  // namespace ovx

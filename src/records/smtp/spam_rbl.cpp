@@ -6,11 +6,11 @@ namespace {
 
 bool isLookupTemplate(std::string_view text) { return isMadeOf(text, "!#$%&-'+^_`{}~."); }
 
-struct Preset {
+struct RBLPreset {
     std::string_view name, zone, found, page;
 };
 constexpr std::string_view spammer = "Known spammer found, refer to ";
-constexpr Preset presets[spamRBLPresetCount] = {
+constexpr RBLPreset rblPresets[spamRBLPresetCount] = {
     {"Spamhaus (SBL)", "sbl.spamhaus.org", spammer, "https://check.spamhaus.org/query/ip/####FROMIP####"},
     {"Spamhaus (ZEN)", "zen.spamhaus.org", "Known spammer/exploit found, refer to ",
      "https://check.spamhaus.org/query/ip/####FROMIP####"},
@@ -50,14 +50,14 @@ Status SPAMRBL::validate() const {
 }
 
 std::string spamRBLPresetName(unsigned index) {
-    return std::string(index < spamRBLPresetCount ? presets[index].name : "Invalid RBL");
+    return std::string(index < spamRBLPresetCount ? rblPresets[index].name : "Invalid RBL");
 }
 
 void applySpamRBLPreset(unsigned index, SPAMRBL& entry) {
     entry = SPAMRBL(spamRBLPresetName(index));
     entry.useIP6 = false;
     if (index < spamRBLPresetCount) {
-        const Preset& preset = presets[index];
+        const RBLPreset& preset = rblPresets[index];
         entry.dnsLookupStr = "####REVERSEFROMIP####." + std::string(preset.zone);
         entry.rejectMsg = std::string(preset.found) + std::string(preset.page);
     } else {

@@ -10,7 +10,7 @@ namespace {
 template <class Item>
 using ByName = std::map<std::string, Item, LessNoCase>;
 
-void groupFields(Fields& field, AddressBookGroup& group, const ContactKeys& keys) {
+void contactGroupFields(Fields& field, AddressBookGroup& group, const ContactKeys& keys) {
     field(keys.name, group.commonName);
     field("description", group.description);
     field.shown(keys.members, [&] { return jsonArray({group.members.begin(), group.members.end()}); });
@@ -111,11 +111,11 @@ void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys
         if (list.json().isList()) mergeEntries(book, readContacts(list, keys), limit);
     });
     field.shown(keys.groups, [&] {
-        return writeCompactJson(
-            recordsToJson(book.groups(), [&](Fields& row, AddressBookGroup& group) { groupFields(row, group, keys); }));
+        return writeCompactJson(recordsToJson(
+            book.groups(), [&](Fields& row, AddressBookGroup& group) { contactGroupFields(row, group, keys); }));
     });
     field.posted(keys.groups, [&](const PostedValue& list) {
-        if (list.json().isList()) mergeGroups(book, readItems(list, keys, groupFields), limit);
+        if (list.json().isList()) mergeGroups(book, readItems(list, keys, contactGroupFields), limit);
     });
 }
 

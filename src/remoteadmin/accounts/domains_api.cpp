@@ -59,7 +59,7 @@ void domainFields(Fields& field, Domain& d) {
 }
 // clang-format on
 
-Result<Domain> storedOrNew(const Accounts& accounts, std::string_view name) {
+Result<Domain> domainOrNew(const Accounts& accounts, std::string_view name) {
     return name.empty() ? accounts.initNewDomain({}) : accounts.getDomain(name);
 }
 
@@ -67,7 +67,7 @@ Result<Domain> storedOrNew(const Accounts& accounts, std::string_view name) {
 
 BaseVM getDomain(RAApi& api) {
     const std::string name = api.query("domain");
-    const Result<Domain> domain = storedOrNew(api.accounts(), name);
+    const Result<Domain> domain = domainOrNew(api.accounts(), name);
     if (domain) return makeResponseWith(fieldsToJson(*domain, domainFields));
     api.log().logError("Edit Domain", name, domain.status());
     return makeErrorResponse(RegistryEdit::loadFailed);
@@ -77,7 +77,7 @@ BaseVM postDomain(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin("Save Domain")) return edit.refusal();
     const std::string original = api.form().getField("originalDomain");
-    Result<Domain> domain = storedOrNew(api.accounts(), original);
+    Result<Domain> domain = domainOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(domain.status(), "Update Domain", original)) return edit.refusal();
     const Status read = fieldsFromForm(api.form(), *domain, domainFields);
     const AccountChange saved =

@@ -61,14 +61,14 @@ void groupFields(Fields& field, Group& g) {
 }
 // clang-format on
 
-Result<Group> storedOrNew(const Accounts& accounts, std::string_view name) {
+Result<Group> groupOrNew(const Accounts& accounts, std::string_view name) {
     return name.empty() ? accounts.initNewGroup({}) : accounts.getGroup(name);
 }
 
 }  // namespace
 
 BaseVM getGroup(RAApi& api) {
-    const Result<Group> group = storedOrNew(api.accounts(), api.query("group"));
+    const Result<Group> group = groupOrNew(api.accounts(), api.query("group"));
     return group ? makeResponseWith(fieldsToJson(*group, groupFields)) : makeErrorResponse(RegistryEdit::loadFailed);
 }
 
@@ -76,7 +76,7 @@ BaseVM postGroup(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin("Save Group")) return edit.refusal();
     const std::string original = api.form().getField("originalGroup");
-    Result<Group> group = storedOrNew(api.accounts(), original);
+    Result<Group> group = groupOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(group.status(), "Update Group", original)) return edit.refusal();
     (void)fieldsFromForm(api.form(), *group, groupFields);
     return edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group", original.empty(),

@@ -105,7 +105,7 @@ void listFields(Fields& field, MailingList& list) {
 }
 // clang-format on
 
-Result<MailingList> storedOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
+Result<MailingList> listOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
     return name.empty() ? accounts.initNewMailingList({}, domain) : accounts.getMailingList(name, domain);
 }
 
@@ -113,7 +113,7 @@ Result<MailingList> storedOrNew(const Accounts& accounts, std::string_view name,
 
 BaseVM getMailingList(RAApi& api) {
     const std::string domain = api.query("domain");
-    Result<MailingList> list = storedOrNew(api.accounts(), api.query("mailinglist"), domain);
+    Result<MailingList> list = listOrNew(api.accounts(), api.query("mailinglist"), domain);
     if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
     BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), listFields));
     reply.data["domain"] = domain;
@@ -130,7 +130,7 @@ BaseVM postMailingList(RAApi& api) {
     // A form moves no list: this one would take the place of its namesake in the other domain.
     const bool isOfOtherDomain = !originalDomain.empty() && !equalsNoCase(originalDomain, domain);
     Result<MailingList> list =
-        isOfOtherDomain ? MessageId::mailingListDoesNotExist : storedOrNew(accounts, original, domain);
+        isOfOtherDomain ? MessageId::mailingListDoesNotExist : listOrNew(accounts, original, domain);
     if (!edit.acceptLoaded(list.status(), "Update Mailing List", joinAddress(original, domain))) return edit.refusal();
 
     const std::string formerFile = list->settings.file;

@@ -12,7 +12,7 @@ constexpr ErrorKey bookErrors[] = {
 };
 // clang-format on
 
-Result<SharedAddressBook> storedOrNew(const Accounts& accounts, std::string_view name) {
+Result<SharedAddressBook> bookOrNew(const Accounts& accounts, std::string_view name) {
     return name.empty() ? accounts.initNewSharedAddressBook({}) : accounts.getSharedAddressBook(name);
 }
 
@@ -35,7 +35,7 @@ AddressBookEntry makeCandidate(const AddressBookEntry& card, const std::string& 
 }  // namespace
 
 BaseVM getSharedAddressBook(RAApi& api) {
-    Result<SharedAddressBook> book = storedOrNew(api.accounts(), api.query("name"));
+    Result<SharedAddressBook> book = bookOrNew(api.accounts(), api.query("name"));
     if (!book) return makeErrorResponse(RegistryEdit::loadFailed);
     return makeResponseWith(fieldsToJson(std::move(*book), sharedBookFields));
 }
@@ -44,7 +44,7 @@ BaseVM postSharedAddressBook(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin("Save Shared Address Book")) return edit.refusal();
     const std::string original = api.form().getField("originalName");
-    Result<SharedAddressBook> book = storedOrNew(api.accounts(), original);
+    Result<SharedAddressBook> book = bookOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(book.status(), "Update Shared Address Book", original)) return edit.refusal();
     (void)fieldsFromForm(api.form(), *book, sharedBookFields, Absent::clears);
     return edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book), "Shared Address Book",

@@ -6,8 +6,8 @@
 #include "tools/user_csv_tool.h"
 namespace ovx {
 namespace {
-constexpr std::string_view importing = "Import Users CSV", importFailed = "errorImportUsersCSVFailed",
-                           exporting = "Export Users CSV", exportFailed = "errorExportUsersCSVFailed",
+constexpr std::string_view importingUsers = "Import Users CSV", userImportFailed = "errorImportUsersCSVFailed",
+                           exportingUsers = "Export Users CSV", userExportFailed = "errorExportUsersCSVFailed",
                            stopped = "the connection was closed";
 
 // clang-format off
@@ -64,7 +64,7 @@ bool runsToItsEnd(ToolJob& tool, const RAApi& api) {
 
 BaseVM proposeMapping(RAApi& api, const PostedCsv& csv) {
     const UserCSVImportSettings guess = guessUserCsvMapping(*csv.file());
-    api.log().logResult(importing, csv.name() + " (parse)", true);
+    api.log().logResult(importingUsers, csv.name() + " (parse)", true);
     return makeResponse({{"stage", int(chooseColumns)},
                          {"filename", csv.name()},
                          {"isIndexes", guess.indexes},
@@ -81,7 +81,7 @@ BaseVM reportImport(RAApi& api, const std::string& name, const ImportUserCSVTool
     const unsigned imported = tool.getImportedCount(), skipped = tool.getSkippedCount(), failed = tool.getFailedCount();
     JsonValue errors;
     for (const ToolLogLine& line : tool.getLines()) errors.append(line.text);
-    api.log().logResult(importing,
+    api.log().logResult(importingUsers,
                         name + " (" + uintToString(imported) + " imported, " + uintToString(failed) + " failed)", true);
     return makeResponse({{"stage", int(rowsTaken)},
                          {"filename", name},
@@ -96,19 +96,19 @@ BaseVM reportImport(RAApi& api, const std::string& name, const ImportUserCSVTool
 BaseVM importUsers(RAApi& api, const PostedCsv& csv) {
     const std::string& name = csv.name();
     const auto fail = [&](std::string_view cause) {
-        api.log().logResult(importing, withCause(name, cause), false);
-        return makeErrorResponse(importFailed);
+        api.log().logResult(importingUsers, withCause(name, cause), false);
+        return makeErrorResponse(userImportFailed);
     };
     const UserCSVImportSettings mapping = readMapping(api);
     if (!mapping.isValid()) return fail({});
 
     RegistryEdit edit(api, RegistryEdit::Length::lasting);
-    if (!edit.begin(importing, name)) return makeErrorResponse(importFailed);
+    if (!edit.begin(importingUsers, name)) return makeErrorResponse(userImportFailed);
     auto tool = makePoolJob<ImportUserCSVTool>(api.system());
     const Status started = tool->startImport(edit.session(), csv.file(), mapping, isQueryTrue(api, "updateExisting"));
-    if (!started) return edit.refuse(importing, name, started, importFailed);
+    if (!started) return edit.refuse(importingUsers, name, started, userImportFailed);
     if (!runsToItsEnd(*tool, api)) return fail(stopped);
-    return edit.end(importing, name) ? reportImport(api, name, *tool) : makeErrorResponse(importFailed);
+    return edit.end(importingUsers, name) ? reportImport(api, name, *tool) : makeErrorResponse(userImportFailed);
 }
 
 }  // namespace
@@ -117,15 +117,15 @@ BaseVM postImportUsersCSV(RAApi& api) {
     PostedCsv csv(api);
     const bool isUploaded = api.form().body().getKind() == HTTPBodyKind::multipart;
     if (isUploaded ? !csv.openUpload().empty() : !csv.openOnServer(api.query("path")))
-        return makeErrorResponse(importFailed);
+        return makeErrorResponse(userImportFailed);
     return isCommitPhase(api) ? importUsers(api, csv) : proposeMapping(api, csv);
 }
 
 BaseVM postExportUsersCSV(RAApi& api) {
     const std::string path = api.form().getField("path");
     const auto fail = [&](std::string_view cause) {
-        api.log().logResult(exporting, withCause(path, cause), false);
-        return makeErrorResponse(exportFailed);
+        api.log().logResult(exportingUsers, withCause(path, cause), false);
+        return makeErrorResponse(userExportFailed);
     };
     UserCSVExportSettings columns;
     (void)fieldsFromForm(api.form(), columns, exportFields, Absent::clears);
@@ -133,14 +133,14 @@ BaseVM postExportUsersCSV(RAApi& api) {
 
     auto tool = makePoolJob<ImportUserCSVTool>(api.system());
     if (const Status started = tool->startExport(path, columns); !started) {
-        api.log().logError(exporting, path, started);
-        return makeErrorResponse(exportFailed);
+        api.log().logError(exportingUsers, path, started);
+        return makeErrorResponse(userExportFailed);
     }
     if (!runsToItsEnd(*tool, api)) return fail(stopped);
     if (tool->getLineCount() > 0) return fail(tool->getLine(0).cause);
     using enum HandedFiles::Life;
     api.session().files.add(api.path(), path, liesInTempFolder(path) ? session : lasting);
-    api.log().logResult(exporting, path, true);
+    api.log().logResult(exportingUsers, path, true);
     return makeResponseOf("filePath", path);
 }
 

@@ -6,12 +6,12 @@
 namespace ovx {
 namespace {
 
-constexpr std::string_view exportFailed = "errorBackupExportFailed", restoreFailed = "errorBackupRestoreFailed";
-constexpr auto toolsSlot = &RASessionState::toolsSlot;
-constexpr JobKind estimating{toolsSlot, "backup-estimate", "Backup Estimate", exportFailed};
-constexpr JobKind exporting{toolsSlot, "backup-export", "Backup Export", exportFailed};
-constexpr JobKind reading{toolsSlot, "backup-read", "Backup Read", restoreFailed};
-constexpr JobKind restoring{.slot = toolsSlot,
+constexpr std::string_view backupFailed = "errorBackupExportFailed", restoreFailed = "errorBackupRestoreFailed";
+constexpr auto backupSlot = &RASessionState::toolsSlot;
+constexpr JobKind estimating{backupSlot, "backup-estimate", "Backup Estimate", backupFailed};
+constexpr JobKind backingUp{backupSlot, "backup-export", "Backup Export", backupFailed};
+constexpr JobKind reading{backupSlot, "backup-read", "Backup Read", restoreFailed};
+constexpr JobKind restoring{.slot = backupSlot,
                             .name = "backup-restore",
                             .logAction = "Backup Restore",
                             .error = restoreFailed,
@@ -75,7 +75,7 @@ BaseVM postBackupEstimate(RAApi& api) {
 BaseVM postBackupExport(RAApi& api) {
     const std::string path = api.form().getField("path");
     if (path.empty()) return makeErrorResponse("errorBackupExportInvalidPath");
-    return startBackupTool(api, exporting, path, Summary::none, [&](auto& tool) {
+    return startBackupTool(api, backingUp, path, Summary::none, [&](auto& tool) {
         if (platform::fileIsAbsent(path) && liesInTempFolder(path))
             api.session().files.add({}, path, HandedFiles::Life::session);
         return tool.startBackup(postedSections(api.form()), path, true);

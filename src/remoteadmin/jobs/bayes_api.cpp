@@ -2,7 +2,7 @@
 #include "server/mail_server.h"
 namespace ovx {
 namespace {
-using Action = BayesLearnSource::Action;
+using LearnAction = BayesLearnSource::Action;
 
 constexpr std::string_view actionFailed = "errorBayesActionFailed";
 
@@ -37,7 +37,7 @@ BaseVM startLearning(RAApi& api, std::string_view name, std::string_view logActi
     });
 }
 
-BayesLearnSource postedSource(const POSTReader& form, Action action) {
+BayesLearnSource postedSource(const POSTReader& form, LearnAction action) {
     BayesLearnSource source{action};
     if (form.getField("source") == "directory") {
         source.fileFolder = form.getField("dir");
@@ -50,7 +50,7 @@ BayesLearnSource postedSource(const POSTReader& form, Action action) {
     return source;
 }
 
-BaseVM queueWithoutJob(RAApi& api, std::string_view logAction, Action action) {
+BaseVM queueWithoutJob(RAApi& api, std::string_view logAction, LearnAction action) {
     const Status queued = api.server().services().smtp.queueBayesAction({action}).status();
     api.logOutcome(logAction, {}, queued);
     return queued ? makeResponseWith(JobStatusRecord().toJson()) : makeErrorResponse(actionFailed);
@@ -60,20 +60,20 @@ BaseVM queueWithoutJob(RAApi& api, std::string_view logAction, Action action) {
 
 BaseVM getBayesStatus(RAApi& api) { return makeResponseOf("status", api.server().services().smtp.bayesStatusText()); }
 
-BaseVM postBayesReset(RAApi& api) { return queueWithoutJob(api, "Reset Bayesian Database", Action::reset); }
+BaseVM postBayesReset(RAApi& api) { return queueWithoutJob(api, "Reset Bayesian Database", LearnAction::reset); }
 BaseVM postBayesRemove(RAApi& api) {
-    return queueWithoutJob(api, "Remove Expired Bayesian Tokens", Action::removeExpiredTokens);
+    return queueWithoutJob(api, "Remove Expired Bayesian Tokens", LearnAction::removeExpiredTokens);
 }
 
 BaseVM postBayesAutoLearn(RAApi& api) {
-    return startLearning(api, "bayes-autolearn", "Bayesian Auto-Learn", {Action::learnFromUsers});
+    return startLearning(api, "bayes-autolearn", "Bayesian Auto-Learn", {LearnAction::learnFromUsers});
 }
 BaseVM postBayesAddSpam(RAApi& api) {
-    return startLearning(api, "bayes-addspam", "Bayesian Add SPAM", postedSource(api.form(), Action::learnSpam));
+    return startLearning(api, "bayes-addspam", "Bayesian Add SPAM", postedSource(api.form(), LearnAction::learnSpam));
 }
 BaseVM postBayesAddNonSpam(RAApi& api) {
     return startLearning(api, "bayes-addnonspam", "Bayesian Add Non-SPAM",
-                         postedSource(api.form(), Action::learnNonSpam));
+                         postedSource(api.form(), LearnAction::learnNonSpam));
 }
 
 }  // namespace ovx

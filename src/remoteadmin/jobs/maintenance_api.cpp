@@ -9,15 +9,16 @@
 namespace ovx {
 namespace {
 
-constexpr auto toolsSlot = &RASessionState::toolsSlot;
-constexpr JobKind scanning{toolsSlot, "cleanup-scan", "Cleanup Scan", "errorCleanupScanFailed", "Scanning..."};
-constexpr JobKind deleting{toolsSlot, "cleanup-delete", "Cleanup Delete", "errorCleanupDeleteFailed", "Deleting..."};
-constexpr JobKind importing{.slot = toolsSlot,
+constexpr auto maintenanceSlot = &RASessionState::toolsSlot;
+constexpr JobKind scanning{maintenanceSlot, "cleanup-scan", "Cleanup Scan", "errorCleanupScanFailed", "Scanning..."};
+constexpr JobKind deleting{maintenanceSlot, "cleanup-delete", "Cleanup Delete", "errorCleanupDeleteFailed",
+                           "Deleting..."};
+constexpr JobKind importing{.slot = maintenanceSlot,
                             .name = "ovx-transfer",
                             .logAction = "OVX2 Transfer",
                             .error = "errorOVXTransferFailed",
                             .keepsSession = true};
-constexpr JobKind converting{.slot = toolsSlot,
+constexpr JobKind converting{.slot = maintenanceSlot,
                              .name = "odbc-transfer",
                              .logAction = "ODBC Transfer",
                              .error = "errorODBCTransferFailed",

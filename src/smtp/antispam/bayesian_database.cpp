@@ -9,8 +9,8 @@
 namespace ovx {
 namespace {
 
-constexpr std::int32_t fileVersion = 1;
-constexpr std::size_t reservedBytes = 1024;  // behind the numbers of the header
+constexpr std::int32_t bayesVersion = 1;
+constexpr std::size_t reservedInBayes = 1024;  // behind the numbers of the header
 constexpr std::size_t longestStoredText = 127;
 
 std::uint16_t today() { return std::uint16_t(DateTime::now().diffDays(DateTime::fromText("20000101000000"))); }
@@ -123,12 +123,12 @@ bool BayesianDatabase::read(std::string_view file) {
     *this = {};
     std::int32_t version = 0;
     std::uint32_t count = 0;
-    if (!takeNumber(file, version) || version != fileVersion || !takeNumber(file, spamMessages_) ||
-        !takeNumber(file, goodMessages_) || !takeNumber(file, count) || file.size() < reservedBytes) {
+    if (!takeNumber(file, version) || version != bayesVersion || !takeNumber(file, spamMessages_) ||
+        !takeNumber(file, goodMessages_) || !takeNumber(file, count) || file.size() < reservedInBayes) {
         *this = {};
         return false;
     }
-    file.remove_prefix(reservedBytes);
+    file.remove_prefix(reservedInBayes);
     for (; count > 0; --count) {
         std::uint8_t length = 0;
         if (!takeNumber(file, length) || length > longestStoredText || file.size() < length) break;
@@ -146,11 +146,11 @@ bool BayesianDatabase::read(std::string_view file) {
 
 BayesianDatabase::Snapshot BayesianDatabase::takeSnapshot() const {
     Snapshot all;
-    appendNumber(all.header, fileVersion);
+    appendNumber(all.header, bayesVersion);
     appendNumber(all.header, spamMessages_);
     appendNumber(all.header, goodMessages_);
     appendNumber(all.header, std::uint32_t(entries_.size()));
-    all.header.append(reservedBytes, '\0');
+    all.header.append(reservedInBayes, '\0');
     all.places.reserve(entries_.size());
     all.entries.reserve(entries_.size() * 24);  // more than most need
     for (const auto& [hash, entry] : entries_) {

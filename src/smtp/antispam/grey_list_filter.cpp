@@ -10,8 +10,8 @@
 namespace ovx {
 namespace {
 
-constexpr std::int32_t fileVersion = 1;
-constexpr std::size_t reservedBytes = 1024;  // behind the version and the number of records
+constexpr std::int32_t greyListVersion = 1;
+constexpr std::size_t reservedInGreyList = 1024;  // behind the version and the number of records
 constexpr std::size_t recordBytes = 28, recordPadding = 7;
 
 }  // namespace
@@ -86,9 +86,10 @@ platform::Done GreyListFilter::load() {
 bool GreyListFilter::readRecords(std::string_view file, Records& records) {
     std::int32_t version = 0;
     std::uint32_t count = 0;
-    if (!takeNumber(file, version) || version != fileVersion || !takeNumber(file, count) || file.size() < reservedBytes)
+    if (!takeNumber(file, version) || version != greyListVersion || !takeNumber(file, count) ||
+        file.size() < reservedInGreyList)
         return false;
-    file.remove_prefix(reservedBytes);
+    file.remove_prefix(reservedInGreyList);
     const std::int64_t now = DateTime::now().count();
     const auto time = [now](std::int64_t count) {
         return DateTime::fromCount(std::clamp<std::int64_t>(count, 0, now));
@@ -118,10 +119,10 @@ SaveOutcome GreyListFilter::save() {
     std::ranges::sort(records, {}, &std::pair<std::uint32_t, Record>::first);
 
     std::string content;
-    content.reserve(2 * sizeof(std::uint32_t) + reservedBytes + records.size() * recordBytes);
-    appendNumber(content, fileVersion);
+    content.reserve(2 * sizeof(std::uint32_t) + reservedInGreyList + records.size() * recordBytes);
+    appendNumber(content, greyListVersion);
     appendNumber(content, std::uint32_t(records.size()));
-    content.append(reservedBytes, '\0');
+    content.append(reservedInGreyList, '\0');
     for (const auto& [key, record] : records) {
         appendNumber(content, key);
         appendNumber(content, record.firstSeen.count());

@@ -6,7 +6,7 @@
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
-constexpr auto patience = std::chrono::minutes(1);
+constexpr auto commandPatience = std::chrono::minutes(1);
 constexpr std::size_t longestLine = 100000;
 
 std::string_view usualReply(std::string_view command) {
@@ -102,7 +102,7 @@ void SMTPTestServer::talk(TCPCommand& line) {
     if (fromTheStart && !startTLS(line)) return;
     std::string command, said;
     bool goesOn = reply(line, connection, said);
-    while (goesOn && line.receiveLine(command, longestLine, patience)) {
+    while (goesOn && line.receiveLine(command, longestLine, commandPatience)) {
         note(command);
         goesOn = reply(line, said.starts_with("334") ? credentials : std::string_view(command), said);
         if (goesOn && said.starts_with("354")) goesOn = takeMail(line) && reply(line, mail, said);
@@ -128,7 +128,7 @@ bool SMTPTestServer::reply(TCPCommand& line, std::string_view command, std::stri
 
 bool SMTPTestServer::takeMail(TCPCommand& line) {
     std::string text, part;
-    while (line.receiveLine(part, longestLine, patience)) {
+    while (line.receiveLine(part, longestLine, commandPatience)) {
         if (part == ".") {
             std::scoped_lock hold(lock_);
             mails_.push_back(std::move(text));

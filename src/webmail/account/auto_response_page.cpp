@@ -7,7 +7,7 @@ namespace {
 
 // clang-format off
 // Whether the text comes from a file of the server, and from which, is the administrator's business.
-constexpr auto keys = [](auto& r, auto&& key) {
+constexpr auto autoResponseKeys = [](auto& r, auto&& key) {
     key("useAutoResponse", r.enabled);
     key("useReplyTo",      r.useReplyTo);
     key("replyTo",         r.replyTo);
@@ -22,8 +22,8 @@ constexpr ErrorKey errors[] = {
 // clang-format on
 
 BaseVM show(const AutoResponses& response, bool canEdit) {
-    return dataResponse(
-        toJson(keys, response, {{"canEditAutoResponse", canEdit}, {"bodyIsFile", response.bodyIsFilePath}}));
+    return dataResponse(toJson(autoResponseKeys, response,
+                               {{"canEditAutoResponse", canEdit}, {"bodyIsFile", response.bodyIsFilePath}}));
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ BaseVM getAutoResponseDefault(WebMailApiSession& api) {
 BaseVM postAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
     auto response = api.account().loadAutoResponses();
-    if (response) readForm(keys, api, *response);
+    if (response) readForm(autoResponseKeys, api, *response);
     const Status saved = response ? api.account().saveAutoResponses(*response) : response.status();
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));

@@ -8,7 +8,7 @@ namespace ovx {
 namespace {
 
 // clang-format off
-constexpr auto keys = [](auto& r, auto&& key) {
+constexpr auto retrievalKeys = [](auto& r, auto&& key) {
     key("enabled",         r.enabled);
     key("host",            r.host);
     key("port",            r.port);
@@ -22,7 +22,7 @@ constexpr auto keys = [](auto& r, auto&& key) {
     key("useDeleteEmails", r.useDeleteAfterCount);
     key("deleteEmails",    r.deleteAfterCount);
 };
-constexpr ErrorKey saveErrors[] = {
+constexpr ErrorKey retrievalErrors[] = {
     {MessageId::noHostAddress,              "errorHost"},
     {MessageId::invalidPort,                "errorPort"},
     {MessageId::maxPop3RetrReached,         "errorMaxReached"},
@@ -105,14 +105,14 @@ BaseVM postPop3RetrievalsDelete(WebMailApiSession& api) {
 
 BaseVM getPop3Retrieval(WebMailApiSession& api) {
     if (!api.account().canEditPop3Retrievals())
-        return dataResponse(toBlankJson<POP3RetrConnection>(keys, formWith(false, "")));
+        return dataResponse(toBlankJson<POP3RetrConnection>(retrievalKeys, formWith(false, "")));
     auto& edited = EditedRetrievals::of(api);
     const std::string wanted = api.query("index");
     const std::size_t index = textToULong(wanted);
     const bool isStored = !wanted.empty() && edited.load(api.account()) && index < edited.list->connections().size();
     edited.index = isStored ? std::optional(index) : std::nullopt;
     edited.entry = isStored ? edited.list->connections()[index] : POP3RetrConnection();
-    return dataResponse(toJson(keys, edited.entry, formWith(true, edited.entry.password.str())));
+    return dataResponse(toJson(retrievalKeys, edited.entry, formWith(true, edited.entry.password.str())));
 }
 
 BaseVM postPop3Retrieval(WebMailApiSession& api) {
@@ -120,7 +120,7 @@ BaseVM postPop3Retrieval(WebMailApiSession& api) {
     if (api.field("password") != api.field("confirmPassword")) return errorResponse("errorPasswordsDoNotMatch");
     auto& edited = EditedRetrievals::of(api);
     edited.entry.password = unmaskPassword(api.field("password"), edited.entry.password.str());
-    readForm(keys, api, edited.entry);
+    readForm(retrievalKeys, api, edited.entry);
 
     const Status saved = edited.change(api.account(), [&](POP3RetrUser& list, POP3RetrChangeLog& changes) {
         if (!edited.index || *edited.index >= list.connections().size())
@@ -128,7 +128,7 @@ BaseVM postPop3Retrieval(WebMailApiSession& api) {
         return list.updateConnection(edited.entry, *edited.index, changes);
     });
     if (api.logOutcome("Update POP3 Retrievals", {}, saved)) return {};
-    return errorResponse(errorKeyOf(saved.error(), saveErrors, "errorUpdate"));
+    return errorResponse(errorKeyOf(saved.error(), retrievalErrors, "errorUpdate"));
 }
 
 BaseVM postPop3RetrievalTrigger(WebMailApiSession& api) {

@@ -5,7 +5,7 @@ namespace ovx {
 namespace {
 
 // clang-format off
-constexpr auto keys = [](auto& r, auto&& key) {
+constexpr auto signatureKeys = [](auto& r, auto&& key) {
     key("useSignatureNew",   r.enabled);
     key("signatureNew",      r.signature);
     key("useSignatureReply", r.enableReplyForward);
@@ -16,12 +16,12 @@ constexpr auto keys = [](auto& r, auto&& key) {
 }  // namespace
 
 BaseVM getSignatures(WebMailApiSession& api) {
-    return dataResponse(toJson(keys, orDefault(api.account().loadSignatures())));
+    return dataResponse(toJson(signatureKeys, orDefault(api.account().loadSignatures())));
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
     auto signatures = api.account().loadSignatures();  // when that fails, the page has shown none
-    if (signatures) readForm(keys, api, *signatures);
+    if (signatures) readForm(signatureKeys, api, *signatures);
     const Status saved = signatures ? api.account().saveSignatures(*signatures) : signatures.status();
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
@@ -29,13 +29,13 @@ BaseVM postSignatures(WebMailApiSession& api) {
 BaseVM getSignaturesDefaultNew(WebMailApiSession& api) {
     Signatures signatures;
     signatures.setDefaultSignature(api.systems().messages);
-    return dataResponse(toJson(keys, signatures));
+    return dataResponse(toJson(signatureKeys, signatures));
 }
 
 BaseVM getSignaturesDefaultReply(WebMailApiSession& api) {
     Signatures signatures;
     signatures.setDefaultReplyForwardSignature(api.systems().messages);
-    return dataResponse(toJson(keys, signatures));
+    return dataResponse(toJson(signatureKeys, signatures));
 }
 
 }  // namespace ovx

@@ -15,7 +15,7 @@ constexpr auto userKeys = [](auto& r, auto&& key) {
     key("domain",   r.domain);
     key("username", r.user.name);
 };
-constexpr auto redirectionKeys = [](auto& r, auto&& key) {
+constexpr auto userRedirectionKeys = [](auto& r, auto&& key) {
     key("useRedirection",  r.enabled);
     key("useStillDeliver", r.stillDeliver);
     key("cycleAddresses",  r.cycleMode);
@@ -25,7 +25,7 @@ constexpr ErrorKey formErrors[] = {
     {MessageId::maxRedirectionsReached,    "errorRedirectionMaxReached"},
     {MessageId::invalidPassword,           "errorPassword"},
 };
-constexpr ErrorKey saveErrors[] = {
+constexpr ErrorKey userErrors[] = {
     {MessageId::maxUsersReached,                "errorMaxReached"},
     {MessageId::maxAliasesReached,              "errorAliasesMaxReached"},
     {MessageId::userAlreadyExists,              "errorAlreadyExists"},
@@ -64,7 +64,7 @@ std::optional<std::string> findDomainWithRoom(const WebMailApi& api, const Domai
 
 JsonValue::Object formOf(const UserEdit& user) {
     const Redirection& redirection = user.settings.redirection;
-    JsonValue::Object form = toJson(redirectionKeys, redirection, contactToJson(user.settings.personalData.card));
+    JsonValue::Object form = toJson(userRedirectionKeys, redirection, contactToJson(user.settings.personalData.card));
     userKeys(user, ShowField{form});
     form["emailAddress"] = "";
     form["password"] = form["confirmPassword"] = maskPassword(user.user.password.str());
@@ -128,7 +128,7 @@ public:
         auto session = beginAccountsEdit(api_.accounts());
         if (!session) return fail(address, session.status(), {});
         if (const AccountChange saved = save(std::move(*session), *user); !saved)
-            return fail(address, saved.status, saveErrors);
+            return fail(address, saved.status, userErrors);
         api_.log().logResult(action(), address.getAddress(), true);
         return {};
     }
@@ -181,7 +181,7 @@ private:
         card.setEmailAddress(cardAddress);  // that is the account's business
 
         if (!api_.account().canEditRedirection()) return {};
-        readForm(redirectionKeys, api_, user.settings.redirection);
+        readForm(userRedirectionKeys, api_, user.settings.redirection);
         return setAddresses(user.settings.redirection, api_.field("redirectionAddresses"), ',');
     }
 

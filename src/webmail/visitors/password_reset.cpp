@@ -5,10 +5,10 @@
 namespace ovx {
 namespace {
 
-constexpr std::string_view action = "Reset Password";
+constexpr std::string_view resetAction = "Reset Password";
 
 BaseVM refuse(const WebMailApi& api, std::string_view details, std::string_view error) {
-    api.log().logResult(action, details, false);
+    api.log().logResult(resetAction, details, false);
     return errorResponse(error);
 }
 
@@ -26,13 +26,13 @@ BaseVM setPassword(const WebMailApi& api, const std::string& typedAddress, const
                    const std::string& password) {
     const std::string current = account.getPassword();
     if (password == current) {
-        api.log().logResult(action, "That password is already set.", false);
+        api.log().logResult(resetAction, "That password is already set.", false);
         return {};
     }
     // The typed address may be an alias.
     const auto change =
         api.accounts().changePassword(account.getUserName(), account.getDomainName(), current, password, password);
-    if (api.logOutcome(action, typedAddress, change.status)) return {};
+    if (api.logOutcome(resetAction, typedAddress, change.status)) return {};
     if (change.countAsFailedLogin) api.punishFailure();
     const bool isInvalid = change.status.error() == MessageId::invalidPassword;
     return errorResponse(isInvalid ? "errorInvalidPassword" : "errorPasswordReset");

@@ -9,7 +9,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::string_view action = "Auto Sign-up";
+constexpr std::string_view signUpAction = "Auto Sign-up";
 
 std::vector<std::string> offeredDomains(const WebMailApi& api) {
     if (!api.settings().enableAutoSignups) return {};
@@ -24,7 +24,7 @@ bool isTemporarilyRefused(const WebMailApi& api) {
     }
     if (!api.settings().enableAutoSignups) return false;
     const Status allowed = api.context().signupUse.canSignUp(api.clientIp(), api.settings());
-    if (!allowed) api.log().logError(action, {}, allowed);
+    if (!allowed) api.log().logError(signUpAction, {}, allowed);
     return !allowed;
 }
 
@@ -44,14 +44,14 @@ public:
                                 &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkAccount,
                                 &SignUp::count, &SignUp::create})
             if (const Refusal refusal = (this->*step)()) return refusal;
-        api_.log().logResult(action, address_, true);
+        api_.log().logResult(signUpAction, address_, true);
         sendSignUpMails(api_, edit_.getAddress());
         return {};
     }
 
 private:
     Refusal refuse(std::string_view details, std::string_view error) const {
-        api_.log().logResult(action, details, false);
+        api_.log().logResult(signUpAction, details, false);
         return error;
     }
 
@@ -102,7 +102,7 @@ private:
         edit_.user.group = settings_.placeInGroup;
         const Status valid = edit_.validate();
         if (valid) return {};
-        api_.log().logError(action, address_, valid);
+        api_.log().logError(signUpAction, address_, valid);
         switch (valid.error()) {
             case MessageId::invalidUserName: return "errorUsername";
             case MessageId::invalidPassword: return "errorPassword";
@@ -117,7 +117,7 @@ private:
     Refusal count() {
         const Status counted = api_.context().signupUse.recordSignUp(api_.clientIp(), settings_);
         if (counted) return {};
-        api_.log().logError(action, {}, counted);
+        api_.log().logError(signUpAction, {}, counted);
         return "errorRegister";
     }
 
@@ -135,7 +135,7 @@ private:
         if (change) return {};
 
         const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
-        api_.log().logError(action, hasDetail ? address_ + ": " + change.detail : address_, change.status);
+        api_.log().logError(signUpAction, hasDetail ? address_ + ": " + change.detail : address_, change.status);
         if (change.countAsFailedLogin) api_.punishFailure();
         return "errorRegister";
     }
