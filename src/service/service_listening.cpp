@@ -1,10 +1,13 @@
 #include "service/service_listening.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/text/strings.h"
 #include "net/dns/name_resolution.h"
+#include "net/tls_context.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "service/service_listening_acceptor.h"
 namespace ovx {
 namespace {
@@ -53,35 +56,69 @@ Status ServiceListening::init() {
     }
     connections_->setMaximum(settings->maxConnections);
     startTLSAllowed_ = settings->useSSLExplicit;
+    const Status opened = openPorts(*settings, *general);
+    checkCertificate();
+    return opened;
+}
 
+Status ServiceListening::openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general) {
     ListenEndpoints wanted;
-    addEndpoints(wanted, settings->ports, false, *settings, *general);
-    std::string ports = settings->ports.join();
-    if (settings->useSSLImplicit) {
-        addEndpoints(wanted, settings->sslPorts, true, *settings, *general);
-        ports += " and " + settings->sslPorts.join();
+    addEndpoints(wanted, settings.ports, false, settings, general);
+    std::string ports = settings.ports.join();
+    if (settings.useSSLImplicit) {
+        addEndpoints(wanted, settings.sslPorts, true, settings, general);
+        ports += " and " + settings.sslPorts.join();
     }
     std::sort(wanted.begin(), wanted.end());
 
     std::scoped_lock hold(lock_);
-    if (acceptor_ && acceptor_->isRunning() && wanted == endpoints_) return {};
-    if (initialised_) {
-        acceptor_ = {};
-        log().logResult("Init Listening Ports", "Closed current listening ports.", true);
+    ListeningPorts open = acceptor_ ? acceptor_->ports() : ListeningPorts();
+    if (acceptor_ && acceptor_->isRunning() && std::ranges::equal(wanted, open, {}, {}, &ListeningPort::endpoint)) {
+        portTrouble_.clear();
+        return {};
     }
-    if (!settings->useSSLImplicit) connections_->countAllAsPlain();
-
-    const auto mode = ipLookupModeFromSetting(general->ipLookupMode.value);
-    auto acceptor = makePoolJob<ServiceListeningAcceptor>(*this, mode);
-    if (!acceptor->open(wanted) || !acceptor->start()) {
-        log().logResult("Init Listening Ports", "Unable to listen on port " + ports + ".", false);
+    acceptor_ = {};  // what is open stays so, and whoever connects now waits a moment
+    const auto mode = ipLookupModeFromSetting(general.ipLookupMode.value);
+    const bool opened = changePorts(open, wanted, mode);
+    if (opened || !open.empty()) acceptor_ = makePoolJob<ServiceListeningAcceptor>(*this, mode, std::move(open));
+    const bool accepts = acceptor_ && acceptor_->start();
+    if (!accepts) acceptor_ = {};
+    if (!opened || !accepts) {
+        tellTrouble(portTrouble_, "Init Listening Ports", "Unable to listen on port " + ports + ".");
         return portNotOpened_;
     }
-    acceptor_ = std::move(acceptor);
-    endpoints_ = std::move(wanted);
+    if (initialised_) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
+    if (!settings.useSSLImplicit) connections_->countAllAsPlain();
+    portTrouble_.clear();
     initialised_ = true;
     log().logResult("Init Listening Ports", "Listening on port " + ports + ".", true);
     return {};
+}
+
+ServiceListening::CertificateFiles ServiceListening::certificateFiles() const {
+    const std::string name = listeningSettings()->sslCertificate;
+    if (name.empty()) return {};
+    const std::string path = baseFolder() + "certs\\" + name;
+    return {platform::findAnyCase(path + ".crt"), platform::findAnyCase(path + ".key")};
+}
+
+void ServiceListening::checkCertificate() {
+    const auto settings = listeningSettings();
+    const auto files = certificateFiles();
+    std::string trouble, whyNot;
+    if (settings->enabled && (settings->useSSLImplicit || settings->useSSLExplicit) && !files.certificate.empty()) {
+        const bool hasFormer = serverTLSContext(files.certificate, files.key, whyNot) != nullptr;
+        if (!whyNot.empty())
+            trouble = (hasFormer ? "The new certificate is not in force: " : "The certificate cannot be used: ") +
+                      whyNot + ".";
+    }
+    std::scoped_lock hold(lock_);
+    tellTrouble(certificateTrouble_, "Load Certificate", trouble);
+}
+
+// The log tells each trouble once.
+void ServiceListening::tellTrouble(std::string& known, std::string_view action, const std::string& trouble) {
+    if (std::exchange(known, trouble) != trouble && !trouble.empty()) log().logResult(action, trouble, false);
 }
 
 void ServiceListening::closeListeningPorts() {
@@ -103,6 +140,8 @@ void ServiceListening::deinit() {
         acceptor_ = {};
         if (initialised_) log().logResult("Init Listening Ports", "Closed all ports and connections.", true);
         initialised_ = false;
+        portTrouble_.clear();
+        certificateTrouble_.clear();
     }
     // Without the lock: connections may ask for it on their way out.
     (void)connections_->stopAll(closingLimit, ServiceListeningHandler::ofThisThread());
@@ -117,21 +156,24 @@ void ServiceListening::settingsChanged() { connections_->wakeAll(); }
 
 std::vector<int> ServiceListening::listeningPorts() const {
     std::scoped_lock hold(lock_);
-    std::vector<int> ports;
-    if (!acceptor_ || !acceptor_->isRunning()) return ports;
-    for (const bool implicitTLS : {false, true})
-        for (const int port : acceptor_->ports(implicitTLS)) ports.push_back(port);
-    return ports;
+    std::set<std::pair<bool, int>> ports;
+    if (!acceptor_) return {};
+    for (const ListeningPort& port : acceptor_->ports()) ports.emplace(port.endpoint.implicitTLS, port.number);
+    std::vector<int> numbers;
+    for (const auto& [implicitTLS, number] : ports) numbers.push_back(number);
+    return numbers;
 }
 
 std::optional<ListenEndpoint> ServiceListening::plainEndpoint() const {
     std::scoped_lock hold(lock_);
-    if (!acceptor_ || !acceptor_->isRunning()) return {};
-    const auto found = std::ranges::find(endpoints_, false, &ListenEndpoint::implicitTLS);
-    if (found == endpoints_.end()) return {};
-    ListenEndpoint endpoint = *found;
-    if (endpoint.port == 0) endpoint.port = std::uint16_t(acceptor_->ports(false).front());
-    return endpoint;
+    if (!acceptor_) return {};
+    for (const ListeningPort& port : acceptor_->ports()) {
+        if (port.endpoint.implicitTLS) continue;
+        ListenEndpoint endpoint = port.endpoint;
+        endpoint.port = port.number;
+        return endpoint;
+    }
+    return {};
 }
 
 bool ServiceListening::isCrowded() const {
@@ -156,7 +198,11 @@ std::string ServiceListening::statusText() const {
         for (const int port : listeningPorts()) text += (text.empty() ? "" : "/") + intToString(port);
         text = (text.empty() ? "Closed" : text) + " - ";
     }
-    return text + Service::statusText();
+    text += Service::statusText();
+    std::scoped_lock hold(lock_);
+    for (const std::string& trouble : {portTrouble_, certificateTrouble_})
+        if (!trouble.empty()) text += " " + trouble;
+    return text;
 }
 
 }  // namespace ovx

@@ -34,7 +34,7 @@ public:
     ~ServiceListening() override;
 
     // Opens the ports that the settings name. When they are others than before, connections stay; those of a disabled
-    // service end.
+    // service end. When one of them cannot be opened, those that were open stay.
     Status init() override;
     void requestStop() override;
     // Waits until every connection has had its last words. One that calls it itself is not waited for, and still gets
@@ -42,6 +42,9 @@ public:
     void deinit() override;
     bool isInitialised() const override;
     void closeListeningPorts();  // connections stay
+    // A renewed certificate that cannot be used leaves the former one in force: the log and the status tell why. Call
+    // it now and then.
+    void checkCertificate();
 
     std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
     std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
@@ -50,7 +53,8 @@ public:
     bool isCrowded() const;
     bool hasTraffic() const override { return true; }
     Traffic getTraffic() const override;
-    std::string statusText() const override;  // "25/587/465 - 3 connections - 12 KB in and 10 KB out."
+    std::string statusText()
+        const override;  // "25/587/465 - 3 connections - 12 KB in and 10 KB out.", and what is wrong
 
 protected:
     // Called on the accepting thread, so it must not wait. Without a handler the connection is closed.
@@ -61,6 +65,12 @@ private:
     friend class ServiceListeningAcceptor;
     friend class ServiceListeningHandler;
     std::shared_ptr<const ServiceSettingsListening> listeningSettings() const;
+    Status openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general);
+    struct CertificateFiles {
+        std::string certificate, key;
+    };
+    CertificateFiles certificateFiles() const;  // empty without one
+    void tellTrouble(std::string& known, std::string_view action, const std::string& trouble);
 
     const MessageId portNotOpened_;
     const std::shared_ptr<ServiceConnections> connections_;
@@ -68,7 +78,7 @@ private:
 
     mutable std::mutex lock_;  // guards what follows
     bool initialised_ = false;
-    ListenEndpoints endpoints_;  // of the open ports
+    std::string portTrouble_, certificateTrouble_;
     PoolJob<ServiceListeningAcceptor> acceptor_;
     mutable std::uint64_t bytesSeen_ = 0;  // by `isCrowded`, and when it last saw the service move
     mutable std::chrono::milliseconds lastMove_{0};

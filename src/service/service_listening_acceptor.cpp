@@ -1,37 +1,26 @@
 #include "service/service_listening_acceptor.h"
 
-#include <algorithm>
 #include <exception>
+#include <utility>
 
 #include "service/service_listening.h"
 namespace ovx {
 
-ServiceListeningAcceptor::ServiceListeningAcceptor(ServiceListening& service, IPLookupMode mode)
-    : SingleThreadByPool(service.systems().pool), service_(service), mode_(mode) {}
-
-bool ServiceListeningAcceptor::open(const ListenEndpoints& endpoints) {
-    for (const ListenEndpoint& e : endpoints) {
-        auto socket = std::make_unique<TCPSocket>(mode_, &stopSignal());
-        if (!(e.address.empty() ? socket->listenAny(e.port, e.family) : socket->listen(e.port, e.address))) {
-            ports_.clear();
-            return false;
-        }
-        const int number = socket->getLocalPort();
-        ports_.push_back({std::move(socket), number, e.implicitTLS});
-    }
-    return true;
+ServiceListeningAcceptor::ServiceListeningAcceptor(ServiceListening& service, IPLookupMode mode, ListeningPorts ports)
+    : SingleThreadByPool(service.systems().pool), service_(service), mode_(mode), ports_(std::move(ports)) {
+    for (const ListeningPort& port : ports_) known_.push_back({port.endpoint, port.number, port.socket});
 }
 
-std::vector<int> ServiceListeningAcceptor::ports(bool implicitTLS) const {
-    std::vector<int> numbers;
-    for (const Port& port : ports_)
-        if (port.implicitTLS == implicitTLS) numbers.push_back(port.number);
-    std::sort(numbers.begin(), numbers.end());
-    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-    return numbers;
+ListeningPorts ServiceListeningAcceptor::ports() const {
+    ListeningPorts open;
+    for (const Port& port : known_)
+        if (auto socket = port.socket.lock()) open.push_back({port.endpoint, port.number, std::move(socket)});
+    return open;
 }
 
 void ServiceListeningAcceptor::run() {
+    const ListeningPorts ports = std::exchange(ports_, {});
+    for (const ListeningPort& port : ports) port.socket->setStop(&stopSignal());
     ServiceConnections& connections = *service_.connections_;
     while (!shouldStop()) {
         // While there are too many connections the next ones wait with the system.
@@ -39,25 +28,25 @@ void ServiceListeningAcceptor::run() {
         wait.add(stopSignal());
         wait.add(connections.roomMade());
         if (connections.roomMade().isSet()) connections.roomMade().clear();
-        for (const Port& port : ports_)
-            if (!connections.isFull(port.implicitTLS)) wait.add(*port.socket);
+        for (const ListeningPort& port : ports)
+            if (!connections.isFull(port.endpoint.implicitTLS)) wait.add(*port.socket);
         (void)wait.wait();
-        for (const Port& port : ports_) accept(port);
+        for (const ListeningPort& port : ports) accept(port);
     }
-    for (Port& port : ports_) port.socket->close();
+    for (const ListeningPort& port : ports) port.socket->setStop(nullptr);
 }
 
-void ServiceListeningAcceptor::accept(const Port& port) {
-    while (!shouldStop() && !service_.connections_->isFull(port.implicitTLS)) {
+void ServiceListeningAcceptor::accept(const ListeningPort& port) {
+    while (!shouldStop() && !service_.connections_->isFull(port.endpoint.implicitTLS)) {
         auto socket = std::make_unique<TCPCommand>(mode_);
         if (!port.socket->accept(*socket)) return;
         try {
             const auto handler =
                 service_.createHandler({.service = service_,
                                         .socket = std::move(socket),
-                                        .implicitTLS = port.implicitTLS,
-                                        .startTLSAllowed = service_.startTLSAllowed_ && !port.implicitTLS,
-                                        .place = service_.connections_->add(port.implicitTLS)});
+                                        .implicitTLS = port.endpoint.implicitTLS,
+                                        .startTLSAllowed = service_.startTLSAllowed_ && !port.endpoint.implicitTLS,
+                                        .place = service_.connections_->add(port.endpoint.implicitTLS)});
             if (handler && !handler->start())
                 service_.log().logResult("Accept Connection", "No thread for another connection.", false);
         } catch (const std::exception& e) {  // memory or descriptors ran out: this client is closed, the next may fit

@@ -1,44 +1,32 @@
 #pragma once
-#include <cstdint>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "core/jobs/thread_pool.h"
-#include "net/tcp_socket.h"
+#include "service/listening_ports.h"
 namespace ovx {
 class ServiceListening;
 
-struct ListenEndpoint {
-    std::uint16_t port;
-    std::string address;  // empty: any of the family
-    IPAddress::Family family = IPAddress::Family::v4;
-    bool implicitTLS = false;
-
-    auto operator<=>(const ListenEndpoint&) const = default;
-};
-using ListenEndpoints = std::vector<ListenEndpoint>;
-
-// The open ports of a service. While it runs it hands over every new connection; when it stops the ports close.
+// Hands over every new connection on the open ports of a service. When it stops it lets go of them.
 class ServiceListeningAcceptor : public SingleThreadByPool {
 public:
-    ServiceListeningAcceptor(ServiceListening& service, IPLookupMode mode);
+    ServiceListeningAcceptor(ServiceListening& service, IPLookupMode mode, ListeningPorts ports);
 
-    [[nodiscard]] bool open(const ListenEndpoints& endpoints);  // all or none; before it starts
-    std::vector<int> ports(bool implicitTLS) const;
+    ListeningPorts ports() const;  // those that are open; while somebody holds them they stay so
 
 private:
     struct Port {
-        std::unique_ptr<TCPSocket> socket;
-        int number;
-        bool implicitTLS;
+        ListenEndpoint endpoint;
+        std::uint16_t number;
+        std::weak_ptr<TCPSocket> socket;
     };
     void run() override;
-    void accept(const Port& port);
+    void accept(const ListeningPort& port);
 
     ServiceListening& service_;
     const IPLookupMode mode_;
-    std::vector<Port> ports_;  // the job closes the sockets, the rest stays
+    std::vector<Port> known_;
+    ListeningPorts ports_;  // the job's own
 };
 
 }  // namespace ovx

@@ -240,10 +240,8 @@ ServiceListeningHandler::Time ServiceListeningHandler::lastWordsTime() {
 }
 
 bool ServiceListeningHandler::startTLS() {
-    const std::string name = settings()->sslCertificate;
-    if (name.empty()) return false;
-    const std::string path = service_.baseFolder() + "certs\\" + name;
-    return socket_->startServerTLS(platform::findAnyCase(path + ".crt"), platform::findAnyCase(path + ".key"));
+    const auto files = service_.certificateFiles();
+    return !files.certificate.empty() && socket_->startServerTLS(files.certificate, files.key);
 }
 
 bool ServiceListeningHandler::isIpAllowed() {

@@ -305,6 +305,49 @@ TEST_F(ServiceListeningTest, ATakenPortIsAnErrorAndClosesTheOthers) {
     EXPECT_THAT(other.listeningPorts(), IsEmpty());
 }
 
+TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {
+    useTLS();
+    start();
+    const auto before = service.listeningPorts();
+    TCPSocket other;
+    ASSERT_TRUE(other.listenOn(0, IPAddress("127.0.0.1")));
+    const std::string taken = std::to_string(other.getLocalPort());
+    const auto change = [&](std::string_view ports, std::string_view address) {
+        service.change([&](GreetingSettings& s) {
+            s.ports = ExtensionList(ports);
+            s.bindIPs = ExtensionList(address);
+        });
+        return bool(service.init());
+    };
+    EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
+    EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
+    EXPECT_EQ(service.listeningPorts(), before);
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+    EXPECT_THAT(service.statusText(), HasSubstr("Unable to listen on port 0;" + taken));
+
+    // All addresses exclude each single one on the same port, and both are this service's.
+    const std::string own = std::to_string(port());
+    EXPECT_TRUE(change(own, "127.0.0.1"));
+    EXPECT_FALSE(change(own + ";" + taken, "0.0.0.0"));
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+    EXPECT_TRUE(change(own, "0.0.0.0"));
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+    EXPECT_THAT(service.statusText(), Not(HasSubstr("Unable")));
+
+    ASSERT_TRUE(platform::replaceFile(folder / "certs\\own.key", "another"));
+    service.checkCertificate();
+    service.checkCertificate();
+    EXPECT_THAT(service.statusText(), HasSubstr("The new certificate is not in force: own.key: "));
+    Client secure(port(1));
+    EXPECT_TRUE(secure.socket.startClientTLS("localhost"));
+    service.deinit();
+    const std::string text = log();
+    for (const auto* told : {"Details=[Unable to listen on port 0;", "Details=[The new certificate is not"}) {
+        EXPECT_NE(text.find(told), text.npos) << told;
+        EXPECT_EQ(text.find(told), text.rfind(told)) << told;
+    }
+}
+
 TEST_F(ServiceListeningTest, StoppingIsNotHeldUpByAClientThatDoesNotRead) {
     start();
     Client deaf(port());
