@@ -28,20 +28,22 @@ MailFiles::Known* MailFiles::findKnown(const DirListEntry& dir) {
     return found != known_.end() && found->second.content.totals().uid == dir.uid ? &found->second : nullptr;
 }
 
-Result<MailFiles::Known*> MailFiles::load(const MailFolder& folder, bool withListing) {
+Result<MailFiles::Known*> MailFiles::load(const MailFolder& folder, Need need) {
     Known* known = findKnown(folder.entry);
     const std::uint32_t foreignWrites = data_.foreignWrites();
     const bool isStale = known && (known->foreignWrites != foreignWrites || !known->content.isUntouched());
-    if (!known || isStale || (withListing && !known->content.listing())) {
+    const bool mustRead = !known || isStale || (need == Need::listing && !known->content.listing());
+    if (mustRead) {
         auto content = readAndNumber(folder);
         if (!content) return content.status();
         known = &known_[folder.entry.name];
         known->content = std::move(*content);
         known->foreignWrites = foreignWrites;
-        dropUnused(*known);
         if (isStale) data_.noteChange();
     }
-    known->lastUse = ++uses_;
+    if (need == Need::listing) known->lastListed = ++listings_;
+    if (mustRead) dropUnused(*known);
+    if (need == Need::size && known->lastListed == 0) known->content.dropListing();  // mail comes, and nobody looks
     return known;
 }
 
@@ -66,37 +68,34 @@ Result<FolderContent> MailFiles::readAndNumber(const MailFolder& folder) {
     return std::move(*content);
 }
 
-// Listings that somebody looks at are in memory anyway. Of the others the largest stays beyond the limit: nobody would
-// like to wait until it is read again.
-void MailFiles::dropUnused(const Known& keep) {
+// What somebody opened stays: the last one whatever its size, others below the limit. Listings that somebody holds are
+// in memory anyway.
+void MailFiles::dropUnused(const Known& loaded) {
     if (known_.size() > data_->choices.dirs.size())
-        std::erase_if(known_, [&](const auto& one) { return &one.second != &keep && !data_->findDir(one.first); });
-    const auto countOf = [](const Known* known) -> std::size_t { return known->content.listing()->getCount(); };
+        std::erase_if(known_, [&](const auto& one) { return &one.second != &loaded && !data_->findDir(one.first); });
     std::vector<Known*> unused;
     for (auto& [name, known] : known_) {
         const auto& listing = known.content.listing();
-        if (&known != &keep && listing && !listing->mails().empty() && !listing->mails().isShared())
-            unused.push_back(&known);
+        if (listing && !listing->mails().empty() && !listing->mails().isShared()) unused.push_back(&known);
     }
-    const auto largest = std::ranges::max_element(unused, {}, countOf);
-    if (largest != unused.end() && countOf(*largest) > countOf(&keep)) unused.erase(largest);
-
-    std::ranges::sort(unused, std::greater(), &Known::lastUse);
-    std::size_t kept = countOf(&keep);
-    for (Known* known : unused)
-        if ((kept += countOf(known)) > mostKept) known->content.dropListing();
+    std::ranges::sort(unused, std::greater(), &Known::lastListed);
+    std::size_t kept = 0;
+    for (Known* known : unused) {
+        if (known->lastListed == listings_ && listings_ > 0) continue;
+        kept += known->content.listing()->getCount();
+        if (kept > mostKept) known->content.dropListing();
+    }
 }
 
 // --- Looking ---
 
 Result<AccountSubDirState> MailFiles::getListing(const MailFolder& folder) {
-    const auto known = load(folder, true);
+    const auto known = load(folder, Need::listing);
     if (!known) return known.status();
-    (*known)->wasListed = true;
     return *(*known)->content.listing();
 }
 Result<DirListExEntry> MailFiles::getTotals(const MailFolder& folder) {
-    const auto known = load(folder, false);
+    const auto known = load(folder, Need::totals);
     if (!known) return known.status();
     return (*known)->content.totals();
 }
@@ -118,17 +117,17 @@ std::uint64_t MailFiles::getBytes(Size how) {
         const Known* known = how == Size::asLastSeen ? findKnown(dir) : nullptr;
         if (known && known->foreignWrites == data_.foreignWrites())
             bytes += known->content.totals().sizeBytes;
-        else if (const auto totals = getTotals(tree_.folderOf(dir)))
-            bytes += totals->sizeBytes;
+        else if (const auto read = load(tree_.folderOf(dir), Need::size))
+            bytes += (*read)->content.totals().sizeBytes;
     }
     return bytes;
 }
 void MailFiles::lookForChanges() {
     std::vector<std::string> touched;
     for (const auto& [name, known] : known_)
-        if (known.wasListed && !known.content.isUntouched()) touched.push_back(name);
+        if (known.lastListed > 0 && !known.content.isUntouched()) touched.push_back(name);
     for (const std::string& name : touched)
-        if (const auto folder = tree_.find(name)) (void)load(*folder, false);
+        if (const auto folder = tree_.find(name)) (void)load(*folder, Need::totals);
 }
 
 // --- Changing ---
@@ -136,7 +135,7 @@ void MailFiles::lookForChanges() {
 // What others did there is read first, or it would pass for the account's own doing.
 Status MailFiles::prepareTarget(const MailFolder& folder) {
     if (const auto made = folder.makeOnDisk(); !made) return accessStatus(made);
-    return findKnown(folder.entry) ? load(folder, false).status() : Status();
+    return findKnown(folder.entry) ? load(folder, Need::size).status() : Status();
 }
 void MailFiles::follow(const MailFolder& folder, const std::vector<MailState>& gone,
                        const std::vector<MailState>& come) {

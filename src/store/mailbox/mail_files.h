@@ -11,8 +11,8 @@
 namespace ovx {
 
 // The message files of an account, and what is known of them so that nobody need look again: the listings of the
-// folders used last and the totals of all. Each change of a file changes that in the same step, and what others did to
-// a folder is noticed before it is used. New numbers are taken from the account's data, which the caller saves.
+// folders opened last and the totals of all. Each change of a file changes that in the same step, and what others did
+// to a folder is noticed before it is used. New numbers are taken from the account's data, which the caller saves.
 class MailFiles {
 public:
     using Uids = std::vector<std::uint32_t>;
@@ -48,13 +48,13 @@ private:
     struct Known {
         FolderContent content;
         std::uint32_t foreignWrites = 0;  // of the account's data, when the folder was read
-        std::uint64_t lastUse = 0;
-        bool wasListed = false;
+        std::uint64_t lastListed = 0;     // the higher the later; 0: nobody has asked for its mails
     };
     Known* findKnown(const DirListEntry& dir);
-    Result<Known*> load(const MailFolder& folder, bool withListing);
+    enum class Need { size, totals, listing };
+    Result<Known*> load(const MailFolder& folder, Need need);
     Result<FolderContent> readAndNumber(const MailFolder& folder);
-    void dropUnused(const Known& keep);
+    void dropUnused(const Known& loaded);
     Status prepareTarget(const MailFolder& folder);
     void follow(const MailFolder& folder, const std::vector<MailState>& gone, const std::vector<MailState>& come);
 
@@ -73,7 +73,7 @@ private:
     AccountDataFile& data_;
     const FolderTree& tree_;
     std::map<std::string, Known, LessNoCase> known_;
-    std::uint64_t uses_ = 0;
+    std::uint64_t listings_ = 0;  // so many were asked for
 };
 
 }  // namespace ovx
