@@ -77,7 +77,10 @@ bool Email::reset(bool deleteOldFile) {
 bool Email::openNewFile() {
     for (int attempt = 0; attempt < 3; ++attempt) {
         const std::string path = std::string(temporaryFolder) + randomAlnum(12) + ".tmp";
-        if (!file_.open(path, platform::File::Open::createNew)) continue;
+        if (!file_.open(path, platform::File::Open::createNew)) {
+            if (file_.whyNotOpen().isAbsent()) (void)platform::makeFolder(temporaryFolder);  // somebody removed it
+            continue;
+        }
         path_ = path;
         return true;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
 #include "platform/clock.h"
@@ -67,7 +68,11 @@ void LogFile::flush() {
 
 // The file stays open. Whoever removes or renames it (an administrator, the clean-up of old logs) makes it begin anew.
 bool LogFile::open() {
-    if (!file_.open(path_, platform::File::Open::append)) return false;
+    const auto tryToOpen = [this] { return file_.open(path_, platform::File::Open::append); };
+    // Somebody may have removed its folder as well. What lies above that is not the log's.
+    const bool opened = tryToOpen() || (file_.whyNotOpen().isAbsent() &&
+                                        platform::makeFolder(getFolderPart(path_)) && tryToOpen());
+    if (!opened) return false;
     fileSize_ = file_.size();
     return true;
 }

@@ -54,7 +54,7 @@ TEST(LogFile, WritesWhatItsLevelAsksFor) {
     log.setLevel(LogFile::Level::debug);
     EXPECT_TRUE(log.writeLine("d\r\nMon, 01 Jan 2024 00:00:00 -> forged", true));
     EXPECT_THAT(linesOf(folder / "servicelog.txt"), ElementsAre("a", "d  Mon, 01 Jan 2024 00:00:00 -> forged"));
-    log.setPath(folder / "missing\\servicelog.txt");
+    log.setPath(folder / "missing\\below\\servicelog.txt");
     EXPECT_FALSE(log.writeLine("e"));
 }
 
@@ -67,6 +67,8 @@ TEST(LogFile, BeginsAnewWhenItsFileWasTakenAway) {
     EXPECT_TRUE(log.writeLine("new"));
     EXPECT_THAT(linesOf(folder / "kept.txt"), ElementsAre("old"));
     EXPECT_THAT(linesOf(folder / "log.txt"), ElementsAre("new"));
+    log.setPath(folder / "logs\\log.txt");
+    EXPECT_TRUE(log.writeLine("in a folder that is missing"));
 }
 
 TEST(LogFile, CollectsLinesAndHandsThemToTheFileTheyWereMeantFor) {

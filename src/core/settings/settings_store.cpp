@@ -13,6 +13,11 @@ void splitLines(std::string_view text, std::vector<std::string>& lines) {
         lines.emplace_back(line);
     }
 }
+// Some crashes leave a file without its bytes, or with zeros in their place. One that holds nothing by intent has a byte
+// order mark, or is not there.
+bool isDamaged(std::string_view content) {
+    return content.empty() || content.front() == '\0' || content.back() == '\0';
+}
 }  // namespace
 
 // The time is taken before the content: a file replaced in between is read once more the next time.
@@ -24,8 +29,7 @@ FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
     if (!unreadable_ && written == time_) return Change::none;
     if (time) {
         const auto content = platform::readFile(path);
-        if (content) take(*content);
-        unreadable_ = content.cause();
+        unreadable_ = content ? take(*content) : content.cause();
     }
     if (unreadable_) {
         time_ = never;
@@ -37,11 +41,18 @@ FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
 
 FileStamp::Change FileStamp::loadIfChanged(std::string_view path, SettingsFileIni& tree) {
     tree.clear();
-    return readIfChanged(path, [&](std::string_view content) { tree.parse(content); });
+    return readIfChanged(path, [&](std::string_view content) {
+        if (isDamaged(content)) return platform::Cause::malformed();
+        tree.parse(content);
+        return platform::Cause();
+    });
 }
 FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines) {
     lines.clear();
-    return readIfChanged(path, [&](std::string_view content) { splitLines(content, lines); });
+    return readIfChanged(path, [&](std::string_view content) {
+        splitLines(content, lines);
+        return platform::Cause();
+    });
 }
 
 platform::Done FileStamp::save(std::string_view path, const SettingsFileIni& tree) {

@@ -143,6 +143,18 @@ TEST(SettingsStore, KeepsItsRecordWhileTheFileCannotBeRead) {
     EXPECT_EQ(store.get()->host, "b");
 }
 
+TEST(SettingsStore, TakesAFileWithoutItsBytesForDamaged) {
+    TestFolder folder;
+    SettingsStoreIni<Route> store;
+    const std::string path = folder / "s.ini", zeros(100, '\0');
+    for (const std::string& content : {std::string(), zeros, "host=half" + zeros}) {
+        ASSERT_TRUE(platform::replaceFile(path, content));
+        EXPECT_EQ(store.loadIfChanged(path).cause(), platform::Cause::malformed());
+    }
+    ASSERT_TRUE(SettingsFileIni().save(path));
+    EXPECT_TRUE(store.loadIfChanged(path));
+}
+
 TEST(SettingsStore, LoadsLinesOfAnyLengthAndNumber) {
     const TestFolder folder;
     std::string text;
