@@ -76,7 +76,7 @@ void Accounts::applyLogSettings(const LoggingSettings& settings, bool applyToOpe
 }
 unsigned Accounts::getLogFileNumber() const { return state_->logFile.getFileNumber(); }
 
-bool Accounts::load(Errors& errors) {
+bool Accounts::load(Errors& errors, RegistryLoad what) {
     const auto settings = state_->systems.general.get();
     const std::string& root = settings->accountPath.str();
     if (root.empty()) {
@@ -88,7 +88,7 @@ bool Accounts::load(Errors& errors) {
         errors.push_back(MessageId::accountsDirectoryAccessFailed);
         return false;
     }
-    return state_->writer.load(UserSource::Turn(state_->userSource), *settings, errors);
+    return state_->writer.load(UserSource::Turn(state_->userSource), *settings, errors, what);
 }
 
 bool Accounts::areUsersLoaded() const { return state_->get()->isWhollyKnown(); }

@@ -12,6 +12,7 @@ namespace ovx {
 namespace {
 
 constexpr unsigned mostWorkers = 1000;
+constexpr std::string_view accountFiles = "accounts";
 
 }  // namespace
 
@@ -35,12 +36,18 @@ void MailServer::setRemoteAdmin(std::unique_ptr<Service> remoteAdmin) {
 
 void MailServer::setBaseFolder(std::string_view configurationRoot) {
     folder_ = normalizeFolderPath(configurationRoot);
-    for (const auto* name : {"logs", "outmail", "messages", "ldap", "anti-hammering"})
-        if (!platform::folderExists(pathOf(name)) && createFolderPath(pathOf(name))) foldersCreated_ = true;
+    foldersCreated_ = makeMissingFolders();
     log_.setBaseName(pathOf("logs\\server_"));
     messages_.setFolder(folder_);
     accounts_.setBaseFolder(folder_);
     for (const auto& service : services_.all()) service->setBaseFolder(folder_);
+}
+
+bool MailServer::makeMissingFolders() const {
+    bool hasMade = false;
+    for (const auto* name : {"logs", "outmail", "messages", "ldap", "anti-hammering"})
+        hasMade |= !platform::folderExists(pathOf(name)) && createFolderPath(pathOf(name));
+    return hasMade;
 }
 
 // The list takes the code alone, so the cause goes to the log from here.
@@ -63,11 +70,6 @@ bool MailServer::loadAgain(Errors& errors) {
     if (const auto hold = operation_.unlessStopping()) readAll(errors);
     return errors.size() == before;
 }
-void MailServer::readAll(Errors& errors) {
-    readOwnSettings(errors);
-    loadAccounts(errors);
-    for (const auto& service : services_.all()) note(errors, "Load", service->loadSettings());
-}
 bool MailServer::loadOwnSettings(Errors& errors) {
     const std::size_t before = errors.size();
     std::scoped_lock hold(operation_);
@@ -75,12 +77,40 @@ bool MailServer::loadOwnSettings(Errors& errors) {
     return errors.size() == before;
 }
 
+std::vector<MailServer::SettingsFile> MailServer::ownFiles() {
+    const auto readLogging = [this] {
+        const Status read =
+            statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
+        applyLogSettings(false);
+        return read;
+    };
+    const auto readGUI = [this] {
+        return statusOf(gui_.loadIfChanged(pathOf("gui.ini")), MessageId::guiSettingsNotLoaded);
+    };
+    return {{"logging", readLogging}, {"gui", readGUI}, {"mailserver", [this] { return loadGeneral(); }}};
+}
+std::vector<MailServer::SettingsFile> MailServer::serviceFiles() {
+    std::vector<SettingsFile> files;
+    for (const auto& service : services_.all())
+        if (service->hasSettings())
+            files.push_back({service->getName(), [&service = *service] { return service.loadSettings(); }});
+    return files;
+}
+
+void MailServer::read(const std::vector<SettingsFile>& files, Errors& errors) {
+    for (const SettingsFile& file : files) {
+        const Status outcome = file.read();
+        unread_.note(file.name, bool(outcome));
+        note(errors, "Load", outcome);
+    }
+}
+void MailServer::readAll(Errors& errors) {
+    readOwnSettings(errors);
+    loadAccounts(errors, RegistryLoad::changed);
+    read(serviceFiles(), errors);
+}
 void MailServer::readOwnSettings(Errors& errors) {
-    const Status logging = statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
-    applyLogSettings(false);
-    note(errors, "Load", logging);
-    note(errors, "Load", statusOf(gui_.loadIfChanged(pathOf("gui.ini")), MessageId::guiSettingsNotLoaded));
-    note(errors, "Load", loadGeneral());
+    read(ownFiles(), errors);
     if (std::exchange(foldersCreated_, false)) log().logResult("Create Server Directories", {}, true);
     configureAntiHammering();
 }
@@ -99,15 +129,13 @@ Status MailServer::loadGeneral() {
     return refused ? Status(MessageId::serverSettingsNotLoadedAccountsEdited) : Status();
 }
 
-void MailServer::loadAccountsAgain(Errors& errors) {
-    std::scoped_lock hold(operation_);
-    loadAccounts(errors);
-}
-void MailServer::loadAccounts(Errors& errors) {
+bool MailServer::loadAccounts(Errors& errors, RegistryLoad what) {
     const Accounts::LoadHold accountsRest(accounts_);
-    if (accounts_.isEditLockHeld()) return;
+    if (accounts_.isEditLockHeld()) return false;
     accountsLoadedWith_ = general_.get();
-    (void)accounts_.load(errors);
+    const bool loaded = accounts_.load(errors, what) && !accounts_.lacksSomething();
+    unread_.note(accountFiles, loaded);
+    return loaded;
 }
 
 void MailServer::configureAntiHammering() {
@@ -152,16 +180,21 @@ void MailServer::startServices(Errors& errors) {
     applyLogSettings(true);
     followWebMailSettings();
     configureAntiHammering();
-    if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general)) loadAccounts(errors);
+    if (accountsLoadedWith_ && !haveSameAccounts(*accountsLoadedWith_, *general))
+        loadAccounts(errors, RegistryLoad::changed);
     systems_.running = true;
-    for (const auto& service : services_.all()) {
-        const bool rests = service.get() == &services_.outMail && outgoingRests_ > 0;
-        if (service.get() != remoteAdmin_ && !rests) note(errors, "Init", service->init());
-    }
+    for (const auto& service : services_.all())
+        if (service.get() != remoteAdmin_) note(errors, "Init", start(*service));
+}
+Status MailServer::start(Service& service) {
+    if (&service == &services_.outMail && outgoingRests_ > 0) return {};
+    Status started = service.init();
+    unstarted_.note(service.getName(), bool(started));
+    return started;
 }
 bool MailServer::initRemoteAdmin(Errors& errors) {
     const auto hold = operation_.unlessStopping();
-    const Status started = hold && remoteAdmin_ && isInitialised() ? remoteAdmin_->init() : Status();
+    const Status started = hold && remoteAdmin_ && isInitialised() ? start(*remoteAdmin_) : Status();
     note(errors, "Init", started);
     return bool(started);
 }
@@ -194,10 +227,41 @@ void MailServer::deinitOutgoingOnly() {
 }
 
 void MailServer::closeListeningPorts() {
+    if (const auto hold = operation_.unlessStopping()) services_.eachListening(&ServiceListening::closeListeningPorts);
+}
+void MailServer::checkCertificates() { services_.eachListening(&ServiceListening::checkCertificate); }
+
+// --- What has failed ---
+
+bool MailServer::loadFailedAgain() {
+    if (!unread_.isAnyDue()) return false;
     const auto hold = operation_.unlessStopping();
-    if (!hold) return;
+    if (!hold) return false;
+    bool hasRead = false;
+    const auto readDue = [&](const std::vector<SettingsFile>& files) {
+        for (const SettingsFile& file : files) {
+            if (!unread_.isDue(file.name)) continue;
+            const bool read = bool(file.read());
+            unread_.note(file.name, read);
+            if (read) log().logResult("Auto Load", file.name, true);
+            hasRead |= read;
+        }
+    };
+    readDue(ownFiles());
+    Errors told;
+    if (unread_.isDue(accountFiles) && loadAccounts(told, RegistryLoad::missing))
+        log().logResult("Auto Load", accountFiles, true);
+    readDue(serviceFiles());
+    return hasRead;
+}
+
+void MailServer::initFailedAgain() {
+    if (!unstarted_.isAnyDue()) return;
+    const auto hold = operation_.unlessStopping();
+    if (!hold || !isInitialised()) return;
     for (const auto& service : services_.all())
-        if (auto* listening = dynamic_cast<ServiceListening*>(service.get())) listening->closeListeningPorts();
+        if (unstarted_.isDue(service->getName()) && start(*service))
+            log().logResult("Init", service->getDisplayName(), true);
 }
 
 // --- Saving ---

@@ -5,19 +5,9 @@
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
-using std::chrono::hours, std::chrono::milliseconds, std::chrono::minutes, std::chrono::seconds;
+using std::chrono::hours, std::chrono::milliseconds, std::chrono::seconds;
 
 constexpr unsigned mostStartDelaySecs = 300;
-
-milliseconds reloadPeriod(const MailServerSettings& settings) {
-    return minutes(std::clamp(settings.autoReloadAndInitTimeMins, 1u, 120u));
-}
-milliseconds compilePeriod(const LDAPSettings& settings) {
-    return minutes(std::max(settings.autoCompileIntervalMins, 1));
-}
-milliseconds cleanUpPeriod(const LoggingSettings& settings) {
-    return minutes(std::max(settings.autoCleanupLogsTimeMins, 1u));
-}
 
 }  // namespace
 
@@ -82,16 +72,14 @@ void MailSystem::waitForMachine(const platform::WakeUp& stop) {
 
 bool MailSystem::loadSettings(Errors& errors) {
     Errors found;
-    loaded_ = server_.load(found);
+    server_.load(found);
     return report("Load", found, errors);
 }
 
 bool MailSystem::initServer(Errors& errors) {
     Errors found;
     if (isBeating_) {
-        const bool ranBefore = server_.isInitialised();
         server_.init(found);
-        startSchedule(ranBefore);
         server_.initRemoteAdmin(found);
     } else {
         found.push_back(MessageId::notEnoughResources);
@@ -99,17 +87,6 @@ bool MailSystem::initServer(Errors& errors) {
     refreshStatus();
     return report("Init", found, errors);
 }
-void MailSystem::startSchedule(bool ranBefore) {
-    // A file that could not be read is soon tried again: mail may be waiting for it.
-    const milliseconds reload = loaded_ ? reloadPeriod(*server_.getSettings<MailServerSettings>()) : minutes(1);
-    const auto compile = compilePeriod(*server_.getSettings<LDAPSettings>());
-    const auto cleanUp = cleanUpPeriod(*server_.getSettings<LoggingSettings>());
-    std::scoped_lock hold(lock_);
-    if (!ranBefore) schedule_ = {.cleanUpLogs = TimedEvent(cleanUp)};
-    schedule_.reload = TimedEvent(reload);
-    schedule_.compileLDAP = TimedEvent(compile);
-}
-
 void MailSystem::deinit() {
     server_.deinit();
     refreshStatus();
@@ -139,86 +116,15 @@ bool MailSystem::writeSetupReport(std::string_view path) const {
     return report.close();
 }
 
-// --- What is due ---
+// --- The heartbeat ---
 
 bool MailSystem::mayChange() const { return server_.isInitialised() && !server_.isSettingsEditing() && !isEnding_; }
 
 void MailSystem::tick() {
-    if (mayChange()) doWhatIsDue();
-    Accounts& accounts = server_.getAccounts();
-    // Whoever edits accounts saves the passwords with them.
-    if (accounts.hasChangedPasswords() && !accounts.isEditLockHeld() && passwordRetry_.isExpired()) savePasswords();
-    accounts.closeIdleAccounts();
-    for (const auto& service : server_.services().all()) service->onTick();
-    for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
-        server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
+    if (!server_.isInitialised()) day_.beginPeriods();
+    day_.runDue();
     answerRequests();
     if (onBeat_) onBeat_(*this);
-}
-
-void MailSystem::doWhatIsDue() {
-    const auto general = server_.getSettings<MailServerSettings>();
-    const auto logging = server_.getSettings<LoggingSettings>();
-    const auto isDue = [&](TimedEvent& event, milliseconds next) {
-        std::scoped_lock hold(lock_);
-        if (!event.isExpired()) return false;
-        event = TimedEvent(next);
-        return true;
-    };
-    if (isDue(schedule_.saveAntiHammering, hours(1))) saveAntiHammering();
-    if (isDue(schedule_.cleanUpLogs, cleanUpPeriod(*logging)))
-        server_.log().deleteOldLogFiles(logging->useAutoDeleteAfterDays, logging->autoDeleteAfterDays,
-                                        server_.getBaseFolder() + "logs\\");
-    const bool compiles = isDue(schedule_.compileLDAP, compilePeriod(*server_.getSettings<LDAPSettings>()));
-    if (isDue(schedule_.reload, reloadPeriod(*general)) || compiles) loadAndInit();
-    if (compiles) compileDirectories();
-    if (accountsRetry_.isExpired() && server_.getAccounts().lacksSomething()) loadMissingAccounts();
-    if (isDue(schedule_.save, hours(2)) && loaded_) saveAll(MailServer::Save::all);
-}
-
-void MailSystem::loadAndInit() {
-    Errors loading, starting, told;
-    loaded_ = server_.load(loading);
-    if (!loaded_) startSchedule(true);
-    report("Auto Load", loading, told);
-    server_.initAgain(starting);
-    server_.initRemoteAdmin(starting);
-    report("Auto Re-Init", starting, told);
-}
-
-// A compile that takes longer than the period is left to finish.
-void MailSystem::compileDirectories() {
-    const auto settings = server_.getSettings<LDAPSettings>();
-    LDAPToolCompile& job = server_.getLDAPCompileJob();
-    if (settings->useAutoCompile && !job.isRunning()) (void)job.startAll(*settings);
-}
-
-// Mail and logins wait for them. Why they do stands in the log since the first try.
-void MailSystem::loadMissingAccounts() {
-    Errors found, told;
-    server_.loadAccountsAgain(found);
-    if (!server_.getAccounts().lacksSomething()) report("Auto Load", found, told);
-    accountsRetry_.set();
-}
-
-void MailSystem::saveAll(MailServer::Save which) {
-    Errors found, told;
-    server_.save(found, which);
-    report("Auto Save", found, told);
-}
-
-void MailSystem::savePasswords() {
-    Accounts& accounts = server_.getAccounts();
-    if (!accounts.hasChangedPasswords()) return;
-    Errors found, told;
-    (void)accounts.saveChangedPasswords(found);
-    report("Auto Save Passwords", found, told);
-    if (accounts.hasChangedPasswords()) passwordRetry_.set();
-}
-
-void MailSystem::saveAntiHammering() {
-    if (const platform::Done saved = server_.getContext().antiHammering.saveIfChanged(); !saved)
-        server_.log().logResult("Anti-Hammering Persistence", "Could not save the blocked IPs.", saved);
 }
 
 void MailSystem::answerRequests() {
@@ -229,7 +135,6 @@ void MailSystem::answerRequests() {
         }
         Errors found, told;
         server_.initAgain(found);
-        startSchedule(true);
         // Remote administration that was switched off closes its connections, and on one of them somebody waits for
         // this answer.
         const Service* remoteAdmin = server_.getRemoteAdmin();

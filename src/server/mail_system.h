@@ -2,11 +2,11 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string_view>
 
 #include "core/jobs/thread_pool.h"
-#include "core/time/timed_event.h"
+#include "core/time/retries.h"
+#include "core/time/task_table.h"
 #include "server/mail_server.h"
 #include "server/mail_system_control.h"
 #include "server/monitoring_strings.h"
@@ -27,8 +27,8 @@ protected:
     ~ToolOwner() = default;
 };
 
-// The mail engine with its heartbeat: once a second it looks what is due, such as settings files that changed, saving,
-// old logs and requests to initialise the server anew. What comes of it stands in the server's log.
+// The mail engine with its heartbeat: once a second it does what is due of its day's tasks and answers requests to
+// initialise the server anew. What comes of it stands in the server's log.
 class MailSystem {
 public:
     using Errors = MailServer::Errors;
@@ -59,38 +59,30 @@ public:
 
 private:
     class Heartbeat;
-    struct Schedule {
-        TimedEvent reload{std::chrono::minutes(1)}, compileLDAP{std::chrono::minutes(1)};
-        TimedEvent cleanUpLogs{std::chrono::minutes(1)};
-        TimedEvent save{std::chrono::hours(2)}, saveAntiHammering{std::chrono::hours(1)};
-    };
+    TaskTable makeDay();  // mail_system_day.cpp has it, with what its tasks do
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    void startSchedule(
-        bool ranBefore);  // all periods begin anew; when it ran before, those of reloading and compiling alone
-
     bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
     void tick();
-    void doWhatIsDue();
+    void answerRequests();
+    void refreshStatus();
+
+    void deleteOldLogs();
+    void makeMissingFolders();
     void loadAndInit();
-    void loadMissingAccounts();
+    void initAgain();
+    void tryFailedAgain();
     void compileDirectories();
     void saveAll(MailServer::Save which);
     void savePasswords();
     void saveAntiHammering();
-    void answerRequests();
-    void refreshStatus();
 
     MailServer server_;
     MailSystemControl control_;
     MailSystemMonitoringStrings status_;
     const std::function<void(MailSystem&)> onBeat_;
-    std::atomic<bool> loaded_{false};  // without an error, so that nothing half-read is ever saved
-
-    std::mutex lock_;  // guards the schedule
-    Schedule schedule_;
-    TimedEvent accountsRetry_{std::chrono::seconds(5), true};  // while a part of the registry could never be read
-    TimedEvent passwordRetry_{std::chrono::minutes(1), true};  // after passwords could not be saved
+    Retries passwordRetry_{std::chrono::minutes(1), std::chrono::minutes(1)};
+    TaskTable day_ = makeDay();
 
     PoolJob<Heartbeat> heartbeat_;
     bool isBeating_ = false, isEnding_ = false;

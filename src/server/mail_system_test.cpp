@@ -93,6 +93,7 @@ TEST_F(MailSystemTest, CompilesDirectoriesByTheClockAndTellsOfThoseThatFail) {
     ldap.databases = {ldap.makeNewDatabase("first"), ldap.makeNewDatabase("none\\second")};
     system.server().services().ldap.applySettings(ldap);
     init();
+    ASSERT_TRUE(platform::replaceFile(folder / "gui.ini", ""));  // it is damaged, and holds up nothing else
     clock.advance(minutes(4));
     ASSERT_TRUE(logGets("Details=[none\\second: no such file or directory], Error=[Access failed.]"));
     EXPECT_TRUE(platform::fileExists(folder / "ldap\\first.ldap"));
@@ -110,6 +111,25 @@ TEST_F(MailSystemTest, TellsWhyAFileCannotBeReadAndSoonTriesAgain) {
     clock.advance(minutes(2));
     ASSERT_TRUE(logGets("Success: Action=[Auto Load]"));
     EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+}
+
+TEST_F(MailSystemTest, OpensATakenPortWhenItIsFree) {
+    TCPSocket other;
+    ASSERT_TRUE(other.listenOn(0, IPAddress("127.0.0.1")));
+    POP3& pop3 = system.server().services().pop3;
+    POP3Settings settings;
+    settings.enabled = true;
+    settings.ports = ExtensionList(std::to_string(other.getLocalPort()));
+    settings.bindMethod.value = settings.ownAddresses;
+    settings.bindIPs = ExtensionList("127.0.0.1");
+    pop3.applySettings(settings);
+    MailSystem::Errors errors;
+    EXPECT_FALSE(system.initServer(errors));
+    EXPECT_THAT(errors, ElementsAre(MessageId::pop3PortNotOpened));
+    other.close();
+    clock.advance(seconds(31));
+    EXPECT_TRUE(logGets("Success: Action=[Init], Details=[POP3]"));
+    EXPECT_EQ(pop3.listeningPorts().size(), 1u);
 }
 
 TEST_F(MailSystemTest, TellsOfMailThatIsSetAside) {

@@ -133,8 +133,10 @@ void NTMainApp::initialise() {
     pool_ = std::make_unique<ThreadPool>(
         [this](std::string_view reason) { log_.write("#ERROR - A job has failed: " + std::string(reason)); });
     (void)pool_->preGrow(firstWorkers);
-    system_ = std::make_unique<MailSystem>(*pool_, remoteAdmin_,
-                                           [this](MailSystem& system) { loader_->sign(signOfLife(system)); });
+    system_ = std::make_unique<MailSystem>(*pool_, remoteAdmin_, [this](MailSystem& system) {
+        loader_->sign(signOfLife(system));
+        (void)createDataFolders();  // somebody may have removed one
+    });
     system_->setBaseFolder("config\\");
     if (isService_) system_->waitForMachine(loader_->letGo());
 

@@ -15,6 +15,7 @@
 #include "message/service_neighbours.h"
 #include "retrieval/pop3_retr.h"
 #include "service/service.h"
+#include "service/service_listening.h"
 #include "smtp/smtp.h"
 #include "webmail/web_mail.h"
 namespace ovx {
@@ -31,6 +32,10 @@ public:
 
     Service& adopt(std::unique_ptr<Service> service) { return *all_.emplace_back(std::move(service)); }
     const std::vector<std::unique_ptr<Service>>& all() const { return all_; }
+    void eachListening(void (ServiceListening::*work)()) const {
+        for (const auto& service : all_)
+            if (auto* listening = dynamic_cast<ServiceListening*>(service.get())) (listening->*work)();
+    }
 
 protected:
     template <class Kind, class... Peers>

@@ -20,7 +20,7 @@ SMTPHandler::SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettin
       shared_(shared),
       accounts_(*systems().accounts),
       serverHost_(general_->primaryDomain.empty() ? localIp().toString() : std::string(general_->primaryDomain)),
-      client_({.systems = systems(),
+      checks_({.systems = systems(),
                .settings = settings_->spam,
                .memory = shared,
                .log = log(),
@@ -57,10 +57,10 @@ void SMTPHandler::handleLine(const std::string& line) {
 void SMTPHandler::onAccepted() {
     resetSession();
     updateRelayPermission();
-    client_.checkAddress();
+    checks_.checkAddress();
 }
 
-bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !client_.isBlocked(); }
+bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !checks_.isBlocked(); }
 
 void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
 void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
@@ -72,7 +72,7 @@ void SMTPHandler::sendClosing() {
 }
 
 void SMTPHandler::sendGreeting() {
-    client_.delayGreeting();
+    checks_.delayGreeting();
     reply("220 " + serverHost_ + " ESMTP (" + systems().messages.getFullServerName() + ")");
 }
 
@@ -94,7 +94,6 @@ void SMTPHandler::replyNoResources() {
 // --- The commands of a session
 
 void SMTPHandler::answerHello(const std::string& line, bool extended) {
-    sender_.reset();  // he was judged with the name that the client had before
     heloHost_ = trim(controlCharactersToBlanks(std::string_view(line).substr(5)));
     if (state_ == State::waitHello) {
         if (!startTransaction()) return replyNoResources();
@@ -103,7 +102,7 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
         if (popBeforeSMTP_) log().logResult("POP Before SMTP", loginAddress_.getAddress(), true);
     }
     log().logResult("Received Hello", "Host=" + heloHost_, true);
-    if (!client_.admitsHost(*email_, heloHost_)) {
+    if (!checks_.admitsHost(*email_, heloHost_)) {
         reply("421 Connection refused, host blocked.");
         return closeConnection();
     }
@@ -120,7 +119,6 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
 void SMTPHandler::answerRset(const std::string&) {
     email_->clearRecipients();
     email_->setEnvelopeSender({});
-    sender_.reset();
     log().logResult("Reset Transaction States", {}, true);
     reply("250 Reset transaction states.");
 }
@@ -134,7 +132,7 @@ void SMTPHandler::answerQuit(const std::string&) {
 
 // As at the start of the connection: nobody has greeted or logged in.
 void SMTPHandler::resetSession() {
-    endTransaction();
+    email_.reset();
     heloHost_.clear();
     usedEhlo_ = relayAllowed_ = authenticated_ = accountLogin_ = popBeforeSMTP_ = false;
     loginAddress_.clear();
@@ -150,19 +148,15 @@ void SMTPHandler::resetSession() {
 }
 
 bool SMTPHandler::startTransaction() {
-    endTransaction();  // before the next one: their number is limited
+    text_.reset();
+    email_.reset();  // before the next one: their number is limited
     email_ = createEmail(relayAllowed_, remoteIp());
+    checks_.startMessage();
     if (email_)
         email_->setSMTPFromHost(heloHost_);
     else
         log().logResult("Allocate Resources", whyNoEmailIsMade().text(), false);
     return email_ != nullptr;
-}
-
-void SMTPHandler::endTransaction() {
-    text_.reset();
-    sender_.reset();
-    email_.reset();
 }
 
 bool SMTPHandler::mayRelay() const {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "accounts/registry/registry.h"
+#include "accounts/registry/registry_load.h"
 #include "core/files/lock_file.h"
 #include "core/logs/logging.h"
 #include "core/settings/settings_store.h"
@@ -31,7 +32,8 @@ public:
 
     // Reads what changed since the last time. False when errors were added: what could not be read stays as it was.
     // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
-    bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors);
+    bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors,
+              RegistryLoad what = RegistryLoad::changed);
     // Writes the files whose records changed and those that are missing, but none that was never read. False when
     // errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
@@ -54,6 +56,7 @@ private:
     std::array<FileStamp, recordKinds> stamps_;
     std::array<std::optional<Stored>, recordKinds> stored_;  // a state whose records the file holds, if one is known
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
+    bool isDatabaseRead_ = false;
 };
 
 struct RecordKindTexts {

@@ -14,13 +14,14 @@ namespace ovx {
 class RegistryLoader {
 public:
     RegistryLoader(RegistryFiles& files, Registry& registry, const MailServerSettings& settings,
-                   const PendingPasswords& passwords, RegistryFiles::Errors& errors)
+                   const PendingPasswords& passwords, RegistryFiles::Errors& errors, RegistryLoad what)
         : files_(files),
           log_(files.log_),
           registry_(registry),
           settings_(settings),
           passwords_(passwords),
-          errors_(errors) {}
+          errors_(errors),
+          readsDatabase_(what == RegistryLoad::changed || !files.isDatabaseRead_) {}
 
     void run() {
         loadAll();
@@ -53,10 +54,12 @@ private:
         const RecordKindTexts& texts = textsOf(kind);
         FileStamp& stamp = files_.stamps_[std::size_t(kind)];
         if (force) stamp.forget();
+        const platform::Cause told = stamp.whyUnreadable();
         switch (stamp.loadIfChanged(registry_.accountRoot + std::string(texts.file), tree)) {
             case FileStamp::Change::none: return false;
             case FileStamp::Change::unreadable:
-                log_.logError("Load", texts.file, {texts.notLoaded, stamp.whyUnreadable()});
+                if (stamp.whyUnreadable() != told)
+                    log_.logError("Load", texts.file, {texts.notLoaded, stamp.whyUnreadable()});
                 errors_.push_back(texts.notLoaded);
                 return false;
             case FileStamp::Change::changed: break;
@@ -229,6 +232,8 @@ private:
     }
 
     bool loadUsersFromDatabase() {
+        if (!readsDatabase_) return false;
+        files_.isDatabaseRead_ = false;
         ODBCAccess database(settings_);
         if (const std::string error = database.open(); !error.empty()) {
             log_.logResult("Load", "Load users. Open ODBC connection (" + error + ").", false);
@@ -267,7 +272,7 @@ private:
                        true);
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
-        return true;
+        return files_.isDatabaseRead_ = true;
     }
 
     bool loadMailingLists(bool force) {
@@ -330,6 +335,7 @@ private:
     const MailServerSettings& settings_;
     const PendingPasswords& passwords_;
     RegistryFiles::Errors& errors_;
+    const bool readsDatabase_;
     std::vector<std::string> provided_;  // domains that no file names
     std::set<RecordKind> asStored_;      // read now, and nothing in them calls for a save
 };
@@ -348,17 +354,18 @@ bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& 
     registry.useODBC = settings.useODBC;
     odbcSource_ = source;
     for (FileStamp& stamp : stamps_) stamp.forget();
+    isDatabaseRead_ = false;
     stored_.fill(std::nullopt);
     return true;
 }
 
 bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords,
-                         Errors& errors) {
+                         Errors& errors, RegistryLoad what) {
     const std::size_t errorsBefore = errors.size();
     if (adoptSettings(registry, settings)) passwords.clear();
     const auto lock = lockRoot(registry, "Load", errors);
     if (!lock.isHeld()) return false;
-    RegistryLoader(*this, registry, settings, passwords, errors).run();
+    RegistryLoader(*this, registry, settings, passwords, errors, what).run();
     return errors.size() == errorsBefore;
 }
 

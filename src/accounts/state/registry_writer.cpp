@@ -3,10 +3,11 @@ namespace ovx {
 
 // --- The files ---
 
-bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors) {
+bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
+                          RegistryLoad what) {
     const std::scoped_lock hold(lock_);
     Registry next = *registry_.get();
-    const bool loaded = files_.load(next, settings, pendingPasswords_, errors);
+    const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
     if (pendingPasswords_.empty()) passwordChanges_ = 0;
     registry_.publish(std::move(next));
     openAccounts_.refreshAll();

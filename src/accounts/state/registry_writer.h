@@ -20,7 +20,8 @@ public:
                    const SettingsStoreIni<MailServerSettings>& general, const Logging& log)
         : registry_(registry), openAccounts_(openAccounts), general_(general), files_(log) {}
 
-    bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors);
+    bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
+              RegistryLoad what = RegistryLoad::changed);
     bool save(Errors& errors);  // with the passwords that waited
 
     // Makes a change for a session: it is in force when this returns, or refused.

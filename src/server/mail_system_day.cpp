@@ -1,0 +1,110 @@
+#include <algorithm>
+
+#include "server/mail_system.h"
+namespace ovx {
+
+// The engine's day: each task with its period, its condition and what it does. The periods begin when the server is
+// initialised.
+TaskTable MailSystem::makeDay() {
+    using std::chrono::hours, std::chrono::minutes, std::chrono::seconds;
+    using Time = TaskTable::Time;
+    const auto every = [](Time period) { return [period] { return period; }; };
+    const auto compilePeriod = [this]() -> Time {
+        return minutes(std::max(server_.getSettings<LDAPSettings>()->autoCompileIntervalMins, 1));
+    };
+    // The directories are compiled from what has just been read.
+    const auto reloadPeriod = [this, compilePeriod]() -> Time {
+        const unsigned chosen = server_.getSettings<MailServerSettings>()->autoReloadAndInitTimeMins;
+        return std::min<Time>(minutes(std::clamp(chosen, 1u, 120u)), compilePeriod());
+    };
+    const auto cleanUpPeriod = [this]() -> Time {
+        return minutes(std::max(server_.getSettings<LoggingSettings>()->autoCleanupLogsTimeMins, 1u));
+    };
+
+    const auto always = [] { return true; };
+    const auto mayChange = [this] { return this->mayChange(); };
+    const auto maySave = [this] { return this->mayChange() && server_.isLoaded(); };  // nothing half-read
+    const auto compiles = [this] { return this->mayChange() && server_.getSettings<LDAPSettings>()->useAutoCompile; };
+    // Whoever edits accounts saves the passwords with them.
+    const auto hasPasswords = [this] {
+        const Accounts& accounts = server_.getAccounts();
+        return accounts.hasChangedPasswords() && !accounts.isEditLockHeld() &&
+               (!passwordRetry_.hasAny() || passwordRetry_.isAnyDue());
+    };
+    const auto keepHouse = [this] {
+        server_.getAccounts().closeIdleAccounts();
+        for (const auto& service : server_.services().all()) service->onTick();
+        for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
+            server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
+    };
+
+    return TaskTable({
+        {every(hours(1)), mayChange, [this] { saveAntiHammering(); }},
+        {cleanUpPeriod, mayChange, [this] { deleteOldLogs(); }},
+        {reloadPeriod, mayChange, [this] { loadAndInit(); }},
+        {compilePeriod, compiles, [this] { compileDirectories(); }},
+        {every(seconds(1)), mayChange, [this] { makeMissingFolders(); }},
+        {every(seconds(1)), mayChange, [this] { tryFailedAgain(); }},
+        {every(minutes(1)), mayChange, [this] { server_.checkCertificates(); }},
+        {every(hours(2)), maySave, [this] { saveAll(MailServer::Save::all); }},
+        {every(seconds(0)), hasPasswords, [this] { savePasswords(); }},
+        {every(seconds(0)), always, keepHouse},
+    });
+}
+
+void MailSystem::deleteOldLogs() {
+    const auto logging = server_.getSettings<LoggingSettings>();
+    server_.log().deleteOldLogFiles(logging->useAutoDeleteAfterDays, logging->autoDeleteAfterDays,
+                                    server_.getBaseFolder() + "logs\\");
+}
+
+// Somebody may have removed one.
+void MailSystem::makeMissingFolders() {
+    if (server_.makeMissingFolders()) server_.log().logResult("Create Server Directories", {}, true);
+}
+
+void MailSystem::loadAndInit() {
+    Errors found, told;
+    server_.load(found);
+    report("Auto Load", found, told);
+    initAgain();
+}
+void MailSystem::initAgain() {
+    Errors found, told;
+    server_.initAgain(found);
+    server_.initRemoteAdmin(found);
+    report("Auto Re-Init", found, told);
+}
+
+void MailSystem::tryFailedAgain() {
+    if (server_.loadFailedAgain()) initAgain();
+    server_.initFailedAgain();
+}
+
+// A compile that takes longer than the period is left to finish.
+void MailSystem::compileDirectories() {
+    LDAPToolCompile& job = server_.getLDAPCompileJob();
+    if (!job.isRunning()) (void)job.startAll(*server_.getSettings<LDAPSettings>());
+}
+
+void MailSystem::saveAll(MailServer::Save which) {
+    Errors found, told;
+    server_.save(found, which);
+    report("Auto Save", found, told);
+}
+
+void MailSystem::savePasswords() {
+    Accounts& accounts = server_.getAccounts();
+    if (!accounts.hasChangedPasswords()) return;
+    Errors found, told;
+    (void)accounts.saveChangedPasswords(found);
+    report("Auto Save Passwords", found, told);
+    passwordRetry_.note("users", !accounts.hasChangedPasswords());
+}
+
+void MailSystem::saveAntiHammering() {
+    if (const platform::Done saved = server_.getContext().antiHammering.saveIfChanged(); !saved)
+        server_.log().logResult("Anti-Hammering Persistence", "Could not save the blocked IPs.", saved);
+}
+
+}  // namespace ovx
