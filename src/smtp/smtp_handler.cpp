@@ -20,7 +20,7 @@ SMTPHandler::SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettin
       shared_(shared),
       accounts_(*systems().accounts),
       serverHost_(general_->primaryDomain.empty() ? localIp().toString() : std::string(general_->primaryDomain)),
-      checks_({.systems = systems(),
+      client_({.systems = systems(),
                .settings = settings_->spam,
                .memory = shared,
                .log = log(),
@@ -57,10 +57,10 @@ void SMTPHandler::handleLine(const std::string& line) {
 void SMTPHandler::onAccepted() {
     resetSession();
     updateRelayPermission();
-    checks_.checkAddress();
+    client_.checkAddress();
 }
 
-bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !checks_.isBlocked(); }
+bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !client_.isBlocked(); }
 
 void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
 void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
@@ -72,7 +72,7 @@ void SMTPHandler::sendClosing() {
 }
 
 void SMTPHandler::sendGreeting() {
-    checks_.delayGreeting();
+    client_.delayGreeting();
     reply("220 " + serverHost_ + " ESMTP (" + systems().messages.getFullServerName() + ")");
 }
 
@@ -94,6 +94,7 @@ void SMTPHandler::replyNoResources() {
 // --- The commands of a session
 
 void SMTPHandler::answerHello(const std::string& line, bool extended) {
+    sender_.reset();  // he was judged with the name that the client had before
     heloHost_ = trim(controlCharactersToBlanks(std::string_view(line).substr(5)));
     if (state_ == State::waitHello) {
         if (!startTransaction()) return replyNoResources();
@@ -102,7 +103,7 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
         if (popBeforeSMTP_) log().logResult("POP Before SMTP", loginAddress_.getAddress(), true);
     }
     log().logResult("Received Hello", "Host=" + heloHost_, true);
-    if (!checks_.admitsHost(*email_, heloHost_)) {
+    if (!client_.admitsHost(*email_, heloHost_)) {
         reply("421 Connection refused, host blocked.");
         return closeConnection();
     }
@@ -119,6 +120,7 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
 void SMTPHandler::answerRset(const std::string&) {
     email_->clearRecipients();
     email_->setEnvelopeSender({});
+    sender_.reset();
     log().logResult("Reset Transaction States", {}, true);
     reply("250 Reset transaction states.");
 }
@@ -132,7 +134,7 @@ void SMTPHandler::answerQuit(const std::string&) {
 
 // As at the start of the connection: nobody has greeted or logged in.
 void SMTPHandler::resetSession() {
-    email_.reset();
+    endTransaction();
     heloHost_.clear();
     usedEhlo_ = relayAllowed_ = authenticated_ = accountLogin_ = popBeforeSMTP_ = false;
     loginAddress_.clear();
@@ -148,15 +150,19 @@ void SMTPHandler::resetSession() {
 }
 
 bool SMTPHandler::startTransaction() {
-    text_.reset();
-    email_.reset();  // before the next one: their number is limited
+    endTransaction();  // before the next one: their number is limited
     email_ = createEmail(relayAllowed_, remoteIp());
-    checks_.startMessage();
     if (email_)
         email_->setSMTPFromHost(heloHost_);
     else
         log().logResult("Allocate Resources", whyNoEmailIsMade().text(), false);
     return email_ != nullptr;
+}
+
+void SMTPHandler::endTransaction() {
+    text_.reset();
+    sender_.reset();
+    email_.reset();
 }
 
 bool SMTPHandler::mayRelay() const {

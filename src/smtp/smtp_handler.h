@@ -11,9 +11,10 @@
 #include "message/incoming_text.h"
 #include "records/smtp/smtp_settings.h"
 #include "service/service_listening_handler.h"
-#include "smtp/antispam/client_checks.h"
+#include "smtp/antispam/sender_checks.h"
 #include "smtp/smtp.h"
 namespace ovx {
+class MessageChecks;
 
 // One client that hands in mail, from its greeting to its last message. It keeps the settings that it began with.
 class SMTPHandler : public ServiceListeningHandler {
@@ -56,6 +57,7 @@ private:
     void answerQuit(const std::string& line);
     void resetSession();
     bool startTransaction();
+    void endTransaction();
     bool mayRelay() const;
     void updateRelayPermission();
 
@@ -74,7 +76,8 @@ private:
     // --- Sender and recipients
     void answerMail(const std::string& line);
     void answerRcpt(const std::string& line);
-    void refuseRecipient(const ClientChecks::Refusal& refusal);
+    SenderChecks& sender();  // of the transaction; without a MAIL FROM it is nobody
+    void refuseRecipient(const SpamRefusal& refusal);
     std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
 
     // --- The message
@@ -87,7 +90,7 @@ private:
     std::string completeData();
     std::string dropLooping();
     std::string dropTooLarge();
-    std::string handOver();
+    std::string handOver(const MessageChecks& checks);
     LimitNotices notices() const;
 
     const std::shared_ptr<const SMTPSettings> settings_;
@@ -95,7 +98,7 @@ private:
     SMTP::Shared& shared_;
     Accounts& accounts_;
     const std::string serverHost_;
-    ClientChecks checks_;
+    ClientChecks client_;
 
     State state_ = State::waitHello;
     std::string heloHost_;
@@ -109,9 +112,10 @@ private:
     std::string challenge_;
     std::optional<std::string> loginUser_;  // in Base64, once it is known
 
-    // The transaction.
-    EmailPtr email_;                    // null when none could be made
-    std::optional<IncomingText> text_;  // from DATA on; it writes into that
+    // The transaction. Its parts end with it, all at once.
+    EmailPtr email_;                      // null when none could be made
+    std::optional<SenderChecks> sender_;  // once one was judged
+    std::optional<IncomingText> text_;    // from DATA on; it writes into the message
 };
 
 }  // namespace ovx

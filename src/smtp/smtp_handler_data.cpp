@@ -1,6 +1,7 @@
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
 #include "service/mail_send_usage.h"
+#include "smtp/antispam/message_checks.h"
 #include "smtp/smtp_handler.h"
 #include "store/account_control.h"
 namespace ovx {
@@ -9,9 +10,12 @@ constexpr std::string_view completing = "Complete Email Transaction";
 constexpr const char* accepted = "250 Email accepted and queued for delivery.";
 constexpr const char* notNow = "451 Delivery failed: Unable to accept mail, please try again later.";
 
-std::string replyFor(const ClientChecks::Refusal& refusal) {
-    return (refusal.kind == ClientChecks::Refusal::forNow ? "451 Delivery failed: " : "554 Delivery failed: ") +
-           refusal.text;
+std::string replyFor(const SpamRefusal& refusal) {
+    switch (refusal.kind) {
+        case SpamRefusal::forNow: return "451 Delivery failed: " + refusal.text;
+        case SpamRefusal::blocked: return "421 Connection refused, " + refusal.text;
+        default: return "554 Delivery failed: " + refusal.text;
+    }
 }
 
 // A copy among the sent mails of the account that sends. It is taken back unless the mail goes out.
@@ -54,7 +58,11 @@ void SMTPHandler::answerData(const std::string&) {
         logStart("Not yet received any valid recipients.", false);
         return reply("503 Not yet received any valid 'RCPT TO' commands.");
     }
-    if (const auto refusal = checks_.checkDataStart(*email_)) return reply(replyFor(*refusal));
+    if (const auto refusal = MessageChecks(sender()).checkStart()) {
+        reply(replyFor(*refusal));
+        if (refusal->kind == SpamRefusal::blocked) closeConnection();
+        return;
+    }
     if (const auto reached = sendLimitText(); !reached.empty()) {
         logStart(reached, false);
         return reply("552 " + std::string(reached));
@@ -99,8 +107,9 @@ void SMTPHandler::finishData() {
 
 std::string SMTPHandler::completeData() {
     if (text_->hasMoreHopsThan(settings_->maxHopCount)) return dropLooping();
-    if (const auto refusal = checks_.checkMessage(*email_)) return replyFor(*refusal);
-    return text_->isTooLarge() ? dropTooLarge() : handOver();
+    MessageChecks checks(sender());
+    if (const auto refusal = checks.check()) return replyFor(*refusal);
+    return text_->isTooLarge() ? dropTooLarge() : handOver(checks);
 }
 
 LimitNotices SMTPHandler::notices() const {
@@ -126,7 +135,7 @@ std::string SMTPHandler::dropTooLarge() {
     return "552 Delivery failed: " + why;
 }
 
-std::string SMTPHandler::handOver() {
+std::string SMTPHandler::handOver(const MessageChecks& checks) {
     std::string recipients;
     for (const EmailAddress& recipient : email_->getRecipients())
         recipients.append(recipients.empty() ? "" : ";").append(recipient.getAddress());
@@ -134,7 +143,7 @@ std::string SMTPHandler::handOver() {
                                 " KB, From=" + email_->getEnvelopeSender().getAddress() + ", To=" + recipients;
     const std::uint64_t size = email_->getSizeBytes();
     email_->addOriginEvent(EmailOrigin::smtp);
-    checks_.markAsFound(*email_);
+    checks.markAsFound();
 
     std::optional<SentCopy> copy;
     if (accountLogin_) copy.emplace(accounts_, loginAddress_, *email_);

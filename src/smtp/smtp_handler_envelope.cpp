@@ -1,5 +1,6 @@
 #include "core/text/strings.h"
 #include "service/mail_send_usage.h"
+#include "smtp/antispam/recipient_checks.h"
 #include "smtp/smtp_handler.h"
 namespace ovx {
 namespace {
@@ -26,32 +27,33 @@ std::optional<EmailAddress> readPath(std::string_view line) {
 void SMTPHandler::answerMail(const std::string& line) {
     const auto sender = readPath(line);
     if (!sender) return reply("501 Invalid use of MAIL command, should be 'MAIL FROM:<>'.");
-    checks_.checkSender(*email_, *sender);
     email_->setEnvelopeSender(*sender);
+    sender_.emplace(client_, *email_);
     log().logResult("Received Sender", sender->getAddress(), true);
-    checks_.delaySender(*email_);
+    sender_->delay();
     reply("250 Email address accepted.", *sender);
 }
 
 void SMTPHandler::answerRcpt(const std::string& line) {
     const auto recipient = readPath(line);
     if (!recipient) {
-        checks_.countRefusedRecipient();
+        client_.countRefusedRecipient();
         return reply("501 Invalid use of RCPT command, should be 'RCPT TO:<>'.");
     }
     const auto refuse = [&](std::string_view why, std::string_view code, std::string_view answer) {
-        logRefusedRecipient(log(), *recipient, why);
-        checks_.countRefusedRecipient();
+        client_.context.logRefusedRecipient(*recipient, why);
+        client_.countRefusedRecipient();
         reply(std::string(code).append(answer), *recipient);
     };
     if (recipient->empty()) return refuse("Invalid address format.", "501 ", "Invalid email address.");
     if (settings_->useOnlyAllowAuthConnections && !email_->isSenderTrusted())
         return refuse("Client not authenticated.", refusalCode(),
                       "Authentication required for acceptance of any email.");
-    if (const auto refusal = checks_.checkRecipient(*email_, *recipient)) return refuseRecipient(*refusal);
+    RecipientChecks checks(sender(), *recipient);
+    if (const auto refusal = checks.check()) return refuseRecipient(*refusal);
     if (const auto reached = sendLimitText(); !reached.empty()) {
-        logRefusedRecipient(log(), *recipient, reached);
-        return refuseRecipient({ClientChecks::Refusal::forGood, std::string(reached)});
+        client_.context.logRefusedRecipient(*recipient, reached);
+        return refuseRecipient({SpamRefusal::forGood, std::string(reached)});
     }
 
     const EmailAddress& administrator = general_->adminEmail;
@@ -60,26 +62,31 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     const bool isKnown = accounts_.canTellIfLocal(meant);  // first: that may become so at any moment
     if (!email_->isSenderTrusted() && !accounts_.isLocalAddress(meant)) {
         if (!isKnown) {
-            logRefusedRecipient(log(), *recipient, "Users not loaded.");
+            client_.context.logRefusedRecipient(*recipient, "Users not loaded.");
             return reply("451 Recipient refused.");
         }
         return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
     }
     if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true))
         return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
+    checks.accept();
     log().logResult("Received Recipient", recipient->getAddress(), true);
-    checks_.delayRecipient(*email_);
+    checks.delay();
     reply("250 Email address accepted.", *recipient);
 }
 
-void SMTPHandler::refuseRecipient(const ClientChecks::Refusal& refusal) {
-    using Refusal = ClientChecks::Refusal;
+SenderChecks& SMTPHandler::sender() {
+    if (!sender_) sender_.emplace(client_, *email_);
+    return *sender_;
+}
+
+void SMTPHandler::refuseRecipient(const SpamRefusal& refusal) {
     const std::string text = "Recipient refused. " + refusal.text;
     switch (refusal.kind) {
-        case Refusal::forGood: return reply(std::string(refusalCode()) + text);
-        case Refusal::bySPF: return reply("550 " + text);
-        case Refusal::forNow: return reply("451 " + text);
-        case Refusal::blocked: reply("421 Connection refused, " + refusal.text); return closeConnection();
+        case SpamRefusal::forGood: return reply(std::string(refusalCode()) + text);
+        case SpamRefusal::bySPF: return reply("550 " + text);
+        case SpamRefusal::forNow: return reply("451 " + text);
+        case SpamRefusal::blocked: reply("421 Connection refused, " + refusal.text); return closeConnection();
     }
 }
 

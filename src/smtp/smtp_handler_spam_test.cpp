@@ -92,6 +92,47 @@ INSTANTIATE_TEST_SUITE_P(Each, SMTPListTest,
                                            Listing{"Sender", "s=*@other.org"}, Listing{"Recipient", "d=ann@*"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// What the lists say of one sender or recipient is nothing to the others on the same connection.
+TEST_F(SMTPSpamTest, JudgesEachSenderAndRecipientAlone) {
+    setSpam([](SPAMSettings& s) {
+        s.useSpamBlackList = s.useSpamWhiteList = s.useSenderDomainCheck = true;
+        s.spamBlackList = IPGate("s=black@*;d=bob@*");
+        s.spamWhiteList = IPGate("s=white@*");
+    });
+    const std::string black = "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. This mail was Black Listed.\n",
+                      forged =
+                          "> MAIL FROM:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
+                          "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. The sender's domain requires "
+                          "authentication or is not a valid user.\n",
+                      taken = "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n";
+    const auto from = [](const std::string& sender) {
+        return "> MAIL FROM:<" + sender + ">\n< 250 Email address accepted. <" + sender + ">\n";
+    };
+    const std::string reset = "> RSET\n< 250 Reset transaction states.\n";
+    expect(from("black@far.org") + black + from("eve@far.org") +
+           "> RCPT TO:<bob@example.com>\n< 530 Recipient refused. This mail was Black Listed.\n" + taken + reset +
+           from("white@far.org") + taken + reset + forged + from("white@far.org") + taken + from("black@far.org") +
+           "> DATA\n< 554 Delivery failed: This mail was Black Listed.\n" + reset + taken);
+}
+
+// He gets what would be refused to others; whoever is named beside him changes nothing for them.
+TEST_F(SMTPSpamTest, AWhiteListedRecipientIsAPassForHimselfAlone) {
+    setSpam([](SPAMSettings& s) {
+        s.useSpamWhiteList = s.spamWhiteListEvent.add = s.useDKIM = s.dkimNoneEvent.add = true;
+        s.spamWhiteList = IPGate("d=bob@*");
+    });
+    const auto dialogue = connect();
+    const auto eventsFor = [&](std::string_view recipients) {
+        dialogue->follow(recipients);
+        dialogue->follow("> DATA\n<\n> .\n<");
+        const auto mail = takeOne();
+        return mail ? mail->getCustomEvents() : std::vector<std::string>();
+    };
+    EXPECT_THAT(eventsFor("> RCPT TO:<bob@example.com>\n<\n> RCPT TO:<ann@example.com>\n<"),
+                ElementsAre("SPAM-DKIM-NONE", "ORIGIN-SMTP"));
+    EXPECT_THAT(eventsFor("> RCPT TO:<bob@example.com>\n<"), ElementsAre("ORIGIN-SMTP", "SPAM-WHITE"));
+}
+
 TEST_F(SMTPSpamTest, BlocksClientsByTheirName) {
     setSpam([](SPAMSettings& s) { s.useHost = true; });
     const auto other = connect();
@@ -123,7 +164,6 @@ TEST_F(SMTPSpamTest, ProtectsItsOwnDomainsAsSenders) {
         std::string(refusal));
 }
 
-// Its verdict holds for the whole connection.
 TEST_F(SMTPSpamTest, FollowsThePolicyOfTheSendersDomain) {
     names.addTXT("good.org", "v=spf1 ip4:127.0.0.2 -all");
     names.addTXT("bad.org", "v=spf1 -all exp=why.bad.org");
@@ -135,13 +175,14 @@ TEST_F(SMTPSpamTest, FollowsThePolicyOfTheSendersDomain) {
     ASSERT_TRUE(mail);
     EXPECT_EQ(mail->getSPFResult(), SPFResult::pass);
     EXPECT_THAT(mail->getCustomEvents(), ElementsAre("SPAM-SPF-PASS", "ORIGIN-SMTP"));
-    EXPECT_EQ(send(*dialogue, "\r\n", "eve@bad.org"), accepted);
 
-    expect(
+    constexpr std::string_view forged =
         "> MAIL FROM:<eve@bad.org>\n< 250 Email address accepted. <eve@bad.org>\n"
         "> RCPT TO:<ann@example.com>\n"
-        "< 550 Recipient refused. SPF failed: Not Permitted. Your domain said: 127.0.0.2 is not ours\n");
+        "< 550 Recipient refused. SPF failed: Not Permitted. Your domain said: 127.0.0.2 is not ours\n";
+    EXPECT_EQ(dialogue->follow(forged), forged);
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[SPF], Details=[Domain=bad.org, Result=FAIL]"));
+    EXPECT_EQ(send(*dialogue, "\r\n", "eve@good.org"), accepted);
 }
 
 TEST_F(SMTPSpamTest, GreyListsUntilTheSenderTriesAgain) {
@@ -194,7 +235,7 @@ SPAMRBL makeRBL(std::string_view name) {
 constexpr std::string_view annAccepted =
     "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n";
 
-TEST_F(SMTPSpamTest, AsksBlackListsOnceAndCountsThemForEachRecipient) {
+TEST_F(SMTPSpamTest, AsksAndCountsEachBlackListOnce) {
     setSpam([](SPAMSettings& s) {
         s.useSpamRBL = true;
         s.spamRBLTriggerCount = 2;
@@ -205,22 +246,21 @@ TEST_F(SMTPSpamTest, AsksBlackListsOnceAndCountsThemForEachRecipient) {
     names.addAddress("2.0.0.127.refusing.test", "127.255.255.254");  // "you ask too often"
     names.addAddress("2.0.0.127.listing.test", "127.0.0.4");
     names.addAddress("2.0.0.127.off.test", "127.0.0.4");
-    expect(std::string(annAccepted) +
-           "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. Your IP is listed in one of our RBL servers.\n");
+    expect(std::string(annAccepted) + std::string(annAccepted));
     EXPECT_EQ(names.getQueryCount(), 3u);
 
-    setSpam([](SPAMSettings& s) { s.spamRBLs[2].refuseEmails = false; });
-    const auto dialogue = connect();
-    EXPECT_EQ(dialogue->follow(annAccepted), annAccepted);
-    EXPECT_EQ(send(*dialogue), accepted);
+    names.addAddress("2.0.0.127.dead.test", "127.0.0.4");
+    expect("> RCPT TO:<ann@example.com>\n< 530 Recipient refused. Your IP is listed in one of our RBL servers.\n");
+
+    setSpam([](SPAMSettings& s) { s.spamRBLs[0].refuseEmails = s.spamRBLs[2].refuseEmails = false; });
+    EXPECT_EQ(send(*connect()), accepted);
     const auto mail = takeOne();
     ASSERT_TRUE(mail);
     EXPECT_TRUE(mail->isSpamFlagged());
-    EXPECT_THAT(mail->getCustomEvents(), ElementsAre("ORIGIN-SMTP", "SPAM-RBL-listing"));
+    EXPECT_THAT(mail->getCustomEvents(), ElementsAre("ORIGIN-SMTP", "SPAM-RBL-dead", "SPAM-RBL-listing"));
 
     setSpam([](SPAMSettings& s) { s.useSpamRBLBlock = true; });
-    expect(std::string(annAccepted) +
-           "> RCPT TO:<ann@example.com>\n< 421 Connection refused, IP blocked due to RBL listing.\n< (gone)\n");
+    expect("> RCPT TO:<ann@example.com>\n< 421 Connection refused, IP blocked due to RBL listing.\n< (gone)\n");
     EXPECT_EQ(SMTPDialogue(port(), client).hear(), "421 Connection refused, your IP is blocked.");
 }
 

@@ -1,168 +1,107 @@
 #include "smtp/antispam/client_checks.h"
 
-#include <algorithm>
-
-#include "accounts/accounts.h"
-#include "core/text/strings.h"
-#include "message/spam_findings.h"
-#include "smtp/antispam/bayes_learning.h"
+#include "smtp/antispam/black_list_queries.h"
 namespace ovx {
 
-bool ClientChecks::applyTo(const Email& mail) const {
-    return spam_.useSpam && !(spam_.useNeverSpamWhenRelaying && mail.isSenderTrusted());
-}
-
-ClientChecks::Refusal ClientChecks::refuse(const Email& mail, std::string_view text, Refusal::Kind kind) const {
-    return {kind, fillRefuseText(text, mail, around_.administrator)};
-}
-
-// --- Delays, of a minute at the most
-
-void ClientChecks::delay(unsigned seconds) const {
-    if (spam_.useTransactionDelays) (void)around_.stop.wait(std::chrono::seconds(std::min(seconds, 60u)));
-}
-void ClientChecks::delayGreeting() const {
-    if (spam_.useSpam && !white_.ip) delay(spam_.transactionDelaySecsConnect);
-}
-void ClientChecks::delaySender(const Email& mail) const {
-    if (applyTo(mail) && !isClientWhite()) delay(spam_.transactionDelaySecsMAIL);
-}
-void ClientChecks::delayRecipient(const Email& mail) const {
-    if (applyTo(mail) && !white_.any()) delay(spam_.transactionDelaySecsRCPT);
-}
-
-// --- The client
-
 bool ClientChecks::isBlocked() const {
-    return around_.memory.hostNames.isBlocked(around_.remote, around_.local) ||
-           around_.memory.blackLists.isBlocked(around_.remote, around_.local);
+    return context.memory.hostNames.isBlocked(context.remote, context.local) ||
+           context.memory.blackLists.isBlocked(context.remote, context.local);
 }
+
+void ClientChecks::delayGreeting() const {
+    if (context.settings.useSpam && !isWhite()) context.delay(context.settings.transactionDelaySecsConnect);
+}
+
+void ClientChecks::countRefusedRecipient() const {
+    if (context.settings.useSpam && context.settings.useTarpitting)
+        context.memory.tarpitting.recordFailure(context.remote);
+}
+
+// --- Lists of the administrator
 
 void ClientChecks::checkAddress() {
-    if (!spam_.useSpam) return;
+    const SPAMSettings& spam = context.settings;
+    if (!spam.useSpam) return;
     const auto isOn = [&](const IPGate& list, GatePurpose purpose) {
-        return list.matchesIP(around_.systems.dns, around_.remote, around_.local, purpose);
+        return list.matchesIP(context.systems.dns, context.remote, context.local, purpose);
     };
-    white_.ip = spam_.useSpamWhiteList && isOn(spam_.spamWhiteList, GatePurpose::allows);
-    black_.ip = !white_.ip && spam_.useSpamBlackList && isOn(spam_.spamBlackList, GatePurpose::blocks);
-    if (white_.ip) logWhite("IP is white listed.");
-    if (black_.ip) logSpam("IP is black listed.");
+    address_.isWhite = spam.useSpamWhiteList && isOn(spam.spamWhiteList, GatePurpose::allows);
+    address_.isBlack = !address_.isWhite && spam.useSpamBlackList && isOn(spam.spamBlackList, GatePurpose::blocks);
+    if (address_.isWhite) context.logWhite("IP is white listed.");
+    if (address_.isBlack) context.logSpam("IP is black listed.");
 }
 
 bool ClientChecks::admitsHost(const Email& mail, std::string_view host) {
+    const SPAMSettings& spam = context.settings;
     host_ = host;
-    if (!spam_.useSpam || white_.ip) return true;
-    if (spam_.useSpamWhiteList && spam_.spamWhiteList.matchesHostName(host)) {
-        white_.host = true;
-        logWhite("Host is white listed.");
-    }
-    if (white_.host) return true;
-    if (spam_.useSpamBlackList && spam_.spamBlackList.matchesHostName(host)) {
-        black_.host = true;
-        logSpam("Host is black listed.");
-    }
-    if (!applyTo(mail)) return true;
-    if (spam_.useHost && spam_.hostNames.matchesAny(host)) {
-        around_.memory.hostNames.recordFailure(around_.remote);
+    name_ = findName(host);
+    if (!context.applyTo(mail) || isWhite()) return true;
+    if (spam.useHost && spam.hostNames.matchesAny(host)) {
+        context.memory.hostNames.recordFailure(context.remote);
         return false;
     }
-    delay(spam_.transactionDelaySecsHELO);
+    context.delay(spam.transactionDelaySecsHELO);
     return true;
 }
 
-// --- The sender
-
-void ClientChecks::checkSender(const Email& mail, const EmailAddress& sender) {
-    if (!applyTo(mail) || white_.ip || white_.host) return;
-    if (spam_.useSpamWhiteList && spam_.spamWhiteList.matchesSenderAddress(sender.getAddress())) {
-        white_.sender = true;
-        return logWhite("Sender is white listed.");
+ClientChecks::Listed ClientChecks::findName(std::string_view host) const {
+    const SPAMSettings& spam = context.settings;
+    if (!spam.useSpam || address_.isWhite) return {};
+    if (spam.useSpamWhiteList && spam.spamWhiteList.matchesHostName(host)) {
+        context.logWhite("Host is white listed.");
+        return {.isWhite = true};
     }
-    if (!black_.ip && !black_.host && spam_.useSpamBlackList &&
-        spam_.spamBlackList.matchesSenderAddress(sender.getAddress())) {
-        black_.sender = true;
-        logSpam("Sender is black listed.");
+    if (spam.useSpamBlackList && spam.spamBlackList.matchesHostName(host)) {
+        context.logSpam("Host is black listed.");
+        return {.isBlack = true};
     }
-    senderDomainFailed_ = isSenderDomainForged(mail, sender);
-    if (senderDomainFailed_) logSpam("SPAM detected by Sender Domain Check.");
+    return {};
 }
 
-// Whether it claims one of the server's own domains without being entitled to.
-bool ClientChecks::isSenderDomainForged(const Email& mail, const EmailAddress& sender) const {
-    const Accounts& accounts = *around_.systems.accounts;
-    if (!spam_.useSenderDomainCheck || !accounts.isStandardLocalDomain(sender.getDomain())) return false;
-    if (spam_.senderDomainCheckAuthReq && !mail.isSenderTrusted()) return true;
-    return spam_.senderDomainCheckUserExistReq && accounts.areUsersLoaded() && !accounts.lookupRecipient(sender);
-}
+// --- What others say of its address
 
-// --- The message
-
-ClientChecks::Verdict ClientChecks::checkDataStart(const Email& mail) const {
-    if (!spamTrapHit_ || !spam_.spamTrapActions.refuse) return {};
-    around_.log.logResult("Start Email Transaction", "IP listed in SPAM Trap.", false);
-    return refuse(mail, spam_.spamTrapActions.refuseText, Refusal::forNow);
-}
-
-void ClientChecks::logRefusedMessage(std::string_view why) const {
-    around_.log.logResult("Complete Email Transaction", why, false);
-}
-
-ClientChecks::Verdict ClientChecks::checkMessage(Email& mail) {
-    if (auto refusal = checkGreyListAtEnd(mail)) return refusal;
-    if (!applyTo(mail) || white_.any()) return {};
-    if (const auto text = checkDKIM(mail, spam_, around_.systems.dns, around_.stop, around_.log)) {
-        logRefusedMessage("SPAM detected by DKIM.");
-        return refuse(mail, *text);
+bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
+    if (isInSpamTrap_) return true;
+    SPAMTrapFilter& trap = context.memory.stores.spamTrap;
+    if (trap.isTrapped(context.remote)) {
+        isInSpamTrap_ = true;
+        context.logSpam("SPAM detected by SPAM Trap.");
+    } else if (context.settings.spamTrapAddresses.matchesAny(recipient.getAddress())) {
+        trap.addIP(context.remote);
+        isInSpamTrap_ = true;
+        context.logSpam("New IP and SPAM detected by SPAM Trap.");
     }
-    return checkBayes(mail);
+    return isInSpamTrap_;
 }
 
-ClientChecks::Verdict ClientChecks::checkGreyListAtEnd(const Email& mail) const {
-    if (!message_.greyListAtEnd) return {};
-    bool isKnown = true;
-    for (const EmailAddress& recipient : mail.getRecipients())  // all: each has to be remembered
-        if (!around_.memory.stores.greyList.check(around_.remote, mail.getEnvelopeSender(), recipient)) isKnown = false;
-    if (isKnown) return {};
-    logRefusedMessage("Grey List temp fail.");
-    return refuse(mail, spam_.greyListTempRefuseMailMsg, Refusal::forNow);
+const std::vector<const SPAMRBL*>& ClientChecks::getBlackListings() {
+    if (!blackListings_) blackListings_ = askBlackLists();
+    return *blackListings_;
 }
 
-ClientChecks::Verdict ClientChecks::checkBayes(Email& mail) {
-    if (!spam_.useBayes) return {};
-    const Logging& log = around_.log;
-    BayesianFilter& filter = around_.memory.stores.bayes;
-    const auto score = filter.score(mail.getReader());
-    if (!score) {
-        log.logResult("Bayesian Scoring", score.failureText(), false);
-        return {};
-    }
-    log.logResult("Bayesian Scoring", "Score=" + floatToString(score.value, 2) + "%", true);
-    mail.setBayesianScore(float(score.value));
-    for (const auto& [details, isLearned] : bayesLearnByScore(mail, score.value, filter, spam_))
-        log.logResult("Bayesian Auto-Learn", details, isLearned);
-
-    if (score.value < spam_.bayesSpamDetectedScore) return {};
-    message_.bayesSpam = true;
-    logSpam("The mail's bayesian score passed the detection threshold.");
-    if (!spam_.bayesSpamDetectedActions.refuse) return {};
-    logRefusedMessage("SPAM detected by the mail's bayesian score passing the detection threshold.");
-    return refuse(mail, spam_.bayesSpamDetectedActions.refuseText);
-}
-
-void ClientChecks::markAsFound(Email& mail) const {
-    if (!applyTo(mail)) return;
-    if (white_.any()) return mark(mail, spam_.spamWhiteListEvent);
-    if (black_.any()) mark(mail, spam_.spamBlackListActions);
-    if (senderDomainFailed_) mark(mail, spam_.senderDomainCheckActions);
-    if (spamTrapHit_) mark(mail, spam_.spamTrapActions);
-    if (rbl_.listings.size() >= spam_.spamRBLTriggerCount) {
-        for (const std::size_t place : rbl_.listings) {
-            const SPAMRBL& list = spam_.spamRBLs[place];
-            if (list.setSpamFlag) mail.setSpamFlag(true);
-            mark(mail, list.event);
+std::vector<const SPAMRBL*> ClientChecks::askBlackLists() const {
+    const SPAMSettings& spam = context.settings;
+    if (!spam.useSpamRBL || context.remote == context.local) return {};
+    BlackListQueries queries(context.systems.pool, spam.spamRBLs, context.remote);
+    std::vector<const SPAMRBL*> listings;
+    bool isRefused = false;
+    for (std::size_t i = 0; i < spam.spamRBLs.size(); ++i) {
+        const SPAMRBL& list = spam.spamRBLs[i];
+        if (!list.enabled) continue;
+        const auto answer = queries.get(i, context.stop);
+        if (answer.isListed) {
+            listings.push_back(&list);
+            context.logSpam("SPAM detected by RBL '" + list.name + "'.");
+            isRefused = isRefused || list.refuseEmails;
         }
+        if (answer.time > std::chrono::seconds(10))
+            context.log.logResult(
+                "RBL Check Delayed",
+                "Querying of RBL '" + list.name + "' caused an excessive delay, please check settings.", false);
+        if (isRefused && listings.size() >= spam.spamRBLTriggerCount) return listings;  // more would change nothing
     }
-    if (message_.bayesSpam) mark(mail, spam_.bayesSpamDetectedActions);
+    if (listings.size() < spam.spamRBLTriggerCount) listings.clear();
+    return listings;
 }
 
 }  // namespace ovx
