@@ -16,7 +16,7 @@
 namespace ovx {
 namespace {
 using std::chrono::milliseconds;
-using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+using testing::AllOf, testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 using Rows = std::vector<std::string>;
 
 // Says the same for ever; nothing at all when that is empty.
@@ -128,6 +128,25 @@ TEST_F(NetworkToolsTest, TheRouteTestSaysWhatADeliveryFinds) {
         EXPECT_EQ(said, delivered);
         ASSERT_TRUE(sending.deleteQueueContents().status);
     }
+}
+
+TEST_F(NetworkToolsTest, TheRouteTestNamesEachPortThatFailed) {
+    OutgoingRoute route = relayAt(1);
+    route.useSsl = route.useImplicitSsl = true;
+    route.implicitSslPort = 2;
+    const auto access = HasSubstr("Check spelling"), ssl = HasSubstr("Check the relay supports SSL.");
+    const auto says = [](const char* text) { return HasSubstr(text); };
+    EXPECT_THAT(findings(test->startRouteTest(route)),
+                ElementsAre(AllOf(says("Unable to connect to relay 127.0.0.1:2."), access),
+                            AllOf(says("Unable to connect to relay 127.0.0.1:1."), access)));
+    route.implicitSslPort = remote.port();  // takes calls, and knows no TLS
+    const std::string at = "Unable to start SSL with relay 127.0.0.1:" + std::to_string(remote.port());
+    EXPECT_THAT(findings(test->startRouteTest(route)),
+                ElementsAre(AllOf(HasSubstr(at), ssl),
+                            AllOf(says("Unable to re-connect to relay 127.0.0.1:1 after SSL rejection."), ssl)));
+    route.requireSsl = true;
+    EXPECT_THAT(findings(test->startRouteTest(route)),
+                ElementsAre(AllOf(HasSubstr(at), ssl), AllOf(says("Unable to connect to relay 127.0.0.1:1."), access)));
 }
 
 TEST_F(NetworkToolsTest, ASilentEndlessOrBinaryServerCostsOneLine) {

@@ -1,4 +1,6 @@
 #include "tools/diagnostics/smtp_way_in.h"
+
+#include <utility>
 namespace ovx {
 
 SMTPWayIn::SMTPWayIn(const TestRun& run, SMTPProbe& probe, const OutgoingRoute& route, std::string host, int port,
@@ -6,6 +8,9 @@ SMTPWayIn::SMTPWayIn(const TestRun& run, SMTPProbe& probe, const OutgoingRoute& 
     : run_(run), probe_(probe), route_(route), host_(std::move(host)), localIp_(std::move(localIp)), port_(port) {}
 
 std::string SMTPWayIn::serverText() const { return host_ + ":" + intToString(port_); }
+std::string SMTPWayIn::otherServerText() const {
+    return otherPort_ == 0 ? std::string() : host_ + ":" + intToString(otherPort_);
+}
 
 SMTPWayIn::Failure SMTPWayIn::open() {
     Failure failure = connect();
@@ -24,9 +29,10 @@ SMTPWayIn::Failure SMTPWayIn::connect() {
         port_ = plainPort;
         return Failure::none;
     }
+    if (port_ != plainPort) otherPort_ = plainPort;
     if (!sslPortAnswers) return Failure::connect;
     if (route_.requiresTLS()) return Failure::ssl;
-    port_ = plainPort;
+    if (port_ != plainPort) otherPort_ = std::exchange(port_, plainPort);
     return Failure::reconnect;
 }
 

@@ -14,7 +14,8 @@ public:
     // "SSL" is TLS from the first byte. The probe has the server's last reply.
     enum class Failure { none, connect, ssl, reconnect, greeting, hello, startTLS, tls };
     Failure open();
-    std::string serverText() const;  // "host:port", where it failed
+    std::string serverText() const;       // "host:port", where it failed
+    std::string otherServerText() const;  // the same for the other port, when no connection came about at either
 
 private:
     Failure connect();
@@ -27,7 +28,7 @@ private:
     SMTPProbe& probe_;
     const OutgoingRoute& route_;
     const std::string host_, localIp_;
-    int port_;
+    int port_, otherPort_ = 0;
 };
 
 }  // namespace ovx

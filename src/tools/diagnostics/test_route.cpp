@@ -12,14 +12,14 @@ public:
 
     void run() {
         using Failure = SMTPWayIn::Failure;
-        constexpr std::string_view supportsSSL = "Check the relay supports SSL.";
         const Failure failure = way_.open();
-        const std::string relay = "relay " + way_.serverText();
+        const std::string relay = "relay " + way_.serverText(), other = way_.otherServerText();
         switch (failure) {
             case Failure::none: return logIn();
-            case Failure::connect: return find("Unable to connect to " + relay + ".", hasAccess);
-            case Failure::ssl: return find("Unable to start SSL with " + relay + ".", supportsSSL);
+            case Failure::connect: cannotConnect(way_.serverText()); break;
+            case Failure::ssl: cannotStartSSL(way_.serverText()); break;
             case Failure::reconnect:
+                if (!other.empty()) cannotStartSSL(other);
                 return find("Unable to re-connect to " + relay + " after SSL rejection.", supportsSSL);
             case Failure::greeting:
             case Failure::hello: return refused("EHLO", hasAccess);
@@ -27,10 +27,17 @@ public:
             case Failure::tls:
                 return find("Unable to start TLS with " + relay + ".", "Check the relay supports either SSL or TLS.");
         }
+        if (!other.empty()) cannotConnect(other);
     }
 
 private:
     static constexpr std::string_view hasAccess = "Check spelling and that this computer has access to the relay.";
+    static constexpr std::string_view supportsSSL = "Check the relay supports SSL.";
+
+    void cannotConnect(const std::string& server) { find("Unable to connect to relay " + server + ".", hasAccess); }
+    void cannotStartSSL(const std::string& server) {
+        find("Unable to start SSL with relay " + server + ".", supportsSSL);
+    }
 
     void logIn() {
         if (!route_.usesAuth()) return;
