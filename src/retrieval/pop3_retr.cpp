@@ -205,7 +205,7 @@ void POP3Retr::startDownloads(const POP3RetrSettings& settings) {
     constexpr std::string_view action = "Start Download";
     for (;;) {
         Lock hold(lock_);
-        if (isPaused_ || queue_.empty() || running_.size() >= settings.maxConnections) return;
+        if (isPaused_ || queue_.empty() || running_.size() >= std::max(settings.maxConnections, 1u)) return;
         const std::string details = queue_.front().describe();
         hold.unlock();
         log().logResult(action, details, true);  // before the download's own lines

@@ -33,7 +33,9 @@ protected:
 
 TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
     EXPECT_EQ(trigger({mailbox}).error(), MessageId::pop3RetrDisabled);
-    settings.maxConnections = 0;  // all stay in the queue
+    platform::WakeUp goOn;
+    remote.setScript([&](std::string_view, std::string&) { (void)goOn.wait(std::chrono::minutes(1)); });
+    settings.maxConnections = 0;  // counts as 1: that one is held up, and the others wait for it
     settings.maxQueueSize = 3;
     addAutomatic("off", false);
     for (const char* user : {"FAR", "a", "b", "c"}) addAutomatic(user);
@@ -52,11 +54,9 @@ TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
                       HasSubstr("Failed: Action=[Auto-Poll Add Request To Queue], Details=[Host="),
                       HasSubstr("Success: Action=[Auto-Poll Add Request To Queue], Details=[Host=")));
     EXPECT_EQ(service.triggerAutomaticRetrieval(settings.retrievals[0]).error(), MessageId::pop3RetrQueueFull);
-    EXPECT_EQ(service.statusText(), "0 connections - 0 KB in and 0 KB out. 3 entries in queue.");
+    EXPECT_EQ(service.statusText(), "1 connections - 0 KB in and 0 KB out. 3 entries in queue.");
 
-    service.requestStop();
-    settings.maxConnections = 1;
-    apply();
+    goOn.set();
     awaitEnd();
     EXPECT_TRUE(service.triggerAutomaticRetrieval(settings.retrievals[0]));  // though it is disabled
     awaitEnd();

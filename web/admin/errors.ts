@@ -88,6 +88,7 @@ const routes = under(["errorOutMail", "errorWizardStaticRoute"], {
 const staticRoutes = under(["errorOutMailStaticRoute", "errorWizardStaticRoute"], {
     AlreadyExists: ["A static route for that domain already exists.", "staticRoutes", "domain"],
     InvalidDomain: ["The domain of a static route is invalid.", "staticRoutes", "domain"],
+    QueueLifeTooShort: ["The lifetime of a static route is too short.", "staticRoutes"],
     ResendDelayTooShort: ["The resend delay of a static route is too short.", "staticRoutes"],
 });
 
@@ -182,6 +183,7 @@ export const errors: ErrorTable = {
     errorLdapAutoCompileIntervalTooSmall: positive("autoCompileIntervalMins"),
 
     // Outgoing email and retrievals
+    errorOutMailQueueLifeTooShort: positive("queueLifeMins"),
     errorOutMailResendDelayTooShort: ["The resend delay is too short.", "resendDelayMins"],
     ...each(["errorOutMailMaxQueueSizeTooShort", "errorPop3RetrMaxQueueSizeTooShort"], positive("maxQueueSize")),
     errorOutMailMaxRecipientsPerTransactionTooShort: positive("maxRecipientsPerTransaction"),

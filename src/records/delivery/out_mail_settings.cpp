@@ -13,6 +13,7 @@ const OutMailDKIM* OutMailSettings::findDkim(std::string_view senderDomain) cons
 Status OutMailSettings::validate() const {
     if (!enabled) return {};
     if (const Status valid = route.validate(); !valid) return valid;
+    if (queueLifeMins == 0) return MessageId::queueLifeTooShort;
     if (resendDelayMins == 0) return MessageId::resendDelayTooShort;
     if (maxQueueSize == 0) return MessageId::maxQueueSizeIsZero;
     if (maxRcptPerTransaction == 0) return MessageId::maxRecipientsPerTransactionIsZero;

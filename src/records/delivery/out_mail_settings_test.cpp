@@ -101,6 +101,7 @@ TEST(OutMailSettings, NamesTheFirstFault) {
         {MessageId::noRelayHost, withRoute(relayTo(""))},
         {MessageId::invalidRelayPort, [](auto& s) { s.route = relayTo("a"), s.route.relayPort = 65536; }},
         {MessageId::invalidImplicitSSLPort, [](auto& s) { s.route = relayTo("a"), s.route.implicitSslPort = 0; }},
+        {MessageId::queueLifeTooShort, [](auto& s) { s.queueLifeMins = s.resendDelayMins = 0; }},
         {MessageId::resendDelayTooShort, [](auto& s) { s.resendDelayMins = s.maxQueueSize = 0; }},
         {MessageId::maxQueueSizeIsZero, [](auto& s) { s.maxQueueSize = s.maxRcptPerTransaction = 0; }},
         {MessageId::maxRecipientsPerTransactionIsZero,
@@ -120,11 +121,15 @@ TEST(OutMailSettings, KeepsOneValidEntryForEachDomain) {
     StaticRoute impatient = routeOf("a.example");
     impatient.useResendDelayMins = true;
     impatient.resendDelayMins = 0;
+    StaticRoute brief = routeOf("a.example");
+    brief.useQueueLifeMins = true;
+    brief.queueLifeMins = 0;
     StaticRoute off = routeOf("c.example", relayTo(""));
     off.enabled = false;
     EXPECT_EQ(refusal(s.staticRoutes.add(routeOf("not a domain"))), MessageId::invalidStaticRouteDomain);
     EXPECT_EQ(refusal(s.staticRoutes.add(routeOf("c.example", relayTo("")))), MessageId::noRelayHost);
     EXPECT_EQ(refusal(s.staticRoutes.add(impatient)), MessageId::staticRouteResendDelayTooShort);
+    EXPECT_EQ(refusal(s.staticRoutes.add(brief)), MessageId::staticRouteLifeTooShort);
     EXPECT_EQ(refusal(s.dkim.add({true, "", "mail"})), MessageId::invalidDkimDomain);
     EXPECT_EQ(refusal(s.dkim.add({true, "a.example", ""})), MessageId::invalidDkimSelector);
     EXPECT_EQ(refusal(s.localIps.add({"a b", "10.0.0.1"})), MessageId::invalidLocalIPDomain);

@@ -29,6 +29,7 @@ Status StaticRoute::validate() const {
     if (!isValidMailDomain(domain)) return MessageId::invalidStaticRouteDomain;
     if (!enabled) return {};
     if (const Status valid = route.validate(); !valid) return valid;
+    if (useQueueLifeMins && queueLifeMins == 0) return MessageId::staticRouteLifeTooShort;
     if (useResendDelayMins && resendDelayMins == 0) return MessageId::staticRouteResendDelayTooShort;
     return {};
 }

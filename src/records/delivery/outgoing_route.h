@@ -85,6 +85,9 @@ struct StaticRoute {
         field("resenddelaymins",    r.resendDelayMins);
         field("route",              r.route);
     }
+    // Older files may have a life of 0, which no mail would survive.
+    void readValues(const SettingsFileIni&) { useQueueLifeMins = useQueueLifeMins && queueLifeMins > 0; }
+
     Status validate() const;  // a disabled one needs only its domain
 };
 

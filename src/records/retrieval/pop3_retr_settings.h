@@ -12,7 +12,7 @@ namespace ovx {
 struct POP3RetrSettings : ServiceSettings {
     static constexpr unsigned fewestMailsPerConnection = 5;
 
-    unsigned maxConnections         = 20;
+    unsigned maxConnections         = 20;  // an emptied field is stored as 0 and counts as 1
     unsigned maxQueueSize           = 500;  // waiting and running together
     unsigned pollFrequencyMins      = 60;   // of the domain-wide retrievals
     unsigned maxTriggersPerDay      = 2000;  // by logins, all users together

@@ -4,6 +4,7 @@ namespace {
 
 // clang-format off
 constexpr ErrorKey outMailErrors[] = {
+    {MessageId::queueLifeTooShort,                 "errorOutMailQueueLifeTooShort"},
     {MessageId::resendDelayTooShort,               "errorOutMailResendDelayTooShort"},
     {MessageId::noOutMailDNS,                      "errorOutMailNoDNS"},
     {MessageId::noRelayHost,                       "errorOutMailNoRelayHost"},
@@ -17,6 +18,7 @@ constexpr ErrorKey outMailErrors[] = {
     {MessageId::invalidLocalIP,                    "errorOutMailLocalIPInvalidIP"},
     {MessageId::staticRouteAlreadyExists,          "errorOutMailStaticRouteAlreadyExists"},
     {MessageId::invalidStaticRouteDomain,          "errorOutMailStaticRouteInvalidDomain"},
+    {MessageId::staticRouteLifeTooShort,           "errorOutMailStaticRouteQueueLifeTooShort"},
     {MessageId::staticRouteResendDelayTooShort,    "errorOutMailStaticRouteResendDelayTooShort"},
     {MessageId::dkimDomainAlreadyExists,           "errorOutMailDKIMAlreadyExists"},
     {MessageId::invalidDkimDomain,                 "errorOutMailDKIMInvalidDomain"},

@@ -12,6 +12,7 @@ constexpr ErrorKey staticRouteErrors[] = {
     {MessageId::invalidImplicitSSLPort,         "errorWizardStaticRouteBadImplicitSSLPort"},
     {MessageId::staticRouteAlreadyExists,       "errorWizardStaticRouteAlreadyExists"},
     {MessageId::invalidStaticRouteDomain,       "errorWizardStaticRouteInvalidDomain"},
+    {MessageId::staticRouteLifeTooShort,        "errorWizardStaticRouteQueueLifeTooShort"},
     {MessageId::staticRouteResendDelayTooShort, "errorWizardStaticRouteResendDelayTooShort"},
 };
 // clang-format on
