@@ -206,10 +206,7 @@ OutMail::StatusPtr OutMail::endTransfer(Transfer& transfer) {
     }
     if (!hasEnded) return nullptr;
     auto status = std::make_shared<OutMailStatus>(transfer.job->takeStatus());
-    if (transfer.isInterrupted) {
-        status->lastSendAttemptTime = transfer.lastAttemptBefore;
-        --status->sendAttemptCount;
-    }
+    if (transfer.isInterrupted) status->undoAttempt(transfer.before);
     return status;
 }
 

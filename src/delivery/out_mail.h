@@ -75,7 +75,9 @@ private:
     static constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
-        platform::FileTime lastAttemptBefore = 0;  // this one
+        OutMailStatus before;  // this attempt
+        std::string destination;
+        bool isAside = false;  // it had to wait for its host, and others may use its place
         bool hasEnded = false, isInterrupted = false;
     };
 
@@ -97,9 +99,10 @@ private:
     // What the queue's thread does, one due message after another, without the lock.
     void work();
     bool takeBackTransfer(Lock& hold);
+    std::chrono::milliseconds timeUntilRoom(unsigned mostConnections);
     void carryOut(OutMailQueue::Choice choice);
     StatusPtr loadStatus(OutMailQueueEntry entry);
-    void startTransfer(StatusPtr status);
+    void startTransfer(StatusPtr status, std::string destination);
     void tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits = {});
     void senderKnows(OutMailNotice kind, StatusPtr status);
     void giveUp(StatusPtr status);  // those who still wait

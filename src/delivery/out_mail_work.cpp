@@ -7,7 +7,12 @@
 namespace ovx {
 namespace {
 // The clock of the day may be set or the machine may sleep: look now and then.
-constexpr std::chrono::nanoseconds longestWait = std::chrono::minutes(10);
+constexpr std::chrono::minutes longestWait(10);
+
+// How long others wait for the place of a delivery that waits for its host. One that has not said a word is likely
+// never to say one.
+constexpr std::chrono::seconds patienceWithHost(3), patienceWithSilence(1);
+constexpr unsigned mostAside = 200;
 
 std::string describe(const OutMailStatus& status) {
     std::string to;
@@ -22,7 +27,8 @@ void OutMail::work() {
     while (!isStopping_) {
         if (takeBackTransfer(hold)) continue;
         const auto settings = this->settings().get();
-        const bool mayStart = transfers_.size() < settings->maxOutboundConnections;
+        const std::chrono::milliseconds untilRoom = timeUntilRoom(settings->mostConnections());
+        const bool mayStart = untilRoom == untilRoom.zero();
         std::optional<platform::FileTime> due = loadIsDue_;
         if (due && *due <= platform::now()) {
             hold.unlock();
@@ -41,11 +47,33 @@ void OutMail::work() {
             }
             due = queue_.nextDue(mayStart);
         }
-        if (due)
-            wake_.wait_for(hold, std::min(std::chrono::nanoseconds(*due - platform::now()), longestWait));
+        std::chrono::nanoseconds pause = longestWait;
+        if (due) pause = std::min(pause, std::chrono::nanoseconds(*due - platform::now()));
+        if (!mayStart) pause = std::min<std::chrono::nanoseconds>(pause, untilRoom);
+        if (due || !mayStart)
+            wake_.wait_for(hold, pause);
         else
             wake_.wait(hold);
     }
+}
+
+// Zero when one more delivery may start; else when one of them will have waited for its host long enough to make room.
+std::chrono::milliseconds OutMail::timeUntilRoom(unsigned mostConnections) {
+    auto aside = unsigned(std::ranges::count_if(transfers_, &Transfer::isAside));
+    unsigned busy = unsigned(transfers_.size()) - aside;
+    std::chrono::milliseconds soonest = longestWait;
+    for (Transfer& transfer : transfers_) {
+        if (busy < mostConnections) return {};
+        if (transfer.isAside || aside >= mostAside) continue;
+        const bool hasHeard = transfer.job->getBytesReceived() > 0;
+        const auto left = (hasHeard ? patienceWithHost : patienceWithSilence) - transfer.job->getWaitingTime();
+        soonest = std::min(soonest, std::max(left, std::chrono::milliseconds(1)));
+        if (left > left.zero()) continue;
+        transfer.isAside = true;
+        ++aside;
+        --busy;
+    }
+    return busy < mostConnections ? std::chrono::milliseconds(0) : soonest;
 }
 
 bool OutMail::takeBackTransfer(Lock& hold) {
@@ -53,6 +81,7 @@ bool OutMail::takeBackTransfer(Lock& hold) {
     if (ended == transfers_.end()) return false;
     std::list<Transfer> taken;
     taken.splice(taken.end(), transfers_, ended);
+    queue_.disconnect(taken.front().destination);
     ++inProcess_;
     hold.unlock();
     StatusPtr status = endTransfer(taken.front());
@@ -71,7 +100,7 @@ void OutMail::carryOut(OutMailQueue::Choice choice) {
     StatusPtr status = loadStatus(std::move(choice.entry));
     if (!status) return;
     switch (choice.action) {
-        case Action::start: return startTransfer(std::move(status));
+        case Action::start: return startTransfer(std::move(status), std::move(choice.destination));
         case Action::warn:
             logStep(*status, "Send delivery failure warning.");
             return tellSender(OutMailNotice::delay, std::move(status), choice.limits);
@@ -103,14 +132,13 @@ OutMail::StatusPtr OutMail::loadStatus(OutMailQueueEntry entry) {
     return nullptr;
 }
 
-void OutMail::startTransfer(StatusPtr status) {
-    const OutMailStatus before = *status;
-    ++status->sendAttemptCount;
-    status->lastSendAttemptTime = platform::now();
-    logStep(*status, "Start transfer.");
+void OutMail::startTransfer(StatusPtr status, std::string destination) {
     std::list<Transfer> made(1);
     Transfer& transfer = made.front();
-    transfer.lastAttemptBefore = before.lastSendAttemptTime;
+    transfer.before = *status;
+    transfer.destination = std::move(destination);
+    status->beginAttempt();
+    logStep(*status, "Start transfer.");
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);
         transfer.hasEnded = true;
@@ -121,11 +149,12 @@ void OutMail::startTransfer(StatusPtr status) {
     {
         const Lock hold(lock_);
         if (transfer.job->start()) {
+            queue_.connect(transfer.destination);
             transfers_.splice(transfers_.end(), made);
             return;
         }
     }
-    putBackForLater(std::make_shared<OutMailStatus>(before));
+    putBackForLater(std::make_shared<OutMailStatus>(std::move(transfer.before)));
 }
 
 // --- What its sender hears ---

@@ -16,20 +16,35 @@ ServiceTCPTransfer::ServiceTCPTransfer(ThreadPool& pool, IPLookupMode mode, Logg
       log_(std::move(log)),
       connection_(mode, &stopSignal()),
       timeout_(timeout),
-      lastActivity_(platform::steadyNow()) {}
+      lastActivity_(platform::steadyNow()),
+      waitsSince_(lastActivity_) {}
 
 void ServiceTCPTransfer::touch() {
-    lastActivity_ = platform::steadyNow();
+    waitsSince_ = lastActivity_ = platform::steadyNow();
     timedOut_ = false;
 }
+milliseconds ServiceTCPTransfer::getWaitingTime() const { return platform::steadyNow() - waitsSince_.load(); }
 
 milliseconds ServiceTCPTransfer::patience() const {
-    return std::max(timeout_ - (platform::steadyNow() - lastActivity_), milliseconds(0));
+    return std::max(deadline_.value_or(lastActivity_ + timeout_) - platform::steadyNow(), milliseconds(0));
 }
+milliseconds ServiceTCPTransfer::withinDeadline(milliseconds limit) const {
+    return deadline_ ? std::min(limit, patience()) : limit;
+}
+
+ServiceTCPTransfer::Deadline::Deadline(ServiceTCPTransfer& owner, milliseconds limit) : owner_(owner), limit_(limit) {
+    owner_.deadline_ = platform::steadyNow() + limit;
+}
+ServiceTCPTransfer::Deadline::~Deadline() {
+    owner_.deadline_.reset();
+    owner_.lastActivity_ = platform::steadyNow();
+}
+bool ServiceTCPTransfer::Deadline::isHalfOver() const { return owner_.patience() < limit_ / 2; }
 
 bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std::string_view bindAddress) {
     pending_.clear();
-    if (!connection_.connect(host, port, {.localHost = bindAddress})) return false;
+    if (!connection_.connect(host, port, {.localHost = bindAddress, .limit = withinDeadline(ConnectOptions().limit)}))
+        return false;
     touch();
     remoteIp_ = connection_.getRemoteIp();
     remoteIpText_ = remoteIp_.toString();
@@ -38,12 +53,12 @@ bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std:
 }
 
 bool ServiceTCPTransfer::startTLS(std::string_view host, TLSPeer peer) {
-    return connection_.startClientTLS(host, peer);
+    return connection_.startClientTLS(host, peer, withinDeadline(TCPSocketSSL::handshakeLimit));
 }
 
 bool ServiceTCPTransfer::send(std::string_view bytes) {
     if (shouldStop()) return false;
-    if (!connection_.send(bytes, timeout_)) return false;
+    if (!connection_.send(bytes, withinDeadline(timeout_))) return false;
     touch();
     return true;
 }
@@ -98,7 +113,7 @@ bool ServiceTCPTransfer::receiveVerdict(std::string& line) {
 }
 
 void ServiceTCPTransfer::noteReceived(const std::string& line) {
-    if (!timesWholeAnswers_) touch();
+    if (!deadline_) touch();  // else more of the answer may be to come
     received_ += line.size() + (isLineContinued() ? 0 : 2);
     logLine("Recv Response", line);
 }

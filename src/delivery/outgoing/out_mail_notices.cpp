@@ -31,7 +31,7 @@ public:
         (void)reader_.readFile(status.getBodyPath());
         std::vector<EmailAddress> recipients;
         for (const OutMailStatus::Waiting& waiting : status.notSentTo) {
-            addLine(failures_, waiting.address.getAddress() + " - " + waiting.reason.str());
+            addLine(failures_, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
             if (kind != OutMailNotice::success) recipients.push_back(waiting.address);
         }
         for (const EmailAddress& address : status.sentTo) {

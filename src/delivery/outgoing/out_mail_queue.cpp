@@ -2,11 +2,23 @@
 
 #include <algorithm>
 
+#include "core/text/strings.h"
 namespace ovx {
 namespace {
-constexpr platform::FileTime never = INT64_MAX;
+constexpr platform::FileTime never = INT64_MAX, second = 1'000'000'000;
 platform::FileTime minutes(unsigned count) {
-    return std::min<platform::FileTime>(count, 50'000'000) * 60 * 1'000'000'000;  // a century is as good as more
+    return std::min<platform::FileTime>(count, 50'000'000) * 60 * second;  // a century is as good as more
+}
+
+// Recipients of the general relay come last in a delivery.
+std::string firstDestination(const OutMailSettings& settings, const std::vector<std::string>& domains) {
+    const auto relay = [](const OutgoingRoute& route) { return route.relayHost + ":" + intToString(route.relayPort); };
+    for (const std::string& domain : domains) {
+        const OutgoingRoute* const own = settings.findStaticRoute(domain);
+        if (own && own->isRelay()) return relay(*own);
+        if (own || !settings.route.isRelay()) return domain;
+    }
+    return relay(settings.route);
 }
 }  // namespace
 
@@ -21,9 +33,8 @@ OutMailQueueEntry::OutMailQueueEntry(const OutMailStatus& status)
 
 void OutMailQueue::applySettings(std::shared_ptr<const OutMailSettings> settings) {
     settings_ = std::move(settings);
-    starts_.clear();
-    decisions_.clear();
-    for (auto& [number, item] : entries_) schedule(number, item);
+    starts_.setMostConnections(std::max(settings_->mostConnections() / 4, 1u));
+    scheduleAll();
 }
 void OutMailQueue::add(OutMailQueueEntry entry) {
     const Number number = next_++;
@@ -33,68 +44,89 @@ std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
     std::vector<OutMailQueueEntry> all;
     all.reserve(entries_.size());
     for (auto& [number, item] : entries_) all.push_back(std::move(item.entry));
-    entries_.clear();
-    starts_.clear();
-    decisions_.clear();
+    *this = {};
     return all;
 }
 
+// Nobody has looked for an hour when the server was off, the machine slept or somebody set the clock; or it was set
+// back, and nothing may wait for what was the present.
+void OutMailQueue::lookAtClock(platform::FileTime now) {
+    const platform::FileTime last = std::exchange(lastLook_, now);
+    if (now >= last && now - last <= minutes(60)) return;
+    beganAt_ = now / second * second;  // as exact as the files
+    for (auto& [number, item] : entries_)
+        for (auto* time : {&item.entry.queueEntryTime, &item.entry.lastSendAttemptTime, &item.entry.notBefore})
+            *time = std::min(*time, now);
+    scheduleAll();
+}
+
+void OutMailQueue::scheduleAll() {
+    starts_.clear();
+    decisions_.clear();
+    for (auto& [number, item] : entries_) schedule(number, item);
+}
 void OutMailQueue::schedule(Number number, Scheduled& item) {
     const OutMailQueueEntry& entry = item.entry;
     item.start = item.decision = never;
     if (entry.isDone) {
         item.decision = entry.notBefore;
-    } else if (!entry.wasAttempted()) {
-        item.start = std::max(entry.queueEntryTime, entry.notBefore);
     } else {
         const Limits limits = computeLimits(*settings_, entry);
-        item.start = std::max(entry.lastSendAttemptTime + minutes(limits.resendDelayMins), entry.notBefore);
-        item.decision = entry.hasDeliverable ? entry.queueEntryTime + minutes(limits.queueLifeMins) : 0;
-        if (settings_->useSendWarningMails && !entry.warningSent)
+        const platform::FileTime next =
+            entry.wasAttempted() ? entry.lastSendAttemptTime + minutes(limits.resendDelayMins) : entry.queueEntryTime;
+        item.start = std::max(next, entry.notBefore);
+        item.decision = giveUpTime(entry, limits);
+        if (settings_->useSendWarningMails && entry.wasAttempted() && !entry.warningSent)
             item.decision =
                 std::min(item.decision, entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins));
         item.decision = std::max(item.decision, entry.notBefore);
+        item.destination = firstDestination(*settings_, entry.domains);
     }
-    if (item.start != never) starts_.emplace(item.start, number);
+    if (item.start != never) starts_.add(item.destination, {item.start, number});
     if (item.decision != never) decisions_.emplace(item.decision, number);
 }
 
 std::optional<OutMailQueue::Choice> OutMailQueue::selectNext(platform::FileTime now, bool allowStart) {
-    const auto isDue = [&](const Times& times) { return !times.empty() && times.begin()->first <= now; };
-    if (!isDue(decisions_) && !(allowStart && isDue(starts_))) return {};
-    const Number number = (isDue(decisions_) ? decisions_ : starts_).begin()->second;
-    const auto found = entries_.find(number);
-    starts_.erase({found->second.start, number});
-    decisions_.erase({found->second.decision, number});
-    OutMailQueueEntry entry = std::move(found->second.entry);
+    lookAtClock(now);
+    std::optional<OutMailStarts::Item> next;
+    if (!decisions_.empty()) next = *decisions_.begin();
+    if (allowStart && !(next && next->first <= now)) next = starts_.first();
+    if (!next || next->first > now) return {};
+    const auto found = entries_.find(next->second);
+    Scheduled item = std::move(found->second);
     entries_.erase(found);
-    const Limits limits = entry.wasAttempted() ? computeLimits(*settings_, entry) : Limits();
-    const Action action = decide(entry, limits, now);
-    return Choice{action, std::move(entry), limits};
+    if (item.start != never) starts_.remove(item.destination, {item.start, next->second});
+    decisions_.erase({item.decision, next->second});
+    const Limits limits = computeLimits(*settings_, item.entry);
+    const Action action = decide(item.entry, limits, now);
+    return Choice{action, std::move(item.entry), limits, std::move(item.destination)};
+}
+
+platform::FileTime OutMailQueue::giveUpTime(const OutMailQueueEntry& entry, const Limits& limits) const {
+    if (!entry.hasDeliverable) return 0;
+    const bool hadItsTurn = entry.lastSendAttemptTime >= beganAt_;
+    return std::max(entry.queueEntryTime, hadItsTurn ? 0 : beganAt_) + minutes(limits.queueLifeMins);
 }
 OutMailQueue::Action OutMailQueue::decide(const OutMailQueueEntry& entry, const Limits& limits,
                                           platform::FileTime now) const {
     if (entry.isDone) return Action::finish;
-    if (!entry.wasAttempted()) return Action::start;
-    const platform::FileTime age = now - entry.queueEntryTime;
-    if (!entry.hasDeliverable || age >= minutes(limits.queueLifeMins))
-        return settings_->useSendFailureMails ? Action::fail : Action::remove;
-    if (settings_->useSendWarningMails && !entry.warningSent && age >= minutes(settings_->sendWarningMailsAfterMins))
-        return Action::warn;
-    return Action::start;
+    if (now >= giveUpTime(entry, limits)) return settings_->useSendFailureMails ? Action::fail : Action::remove;
+    const bool isLate = now >= entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);
+    return settings_->useSendWarningMails && entry.wasAttempted() && !entry.warningSent && isLate ? Action::warn
+                                                                                                  : Action::start;
 }
 
 std::optional<platform::FileTime> OutMailQueue::nextDue(bool allowStart) const {
     std::optional<platform::FileTime> due;
     if (!decisions_.empty()) due = decisions_.begin()->first;
-    if (allowStart && !starts_.empty() && (!due || starts_.begin()->first < *due)) due = starts_.begin()->first;
+    if (const auto start = starts_.first(); allowStart && start && (!due || start->first < *due)) due = start->first;
     return due;
 }
 
 // Where the routes to several domains disagree, what helps the message most counts: the longest life, the shortest
 // delay. A shorter life or a longer delay than the general one counts when no route says the opposite.
 OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry) {
-    const Limits general{settings.queueLifeMins, settings.resendDelayMins};
+    const Limits general{settings.lifeMins(), settings.resendDelayMins};
     Limits most = general, least = general;
     if (settings.useStaticRoutes)
         for (const std::string& domain : entry.domains) {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "delivery/outgoing/out_mail_starts.h"
 #include "delivery/outgoing/out_mail_status.h"
 #include "records/delivery/out_mail_settings.h"
 namespace ovx {
@@ -45,7 +46,8 @@ public:
     struct Choice {
         Action action;
         OutMailQueueEntry entry;
-        Limits limits;  // zero before the first attempt
+        Limits limits;
+        std::string destination;  // that a delivery speaks to first
     };
 
     // Another state of the settings orders all entries anew.
@@ -54,9 +56,12 @@ public:
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return entries_.size(); }
 
-    // Takes out what is due. Without `allowStart` no delivery is chosen.
+    // Takes out what is due. Without `allowStart` no delivery is chosen, nor to a destination that has a quarter of the
+    // connections already.
     std::optional<Choice> selectNext(platform::FileTime now, bool allowStart);
     std::optional<platform::FileTime> nextDue(bool allowStart) const;
+    void connect(const std::string& destination) { starts_.connect(destination); }
+    void disconnect(const std::string& destination) { starts_.disconnect(destination); }
 
     static Limits computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry);
 
@@ -65,15 +70,21 @@ private:
     struct Scheduled {
         OutMailQueueEntry entry;
         platform::FileTime start = 0, decision = 0;  // when a delivery is due, and when something that needs none
+        std::string destination = {};
     };
-    using Times = std::set<std::pair<platform::FileTime, Number>>;
+    void lookAtClock(platform::FileTime now);
+    void scheduleAll();
     void schedule(Number number, Scheduled& item);
+    platform::FileTime giveUpTime(const OutMailQueueEntry& entry, const Limits& limits) const;
     Action decide(const OutMailQueueEntry& entry, const Limits& limits, platform::FileTime now) const;
 
     std::shared_ptr<const OutMailSettings> settings_ = std::make_shared<const OutMailSettings>();
     std::unordered_map<Number, Scheduled> entries_;
-    Times starts_, decisions_;
+    OutMailStarts starts_;
+    std::set<OutMailStarts::Item> decisions_;
     Number next_ = 0;
+    // Whatever waits is tried once in this time before it is given up: nobody could send before.
+    platform::FileTime beganAt_ = 0, lastLook_ = 0;
 };
 
 }  // namespace ovx

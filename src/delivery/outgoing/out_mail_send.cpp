@@ -11,6 +11,7 @@ namespace {
 constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
 constexpr std::size_t mostAddresses = 10;
 constexpr unsigned mostSilentHosts = 5;  // in one attempt at a domain, which may name thousands
+constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(10);
 
 constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
 constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
@@ -21,56 +22,78 @@ std::shared_ptr<OutMailTransfer> makeOutMailSend(OutMailOrder order) {
 }
 
 OutMailSend::OutMailSend(OutMailOrder order, std::uint16_t mxPort, std::chrono::milliseconds timeout)
-    : OutMailTransfer(std::move(order), timeout), mxPort_(mxPort) {
-    setWholeAnswerTimeout(true);
-}
+    : OutMailTransfer(std::move(order), timeout), mxPort_(mxPort) {}
 
 void OutMailSend::deliver() {
     settings_ = settings();
+    deliverEverywhere();
+    logOutcomes();
+}
+// Nobody waits long for a server that others of his message go to: who does not answer soon has another turn, at the
+// end.
+void OutMailSend::deliverEverywhere() {
+    const std::vector<std::string> domains = status().collectDomains();
+    const bool isAlone = domains.size() == 1;
+    std::vector<std::string> silent;
     std::vector<EmailAddress> relayed;
-    for (const std::string& domain : status().collectDomains()) {
+    for (const std::string& domain : domains) {
         if (shouldStop()) return;
-        deliverDomain(domain, relayed);
-        touch();
+        if (!deliverDomain(domain, isAlone ? getTimeout() : std::min(getTimeout(), firstPatience), relayed))
+            silent.push_back(domain);
     }
-    if (relayed.empty() || shouldStop()) return;
+    if (!relayed.empty() && !shouldStop()) deliverToGeneralRelay(std::move(relayed));
+    for (const std::string& domain : silent)
+        if (!isAlone && !shouldStop()) (void)deliverDomain(domain, getTimeout(), relayed);
+}
+
+void OutMailSend::deliverToGeneralRelay(std::vector<EmailAddress> recipients) {
     Errand errand{.domain = "<any>",
                   .isRelayBatch = true,
-                  .recipients = std::move(relayed),
+                  .recipients = std::move(recipients),
                   .route = settings_->route,
-                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : ""};
+                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : "",
+                  .patience = getTimeout()};
     deliverToRelay(errand);
 }
 
 // Recipients of the general relay are only collected: they get the message together, when all others had their turn.
-void OutMailSend::deliverDomain(const std::string& domain, std::vector<EmailAddress>& relayed) {
+bool OutMailSend::deliverDomain(const std::string& domain, std::chrono::milliseconds patience,
+                                std::vector<EmailAddress>& relayed) {
     Errand errand{.domain = domain,
                   .isRelayBatch = false,
                   .recipients = status().collectRecipients(domain),
                   .route = settings_->route,
-                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : ""};
+                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : "",
+                  .patience = patience};
+    touch();
     if (domain.empty()) {
         log().logResult("Validate Domain", "Domain=", false);
-        return failAll(errand, 0, "The domain is invalid.");
+        fail(errand, "The domain is invalid.");
+        return true;
     }
     if (const auto* own = settings_->findStaticRoute(domain)) {
         errand.route = *own;
     } else if (errand.route.isRelay()) {
         relayed.insert(relayed.end(), errand.recipients.begin(), errand.recipients.end());
-        return;
+        return true;
     }
     if (const auto* binding = settings_->findLocalIp(status().from.getDomain())) errand.localIp = binding->ip;
     errand.route.isRelay() ? deliverToRelay(errand) : deliverToDomainServers(errand);
+    return errand.recipients.empty() || errand.silentHosts == 0;
 }
 
 void OutMailSend::deliverToRelay(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     if (const Status valid = route.validate(); !valid) {
         log().logError("Relay Settings Test", "Domain=" + errand.domain, valid);
-        return failAll(errand, 0, "The email servers relay settings are invalid.");
+        return fail(errand, "The email servers relay settings are invalid.");
     }
-    if (!tryHost(errand, route.relayHost, route.relayPort))
-        log().logResult("Relay Connect", route.relayHost + ":" + intToString(route.relayPort), false);
+    if (tryHost(errand, route.relayHost, route.relayPort)) return;
+    const auto tell = [&](int port) {
+        log().logResult("Relay Connect", route.relayHost + ":" + intToString(port), false);
+    };
+    if (route.useSsl && route.useImplicitSsl && route.implicitSslPort != route.relayPort) tell(route.implicitSslPort);
+    tell(route.relayPort);
 }
 
 void OutMailSend::deliverToDomainServers(Errand& errand) {
@@ -87,7 +110,7 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     if (mx.isKnown && route.tryDomainIfNoMxFound)
         (void)tryHost(errand, errand.domain, mxPort_, true);
     else if (!mx.failure.empty())
-        failAll(errand, 0, mx.failure);
+        fail(errand, mx.failure);
 }
 
 OutMailSend::MXHosts OutMailSend::findMXHosts(const Errand& errand) {
@@ -139,7 +162,7 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
     const auto addresses = resolveHostAddresses(getLookupMode(), host);
     if (addresses.empty()) {
         logTransfer(errand, host, port, {}, "Host IP lookup failed.", false);
-        failAll(errand, 0, "Unable to connect to the destination SMTP.");
+        fail(errand, "Unable to connect to the destination SMTP.");
         return false;
     }
     bool connected = false;
@@ -148,7 +171,6 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
         if (Session(*this, errand, host, addresses[i], port).run()) connected = true;
         errand.silentHosts += hasTimedOut();
         touch();  // a time-out ends that session only
-        for (const auto& [recipient, text] : errand.postponed) status().keepWaiting(recipient, text);
     }
     return connected;
 }
@@ -164,20 +186,24 @@ void OutMailSend::logFailure(const Errand& errand, std::string_view text) const 
     failureLog().logResult("SMTP Transfer", "Domain=" + errand.domain + ": " + std::string(text), false);
 }
 
-void OutMailSend::failAll(const Errand& errand, std::size_t start, std::string_view text, bool isTemporary) {
-    status().setTextForDomain(errand.domain, errand.isRelayBatch, errand.recipients, start, text);
-    report(errand, errand.recipients, start, text, isTemporary);
+void OutMailSend::logOutcomes() {
+    if (!log().isDebug()) return;
+    for (const auto& [recipient, outcome] : status().notSentTo)
+        log().logDebugResult(
+            "SMTP Transfer",
+            "Recipient=" + recipient.getAddress() + ", Host=" + outcome.host + ": " + outcome.text.str(), false);
 }
-void OutMailSend::failThese(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
-                            std::string_view text, bool isTemporary) {
-    status().setTextForList(recipients, start, text);
-    report(errand, recipients, start, text, isTemporary);
+
+void OutMailSend::note(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+                       const RecipientOutcome& word) {
+    for (std::size_t i = start; i < recipients.size(); ++i) {
+        status().note(recipients[i], word);
+        if (!word.isTemporaryReply())
+            logFailure(errand, "Recipient Rejected: " + recipients[i].getAddress() + " (" + word.text.str() + ")");
+    }
 }
-void OutMailSend::report(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
-                         std::string_view text, bool isTemporary) const {
-    if (isTemporary) return;
-    for (std::size_t i = start; i < recipients.size(); ++i)
-        logFailure(errand, "Recipient Rejected: " + recipients[i].getAddress() + " (" + std::string(text) + ")");
+void OutMailSend::fail(const Errand& errand, std::string_view text) {
+    note(errand, errand.recipients, 0, {RecipientOutcome::Verdict::hostFails, text});
 }
 
 }  // namespace ovx

@@ -3,7 +3,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "delivery/outgoing/out_mail_transfer.h"
@@ -29,9 +28,8 @@ private:
         bool isRelayBatch = false;  // that is: of several domains
         std::vector<EmailAddress> recipients;
         OutgoingRoute route;
-        std::string localIp;  // to come from; empty: any
-        // For whom a host has asked to come again, in its words. That holds whatever the other hosts say.
-        std::vector<std::pair<EmailAddress, std::string>> postponed = {};
+        std::string localIp;                 // to come from; empty: any
+        std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
     };
     struct MXHosts {
@@ -42,7 +40,11 @@ private:
     class Session;  // one conversation with one server
 
     // --- Who is asked, and in which order.
-    void deliverDomain(const std::string& domain, std::vector<EmailAddress>& relayed);
+    void deliverEverywhere();
+    // False when its hosts did not answer in time.
+    bool deliverDomain(const std::string& domain, std::chrono::milliseconds patience,
+                       std::vector<EmailAddress>& relayed);
+    void deliverToGeneralRelay(std::vector<EmailAddress> recipients);
     void deliverToRelay(Errand& errand);
     void deliverToDomainServers(Errand& errand);
     MXHosts findMXHosts(const Errand& errand);
@@ -54,11 +56,11 @@ private:
     void logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip, std::string_view text,
                      bool success) const;
     void logFailure(const Errand& errand, std::string_view text) const;
-    void failAll(const Errand& errand, std::size_t start, std::string_view text, bool isTemporary = false);
-    void failThese(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
-                   std::string_view text, bool isTemporary = false);
-    void report(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
-                std::string_view text, bool isTemporary) const;
+    void logOutcomes();  // which host's word holds for whom
+    // For the recipients from `start` on.
+    void note(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
+              const RecipientOutcome& word);
+    void fail(const Errand& errand, std::string_view text);  // nobody could be asked
 
     const std::uint16_t mxPort_;
     std::shared_ptr<const OutMailSettings> settings_;  // those of the start, for the whole delivery

@@ -77,11 +77,12 @@ protected:
 
     std::vector<std::string> waiting() const {
         std::vector<std::string> all;
-        for (const auto& one : status.notSentTo) all.push_back(one.address.getAddress() + ": " + one.reason.str());
+        for (const auto& one : status.notSentTo)
+            all.push_back(one.address.getAddress() + ": " + one.outcome.text.str());
         return all;
     }
     std::string reasonOf(std::size_t i) const {
-        return i < status.notSentTo.size() ? status.notSentTo[i].reason.str() : "";
+        return i < status.notSentTo.size() ? status.notSentTo[i].outcome.text.str() : "";
     }
     std::string takeLog() {
         const auto text = platform::readFile(folder / "log.txt").value_or("");
@@ -341,17 +342,56 @@ protected:
     SMTPTestServer second{"127.0.0.2", server.port()};
 };
 
-TEST_F(TwoServersTest, WhomOneHostAsksToComeAgainKeepsWaiting) {
-    const std::tuple<SMTPTestServer*, SMTPTestServer*, std::string_view> cases[] = {
-        {&server, &second, "RCPT"}, {&second, &server, "RCPT"}, {&server, &second, "."}};
-    for (const auto& [refusing, greylisting, at] : cases) {
-        refusing->answer("(connection)", {"554 go away"});
-        greylisting->answer(at, {"451 greylisted"});
+// How an attempt ends for a recipient, whatever each of the two says wherever in the dialogue.
+TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
+    enum End { served, waits, refused };
+    const auto ends = [&](SMTPTestServer& one, std::string_view at, std::string_view reply, SMTPTestServer& other,
+                          std::string_view otherAt, std::string_view otherReply, End end) {
+        SCOPED_TRACE(std::string(at) + " " + std::string(reply) + ", " + std::string(otherAt) + " " +
+                     std::string(otherReply));
+        const auto script = [](SMTPTestServer& host, std::string_view step, std::string_view says) {
+            host.reset();
+            host.answer(step, {std::string(says)});
+            if (step == "EHLO") host.answer("HELO", {std::string(says)});
+        };
+        script(one, at, reply);
+        script(other, otherAt, otherReply);
+        timeout = std::chrono::milliseconds(reply.empty() || otherReply.empty() ? 200 : 60'000);
         deliver({"a@one.example"});
-        EXPECT_EQ(reasonOf(0), "Rejected with: 451 greylisted");
-        server.reset();
-        second.reset();
+        EXPECT_EQ(status.isServed() ? served : status.hasDeliverable() ? waits : refused, end) << reasonOf(0);
+    };
+    const std::string_view busy = "451 not now", never = "550 never", silence = "", cut = "!";
+    for (const std::string_view step : {"(connection)", "EHLO", "MAIL", "RCPT", "DATA", "."})
+        for (const std::string_view reply : {busy, never, silence, cut}) {
+            ends(server, step, reply, second, step, reply, reply == never ? refused : waits);
+            if (reply == silence) continue;
+            ends(server, step, reply, second, "QUIT", "221 bye!", served);
+            ends(second, step, reply, server, "QUIT", "221 bye!", served);
+        }
+    const std::tuple<std::string_view, std::string_view, std::string_view, std::string_view, End> mixed[] = {
+        {"(connection)", never, "(connection)", busy, waits},
+        {"(connection)", never, "MAIL", busy, waits},
+        {"(connection)", never, "(connection)", cut, waits},
+        {"MAIL", never, "(connection)", silence, waits},
+        {"(connection)", never, "RCPT", busy, waits},
+        {"(connection)", never, ".", busy, waits},
+        {"RCPT", never, "RCPT", busy, waits},
+        {"RCPT", never, "(connection)", busy, refused},
+        {"RCPT", never, "(connection)", silence, refused},
+        {".", never, "MAIL", cut, refused},
+    };
+    for (const auto& [at, reply, otherAt, otherReply, end] : mixed) {
+        ends(server, at, reply, second, otherAt, otherReply, end);
+        ends(second, at, reply, server, otherAt, otherReply, end);
     }
+}
+
+TEST_F(TwoServersTest, SlowAndSmallServersGetTheMailPieceByPiece) {
+    server.answer("RCPT", {"250 OK", "452 too many", "250 OK", "552 too many", "452 he has no room"});
+    deliver({"a@one.example", "b@one.example", "c@one.example"});
+    EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT");
+    EXPECT_EQ(second.takeMails().size(), 1u);
+    EXPECT_THAT(waiting(), IsEmpty());
 }
 
 TEST_F(TwoServersTest, AReplyThatNeverEndsCostsOneSession) {

@@ -9,14 +9,32 @@
 #include "message/email_troubles.h"
 namespace ovx {
 namespace {
-constexpr std::string_view refusedForGood = "Rejected with: 5";
-constexpr std::string_view notReached = "Unreachable.";
+constexpr platform::FileTime minute = 60'000'000'000;
 
 std::string toLocalText(platform::FileTime time) { return DateTime::fromFileTime(time).toText(); }
-platform::FileTime fromLocalText(std::string_view digits) {
-    const DateTime date = DateTime::fromText(digits);
-    return date.isZero() ? 0 : platform::fromLocal(date.toCalendar()).value_or(0);
-}
+
+// The file has local times of the zone that it names, in minutes east of UTC; without one, of the machine's.
+class FileTimes {
+public:
+    explicit FileTimes(std::optional<int> zone) : zone_(zone) {}
+    // Nothing lies ahead: that time was written before somebody set the clock.
+    platform::FileTime parse(std::string_view digits) const {
+        const DateTime date = DateTime::fromText(digits);
+        const auto time = date.isZero() ? std::nullopt : toUtc(date.toCalendar());
+        return std::min(time.value_or(0), platform::now());
+    }
+    std::string toText(platform::FileTime time) const {
+        return DateTime::fromFileTime(time + *zone_ * minute, false).toText();
+    }
+
+private:
+    std::optional<platform::FileTime> toUtc(const platform::CalendarTime& local) const {
+        if (!zone_) return platform::fromLocal(local);
+        const auto time = platform::fromUtc(local);
+        return time ? std::optional(*time - *zone_ * minute) : time;
+    }
+    const std::optional<int> zone_;
+};
 
 std::string makeFileName(unsigned sequence, platform::FileTime time) {
     static thread_local std::minstd_rand random{std::random_device{}()};
@@ -37,8 +55,6 @@ platform::Done writeBody(const Email& mail, std::string_view firstField, const s
 }
 }  // namespace
 
-bool OutMailStatus::Waiting::isRefusedForGood() const { return reason.str().starts_with(refusedForGood); }
-
 unsigned OutMailStatus::getBodySizeKB() const {
     return unsigned((platform::getFileSize(getBodyPath()).value_or(0) + 512) / 1024);
 }
@@ -48,7 +64,7 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     *this = {};
     folder_ = folder;
     queueEntryTime = platform::now();
-    for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, notReached});
+    for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
     from = mail.getEnvelopeSender();
     originalFromIp = mail.getRemoteIp();
     platform::Done done;
@@ -72,9 +88,10 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     SettingsFileIni file(true);
     notLoaded_ = file.load(getStatusPath()).cause();
     if (notLoaded_) return notLoaded_.isAbsent() ? Loaded::gone : Loaded::notNow;
-    queueEntryTime = fromLocalText(file.getValue("queueentrytime").value_or(""));
+    const FileTimes times(file.getInt("utcoffsetmins"));
+    queueEntryTime = times.parse(file.getValue("queueentrytime").value_or(""));
     if (queueEntryTime == 0) queueEntryTime = platform::now();
-    lastSendAttemptTime = fromLocalText(file.getValue("lastsendattempttime").value_or(""));
+    lastSendAttemptTime = times.parse(file.getValue("lastsendattempttime").value_or(""));
     sendAttemptCount = file.getUInt("sendattemptcount").value_or(0);
     warningSent = file.getBool("warningsent").value_or(false);
     from.loadAddress(file, "from");
@@ -85,7 +102,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
             Waiting waiting;
             const auto reason = entry.getValue("reason");
             if (!waiting.address.loadAddress(entry, "address") || !reason) continue;
-            waiting.reason = *reason;
+            waiting.outcome = RecipientOutcome::remembered(*reason);
             notSentTo.push_back(std::move(waiting));
         }
     if (const SettingsFileIni* section = file.getSection("sentto"))
@@ -98,8 +115,11 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
 platform::Done OutMailStatus::save() const {
     if (isRemoved_) return {};
     SettingsFileIni file(true);
-    file.setValue("queueentrytime", toLocalText(queueEntryTime));
-    if (lastSendAttemptTime != 0) file.setValue("lastsendattempttime", toLocalText(lastSendAttemptTime));
+    const int zone = platform::toLocal(queueEntryTime).offsetMinutes;
+    const FileTimes times(zone);
+    file.setValue("queueentrytime", times.toText(queueEntryTime));
+    if (lastSendAttemptTime != 0) file.setValue("lastsendattempttime", times.toText(lastSendAttemptTime));
+    file.setInt("utcoffsetmins", zone);
     file.setUInt("sendattemptcount", sendAttemptCount);
     file.setBool("warningsent", warningSent);
     from.saveAddress(file, "from");
@@ -108,7 +128,7 @@ platform::Done OutMailStatus::save() const {
     for (const Waiting& waiting : notSentTo) {
         SettingsFileIni* entry = section->addSection("-");
         waiting.address.saveAddress(*entry, "address");
-        entry->setValue("reason", waiting.reason.str());
+        entry->setValue("reason", waiting.outcome.text.str());
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");
@@ -127,29 +147,30 @@ void OutMailStatus::setAside() const {
     (void)platform::renameOver(getStatusPath(), getStatusPath() + ".damaged");
 }
 
-void OutMailStatus::markSent(const EmailAddress& recipient) {
-    const auto found = std::find_if(notSentTo.begin(), notSentTo.end(),
-                                    [&](const Waiting& waiting) { return waiting.address.isSameAddress(recipient); });
-    if (found == notSentTo.end()) return;
-    notSentTo.erase(found);
-    sentTo.push_back(recipient);
+void OutMailStatus::beginAttempt() {
+    ++sendAttemptCount;
+    lastSendAttemptTime = platform::now();
+    for (Waiting& waiting : notSentTo) waiting.outcome = RecipientOutcome::remembered(waiting.outcome.text.str());
 }
-void OutMailStatus::setRecipientText(const EmailAddress& recipient, std::string_view text) {
-    for (Waiting& waiting : notSentTo)
-        if (!waiting.isRefusedForGood() && waiting.address.isSameAddress(recipient)) waiting.reason = text;
+void OutMailStatus::undoAttempt(const OutMailStatus& before) {
+    sendAttemptCount = before.sendAttemptCount;
+    lastSendAttemptTime = before.lastSendAttemptTime;
+    auto old = before.notSentTo.begin();  // the same in the same order, and those served since
+    for (Waiting& waiting : notSentTo) {
+        while (!old->address.isSameAddress(waiting.address)) ++old;
+        waiting.outcome = (old++)->outcome;
+    }
 }
-void OutMailStatus::keepWaiting(const EmailAddress& recipient, std::string_view text) {
-    for (Waiting& waiting : notSentTo)
-        if (waiting.address.isSameAddress(recipient)) waiting.reason = text;
-}
-void OutMailStatus::setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text) {
-    for (std::size_t i = start; i < list.size(); ++i) setRecipientText(list[i], text);
-}
-void OutMailStatus::setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list,
-                                     std::size_t start, std::string_view text) {
-    if (batch) return setTextForList(list, start, text);
-    for (Waiting& waiting : notSentTo)
-        if (!waiting.isRefusedForGood() && waiting.address.hasDomain(domain)) waiting.reason = text;
+// Where an address stands twice a delivery serves one of them; what is said of it counts for both.
+void OutMailStatus::note(const EmailAddress& recipient, const RecipientOutcome& word) {
+    const auto isMeant = [&](const Waiting& waiting) { return waiting.address.isSameAddress(recipient); };
+    if (word.verdict != RecipientOutcome::Verdict::delivered) {
+        for (Waiting& waiting : notSentTo)
+            if (isMeant(waiting)) waiting.outcome.merge(word);
+    } else if (const auto found = std::ranges::find_if(notSentTo, isMeant); found != notSentTo.end()) {
+        notSentTo.erase(found);
+        sentTo.push_back(recipient);
+    }
 }
 
 std::vector<EmailAddress> OutMailStatus::collectRecipients(std::string_view domain) const {
@@ -166,7 +187,7 @@ std::vector<std::string> OutMailStatus::collectDomains() const {
     return domains;
 }
 bool OutMailStatus::hasDeliverable() const {
-    return std::any_of(notSentTo.begin(), notSentTo.end(), [](const Waiting& w) { return !w.isRefusedForGood(); });
+    return std::ranges::any_of(notSentTo, [](const Waiting& w) { return !w.outcome.isRefusedForGood(); });
 }
 
 }  // namespace ovx

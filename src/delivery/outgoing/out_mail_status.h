@@ -7,7 +7,7 @@
 #include "address/email_address.h"
 #include "core/ip_address.h"
 #include "core/result.h"
-#include "core/text/cut_text.h"
+#include "delivery/outgoing/recipient_outcome.h"
 #include "message/email.h"
 #include "platform/clock.h"
 namespace ovx {
@@ -20,9 +20,7 @@ class OutMailStatus {
 public:
     struct Waiting {
         EmailAddress address;
-        CutText<256> reason;  // what the last attempt came to
-
-        bool isRefusedForGood() const;  // by a reply 5xx
+        RecipientOutcome outcome;
     };
     IPAddress originalFromIp;  // of the client that handed the message in
     EmailAddress from;         // the envelope sender
@@ -55,17 +53,11 @@ public:
     platform::Done removeFiles() const;  // fails when the status is still there
     void setAside() const;               // out of the queue, for a person to look at
 
-    // --- Who has it, as the servers answer. Letter case and personal names do not count. A refusal for good is
-    // replaced by `keepWaiting` alone.
+    // --- Who has it, as the servers answer. Letter case and personal names do not count.
 
-    void markSent(const EmailAddress& recipient);
-    void setRecipientText(const EmailAddress& recipient, std::string_view text);
-    void keepWaiting(const EmailAddress& recipient, std::string_view text);  // a host has asked to come again for him
-    // For each address of the list from `start`.
-    void setTextForList(const std::vector<EmailAddress>& list, std::size_t start, std::string_view text);
-    // For everybody of the domain who still needs the mail; with `batch` for the list alone.
-    void setTextForDomain(std::string_view domain, bool batch, const std::vector<EmailAddress>& list, std::size_t start,
-                          std::string_view text);
+    void beginAttempt();
+    void undoAttempt(const OutMailStatus& before);  // but for whoever has the mail now
+    void note(const EmailAddress& recipient, const RecipientOutcome& word);
     std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
     std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
     bool hasDeliverable() const;                      // somebody was not refused for good

@@ -11,15 +11,12 @@
 
 namespace ovx {
 namespace {
+using Verdict = RecipientOutcome::Verdict;
 
-std::vector<EmailAddress> addresses(std::initializer_list<std::string_view> texts) {
-    std::vector<EmailAddress> all;
-    for (const std::string_view text : texts) all.emplace_back(text);
-    return all;
-}
 std::string show(const OutMailStatus& status) {
     std::string all;
-    for (const auto& waiting : status.notSentTo) all += waiting.address.getAddress() + "=" + waiting.reason.str() + " ";
+    for (const auto& waiting : status.notSentTo)
+        all += waiting.address.getAddress() + "=" + waiting.outcome.text.str() + " ";
     all += "|";
     for (const EmailAddress& address : status.sentTo) all += " " + address.getAddress();
     return all;
@@ -38,9 +35,8 @@ TEST(OutMailStatus, LivesInAPairOfFiles) {
     EXPECT_TRUE(status.getFileName().starts_with("7_20")) << status.getFileName();
     EXPECT_EQ(platform::readFile(status.getStatusPath() + ".txt"), "First: field\r\n" + TestEmails::textOf(*mail));
 
-    status.markSent(EmailAddress("X@B.org"));
-    status.markSent(EmailAddress("z@c.org"));
-    status.setRecipientText(EmailAddress("y@b.org"), "Rejected with: 550 " + std::string(300, 'n'));
+    for (const char* served : {"X@B.org", "z@c.org"}) status.note(EmailAddress(served), {Verdict::delivered});
+    status.note(EmailAddress("y@b.org"), RecipientOutcome::rejected(Verdict::refused, "550 " + std::string(300, 'n')));
     status.lastSendAttemptTime = status.queueEntryTime;
     status.sendAttemptCount = 3;
     status.warningSent = true;
@@ -60,25 +56,53 @@ TEST(OutMailStatus, LivesInAPairOfFiles) {
     EXPECT_EQ(again.load(folder, status.getFileName()), OutMailStatus::Loaded::gone);
 }
 
-TEST(OutMailStatus, ALaterFailureNeverHidesARefusal) {
+TEST(OutMailStatus, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     OutMailStatus status;
-    for (const EmailAddress& address : addresses({"x@b.org", "y@B.ORG", "z@c.org", "z@c.org"}))
-        status.notSentTo.push_back({address, "Unreachable."});
-    const auto list = addresses({"x@b.org", "y@b.org", "z@c.org"});
-    status.setTextForDomain("b.org", false, {}, 0, "Rejected with: 451 Later");
-    EXPECT_EQ(show(status),
-              "x@b.org=Rejected with: 451 Later y@B.ORG=Rejected with: 451 Later z@c.org=Unreachable. "
-              "z@c.org=Unreachable. |");
-    status.setRecipientText(list[0], "Rejected with: 550 No");
-    status.setRecipientText(list[0], "Rejected with: 450 Come again");
-    status.setTextForDomain("b.org", false, {}, 0, "Down");
-    status.setTextForDomain("", true, list, 2, "Away");
-    EXPECT_EQ(show(status), "x@b.org=Rejected with: 550 No y@B.ORG=Down z@c.org=Away z@c.org=Away |");
+    for (const char* address : {"x@b.org", "y@B.ORG", "z@c.org", "z@c.org"})
+        status.notSentTo.push_back({EmailAddress(address), {}});
+    const auto hear = [&](const char* address, Verdict verdict, std::string_view reply) {
+        status.note(EmailAddress(address), RecipientOutcome::rejected(verdict, reply));
+    };
+    for (const auto& [verdict, reply] : {std::pair(Verdict::hostFails, "421 busy"), {Verdict::hostRefuses, "554 you"}})
+        for (const char* address : {"x@b.org", "y@b.org", "z@c.org"}) hear(address, verdict, reply);
+    hear("x@b.org", Verdict::refused, "550 never");
+    hear("y@b.org", Verdict::postponed, "450 later");
+    hear("y@b.org", Verdict::refused, "550 never");
+    hear("x@b.org", Verdict::hostFails, "421 busy");
+    const std::string both = "z@c.org=Rejected with: 421 busy ";
+    EXPECT_EQ(show(status), "x@b.org=Rejected with: 550 never y@B.ORG=Rejected with: 450 later " + both + both + "|");
     EXPECT_TRUE(status.hasDeliverable());
-    status.setTextForList(list, 1, "Rejected with: 554 Neither");
-    EXPECT_FALSE(status.hasDeliverable());
     EXPECT_EQ(status.collectDomains(), (std::vector<std::string>{"b.org", "c.org"}));
     EXPECT_EQ(status.collectRecipients("B.org").size(), 2u);
+
+    status.beginAttempt();
+    for (const char* address : {"x@b.org", "y@b.org", "z@c.org"}) hear(address, Verdict::hostRefuses, "554 you");
+    EXPECT_TRUE(show(status).starts_with("x@b.org=Rejected with: 550 never ")) << show(status);
+    EXPECT_FALSE(status.hasDeliverable());
+}
+
+TEST(OutMailStatus, KnowsTheZoneOfItsTimes) {
+    const TestFolder folder;
+    const auto queuedAt = [&](std::string_view digits, std::string_view zone) {
+        EXPECT_TRUE(platform::replaceFile(
+            folder / "0_1.ini",
+            "queueentrytime=" + std::string(digits) + "\r\n" + std::string(zone) + "{ sentto\r\n-=a@b.org\r\n}\r\n"));
+        EXPECT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", "Subject: s\r\n\r\n"));
+        OutMailStatus status;
+        EXPECT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
+        EXPECT_TRUE(status.save());
+        OutMailStatus again;
+        EXPECT_EQ(again.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
+        EXPECT_EQ(again.queueEntryTime / 1'000'000'000, status.queueEntryTime / 1'000'000'000);
+        return status.queueEntryTime;
+    };
+    constexpr platform::FileTime hour = 3'600'000'000'000;
+    const platform::FileTime noonUtc = *platform::fromUtc({2020, 1, 2, 12});
+    EXPECT_EQ(queuedAt("20200102120000", "utcoffsetmins=-300\r\n"), noonUtc + 5 * hour);
+    EXPECT_EQ(queuedAt("20200102120000", "utcoffsetmins=330\r\n"), noonUtc - 11 * hour / 2);
+    EXPECT_EQ(queuedAt("20200102120000", ""), *platform::fromLocal({2020, 1, 2, 12}));
+    const platform::FileTime future = queuedAt("22000102120000", "");
+    EXPECT_LE(future, platform::now());
 }
 
 TEST(OutMailQueue, RoutesChangeTheLimits) {
@@ -149,9 +173,9 @@ TEST(OutMailQueue, TellsWhatIsDueAndWhen) {
         const char* const names[] = {"start ", "warn ", "fail ", "remove ", "finish "};
         return names[int(choice->action)] + choice->entry.fileName;
     };
-    EXPECT_EQ(next(0, false), "fail refused");
-    EXPECT_EQ(next(0, false), "nothing");
-    EXPECT_EQ(next(0), "start new");
+    EXPECT_EQ(next(5, false), "fail refused");
+    EXPECT_EQ(next(5, false), "nothing");
+    EXPECT_EQ(next(5), "start new");
     EXPECT_EQ(next(10), "nothing");
     EXPECT_EQ(queue.nextDue(true), begin + 11 * minute);
     EXPECT_EQ(queue.nextDue(false), begin + 60 * minute);
@@ -164,6 +188,75 @@ TEST(OutMailQueue, TellsWhatIsDueAndWhen) {
     EXPECT_EQ(next(99, false), "nothing");
     EXPECT_EQ(next(100), "remove warned");
     EXPECT_EQ(queue.size(), 0u);
+}
+
+class OutMailQueueTest : public ::testing::Test {
+protected:
+    static constexpr platform::FileTime minute = 60'000'000'000, begin = 100'000 * minute;
+
+    OutMailQueueTest() { queue.applySettings(std::make_shared<const OutMailSettings>()); }
+    void add(std::string_view name, int queued, int tried = 0, std::string_view domain = "b.org") {
+        OutMailQueueEntry entry;
+        entry.fileName = name;
+        entry.queueEntryTime = begin + queued * minute;
+        entry.lastSendAttemptTime = tried == 0 ? 0 : begin + tried * minute;
+        entry.domains.emplace_back(domain);
+        queue.add(std::move(entry));
+    }
+    std::string next(int minutes, bool mayStart = true) {
+        const auto choice = queue.selectNext(begin + minutes * minute, mayStart);
+        if (!choice) return "nothing";
+        if (choice->action == OutMailQueue::Action::start) queue.connect(choice->destination);
+        return (choice->action == OutMailQueue::Action::start ? "start " : "fail ") + choice->entry.fileName;
+    }
+    OutMailQueue queue;
+};
+
+TEST_F(OutMailQueueTest, NothingIsGivenUpBeforeItsTurn) {
+    add("old", -1000, -900);
+    add("older", -2000);
+    EXPECT_EQ(next(0, false), "nothing");
+    EXPECT_EQ(next(0), "start older");
+    EXPECT_EQ(next(0), "start old");
+    add("old", -1000, 1);  // it has had it
+    add("waiting", 1);     // and finds no connection
+    EXPECT_EQ(next(1, false), "fail old");
+    for (int now = 30; now < 181; now += 30) EXPECT_EQ(next(now, false), "nothing") << now;
+    EXPECT_EQ(next(181, false), "fail waiting");
+}
+
+TEST_F(OutMailQueueTest, AClockThatIsSetBackHoldsNothingUp) {
+    EXPECT_EQ(next(600), "nothing");
+    add("new", 600);
+    add("tried", 500, 595);
+    EXPECT_EQ(next(0), "start new");
+    EXPECT_EQ(next(9), "nothing");
+    EXPECT_EQ(next(10), "start tried");
+}
+
+TEST_F(OutMailQueueTest, ADestinationHoldsAQuarterOfTheConnections) {
+    for (const auto& [most, share] : {std::pair(20u, 5), {3u, 1}, {0u, 1}}) {
+        OutMailSettings settings;
+        settings.maxOutboundConnections = most;
+        StaticRoute route;
+        route.domain = "relayed.org";
+        route.route.method.value = OutgoingRoute::toRelay;
+        route.route.relayHost = "relay.example";
+        ASSERT_TRUE(settings.staticRoutes.add(route));
+        queue.takeAll();
+        queue.applySettings(std::make_shared<const OutMailSettings>(settings));
+        for (const char* domain : {"b.org", "B.ORG", "relayed.org"})
+            for (int i = 0; i < 10; ++i) add(domain, 0, 0, domain);
+        int started = 0;
+        while (next(1) != "nothing") ++started;
+        EXPECT_EQ(started, 2 * share);
+        add("free", 1, 0, "c.org");
+        EXPECT_EQ(next(1), "start free");
+        EXPECT_EQ(queue.nextDue(true), begin + 181 * minute);  // to give them up
+        queue.disconnect("b.org");
+        EXPECT_EQ(next(1), "start b.org");
+        EXPECT_EQ(next(1), "nothing");
+    }
 }
 
 }  // namespace

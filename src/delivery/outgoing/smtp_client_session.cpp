@@ -6,7 +6,10 @@
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
+using Verdict = RecipientOutcome::Verdict;
+
 constexpr unsigned mostReplyLines = 200;
+constexpr std::chrono::seconds goodbyeLimit(5);
 constexpr std::string_view cannotConnect = "Unable to connect to the destination SMTP.";
 constexpr std::string_view cannotProtect = "Unable to start SSL or TLS with the destination SMTP.";
 constexpr std::string_view bodyFailed = "Email data transfer failed.";
@@ -28,6 +31,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       port_(port) {}
 
 bool OutMailSend::Session::run() {
+    upToData_.emplace(send_, errand_.patience);
     if (connect()) converse();
     send_.disconnect();
     return connected_;
@@ -145,15 +149,19 @@ void OutMailSend::Session::transferMail() {
         if (!sayToAddress("MAIL FROM:", send_.status().from)) return;
         if (!isAccepted()) return void(reject());
         accepted_.clear();
-        while (next < recipients.size() && accepted_.size() < most)
-            if (!offer(recipients[next++])) return;
+        for (; next < recipients.size() && accepted_.size() < most && !isLate(); ++next) {
+            if (!sayToAddress("RCPT TO:", recipients[next])) return;
+            if (isFull()) break;
+            judge(recipients[next]);
+        }
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
         if (!say("DATA")) return;
         if (code_ != 354) return refuseTransaction(next);
+        upToData_.reset();
         if (FileAccessTxt body; !sendBody(body)) {
             log(withCause(bodyFailed, body.cause()));
-            return failRest(next, bodyFailed);
+            return void(fail(bodyFailed));
         }
         if (!awaitReply(true)) return;
         if (!isAccepted()) return refuseTransaction(next);
@@ -163,24 +171,27 @@ void OutMailSend::Session::transferMail() {
         complete(next);
         if (next == recipients.size()) return sayGoodbye();
         batchStart_ = next;
+        upToData_.emplace(send_, errand_.patience);
         if (!say("RSET")) return;
         if (!isAccepted()) return void(reject());
     }
 }
 
-bool OutMailSend::Session::offer(const EmailAddress& recipient) {
-    if (!sayToAddress("RCPT TO:", recipient)) return false;
+// Slow servers get the mail for those whom they have accepted in time. The others follow in a transaction of their own,
+// and so do those whom a server finds too many for one.
+bool OutMailSend::Session::isLate() const { return !accepted_.empty() && upToData_->isHalfOver(); }
+bool OutMailSend::Session::isFull() const { return !accepted_.empty() && (code_ == 452 || code_ == 552); }
+
+void OutMailSend::Session::judge(const EmailAddress& recipient) {
     if (isAccepted()) {
         log("Recipient Accepted: " + recipient.getAddress(), true);
-        accepted_.push_back(recipient);
-        return true;
+        return accepted_.push_back(recipient);
     }
     const std::string text = "Recipient Rejected: " + recipient.getAddress() + " (" + reply_ + ")";
+    const RecipientOutcome word = refusalOfOne();
     log(text);
-    if (!isTemporary()) send_.logFailure(errand_, text);
-    send_.status().setRecipientText(recipient, rejection());
-    if (isTemporary()) errand_.postponed.emplace_back(recipient, rejection());
-    return true;
+    if (!word.isTemporaryReply()) send_.logFailure(errand_, text);
+    send_.status().note(recipient, word);
 }
 
 // A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.
@@ -198,7 +209,7 @@ bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
 
 void OutMailSend::Session::complete(std::size_t& next) {
     OutMailStatus& status = send_.status();
-    for (const EmailAddress& recipient : accepted_) status.markSent(recipient);
+    for (const EmailAddress& recipient : accepted_) status.note(recipient, {Verdict::delivered, reply_, host_});
     send_.saveProgress();
     const auto offered = errand_.recipients.begin() + std::ptrdiff_t(next);
     const auto left = std::remove_if(errand_.recipients.begin(), offered, [&](const EmailAddress& recipient) {
@@ -208,19 +219,16 @@ void OutMailSend::Session::complete(std::size_t& next) {
     errand_.recipients.erase(left, offered);
 }
 
+// It concerns those whom the server had accepted, and as far as anybody knows those who were not offered yet.
 void OutMailSend::Session::refuseTransaction(std::size_t next) {
     log("Transaction rejected with: " + reply_);
-    failRest(next, rejection(), isTemporary());
-    if (isTemporary())
-        for (const EmailAddress& recipient : accepted_) errand_.postponed.emplace_back(recipient, rejection());
-}
-// Those whom the server had accepted, and those who were not offered yet.
-void OutMailSend::Session::failRest(std::size_t next, std::string_view text, bool isTemporary) {
-    send_.failThese(errand_, accepted_, 0, text, isTemporary);
-    send_.failThese(errand_, errand_.recipients, next, text, isTemporary);
+    send_.note(errand_, accepted_, 0, refusalOfOne());
+    send_.note(errand_, errand_.recipients, next, refusalOfAll());
 }
 
+// They have the mail, or were refused: nobody waits long for the answer.
 void OutMailSend::Session::sayGoodbye() {
+    const Deadline soon(send_, goodbyeLimit);
     std::string reply;
     if (send_.sendLine("QUIT")) (void)send_.receiveLine(reply);
 }
@@ -233,7 +241,10 @@ bool OutMailSend::Session::sayToAddress(std::string_view command, const EmailAdd
     return say(std::string(command) + "<" + withoutLineBreaks(address.getAddress()) + ">");
 }
 
+// A server may look at a mail for long before it answers. Whoever leaves too early brings it again.
 bool OutMailSend::Session::awaitReply(bool isVerdict) {
+    std::optional<Deadline> verdict;
+    if (isVerdict) verdict.emplace(send_, 2 * send_.getTimeout());
     unsigned lines = 0;
     do {
         if (!(isVerdict ? send_.receiveVerdict(reply_) : send_.receiveLine(reply_))) return lose();
@@ -247,16 +258,24 @@ bool OutMailSend::Session::awaitReply(bool isVerdict) {
     return true;
 }
 
+RecipientOutcome OutMailSend::Session::refusalOfAll() const {
+    return RecipientOutcome::rejected(code_ / 100 == 5 ? Verdict::hostRefuses : Verdict::hostFails, reply_, host_);
+}
+RecipientOutcome OutMailSend::Session::refusalOfOne() const {
+    return RecipientOutcome::rejected(code_ / 100 == 5 ? Verdict::refused : Verdict::postponed, reply_, host_);
+}
+
 void OutMailSend::Session::log(std::string_view text, bool success) const {
     send_.logTransfer(errand_, host_, port_, address_, text, success);
 }
-bool OutMailSend::Session::fail(std::string_view text, bool isTemporary) {
-    send_.failAll(errand_, batchStart_, text, isTemporary);
+bool OutMailSend::Session::fail(std::string_view text) {
+    send_.note(errand_, errand_.recipients, batchStart_, {Verdict::hostFails, text, host_});
     return false;
 }
 bool OutMailSend::Session::reject() {
     log("Transaction rejected with: " + reply_);
-    return fail(rejection(), isTemporary());
+    send_.note(errand_, errand_.recipients, batchStart_, refusalOfAll());
+    return false;
 }
 bool OutMailSend::Session::lose() {
     log("Connection closed unexpectedly or forced shutdown.");

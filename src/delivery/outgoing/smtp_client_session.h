@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,11 +27,12 @@ private:
     bool offerCredentials();
 
     void transferMail();
-    bool offer(const EmailAddress& recipient);
+    bool isLate() const;
+    bool isFull() const;
+    void judge(const EmailAddress& recipient);
     bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
     void refuseTransaction(std::size_t next);
-    void failRest(std::size_t next, std::string_view text, bool isTemporary = false);
     void sayGoodbye();
 
     // Sends a line and awaits the reply; its code and last line stand below.
@@ -38,13 +40,15 @@ private:
     bool sayToAddress(std::string_view command, const EmailAddress& address);
     bool awaitReply(bool isVerdict = false);  // on the mail, which it may have taken
     bool isAccepted() const { return code_ / 100 == 2; }
-    bool isTemporary() const { return code_ / 100 == 4; }
-    std::string rejection() const { return "Rejected with: " + reply_; }
+
+    // What the last reply means for whoever is left, and for those whom it was about.
+    RecipientOutcome refusalOfAll() const;
+    RecipientOutcome refusalOfOne() const;
 
     void log(std::string_view text, bool success = false) const;
-    bool fail(std::string_view text, bool isTemporary = false);  // always false
-    bool reject();                                               // always false
-    bool lose();                                                 // always false
+    bool fail(std::string_view text);  // these three: always false
+    bool reject();
+    bool lose();
 
     TLSPeer peer() const { return route_.verifiesPeer() ? TLSPeer::verified : TLSPeer::anybody; }
 
@@ -60,6 +64,8 @@ private:
     std::string reply_;
     std::size_t batchStart_ = 0;  // among the errand's recipients: those before it were offered and refused
     std::vector<EmailAddress> accepted_;
+    // From the connection to DATA, and again for each further transaction.
+    std::optional<Deadline> upToData_;
 };
 
 }  // namespace ovx

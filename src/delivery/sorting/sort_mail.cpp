@@ -275,13 +275,13 @@ std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<Email
 // --- When it gets no further ---
 
 milliseconds SortMail::timeHeldUp(AcceptedMail& item) const {
-    if (item.record.failingSince == 0) item.record.failingSince = platform::now();
-    return std::chrono::duration_cast<milliseconds>(
-        std::chrono::nanoseconds(platform::now() - item.record.failingSince));
+    const platform::FileTime now = platform::now();
+    if (item.record.failingSince == 0 || item.record.failingSince > now) item.record.failingSince = now;
+    return std::chrono::duration_cast<milliseconds>(std::chrono::nanoseconds(now - item.record.failingSince));
 }
 // That the server stops is not the message's fault.
 bool SortMail::isTooOld(AcceptedMail& item) const {
-    const std::chrono::minutes life(around_.outMail.settings().get()->queueLifeMins);
+    const std::chrono::minutes life(around_.outMail.settings().get()->lifeMins());
     return !around_.isStopping() && timeHeldUp(item) >= life;
 }
 

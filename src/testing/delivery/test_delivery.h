@@ -76,11 +76,12 @@ private:
             std::vector<EmailAddress> recipients;
             for (const OutMailStatus::Waiting& waiting : status().notSentTo) recipients.push_back(waiting.address);
             for (const EmailAddress& recipient : recipients) {
+                using Verdict = RecipientOutcome::Verdict;
                 const std::string reply = hop_.take(recipient.getAddress(), text);
-                if (reply.empty())
-                    status().markSent(recipient);
-                else
-                    status().setRecipientText(recipient, "Rejected with: " + reply);
+                status().note(recipient, reply.empty()
+                                             ? RecipientOutcome{Verdict::delivered}
+                                             : RecipientOutcome::rejected(
+                                                   reply[0] == '5' ? Verdict::refused : Verdict::postponed, reply));
                 if (hop_.hangs()) {
                     platform::waitForAny({&stopSignal()});
                     break;
