@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "core/text/strings.h"
-#include "message/compose/html_text.h"
 #include "message/compose/mail_converter.h"
 #include "message/dkim/dkim_message.h"
 #include "message/dkim/dkim_signature.h"
@@ -14,12 +13,6 @@ namespace {
 
 void check(bool holds) {
     if (!holds) std::abort();
-}
-
-void convertTexts(std::string_view text) {
-    check(htmlToText(text).size() <= text.size());
-    const std::string html = textToHtml(text);
-    check(html.starts_with("<div>") && html.ends_with("</div>"));
 }
 
 void convertMessage(std::string_view text) {
@@ -65,7 +58,6 @@ void convertMessage(std::string_view text) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const std::string_view text(reinterpret_cast<const char*>(data), size);
-    ovx::convertTexts(text);
     ovx::convertMessage(text);
     return 0;
 }

@@ -7,9 +7,9 @@
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
 #include "message/compose/base64_body.h"
-#include "message/compose/html_text.h"
 #include "message/compose/mime_writing.h"
 #include "message/email_troubles.h"
+#include "message/html/html_text.h"
 #include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {

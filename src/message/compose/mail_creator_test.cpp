@@ -117,7 +117,7 @@ TEST_F(MailCreatorTest, NestsTextsAndAttachments) {
     creator_.setBodyHtml("a<br>b", true);
     const std::string text =
         "Content-Type: text/plain;\r\n\tcharset=\"utf-8\"\r\n"
-        "Content-Transfer-Encoding: quoted-printable\r\n\r\na=0Ab\r\n\r\n";
+        "Content-Transfer-Encoding: quoted-printable\r\n\r\na\r\nb\r\n\r\n";
     const std::string html =
         "Content-Type: text/html;\r\n\tcharset=\"utf-8\"\r\n"
         "Content-Transfer-Encoding: quoted-printable\r\n\r\na<br>b\r\n\r\n";

@@ -4,8 +4,8 @@
 
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
-#include "message/compose/html_text.h"
 #include "message/compose/mime_writing.h"
+#include "message/html/html_text.h"
 namespace ovx {
 namespace {
 

@@ -1,6 +1,6 @@
 #include "webmail/compose/compose_fields.h"
 
-#include "message/compose/html_text.h"
+#include "message/html/html_text.h"
 namespace ovx {
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "core/text/escapes.h"
-#include "message/compose/html_text.h"
+#include "message/html/html_text.h"
 #include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"

@@ -5,7 +5,7 @@
 #include "accounts/accounts.h"
 #include "core/crypto/random_text.h"
 #include "message/compose/failure_tag_processor.h"
-#include "message/compose/html_text.h"
+#include "message/html/html_text.h"
 #include "records/store/personal_data.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/picture_links.h"

@@ -1,7 +1,7 @@
 #include "webmail/compose/original_message.h"
 
 #include "core/text/escapes.h"
-#include "message/compose/html_text.h"
+#include "message/html/html_text.h"
 #include "webmail/compose/picture_links.h"
 #include "webmail/html/html_filter.h"
 #include "webmail/session/line_ends.h"
@@ -66,7 +66,7 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
     std::string html;
     (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
     text.reset();
-    if (!wantsHtml) html = withLineEnds(htmlToText(html));
+    if (!wantsHtml) html = htmlToText(html);
     return html;
 }
 

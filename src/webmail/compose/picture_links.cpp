@@ -3,7 +3,8 @@
 #include "core/text/escapes.h"
 #include "core/text/strings.h"
 #include "http/url_text.h"
-#include "webmail/html/html_scanner.h"
+#include "message/html/html_entities.h"
+#include "message/html/html_scanner.h"
 namespace ovx {
 namespace {
 

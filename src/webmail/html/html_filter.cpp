@@ -5,7 +5,8 @@
 #include <bitset>
 
 #include "core/text/strings.h"
-#include "webmail/html/html_scanner.h"
+#include "message/html/html_entities.h"
+#include "message/html/html_scanner.h"
 namespace ovx {
 namespace {
 

@@ -2,7 +2,6 @@ import type { Field, Kind } from "../../common/form";
 import { address, choice, named, text } from "../../common/kinds";
 import type { Address, AddressBook } from "../api";
 import type { ComposeForm } from "./composition";
-import { withLineBreaks } from "./line_breaks";
 import { recipientsIn, recipientsKind } from "./recipients";
 
 /** What the person enters while writing. */
@@ -52,7 +51,7 @@ export function fieldsOf({ to, cc, bcc, html, copyTo, body, ...rest }: Letter) {
         to: to.join(";"),
         cc: cc.join(";"),
         bcc: bcc.join(";"),
-        body: html ? withLineBreaks(body) : body,
+        body,
         view: html ? "html" : "text",
         copytofolder: copyTo,
         usecopyto: copyTo ? true : undefined, // counts by being there

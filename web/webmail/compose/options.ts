@@ -5,7 +5,6 @@ import { choice, toggle } from "../../common/kinds";
 import { api } from "../api";
 import { folderChoices } from "../mail/folders";
 import type { Letter } from "./letter";
-import { withLineBreaks } from "./line_breaks";
 
 export async function switchFormat(form: Form<Letter>) {
     const { html, body } = form.values;
@@ -15,7 +14,7 @@ export async function switchFormat(form: Form<Letter>) {
         action: "Switch",
     };
     if (html && /<(?!\/?(div|br)\b)/i.test(body) && !(await confirm(question))) return;
-    const source = html ? withLineBreaks(body) : body.replace(/\r?\n/g, "\r\n");
+    const source = html ? body : body.replace(/\r?\n/g, "\r\n");
     const converted = await api.post<{ body: string }>(html ? "composeconvertbodytotext" : "composeconvertbodytohtml", {
         body: source,
     });

@@ -37,7 +37,4 @@ private:
     Token token_;
 };
 
-// The value of an attribute with numbered characters and the names of ASCII marks resolved; other names stay.
-std::string decodeHtmlEntities(std::string_view value);
-
 }  // namespace ovx

@@ -1,8 +1,4 @@
-#include "webmail/html/html_scanner.h"
-
-#include <algorithm>
-#include <charconv>
-#include <cstdint>
+#include "message/html/html_scanner.h"
 
 #include "core/text/strings.h"
 namespace ovx {
@@ -15,37 +11,6 @@ constexpr bool isSpace(char c) { return isBlankOrLineEnd(c) || c == '\f'; }
 constexpr bool endsName(char c) { return isSpace(c) || c == '/' || c == '>'; }
 bool startsWithLetter(std::string_view text) {
     return !text.empty() && lowerAscii(text[0]) >= 'a' && lowerAscii(text[0]) <= 'z';
-}
-
-void appendUtf8(std::string& out, std::uint32_t code) {
-    if (code == 0 || code > 0x10FFFF || (code >= 0xD800 && code <= 0xDFFF)) code = 0xFFFD;
-    const int more = code < 0x80 ? 0 : code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-    out += char(more == 0 ? code : (0xFF80u >> more) | (code >> (6 * more)));
-    for (int i = more - 1; i >= 0; --i) out += char(0x80 | ((code >> (6 * i)) & 0x3F));
-}
-
-// Each takes what follows an "&" and answers how much of it stands for a character; 0 when nothing does.
-std::size_t decodeNumber(std::string_view text, std::string& out) {
-    if (!text.starts_with('#')) return 0;
-    const bool isHex = startsWithNoCase(text, "#x");
-    const char *first = text.data() + (isHex ? 2 : 1), *last = text.data() + text.size();
-    std::uint32_t code = 0;  // stays 0 for a number that is too large
-    const char* end = std::from_chars(first, last, code, isHex ? 16 : 10).ptr;
-    if (end == first) return 0;
-    appendUtf8(out, code);
-    return std::size_t(end - text.data()) + (end != last && *end == ';');
-}
-std::size_t decodeName(std::string_view text, std::string& out) {
-    constexpr std::pair<std::string_view, char> marks[] = {
-        {"amp;", '&'},    {"quot;", '"'},   {"apos;", '\''}, {"lt;", '<'},     {"gt;", '>'},       {"colon;", ':'},
-        {"semi;", ';'},   {"lpar;", '('},   {"rpar;", ')'},  {"sol;", '/'},    {"bsol;", '\\'},    {"num;", '#'},
-        {"period;", '.'}, {"commat;", '@'}, {"quest;", '?'}, {"equals;", '='}, {"NewLine;", '\n'}, {"Tab;", '\t'}};
-    for (const auto& [name, mark] : marks) {
-        if (!text.starts_with(name)) continue;
-        out += mark;
-        return name.size();
-    }
-    return 0;
 }
 
 }  // namespace
@@ -137,18 +102,6 @@ void HtmlScanner::skipRawText() {
         if (rest.size() > length && startsWithNoCase(rest, token_.name) && endsName(rest[length])) return;
     }
     at_ = html_.size();
-}
-
-std::string decodeHtmlEntities(std::string_view value) {
-    std::string out;
-    for (std::size_t mark; (mark = value.find('&')) != npos;) {
-        out += value.substr(0, mark);
-        value.remove_prefix(mark + 1);
-        const std::size_t length = value.starts_with('#') ? decodeNumber(value, out) : decodeName(value, out);
-        if (length == 0) out += '&';
-        value.remove_prefix(length);
-    }
-    return out += value;
 }
 
 }  // namespace ovx

@@ -1,0 +1,116 @@
+#include "message/html/html_text.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "message/html/html_entities.h"
+#include "message/html/html_scanner.h"
+namespace ovx {
+namespace {
+
+// clang-format off
+constexpr std::string_view blocks[] = {
+    "address", "article", "aside", "blockquote", "body", "caption", "center", "dd", "details", "dir", "div", "dl", "dt",
+    "fieldset", "figcaption", "figure", "footer", "form", "header", "hr", "legend", "li", "main", "menu", "nav", "ol",
+    "option", "pre", "section", "summary", "table", "tbody", "tfoot", "thead", "tr", "ul"};
+constexpr std::string_view paragraphs[] = {"h1", "h2", "h3", "h4", "h5", "h6", "p"};
+// clang-format on
+
+// Lays text out as a browser does: blanks and line ends of the source are one blank, blocks begin and end lines.
+class TextLayout {
+public:
+    void handle(const HtmlScanner::Token& token) {
+        const auto isIn = [&](const auto& names) { return std::ranges::find(names, token.name) != std::end(names); };
+        if (token.kind == HtmlScanner::Token::text)
+            write(decodeHtmlEntities(token.content));
+        else if (token.name == "br")
+            endLine();
+        else if (token.name == "td" || token.name == "th")
+            isBlankDue_ = true;
+        else if (isIn(paragraphs))
+            lineEndsDue_ = 2;
+        else if (isIn(blocks))
+            lineEndsDue_ = std::max(lineEndsDue_, 1);
+        if (token.name == "pre") isPreformatted_ = token.kind == HtmlScanner::Token::openingTag;
+    }
+    std::string take() { return std::move(out_); }
+
+private:
+    void write(std::string_view text) {
+        constexpr std::string_view hardBlank = "\xC2\xA0";
+        for (std::size_t at = 0; at < text.size(); ++at) {
+            const char c = text[at] == '\f' ? ' ' : text[at];
+            if (c == '\n' && isPreformatted_)
+                endLine();
+            else if (c == '\r' || c == '\0')
+                isBlankDue_ = isBlankDue_ || !isPreformatted_;
+            else if (isBlankOrLineEnd(c) && !isPreformatted_)
+                isBlankDue_ = true;
+            else if (text.substr(at).starts_with(hardBlank))
+                put(' '), ++at;
+            else
+                put(c);
+        }
+    }
+    void put(char c) {
+        beginText();
+        if (isBlankDue_ && lineEnds_ == 0 && !out_.empty()) out_ += ' ';
+        isBlankDue_ = false;
+        out_ += c;
+        lineEnds_ = 0;
+    }
+    // Two empty lines are enough.
+    void endLine() {
+        beginText();
+        if (lineEnds_ < 3) addLineEnd();
+    }
+    void beginText() {
+        while (!out_.empty() && lineEnds_ < lineEndsDue_) addLineEnd();
+        lineEndsDue_ = 0;
+    }
+    void addLineEnd() {
+        out_ += "\r\n";
+        ++lineEnds_;
+        isBlankDue_ = false;
+    }
+
+    std::string out_;
+    int lineEnds_ = 0;     // at the end of it
+    int lineEndsDue_ = 0;  // before more text comes
+    bool isBlankDue_ = false, isPreformatted_ = false;
+};
+
+}  // namespace
+
+std::string htmlToText(std::string_view html) {
+    HtmlScanner scanner(html);
+    TextLayout layout;
+    while (const HtmlScanner::Token* token = scanner.next()) layout.handle(*token);
+    return layout.take();
+}
+
+std::string textToHtml(std::string_view text) {
+    std::string html = "<div>";
+    bool isAfterReturn = false;
+    for (const char c : text) {
+        if (c == '\r') {
+            isAfterReturn = true;
+            continue;
+        }
+        if (isAfterReturn) {
+            if (c == '\n') html += "<br>";
+            isAfterReturn = false;
+            continue;
+        }
+        switch (c) {
+            case '"': html += "&quot;"; break;
+            case '&': html += "&amp;"; break;
+            case '<': html += "&lt;"; break;
+            case '>': html += "&gt;"; break;
+            default: html += c;
+        }
+    }
+    return html + "</div>";
+}
+
+}  // namespace ovx
