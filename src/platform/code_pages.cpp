@@ -41,6 +41,37 @@ std::string decodeWindows1252(std::string_view bytes) {
     return text;
 }
 
+// Japanese of mails, in which escapes switch between sets of characters, as EUC-JP, in which the eighth bit does. The
+// conversion library reads it by itself, but without the characters that Windows has beyond the standard.
+std::string iso2022JpToEuc(std::string_view bytes) {
+    struct Set {
+        std::string_view escape, prefix;  // of each character
+        std::size_t width;                // 0: ASCII
+    };
+    static constexpr Set sets[] = {{"\x1B(B", "", 0}, {"\x1B(J", "", 0},     {"\x1B$@", "", 2},
+                                   {"\x1B$B", "", 2}, {"\x1B(I", "\x8E", 1}, {"\x1B$(D", "\x8F", 2}};
+    std::string out;
+    const Set* set = sets;
+    while (!bytes.empty()) {
+        const Set* next = nullptr;
+        if (bytes[0] == '\x1B')
+            for (const Set& known : sets)
+                if (bytes.starts_with(known.escape)) next = &known;
+        if (next) {
+            set = next;
+            bytes.remove_prefix(set->escape.size());
+            continue;
+        }
+        if (bytes[0] == '\n') set = sets;  // each line begins anew
+        const bool isPlain = set->width == 0 || bytes[0] <= ' ' || bytes.size() < set->width;
+        const std::size_t length = isPlain ? 1 : set->width;
+        if (!isPlain) out += set->prefix;
+        for (const char c : bytes.substr(0, length)) out += isPlain ? c : char(c | 0x80);
+        bytes.remove_prefix(length);
+    }
+    return out;
+}
+
 // The conversion library's name for a Windows number.
 std::string nameOf(unsigned codePage) {
     switch (codePage) {
@@ -48,6 +79,7 @@ std::string nameOf(unsigned codePage) {
         case 20866: return "KOI8-R";
         case 20932: return "EUC-JP";
         case 21866: return "KOI8-U";
+        case 50220: return "EUC-JP-MS";  // once it is no longer in seven bits
         case 51932: return "EUC-JP";
         case 54936: return "GB18030";
     }
@@ -88,6 +120,8 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         out = decodeWindows1252(bytes);
         return true;
     }
+    std::string eightBit;
+    if (codePage == 50220) bytes = eightBit = iso2022JpToEuc(bytes);
     static IdleConverters converters;
     Converter converter = converters.take(codePage);
     if (!converter) return false;

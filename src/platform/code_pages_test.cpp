@@ -32,6 +32,7 @@ TEST(CodePages, DecodeTheirCharacters) {
         {437, "\x81", "ü"},
         {1255, "\xF9\xC1", "שֱ"},
         {28606, "\xA4", "€"},
+        {50220, "a\x1B$BF|K\\-!\x1B(Bb \x1B(I1\x1B(J\x1B$BF|\nc", "a日本①b ｱ日\nc"},
     };
     for (const auto& c : cases) EXPECT_EQ(decode(c.codePage, c.bytes), c.text) << c.codePage;
 }

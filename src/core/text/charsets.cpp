@@ -1,5 +1,6 @@
 #include "core/text/charsets.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdint>
 #include <cstring>
@@ -22,7 +23,7 @@ constexpr CharsetName charsetNames[] = {
     {"iso8859-1", 28591}, {"latin1", 28591}, {"l1", 28591}, {"cp819", 28591}, {"iso_8859-1", 28591},
     {"latin2", 28592}, {"latin5", 28599}, {"latin9", 28605},
     {"shift_jis", 932}, {"shift-jis", 932}, {"sjis", 932}, {"ms_kanji", 932},
-    {"euc-jp", 20932},
+    {"euc-jp", 20932}, {"iso-2022-jp", 50220}, {"csiso2022jp", 50220},
     {"gb2312", 936}, {"gbk", 936}, {"gb_2312-80", 936}, {"csgb2312", 936}, {"gb18030", 54936},
     {"big5", 950}, {"big-5", 950}, {"csbig5", 950},
     {"euc-kr", 949}, {"ks_c_5601-1987", 949}, {"korean", 949},
@@ -34,6 +35,56 @@ unsigned leadingNumber(std::string_view text) {
     unsigned number = 0;
     std::from_chars(text.data(), text.data() + text.size(), number);
     return number;
+}
+
+// Of the character at the start of a text; 0 when it is none.
+std::size_t utf8Length(std::string_view text) {
+    const auto at = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
+    const unsigned lead = at(0);
+    if (lead < 0x80) return 1;
+    const std::size_t length = lead >= 0xC2 && lead <= 0xDF   ? 2
+                               : (lead & 0xF0) == 0xE0        ? 3
+                               : lead >= 0xF0 && lead <= 0xF4 ? 4
+                                                              : 0;
+    if (length == 0 || text.size() < length) return 0;
+    // The second byte's range keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
+    const unsigned lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
+    const unsigned highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
+    if (at(1) < lowest || at(1) > highest) return 0;
+    for (std::size_t i = 2; i < length; ++i)
+        if ((at(i) & 0xC0) != 0x80) return 0;
+    return length;
+}
+// Where the first byte stands that belongs to no character; the text's size when there is none.
+std::size_t findBrokenUtf8(std::string_view text) {
+    for (std::size_t at = 0; at < text.size();) {
+        std::uint64_t eight;
+        if (text.size() - at >= 8 && (std::memcpy(&eight, text.data() + at, 8), (eight & 0x8080808080808080u) == 0)) {
+            at += 8;
+            continue;
+        }
+        const std::size_t length = utf8Length(text.substr(at));
+        if (length == 0) return at;
+        at += length;
+    }
+    return text.size();
+}
+// A character that was cut off is broken once, whatever is left of it.
+std::size_t brokenLength(std::string_view text) {
+    std::size_t length = 1;
+    while (length < std::min<std::size_t>(text.size(), 3) && (text[length] & 0xC0) == 0x80) ++length;
+    return length;
+}
+// In a text of another charset hardly any character happens to be one of UTF-8.
+bool isMostlyUtf8(std::string_view text) {
+    std::size_t whole = 0, broken = 0;
+    while (!text.empty()) {
+        const std::size_t length = utf8Length(text);
+        whole += length > 1;
+        broken += length == 0;
+        text.remove_prefix(length > 0 ? length : brokenLength(text));
+    }
+    return whole >= broken;
 }
 }  // namespace
 
@@ -70,38 +121,30 @@ bool convertCharsetToUtf8(std::string& text, std::string_view charset) {
     return true;
 }
 
-bool isValidUtf8(std::string_view text) {
-    const auto* p = reinterpret_cast<const unsigned char*>(text.data());
-    const auto* const end = p + text.size();
-    while (p != end) {
-        std::uint64_t eight;
-        if (end - p >= 8 && (std::memcpy(&eight, p, 8), (eight & 0x8080808080808080u) == 0)) {
-            p += 8;
-            continue;
-        }
-        const unsigned lead = *p++;
-        if (lead < 0x80) continue;
-        const int more = lead >= 0xC2 && lead <= 0xDF   ? 1
-                         : (lead & 0xF0) == 0xE0        ? 2
-                         : lead >= 0xF0 && lead <= 0xF4 ? 3
-                                                        : 0;
-        if (more == 0 || end - p < more) return false;
-        // The second byte's range keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
-        const unsigned lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
-        const unsigned highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
-        if (p[0] < lowest || p[0] > highest) return false;
-        for (int i = 1; i < more; ++i)
-            if ((p[i] & 0xC0) != 0x80) return false;
-        p += more;
-    }
-    return true;
+void makeUtf8(std::string& text, std::string_view charset) {
+    if (!convertCharsetToUtf8(text, charset)) (void)ensureUtf8(text);
 }
+
+bool isValidUtf8(std::string_view text) { return findBrokenUtf8(text) == text.size(); }
 
 bool ensureUtf8(std::string& text) {
     if (isValidUtf8(text)) return false;
-    std::string converted;
-    platform::decodeCodePage(windowsWestern, text, converted);
-    text = std::move(converted);
+    if (!isMostlyUtf8(text)) {
+        std::string converted;
+        platform::decodeCodePage(windowsWestern, text, converted);
+        text = std::move(converted);
+        return true;
+    }
+    std::string out;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::size_t broken = findBrokenUtf8(rest);
+        out += rest.substr(0, broken);
+        rest.remove_prefix(broken);
+        if (rest.empty()) break;
+        out += "\xEF\xBF\xBD";  // U+FFFD
+        rest.remove_prefix(brokenLength(rest));
+    }
+    text = std::move(out);
     return true;
 }
 

@@ -65,6 +65,24 @@ TEST(Charsets, ConvertsOnlyWhatNeedsIt) {
     EXPECT_EQ(text, "\xD0\xBE\xD1\x80\xD0\xB8");
 }
 
+TEST(Charsets, OneBrokenByteChangesNothingElse) {
+    const std::tuple<std::string, std::string_view, std::string_view> cases[] = {
+        {"Gr\xC3\xBC\xC3\x9F"
+         "e \xC3",
+         "utf-8", "Grüße \uFFFD"},
+        {"\xE2\x82 \xE2\x82\xAC", "", "\uFFFD €"},
+        {"\xC3\xBC\xFF", "unheard-of", "ü\uFFFD"},
+        {"Gr\xFC\xDF"
+         "e \x84MEN\xDC\x93",
+         "utf-8", "Grüße „MENÜ“"},  // which it is not
+        {"\x1B$BF|K\\\x1B(B", "ISO-2022-JP", "日本"},
+    };
+    for (auto [text, charset, expected] : cases) {
+        makeUtf8(text, charset);
+        EXPECT_EQ(text, expected);
+    }
+}
+
 TEST(Charsets, TellsValidUtf8) {
     for (const std::string_view good :
          {"", "plain ascii text", "\xC3\xA9", "\xE2\x82\xAC", "\xF4\x8F\xBF\xBF", "\xED\x9F\xBF"})

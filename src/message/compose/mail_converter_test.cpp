@@ -161,8 +161,8 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
 TEST_F(MailConverterTest, KeepsTheBytesOfWhatItCannotDecode) {
     converter_.setSignature("\xC2\xA9 us", "");
     converter_.setAddHtmlBody(true);
-    const std::string japanese = "Content-Type: text/plain; charset=ISO-2022-JP\n\n\x1B$BF|K\\\x1B(B\n";
-    EXPECT_EQ(convert(japanese), japanese + "? us\n\n");
+    const std::string korean = "Content-Type: text/plain; charset=ISO-2022-KR\n\n\x1B$)C\x0EGQ\x0F\n";
+    EXPECT_EQ(convert(korean), korean + "? us\n\n");
     for (const std::string_view type : {"application/pdf", "text/plain; charset=UTF-16"}) {
         const std::string mail =
             "Content-Type: " + std::string(type) + "\nContent-Transfer-Encoding: base64\n\n//5hAA==\n";
