@@ -48,20 +48,27 @@ std::string inHeaderForm(const std::vector<EmailAddress>& addresses) {
 // As people read it.
 std::string headerValue(const MailReader& reader, std::string_view name) {
     const MailHeaderEnvelope& envelope = reader.getEnvelope();
-    std::vector<EmailAddress> list;
     if (equalsNoCase(name, "Date")) return envelope.getDate();
-    if (equalsNoCase(name, "Subject")) return reader.getDecodedSubject();
-    if (equalsNoCase(name, "From")) return reader.getFromAddress().formatForHeader();
     if (equalsNoCase(name, "Reply-To")) return reader.getReplyToAddress().formatForHeader();
     if (equalsNoCase(name, "Sender")) {
         std::string personalName = envelope.getSender().getPersonalName();
         (void)decodeEncodedWords(personalName);
         return EmailAddress(envelope.getSender().getAddress(), toUtf8(personalName)).formatForHeader();
     }
-    if (equalsNoCase(name, "To")) reader.copyToAddresses(list);
-    if (equalsNoCase(name, "Cc")) reader.copyCcAddresses(list);
-    if (equalsNoCase(name, "Bcc")) reader.copyBccAddresses(list);
-    return inHeaderForm(list);
+    return inHeaderForm(reader.readRecipients(name));
+}
+// Of a sender and a subject that stand there twice, mail programs may show any.
+bool testHeader(const MailReader& reader, std::string_view name, const StringCompare& match) {
+    std::vector<std::string> values;
+    if (equalsNoCase(name, "Subject"))
+        values = reader.collectSubjects();
+    else if (equalsNoCase(name, "From"))
+        for (const EmailAddress& from : reader.collectFromAddresses()) values.push_back(from.formatForHeader());
+    else
+        values.push_back(headerValue(reader, name));
+    const auto matches = [&](const std::string& value) { return match.matches(value); };
+    return match.type.value == StringCompare::doesNotContain ? std::ranges::all_of(values, matches)
+                                                             : std::ranges::any_of(values, matches);
 }
 
 bool isBeyond(const ContentFilterConditionSettings& condition, std::uint64_t value, std::uint64_t limit) {
@@ -92,7 +99,7 @@ std::optional<bool> ContentFilterCondition::test(const ContentFilterConditionSet
         case ConditionType::containsAttachments: return reader.hasAttachments(PartNames::given, false);
         case ConditionType::anyAttachmentName: return testAttachmentNames(reader, match);
         case ConditionType::anyCharset: return testCharsets(reader, match);
-        case ConditionType::headerLine: return match.matches(headerValue(reader, condition.headerField));
+        case ConditionType::headerLine: return testHeader(reader, condition.headerField, match);
         case ConditionType::emailSize:
             return isBeyond(condition, mail.getSizeBytes(), std::uint64_t(condition.sizeValue) * 1024);
         case ConditionType::applicationResult: return testApplication(condition, mail, tags);

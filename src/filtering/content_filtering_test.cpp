@@ -272,6 +272,12 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
         EXPECT_EQ(holds({{settings}}, make(plainMail)), expected) << settings.describe();
     EXPECT_TRUE(holds({{condition(Type::anyAttachmentName, ".exe", StringCompare::endsWith)}}, make(mailWithFiles)));
     EXPECT_TRUE(holds({{condition(Type::anyCharset, "us-ascii")}}, make(mailWithFiles)));
+
+    // Mail programs may show any of these.
+    const auto repeated = "From: a@x\nFrom: b@x\nSubject: harmless\nSubject: =?utf-8?Q?a_prize?=\n\n";
+    EXPECT_TRUE(holds({{header("Subject", "a prize")}}, make(repeated)));
+    EXPECT_TRUE(holds({{header("From", "b@x")}}, make(repeated)));
+    EXPECT_FALSE(holds({{header("Subject", "prize", StringCompare::doesNotContain)}}, make(repeated)));
 }
 
 TEST_F(ContentFilteringTest, RulesSeeWhatEarlierOnesChanged) {

@@ -5,6 +5,7 @@
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
+#include "message/mime/address_fields.h"
 #include "message/mime/encoded_words.h"
 #include "message/mime/mime_parser.h"
 namespace ovx {
@@ -140,6 +141,16 @@ const std::string& MailReader::getDecodedSubject() const {
     return *decodedSubject_;
 }
 EmailAddress MailReader::getFromAddress() const { return withDecodedName(envelope_.getFrom()); }
+std::vector<std::string> MailReader::collectSubjects() const {
+    std::vector<std::string> out;
+    envelope_.getSubjects().forEach([&](const std::string& subject) { out.push_back(decodedText(subject)); });
+    return out;
+}
+std::vector<EmailAddress> MailReader::collectFromAddresses() const {
+    std::vector<EmailAddress> out;
+    envelope_.getFroms().forEach([&](const EmailAddress& from) { out.push_back(withDecodedName(from)); });
+    return out;
+}
 EmailAddress MailReader::getReplyToAddress() const { return withDecodedName(envelope_.getReplyTo()); }
 EmailAddress MailReader::getFirstToAddress() const {
     return envelope_.getTo().empty() ? EmailAddress() : withDecodedName(envelope_.getTo().front());
@@ -147,6 +158,20 @@ EmailAddress MailReader::getFirstToAddress() const {
 void MailReader::copyToAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getTo(), out); }
 void MailReader::copyCcAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getCc(), out); }
 void MailReader::copyBccAddresses(std::vector<EmailAddress>& out) const { addDecoded(envelope_.getBcc(), out); }
+std::vector<EmailAddress> MailReader::readRecipients(std::string_view field) const {
+    std::vector<EmailAddress> out;
+    AddressFields whole({std::string(field)});
+    MessageLines lines;
+    if (envelope_.hasMoreRecipients() && finished_ && lines.open(path_, getPartHeaderOffset(0)) && whole.read(lines))
+        addDecoded(whole.fields.front().addresses, out);
+    else if (equalsNoCase(field, "To"))
+        copyToAddresses(out);
+    else if (equalsNoCase(field, "Cc"))
+        copyCcAddresses(out);
+    else if (equalsNoCase(field, "Bcc"))
+        copyBccAddresses(out);
+    return out;
+}
 
 int MailReader::findPartById(std::string_view id) const {
     for (int i = 0; i < partCount_; ++i)

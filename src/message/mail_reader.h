@@ -59,8 +59,8 @@ public:
     bool isNested() const { return nested_; }  // an attached message
     bool isBadEmailNotice() const { return isNotice_; }
     bool isMultipart() const { return multipart_; }
-    // Some of it may be a part that is not in the list: beyond what a reader takes, or in a container without a sound
-    // boundary or header.
+    // Some of it may be a part that is not in the list, or not with the content that others see: beyond what a reader
+    // takes, in a container without a sound boundary or header, or where a header is ambiguous.
     bool hasUnreadParts() const { return hasUnreadParts_; }
     bool isDispositionNotification() const;
     std::uint64_t getTotalSize() const;
@@ -70,11 +70,16 @@ public:
     const MailHeaderEnvelope& getEnvelope() const { return envelope_; }
     const std::string& getDecodedSubject() const;
     EmailAddress getFromAddress() const;
+    // With those that do not count, since the header has an earlier one, but that some programs show.
+    std::vector<std::string> collectSubjects() const;
+    std::vector<EmailAddress> collectFromAddresses() const;
     EmailAddress getReplyToAddress() const;
     EmailAddress getFirstToAddress() const;
     void copyToAddresses(std::vector<EmailAddress>& out) const;  // each adds to the list
     void copyCcAddresses(std::vector<EmailAddress>& out) const;
     void copyBccAddresses(std::vector<EmailAddress>& out) const;
+    // All that "To", "Cc" or "Bcc" names, read again from the file where the envelope has no room for them.
+    std::vector<EmailAddress> readRecipients(std::string_view field) const;
 
     // --- The parts. An index must be valid; `none` answers searches without a result.
 

@@ -196,6 +196,8 @@ TEST(MailReaderTest, TellsWhenPartsMayBeMissing) {
     EXPECT_TRUE(read(std::string(mixed) + "--b\nno header\n--b--")->hasUnreadParts());
     EXPECT_TRUE(read(std::string(mixed) + "no parts")->hasUnreadParts());
     EXPECT_TRUE(read("Content-Type: multipart/mixed\n\n--b\n\nx")->hasUnreadParts());
+    EXPECT_FALSE(read("Content-Type: text/plain\nContent-Type: text/plain\n\nx")->hasUnreadParts());
+    EXPECT_TRUE(read("Content-Type: text/plain\nContent-Type: text/html\n\nx")->hasUnreadParts());
 }
 
 TEST(MailReaderTest, ReadsUnderstandableNoticesForTheRest) {
@@ -246,8 +248,8 @@ TEST(MailReaderTest, DecodesContents) {
         {"(x) base64 (y)", "SGVsbG8=", "Hello"},
         {"\"base64\";", "SGVsbG8=", "Hello"},
         {"BASE64", "SGVs\nbG8=", "Hello"},
-        {"quoted-printable", "a=\nb", "ab"},
-        {"quoted-printable", "a  \nb=3D=00=zz", std::string_view("a\r\nb=\0=zz", 9)},
+        {"quoted-printable", "a=\nb", "ab\r\n"},
+        {"quoted-printable", "a  \nb=3D=00=zz", std::string_view("a\r\nb=\0=zz\r\n", 11)},
         {"Quoted-Printable", "a\n\nb\n=", "a\r\n\r\nb\r\n"},
         {"7bit", "a\nb", "a\r\nb\r\n"},
         {"", "", ""},
@@ -276,6 +278,7 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
         {"Content-Type: image/x; name=\"../..\"", "1_#.dat", "1_#.dat"},
         {"Content-Type: image/x; name=a.txt; name*=utf-8'en'a%2Eexe", "a.exe", "a.exe"},
         {"Content-Disposition: inline; filename*1=.e; filename*0*=''a%20b; filename*2*=%78e", "a b.exe", "a b.exe"},
+        {"Content-Type: image/x; name=a.x; name=b.x\nContent-Type: image/x; name=c.x", "a.x", "a.x"},
         {"Content-Type: message/x", "", ""},
         {"Content-Type: text/plain", "", ""},  // the text itself
     };
@@ -292,6 +295,9 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
         EXPECT_EQ(masked(reader->getPartFileName(1, PartNames::attachments)), c.made) << c.header;
         EXPECT_EQ(reader->hasAttachments(PartNames::attachments, false), !c.made.empty()) << c.header;
     }
+    const auto repeated =
+        read("Content-Type: a/b; name=a; name=b\nContent-Type: a/b; name=c\nContent-Disposition: x; filename=d\n\nx");
+    EXPECT_EQ(repeated->collectPartFileNames(0, PartNames::given), (std::vector<std::string>{"d", "a", "b", "c"}));
     const auto text = read("Subject: s\n\nx");
     EXPECT_EQ(masked(text->getPartFileName(0, PartNames::attachmentsAndTexts)), "1_#.dat");
 }

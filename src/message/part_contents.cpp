@@ -38,10 +38,13 @@ bool writeBase64(MessageLines& file, std::uint64_t size, const MailReader::Sink&
     return handOver(out, 1, sink);
 }
 
-bool writeQuotedPrintable(MessageLines& file, std::uint64_t lines, const MailReader::Sink& sink) {
+// The end of the last line is part of the text, unless it lies behind `end` and belongs to a delimiter.
+bool writeQuotedPrintable(MessageLines& file, std::uint64_t lines, std::uint64_t end, const MailReader::Sink& sink) {
     std::string out, text, held;  // held: the start of an escape that the next piece of a line completes
     for (std::string_view line; lines > 0;) {
+        const std::uint64_t start = file.position();
         if (!file.next(line)) return false;
+        const bool hasEnd = file.position() - start > line.size() && file.position() <= end;
         text.assign(held).append(line);
         held.clear();
         if (file.lineGoesOn()) {
@@ -52,7 +55,7 @@ bool writeQuotedPrintable(MessageLines& file, std::uint64_t lines, const MailRea
             text.resize(trimRight(text).size());
             if (text.ends_with('='))
                 text.pop_back();
-            else if (lines > 0)
+            else if (hasEnd)
                 text += "\r\n";
         }
         if (text.find('=') != text.npos) decodeEscapedHex(text, '=', true);
@@ -71,8 +74,9 @@ bool MailReader::writePartContent(int part, const Sink& sink) const {
     MessageLines lines;
     if (!lines.open(path_, getPartBodyOffset(part))) return false;
     const std::string& encoding = getPartHeader(part).getContentTransferEncoding();
+    const std::uint64_t end = getPartBodyOffset(part) + getPartBodySize(part);
     if (equalsNoCase(encoding, "base64")) return writeBase64(lines, getPartBodySize(part), sink);
-    if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(lines, count, sink);
+    if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(lines, count, end, sink);
     return writePlain(lines, getPartBodySize(part), sink);
 }
 

@@ -72,7 +72,8 @@ std::string cleanName(const MailPart& part, std::string given) {
     return lostStem ? makeStem(part) + name : name;
 }
 
-// In the order in which they count. As for mail programs, the extended form of a parameter comes before the plain one.
+// In the order in which they count; the first is the part's name. As for mail programs, the extended form of a
+// parameter comes before the plain one.
 std::vector<std::string> givenNames(const MailHeader& header) {
     std::vector<std::string> names;
     const auto add = [&](const std::vector<HeaderParameter>& parameters, std::string_view name) {
@@ -84,6 +85,14 @@ std::vector<std::string> givenNames(const MailHeader& header) {
     add(header.getContentTypeParameters(), "name");
     add(header.getContentTypeParameters(), "filename");
     add(header.getDispositionParameters(), "name");
+    // What is said again, since some programs go by that.
+    for (const auto* fields : {&header.getDispositions(), &header.getContentTypes()})
+        fields->forEach([&](const ContentValue& value) {
+            for (const std::string_view name : {"filename", "name"}) {
+                add(value.repeats, name);
+                if (&value != &fields->first()) add(value.parameters, name);
+            }
+        });
     return names;
 }
 

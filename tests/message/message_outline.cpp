@@ -1,5 +1,5 @@
-// Prints what the reader makes of each message file: a line "id type/subtype" for each part, and under a part without
-// parts of its own the digest of its decoded content.
+// Prints what the reader makes of each message file: a line "id type/subtype" for each part, with its name and, when it
+// has no parts of its own, the digest of its decoded content; last "may have more" when that may not be all.
 #include <iostream>
 
 #include "core/crypto/digests.h"
@@ -16,6 +16,8 @@ int main(int argc, char** argv) {
             const std::string type = header.getMediaType().empty() ? "text" : header.getMediaType();
             const std::string subtype = header.getMediaType().empty() ? "plain" : header.getMediaSubtype();
             std::cout << reader.getPartId(part) << " " << ovx::toLowerCase(type + "/" + subtype);
+            if (const auto name = reader.getPartFileName(part, ovx::PartNames::given))
+                std::cout << " '" << *name << "'";
             std::string content;
             const bool isLeaf = !reader.isPartMultipart(part) && !reader.isPartNestedMessage(part);
             if (isLeaf && reader.writePartContent(part, [&](std::string_view bytes) {
@@ -26,5 +28,6 @@ int main(int argc, char** argv) {
             }
             std::cout << "\n";
         }
+        if (reader.hasUnreadParts()) std::cout << "may have more\n";
     }
 }

@@ -1,4 +1,5 @@
-"""Makes messages with the odd corners that real ones have and compares what the reader sees with Python's parser."""
+"""Compares what the reader sees with Python's parser, in messages with the odd corners that real ones have. Where they
+differ the reader must say that there may be more than it sees, so that virus scanners get the whole message."""
 import base64
 import difflib
 import email
@@ -10,6 +11,8 @@ import random
 import subprocess
 import sys
 import tempfile
+
+from odd_messages import FILE, ODD
 
 COUNT = 400
 
@@ -79,52 +82,55 @@ class Writer:
         return b"\r\n".join(header + [b""] + body) + b"\r\n"
 
 
-def outline(entity, own_id, prefix, is_divided):
-    line = f"{own_id} {entity.get_content_type()}"
+def outline(entity, own_id, prefix):
+    name = entity.get_filename()
+    line = f"{own_id} {entity.get_content_type()}" + (f" {name!r}" if name else "")
     if entity.get_content_type() == "message/rfc822":
         yield line
-        yield from message_outline(entity.get_payload(0), own_id + ".", is_divided)
+        yield from message_outline(entity.get_payload(0), own_id + ".")
     elif entity.get_content_maintype() == "multipart":
         yield line
         for number, part in enumerate(entity.get_payload() if entity.is_multipart() else [], 1):
-            yield from outline(part, f"{prefix}{number}", f"{prefix}{number}.", True)
+            yield from outline(part, f"{prefix}{number}", f"{prefix}{number}.")
     else:
-        content = entity.get_payload(decode=True)
-        if not is_divided and entity["content-transfer-encoding"] == "quoted-printable":
-            content = content.removesuffix(b"\r\n")  # the reader gives the last line of that encoding no end
+        content = b"" if entity.is_multipart() else entity.get_payload(decode=True)
         yield f"{line} {hashlib.md5(content).hexdigest()}"
 
 
-def message_outline(message, prefix="", is_divided=False):
+def message_outline(message, prefix=""):
     has_parts = message.get_content_maintype() == "multipart" and message.is_multipart()
-    yield from outline(message, prefix + ("0" if has_parts else "1"), prefix, is_divided)
+    yield from outline(message, prefix + ("0" if has_parts else "1"), prefix)
 
 
 def main():
+    messages = {f"random {seed}": Writer(seed).bytes() for seed in range(COUNT)} | ODD
     with tempfile.TemporaryDirectory() as folder:
-        files, expected = [], []
-        for seed in range(COUNT):
-            content = Writer(seed).bytes()
-            files.append(pathlib.Path(folder, f"{seed}.eml"))
-            files[-1].write_bytes(content)
-            message = email.message_from_bytes(content)
-            subject = str(email.header.make_header(email.header.decode_header(message["Subject"])))
-            expected.append([f"message {subject}", *message_outline(message)])
+        files = [pathlib.Path(folder, f"{number}.eml") for number in range(len(messages))]
+        for file, content in zip(files, messages.values()):
+            file.write_bytes(content)
         output = subprocess.run([sys.argv[1], *files], stdout=subprocess.PIPE, check=True).stdout.decode()
-        seen = []
-        for line in output.splitlines():
-            if line.startswith("message "):
-                seen.append([])
-            seen[-1].append(line)
-        wrong = 0
-        for file, is_seen, should_be in zip(files, seen, expected):
-            if is_seen != should_be:
-                wrong += 1
-                if wrong <= 3:
-                    print(file.read_bytes().decode("latin-1"))
-                    print(*difflib.unified_diff(should_be, is_seen, "expected", "seen", lineterm=""), sep="\n")
-        print(f"{wrong} of {len(files)} messages differ")
-        return 1 if wrong or len(seen) != len(expected) else 0
+    seen = []
+    for line in output.splitlines():
+        if line.startswith("message "):
+            seen.append([])
+        seen[-1].append(line)
+    wrong = 0
+    for (name, content), is_seen in zip(messages.items(), seen, strict=True):
+        message = email.message_from_bytes(content)
+        subject = str(email.header.make_header(email.header.decode_header(message["Subject"])))
+        expected = [f"message {subject}", *message_outline(message)]
+        has_more = is_seen[-1] == "may have more"
+        if has_more:
+            is_seen.pop()
+        is_known = name not in ODD or any(line.endswith(hashlib.md5(FILE).hexdigest()) for line in is_seen)
+        if is_seen == expected and is_known or has_more and name in ODD:
+            continue
+        wrong += 1
+        if wrong <= 3:
+            print(name, content.decode("latin-1"), sep="\n")
+            print(*difflib.unified_diff(expected, is_seen, "expected", "seen", lineterm=""), sep="\n")
+    print(f"{wrong} of {len(messages)} messages differ")
+    return 1 if wrong else 0
 
 
 if __name__ == "__main__":

@@ -7,7 +7,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::size_t mostAddresses = 1000, longestEncodedName = 2000;
+constexpr std::size_t longestEncodedName = 2000;
 
 bool isAddressCharacter(char c) {
     return c > ' ' && c < 127 && std::string_view("\"(),:;<>[\\]").find(c) == std::string_view::npos;
@@ -140,8 +140,8 @@ private:
 
 }  // namespace
 
-void parseAddressList(std::string_view text, std::vector<EmailAddress>& out) {
-    ListParser(out, mostAddresses).parse(text);
+void parseAddressList(std::string_view text, std::vector<EmailAddress>& out, std::size_t most) {
+    ListParser(out, most).parse(text);
 }
 
 EmailAddress parseFirstAddress(std::string_view text) {

@@ -6,6 +6,7 @@
 #include "core/text/charsets.h"
 #include "core/text/hex.h"
 #include "core/text/strings.h"
+#include "message/mime/repeated.h"
 namespace ovx {
 namespace {
 
@@ -23,13 +24,19 @@ public:
 
     ContentValue parse() {
         readType();
-        while (at_ < text_.size() && !full_) readParameter();
+        while (at_ < text_.size() && found_.size() < mostParameters) readParameter();
+        if (at_ < text_.size()) out_.isOdd = true;
+        for (Repeated<HeaderParameter>& parameter : found_) {
+            out_.repeats.insert(out_.repeats.end(), parameter.others().begin(), parameter.others().end());
+            out_.parameters.push_back(std::move(parameter.first()));
+        }
         return std::move(out_);
     }
 
 private:
     // Behind the ")" that ends a comment whose "(" was just taken.
     void skipComment() {
+        out_.isOdd = true;
         while (at_ < text_.size()) {
             const char c = text_[at_++];
             if (c == '\\') ++at_;
@@ -40,8 +47,11 @@ private:
     void skipBlanks() {
         while (at_ < text_.size() && isBlankChar(text_[at_])) ++at_;
     }
-    void takeEscaped(std::string& into) {
-        if (at_ < text_.size()) into += text_[at_++];
+    void takeEscaped(std::string& into, bool isQuoted = false) {
+        if (at_ == text_.size()) return;
+        const char c = text_[at_++];
+        if (!isQuoted || (c != '"' && c != '\\')) out_.isOdd = true;
+        into += c;
     }
 
     void readType() {
@@ -61,6 +71,8 @@ private:
         const auto slash = std::min(type.find('/'), type.size());
         out_.main = trim(std::string_view(type).substr(0, slash));
         out_.sub = trim(std::string_view(type).substr(std::min(slash + 1, type.size())));
+        const bool hasBlanks = trimRight(type).size() > out_.main.size() + out_.sub.size() + 1;  // besides the "/"
+        if (hasBlanks || !isToken(out_.main) || !isToken(out_.sub)) out_.isOdd = true;
         if (!ended) return;  // a lone type is kept as it was written
         if (!isToken(out_.main)) out_.main.clear(), out_.sub.clear();
         if (!isToken(out_.sub)) out_.sub.clear();
@@ -86,11 +98,12 @@ private:
     // Reads a value and the ";" behind it. A text that goes on after its closing quote is taken as quoted again.
     bool readValue(std::string& value) {
         enum { plain, quoted, afterQuotes } state = plain;
+        const auto quoteAgain = [&] { state = quoted, out_.isOdd = true; };
         while (at_ < text_.size()) {
             const char c = text_[at_++];
             if (state == quoted) {
                 if (c == '\\')
-                    takeEscaped(value);
+                    takeEscaped(value, true);
                 else if (c == '"')
                     state = afterQuotes;
                 else
@@ -104,39 +117,39 @@ private:
             else if (state == plain) {
                 if (c == '\\')
                     takeEscaped(value);
-                else if (c == '"')
+                else if (c == '"') {
+                    if (!value.empty()) out_.isOdd = true;
                     value.clear(), state = quoted;
-                else if (!value.empty() || !isBlankChar(c))
+                } else if (!value.empty() || !isBlankChar(c))
                     value += c;
             } else if (c == '"')
-                state = quoted;
+                quoteAgain();
             else if (c == '\\') {
                 const bool drops = at_ == text_.size() || isBlankOrLineEnd(text_[at_]);
                 if (drops)
                     at_ = std::min(at_ + 1, text_.size());
                 else
-                    takeEscaped(value), state = quoted;
+                    takeEscaped(value), quoteAgain();
             } else if (!isBlankOrLineEnd(c))
-                value += c, state = quoted;
+                value += c, quoteAgain();
         }
+        if (state == quoted) out_.isOdd = true;
         return state != plain;
     }
 
     void add(std::string_view name, std::string value) {
-        if (name.empty() || !isToken(name)) return;
-        auto& list = out_.parameters;
-        const auto same =
-            std::find_if(list.begin(), list.end(), [&](const auto& p) { return equalsNoCase(p.name, name); });
-        if (same != list.end())
-            same->value = std::move(value);
-        else
-            list.push_back({std::string(name), std::move(value)});
-        full_ = list.size() >= mostParameters;
+        if (name.empty() || !isToken(name)) {
+            out_.isOdd = true;
+            return;
+        }
+        for (Repeated<HeaderParameter>& known : found_)
+            if (equalsNoCase(known.first().name, name)) return known.add({known.first().name, std::move(value)});
+        found_.emplace_back().add({std::string(name), std::move(value)});
     }
 
     std::string_view text_;
     std::size_t at_ = 0;
-    bool full_ = false;
+    std::vector<Repeated<HeaderParameter>> found_;
     ContentValue out_;
 };
 
@@ -170,6 +183,11 @@ std::optional<std::string> findExtendedParameter(const std::vector<HeaderParamet
     return toUtf8(text);
 }
 
+HeaderField splitHeaderField(std::string_view field) {
+    const auto colon = field.find(':');
+    if (colon == field.npos) return {};
+    return {trim(field.substr(0, colon)), trim(field.substr(colon + 1))};
+}
 bool endsWithComma(std::string_view text) { return trimRight(text).ends_with(','); }
 
 bool looksLikeFieldStart(std::string_view line) {

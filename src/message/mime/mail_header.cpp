@@ -1,10 +1,12 @@
 #include "message/mime/mail_header.h"
 
+#include <algorithm>
+
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
 
-constexpr std::size_t longestReadField = 10240, longestReadLine = 65536;
+constexpr std::size_t longestReadLine = 65536;
 
 const std::string* findParameter(const std::vector<HeaderParameter>& list, std::string_view name) {
     for (const auto& parameter : list)
@@ -17,6 +19,18 @@ std::string firstWord(std::string_view value) {
     std::string text = stripParenComments(value);
     text.erase(0, text.find_first_not_of(" \t\""));
     return text.substr(0, text.find_first_of(" \t\";"));
+}
+bool isKnownEncoding(std::string_view name) {
+    constexpr std::string_view known[] = {"", "7bit", "8bit", "binary", "quoted-printable", "base64"};
+    return std::ranges::any_of(known, [&](std::string_view encoding) { return equalsNoCase(encoding, name); });
+}
+
+std::size_t bytesOf(const std::string& text) { return text.size(); }
+std::size_t bytesOf(const ContentValue& value) {
+    std::size_t bytes = value.main.size() + value.sub.size();
+    for (const auto* list : {&value.parameters, &value.repeats})
+        for (const HeaderParameter& p : *list) bytes += sizeof p + p.name.size() + p.value.size();
+    return bytes;
 }
 
 }  // namespace
@@ -36,18 +50,22 @@ bool MailHeader::readFile(std::string_view path, int skipLines) {
 
 bool MailHeader::addLine(std::string_view line) {
     // Address lists lose the blank in front of their next line now and then.
-    const bool goesOn = !line.empty() && (startsWithBlank(line) || (expectsMore_ && !looksLikeFieldStart(line)));
-    if (goesOn) {
-        if (pendingField_.size() >= longestReadField) {
-            if (flagsOverlongField(pendingField_)) overflow_ = true;
+    const bool lostBlank = expectsMore_ && !startsWithBlank(line) && !looksLikeFieldStart(line);
+    if (!line.empty() && (startsWithBlank(line) || lostBlank)) {
+        if (lostBlank) isOdd_ = true;
+        isFolded_ = true;
+        if (pendingField_.size() >= longestField_) {
+            isCut_ = true;
             return true;
         }
-        pendingField_.append(" ").append(trimLeft(line).substr(0, longestReadLine));
+        pendingField_.append(" ").append(trimLeft(line).substr(0, std::max(longestReadLine, longestField_)));
         if (!isBlank(line)) expectsMore_ = endsWithComma(line);
         return true;
     }
     completeField();
-    pendingField_ = line.substr(0, longestReadLine);
+    pendingField_ = line.substr(0, std::max(longestReadLine, longestField_));
+    isCut_ = pendingField_.size() < line.size();
+    isFolded_ = false;
     expectsMore_ = endsWithComma(line);
     complete_ = line.empty();
     if (complete_) pendingField_.shrink_to_fit();
@@ -56,74 +74,85 @@ bool MailHeader::addLine(std::string_view line) {
 void MailHeader::finish() {
     if (!complete_) (void)addLine({});
 }
-void MailHeader::reset() {
-    pendingField_.clear();
-    expectsMore_ = complete_ = overflow_ = false;
-    contentType_ = disposition_ = {};
-    contentLength_ = 0;
-    for (std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
-        text->clear();
-}
+void MailHeader::reset() { *this = MailHeader(longestField_); }
 
 std::size_t MailHeader::countKeptBytes() const {
     std::size_t bytes = 0;
-    for (const std::string* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
-        bytes += text->size();
-    for (const ContentValue* value : {&contentType_, &disposition_}) {
-        bytes += value->main.size() + value->sub.size();
-        for (const HeaderParameter& p : value->parameters) bytes += sizeof p + p.name.size() + p.value.size();
-    }
+    const auto count = [&](const auto& value) { bytes += sizeof value + bytesOf(value); };
+    for (const auto* text : {&transferEncoding_, &contentId_, &description_, &md5_, &language_, &location_})
+        text->forEach(count);
+    for (const auto* value : {&contentType_, &disposition_}) value->forEach(count);
     return bytes;
 }
 
+struct MailHeader::BodyField {
+    std::string_view name;
+    void (*take)(MailHeader& h, const HeaderField& field);
+};
+// clang-format off
+const MailHeader::BodyField MailHeader::bodyFields[] = {
+    {"Content-Type", [](MailHeader& h, const HeaderField& field) {
+        ContentValue type = parseContentValue(field.value);
+        if (type.sub.empty()) type.isOdd = true;
+        if (type.parameters.empty()) type.parameters.push_back({"charset", "us-ascii"});
+        h.contentType_.add(std::move(type));
+    }},
+    {"Content-Disposition", [](MailHeader& h, const HeaderField& field) {
+        ContentValue disposition = parseContentValue(field.value);
+        disposition.main += std::exchange(disposition.sub, {});
+        h.disposition_.add(std::move(disposition));
+    }},
+    {"Content-Transfer-Encoding", [](MailHeader& h, const HeaderField& field) {
+        if (field.isLoose || !isKnownEncoding(field.value)) h.isOdd_ = true;
+        h.transferEncoding_.add(firstWord(field.value));
+    }},
+    {"Content-Length", [](MailHeader& h, const HeaderField& field) {
+        if (isAllDigits(field.value)) h.contentLength_.add(textToULong(field.value));
+    }},
+    {"Content-ID", [](MailHeader& h, const HeaderField& field) {
+        std::string_view id = field.value;
+        (void)extractBetween(id, '<', '>', id);
+        h.contentId_.add(std::string(id));
+    }},
+    {"Content-Description", [](auto& h, auto& field) { h.description_.add(std::string(field.value)); }},
+    {"Content-MD5",         [](auto& h, auto& field) { h.md5_.add(std::string(field.value)); }},
+    {"Content-Language",    [](auto& h, auto& field) { h.language_.add(std::string(field.value)); }},
+    {"Content-Location",    [](auto& h, auto& field) { h.location_.add(std::string(field.value)); }},
+};
+// clang-format on
+
 void MailHeader::completeField() {
     if (pendingField_.empty()) return;
-    std::string_view value;
-    const auto is = [&](std::string_view name) {
-        if (!startsWithNoCase(pendingField_, name)) return false;
-        value = trim(std::string_view(pendingField_).substr(name.size()));
-        return true;
-    };
-    if (!startsWithNoCase(pendingField_, "Content-")) {
-        handleOtherField(pendingField_);
-    } else if (is("Content-Type:")) {
-        contentType_ = parseContentValue(value);
-        if (contentType_.parameters.empty()) contentType_.parameters.push_back({"charset", "us-ascii"});
-    } else if (is("Content-Disposition:")) {
-        disposition_ = parseContentValue(value);
-        disposition_.main += disposition_.sub;
-    } else if (is("Content-Transfer-Encoding:")) {
-        transferEncoding_ = firstWord(value);
-    } else if (is("Content-Length:")) {
-        if (isAllDigits(value)) contentLength_ = textToULong(value);
-    } else if (is("Content-ID:")) {
-        (void)extractBetween(value, '<', '>', value);
-        contentId_ = value;
-    } else if (is("Content-Description:")) {
-        description_ = value;
-    } else if (is("Content-MD5:")) {
-        md5_ = value;
-    } else if (is("Content-Language:")) {
-        language_ = value;
-    } else if (is("Content-Location:")) {
-        location_ = value;
-    } else {
-        handleOtherField(pendingField_);
-    }
+    if (!looksLikeFieldStart(pendingField_) || pendingField_.find('\r') != std::string::npos) isOdd_ = true;
+    HeaderField field = splitHeaderField(pendingField_);
+    field.isCut = isCut_;
+    field.isLoose = isFolded_ || isBlankChar(pendingField_.back());
+    if (isCut_ && flagsOverlongField(field.name)) overflow_ = true;
+    const auto known = startsWithNoCase(field.name, "Content-")
+                           ? std::ranges::find_if(bodyFields, [&](auto& f) { return equalsNoCase(f.name, field.name); })
+                           : std::end(bodyFields);
+    if (known == std::end(bodyFields)) return handleOtherField(field);
+    if (isCut_) isOdd_ = true;
+    known->take(*this, field);
 }
 
+bool MailHeader::isAmbiguous() const {
+    return isOdd_ || contentType_.isAmbiguous() || contentType_.first().isAmbiguous() || disposition_.isAmbiguous() ||
+           disposition_.first().isAmbiguous() || transferEncoding_.isAmbiguous();
+}
 bool MailHeader::isType(std::string_view type) const { return equalsNoCase(getMediaType(), type); }
 bool MailHeader::isType(std::string_view type, std::string_view subtype) const {
     return isType(type) && equalsNoCase(getMediaSubtype(), subtype);
 }
 const std::string* MailHeader::findContentTypeParameter(std::string_view name) const {
-    return findParameter(contentType_.parameters, name);
+    return findParameter(getContentTypeParameters(), name);
 }
 const std::string* MailHeader::findDispositionParameter(std::string_view name) const {
-    return findParameter(disposition_.parameters, name);
+    return findParameter(getDispositionParameters(), name);
 }
 void MailHeader::setDefaultType(std::string_view type, std::string_view subtype) {
-    if (getMediaType().empty()) contentType_.main = type, contentType_.sub = subtype;
+    ContentValue& own = contentType_.first();
+    if (own.main.empty()) own.main = type, own.sub = subtype;
 }
 
 }  // namespace ovx

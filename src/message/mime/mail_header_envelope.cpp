@@ -1,26 +1,22 @@
 #include "message/mime/mail_header_envelope.h"
 
+#include <algorithm>
+
 #include "core/text/strings.h"
 #include "message/mime/address_list.h"
 namespace ovx {
 namespace {
 
-constexpr std::size_t mostTraceLines = 20, mostOtherHeaders = 20, longestReference = 10240;
+constexpr std::size_t mostTraceLines = 20, mostOtherHeaders = 20;
 
 std::string keepOnly(std::string_view characters, std::string_view text) {
     std::string out(text);
     removeInvalidChars(out, {.extra = characters});
     return out;
 }
-// Several fields of one kind add up; a value without angle brackets replaces what was there.
-void addReference(std::string& reference, std::string_view value, std::string_view characters) {
-    if (reference.size() >= longestReference) return;
-    if (extractBetween(value, '<', '>', value))
-        reference += keepOnly(characters, value);
-    else
-        reference = keepOnly(characters, value);
-    reference.resize(trimRight(reference).size());
-    if (reference.starts_with(' ')) reference = trim(reference);
+std::string cleanReference(std::string_view characters, std::string_view value) {
+    (void)extractBetween(value, '<', '>', value);
+    return std::string(trim(keepOnly(characters, value)));
 }
 std::string plainWord(std::string_view value) { return std::string(trim(stripParenComments(value))); }
 
@@ -28,79 +24,73 @@ std::string plainWord(std::string_view value) { return std::string(trim(stripPar
 
 struct MailHeaderEnvelope::KnownField {
     std::string_view name;
-    void (*take)(MailHeaderEnvelope& e, std::string_view value);
+    void (*take)(MailHeaderEnvelope& e, const HeaderField& field);
 };
 
 // clang-format off
 const MailHeaderEnvelope::KnownField MailHeaderEnvelope::knownFields[] = {
-    {"Received:",    [](MailHeaderEnvelope& e, std::string_view value) { e.addTraceLine(value); }},
-    {"Date:",        [](MailHeaderEnvelope& e, std::string_view value) {
-        e.date_ = keepOnly("+-.,: ", value);
-        e.written_.date = value;
+    {"Received",    [](auto& e, auto& field) { e.addTraceLine(field.value); }},
+    {"Date",        [](auto& e, auto& field) {
+        e.date_.add({keepOnly("+-.,: ", field.value), std::string(field.value)});
     }},
-    {"Subject:",     [](MailHeaderEnvelope& e, std::string_view value) { e.subject_ = value; }},
-    {"From:",        [](MailHeaderEnvelope& e, std::string_view value) { e.from_ = parseFirstAddress(value); }},
-    {"Sender:",      [](MailHeaderEnvelope& e, std::string_view value) { e.sender_ = parseFirstAddress(value); }},
-    {"Reply-To:",    [](MailHeaderEnvelope& e, std::string_view value) { e.replyTo_ = parseFirstAddress(value); }},
-    {"To:",          [](MailHeaderEnvelope& e, std::string_view value) { parseAddressList(value, e.to_); }},
-    {"Cc:",          [](MailHeaderEnvelope& e, std::string_view value) { parseAddressList(value, e.cc_); }},
-    {"Bcc:",         [](MailHeaderEnvelope& e, std::string_view value) { parseAddressList(value, e.bcc_); }},
-    {"In-Reply-To:", [](MailHeaderEnvelope& e, std::string_view value) {
-        addReference(e.inReplyTo_, value, "!#$%&'*+-/=?^_`{}|~.,@<>:; ");
-        e.written_.inReplyTo = value;
+    {"Subject",     [](auto& e, auto& field) { e.subject_.add(std::string(field.value)); }},
+    {"From",        [](auto& e, auto& field) { e.from_.add(parseFirstAddress(field.value)); }},
+    {"Sender",      [](auto& e, auto& field) { e.sender_.add(parseFirstAddress(field.value)); }},
+    {"Reply-To",    [](auto& e, auto& field) { e.replyTo_.add(parseFirstAddress(field.value)); }},
+    {"To",          [](auto& e, auto& field) { e.addRecipients(e.to_, field); }},
+    {"Cc",          [](auto& e, auto& field) { e.addRecipients(e.cc_, field); }},
+    {"Bcc",         [](auto& e, auto& field) { e.addRecipients(e.bcc_, field); }},
+    {"In-Reply-To", [](auto& e, auto& field) {
+        e.inReplyTo_.add({cleanReference("!#$%&'*+-/=?^_`{}|~.,@<>:; ", field.value), std::string(field.value)});
     }},
-    {"Message-ID:",  [](MailHeaderEnvelope& e, std::string_view value) {
-        addReference(e.messageId_, value, "!#$%&'*+-/=?^_`{}|~.@<>");
-        e.written_.messageId = value;
+    {"Message-ID",  [](auto& e, auto& field) {
+        e.messageId_.add({cleanReference("!#$%&'*+-/=?^_`{}|~.@<>", field.value), std::string(field.value)});
     }},
-    {"X-Priority:",  [](MailHeaderEnvelope& e, std::string_view value) {
-        const auto number = textToULong(plainWord(value));  // 1 is the most urgent
-        e.priority_ = number < 3 ? highPriority : number == 3 ? normalPriority : lowPriority;
+    {"X-Priority",  [](auto& e, auto& field) {
+        const auto number = textToULong(plainWord(field.value));  // 1 is the most urgent
+        e.priority_.add(number < 3 ? highPriority : number == 3 ? normalPriority : lowPriority);
     }},
-    {"Importance:",  [](MailHeaderEnvelope& e, std::string_view value) {
-        const std::string word = plainWord(value);
-        if (equalsNoCase(word, "high")) e.priority_ = highPriority;
-        if (equalsNoCase(word, "normal")) e.priority_ = normalPriority;
-        if (equalsNoCase(word, "low")) e.priority_ = lowPriority;
+    {"Importance",  [](auto& e, auto& field) {
+        const std::string word = plainWord(field.value);
+        if (equalsNoCase(word, "high")) e.priority_.add(highPriority);
+        if (equalsNoCase(word, "normal")) e.priority_.add(normalPriority);
+        if (equalsNoCase(word, "low")) e.priority_.add(lowPriority);
     }},
-    {"X-QBWebMail-Draft:", [](MailHeaderEnvelope& e, std::string_view value) {
-        e.draftNumber_ = textToULong(plainWord(value));
-    }},
-    {"Disposition-Notification-To:", [](MailHeaderEnvelope& e, std::string_view value) {
-        e.readReceipt_ = parseFirstAddress(value);
-    }},
+    {"X-QBWebMail-Draft", [](auto& e, auto& field) { e.draftNumber_.add(textToULong(plainWord(field.value))); }},
+    {"Disposition-Notification-To", [](auto& e, auto& field) { e.readReceipt_.add(parseFirstAddress(field.value)); }},
 };
 // clang-format on
 
-const MailHeaderEnvelope::KnownField* MailHeaderEnvelope::findKnownField(std::string_view field) {
+const MailHeaderEnvelope::KnownField* MailHeaderEnvelope::findKnownField(std::string_view name) {
     for (const KnownField& known : knownFields)
-        if (startsWithNoCase(field, known.name)) return &known;
+        if (equalsNoCase(name, known.name)) return &known;
     return nullptr;
 }
 
-void MailHeaderEnvelope::handleOtherField(std::string_view field) {
+void MailHeaderEnvelope::handleOtherField(const HeaderField& field) {
     if (keepsBodyFieldsAlone_) return;
-    if (const KnownField* known = findKnownField(field))
-        known->take(*this, trim(field.substr(known->name.size())));
+    if (const KnownField* known = findKnownField(field.name))
+        known->take(*this, field);
     else
         addOtherHeader(field);
 }
-bool MailHeaderEnvelope::flagsOverlongField(std::string_view field) const { return !findKnownField(field); }
+bool MailHeaderEnvelope::flagsOverlongField(std::string_view name) const { return !findKnownField(name); }
 
+void MailHeaderEnvelope::addRecipients(std::vector<EmailAddress>& list, const HeaderField& field) {
+    parseAddressList(field.value, list);
+    if (field.isCut || list.size() >= mostListedAddresses) moreRecipients_ = true;
+}
 void MailHeaderEnvelope::addTraceLine(std::string_view value) {
     ++traceCount_;
     if (traceLines_.size() < mostTraceLines) traceLines_.push_back(keepOnly("!#$%&'*+-/=?^_`{}|~.,@():<>[] ", value));
 }
-void MailHeaderEnvelope::addOtherHeader(std::string_view field) {
+void MailHeaderEnvelope::addOtherHeader(const HeaderField& field) {
     if (otherHeaders_.size() >= mostOtherHeaders) {
         moreOtherHeaders_ = true;
         return;
     }
-    const auto colon = field.find(':');
-    if (colon == std::string_view::npos) return;
-    const auto name = trim(field.substr(0, colon));
-    if (countInvalidChars(name, {.extra = "!#$%&'*+-^_`{}|~."}) != 0) return;
-    otherHeaders_.push_back({std::string(name), std::string(trim(field.substr(colon + 1)))});
+    if (field.name.empty() || countInvalidChars(field.name, {.extra = "!#$%&'*+-^_`{}|~."}) != 0) return;
+    otherHeaders_.push_back({std::string(field.name), std::string(field.value)});
 }
 const std::string* MailHeaderEnvelope::findOtherHeader(std::string_view name) const {
     for (const auto& header : otherHeaders_)
@@ -110,15 +100,15 @@ const std::string* MailHeaderEnvelope::findOtherHeader(std::string_view name) co
 
 std::size_t MailHeaderEnvelope::countKeptBytes() const {
     std::size_t bytes = MailHeader::countKeptBytes();
-    for (const std::string* text :
-         {&date_, &subject_, &inReplyTo_, &messageId_, &written_.date, &written_.inReplyTo, &written_.messageId})
-        bytes += text->size();
+    const auto countText = [&](const std::string& text) { bytes += text.size(); };
     const auto count = [&](const EmailAddress& a) {
         bytes += sizeof a + a.getAddress().size() + a.getPersonalName().size();
     };
-    for (const EmailAddress* address : {&from_, &sender_, &replyTo_, &readReceipt_}) count(*address);
-    for (const auto* list : {&to_, &cc_, &bcc_})
-        for (const EmailAddress& address : *list) count(address);
+    subject_.forEach(countText);
+    for (const auto* text : {&date_, &inReplyTo_, &messageId_})
+        text->forEach([&](const CleanedText& t) { countText(t.text), countText(t.written); });
+    for (const auto* address : {&from_, &sender_, &replyTo_, &readReceipt_}) address->forEach(count);
+    for (const auto* list : {&to_, &cc_, &bcc_}) std::ranges::for_each(*list, count);
     for (const HeaderParameter& other : otherHeaders_) bytes += sizeof other + other.name.size() + other.value.size();
     for (const std::string& line : traceLines_) bytes += sizeof line + line.size();
     return bytes;

@@ -30,7 +30,7 @@ TEST(MailHeaderTest, TakesStructuredValuesApart) {
         {"text/html; format=flowed", "text", "html", "format=flowed|"},
         {" multipart / mixed ; boundary=\"a;b \\\"c\" (x;y=z)", "multipart", "mixed", "boundary=a;b \"c|"},
         {"text/plain; charset=utf-8 (Unicode); x = y z ", "text", "plain", "charset=utf-8|x=y z|"},
-        {"text/plain; charset=a; CHARSET=b", "text", "plain", "charset=b|"},
+        {"text/plain; charset=a; CHARSET=b", "text", "plain", "charset=a|"},
         {"te xt/plain; a=b", "", "", "a=b|"},
         {"te xt/plain", "te xt", "plain", "charset=us-ascii|"},
         {"text/pla in; a=b", "text", "", "a=b|"},
@@ -49,7 +49,7 @@ TEST(MailHeaderTest, TakesStructuredValuesApart) {
 
 TEST(MailHeaderTest, KeepsTheFieldsOfABody) {
     const auto header = read({"content-id: x <a@b> y", "Content-Disposition: Attachment; filename=f",
-                              "CONTENT-TRANSFER-ENCODING:\tBase64 ", "Content-Length: 12a", "Content-MD5: m",
+                              "CONTENT-TRANSFER-ENCODING :\tBase64 ", "Content-Length: 12a", "Content-MD5: m",
                               "Content-Language: de", "Content-Location: l", "Content-Description: d", "\te"});
     EXPECT_EQ(header.getContentId(), "a@b");
     EXPECT_EQ(header.getDisposition(), "Attachment");
@@ -78,7 +78,7 @@ TEST(MailHeaderTest, ReadsABlockFromAFile) {
     ASSERT_TRUE(platform::replaceFile(folder / "mail", "Subject: 1\r\nSubject: 2\r\n\r\nbody\r\n"));
     MailHeaderEnvelope header;
     EXPECT_TRUE(header.readFile(folder / "mail"));
-    EXPECT_EQ(header.getSubject(), "2");
+    EXPECT_EQ(header.getSubject(), "1");
     header.reset();
     EXPECT_TRUE(header.readFile(folder / "mail", 3));  // the file ends the block
     EXPECT_TRUE(header.isComplete());
@@ -101,7 +101,7 @@ TEST(MailHeaderTest, UnderstandsTheEnvelope) {
     EXPECT_EQ(header.getTraceLines(), std::vector<std::string>{"from a by b"});
     EXPECT_EQ(header.getDate(), "Fri, 5 Jan 2024 x");
     EXPECT_EQ(header.getFrom().getAddress(), "a@x");
-    EXPECT_EQ(header.getInReplyTo(), "1@x2@x");
+    EXPECT_EQ(header.getInReplyTo(), "1@x");
     EXPECT_EQ(header.getMessageId(), "3@x");
     EXPECT_EQ(header.getPriority(), MailHeaderEnvelope::highPriority);
     EXPECT_EQ(parametersOf(header.getOtherHeaders()), "X-Mailer=m|");

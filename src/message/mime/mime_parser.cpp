@@ -44,8 +44,9 @@ void MimeParser::openLevel(std::size_t part, MailReader* message) {
 void MimeParser::takeOverHeader(Level& level, const MailHeader& header) {
     if (!header.isType("multipart")) return;
     const std::string* plain = header.findContentTypeParameter("boundary");
-    const std::string boundary =
-        plain ? *plain : findExtendedParameter(header.getContentTypeParameters(), "boundary").value_or("");
+    const auto extended = findExtendedParameter(header.getContentTypeParameters(), "boundary");
+    if (plain && extended && *plain != *extended) message_.hasUnreadParts_ = true;
+    const std::string boundary = plain ? *plain : extended.value_or("");
     if (isBlank(boundary)) return;
     level.delimiter = "--" + std::string(trimRight(boundary));
     level.closingDelimiter = level.delimiter + "--";
@@ -55,18 +56,21 @@ void MimeParser::takeOverHeader(Level& level, const MailHeader& header) {
 void MimeParser::feedLine(std::string_view line, std::uint64_t size) {
     const Position lineStart = now_;
     now_ = {now_.bytes + size, now_.lines + 1, size >= line.size() + 2};
+    // Some programs end a line at a CR alone, and could find a part there.
+    if (line.find("\r--") != line.npos) message_.hasUnreadParts_ = true;
     // An outer delimiter ends whatever is open inside.
     if (line.size() >= 3 && line.starts_with("--")) {
         const std::string_view mark = trimRight(line);
         for (std::size_t i = 0; i < levels_.size(); ++i) {
             const Delimiter kind = classify(levels_[i], mark);
-            if (kind != Delimiter::none) return takeDelimiter(i, kind, lineStart);
+            if (kind != Delimiter::none && !levels_[i].isClosed) return takeDelimiter(i, kind, lineStart);
+            if (kind == Delimiter::next) message_.hasUnreadParts_ = true;  // behind the end, but some show it
         }
     }
     takeLine(line);
 }
 MimeParser::Delimiter MimeParser::classify(const Level& level, std::string_view line) {
-    if (level.isClosed || level.delimiter.empty()) return Delimiter::none;
+    if (level.delimiter.empty()) return Delimiter::none;
     return line == level.delimiter          ? Delimiter::next
            : line == level.closingDelimiter ? Delimiter::closing
                                             : Delimiter::none;
@@ -105,7 +109,7 @@ void MimeParser::endMessageHeader(Level& level, Position end) {
     whole.headerLines = end.lines - level.body.lines;
     whole.bodyOffset = end.bytes;
     level.body = end;
-    keptBytes_ += level.message->envelope_.countKeptBytes() + whole.header.countKeptBytes();
+    noteHeader(whole.header, level.message->envelope_.countKeptBytes());
 }
 
 void MimeParser::startPart(Level& level) {
@@ -123,7 +127,12 @@ void MimeParser::endPartHeader(Level& level, Position end) {
     part.bodyOffset = end.bytes;
     level.openBody = end;
     if (level.isDigest) part.header.setDefaultType("message", "rfc822");
-    keptBytes_ += part.header.countKeptBytes();
+    noteHeader(part.header, 0);
+}
+void MimeParser::noteHeader(const MailHeader& header, std::size_t envelopeBytes) {
+    keptBytes_ += header.countKeptBytes() + envelopeBytes;
+    const bool isOtherMessage = header.isType("message") && !header.isType("message", "rfc822");  // as "global" is
+    if (header.isAmbiguous() || isOtherMessage) message_.hasUnreadParts_ = true;
 }
 void MimeParser::openContainer(std::size_t index) {
     MailPart& part = parts_[index];

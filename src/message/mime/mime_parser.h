@@ -46,6 +46,7 @@ private:
     void endMessageHeader(Level& level, Position end);
     void startPart(Level& level);
     void endPartHeader(Level& level, Position end);
+    void noteHeader(const MailHeader& header, std::size_t envelopeBytes);
     void openContainer(std::size_t part);
     void endPart(Level& level, Position end);
     void endLevel(Position end);  // the innermost one

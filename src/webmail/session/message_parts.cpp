@@ -18,16 +18,27 @@ JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments) {
     });
 }
 
+namespace {
+
+// Nothing for a container, and for the texts that are shown as the message.
+std::optional<std::string> nameOfFile(const MailReader& message, int part) {
+    const MailHeader& header = message.getPartHeader(part);
+    if (auto given = findReadableFileName(header)) return given;
+    // A report about another message, as a bounce has one: "delivery-status.txt".
+    if (header.isType("message")) return toReadableFileName(header.getMediaSubtype() + ".txt");
+    return message.getPartFileName(part, PartNames::attachments);
+}
+
+}  // namespace
+
 std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
     std::vector<AttachmentEntry> entries;
     for (int part = 0; part < message.getPartCount(); ++part) {
         if (message.isPartOfNestedMessage(part)) continue;
-        if (const MailReader* attached = message.getPartNestedMessage(part)) {
+        if (const MailReader* attached = message.getPartNestedMessage(part))
             entries.push_back({.name = nameOfMessage(*attached), .index = part, .isAttachedMail = true});
-        } else if (const auto plain = message.getPartFileName(part, PartNames::attachments)) {
-            const std::string name = findReadableFileName(message.getPartHeader(part)).value_or(*plain);
-            entries.push_back({.name = name, .index = part, .fileExtension = std::string(getFileExtension(name))});
-        }
+        else if (const auto name = nameOfFile(message, part))
+            entries.push_back({.name = *name, .index = part, .fileExtension = std::string(getFileExtension(*name))});
     }
     return entries;
 }
@@ -46,8 +57,7 @@ std::optional<std::string> readPartText(const MailReader& message, int part, std
     if (!isWhole && text.size() <= most) return {};
 
     const std::string* charset = message.getPartHeader(part).findContentTypeParameter("charset");
-    const bool isUtf8 = charset && (convertCharsetToUtf8(text, *charset) || charsetToCodePage(*charset) == 65001);
-    if (!isUtf8) ensureUtf8(text);
+    makeUtf8(text, charset ? std::string_view(*charset) : "");
     text.resize(truncateString(text, most).size());
     return text;
 }

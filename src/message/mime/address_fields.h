@@ -1,0 +1,29 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "address/email_address.h"
+#include "message/mime/mail_header.h"
+namespace ovx {
+
+// The addresses in the fields of some names, where `MailHeaderEnvelope` keeps only the first of many and nothing of a
+// message that it cannot understand. Read a header with it.
+class AddressFields : public MailHeader {
+public:
+    static constexpr std::size_t mostAddresses = 10240;  // of a name
+
+    struct Field {
+        std::string name;
+        std::vector<EmailAddress> addresses = {};
+        bool isOpen = true;
+    };
+    std::vector<Field> fields;  // in the order of the names
+
+    explicit AddressFields(const std::vector<std::string>& names);  // "To" or "to:"
+
+private:
+    void handleOtherField(const HeaderField& field) override;
+};
+
+}  // namespace ovx
