@@ -15,6 +15,10 @@ from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
+BOUNCE = b"\r\n".join([
+    b"Subject: Returned", b"Content-Type: multipart/report; report-type=delivery-status; boundary=b", b"",
+    b"--b", b"", b"Nobody is there.", b"--b", b"Content-Type: message/delivery-status", b"", b"Status: 5.1.1", b"--b--", b""])
+
 
 def message(subject, text="Hello", page=None, pictures=(), sender="Zoë Zett <zoe@example.net>", **headers):
     mail = email.message.EmailMessage(email.policy.SMTP)
@@ -264,7 +268,8 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
 
     def test_forwards(self):
-        gus, [rich, plain] = self.mailbox("gus", rich_message(Importance="High"), message("FW: <Notes>", "a < b\nc"))
+        gus, [rich, plain, bounce] = self.mailbox("gus", rich_message(Importance="High"), message("FW: <Notes>", "a < b\nc"), BOUNCE)
+        self.assertEqual([a["name"] for a in gus.get("compose", mode="forward", uid=bounce)["attachments"]], ["delivery-status.txt"])
         self.assertIn("Subject: FW: &lt;Notes&gt;<br /><br /><div>a &lt; b<br>c", gus.get("compose", mode="forward", uid=plain)["body"])
         self.assertEqual(gus.envelope("compose", query={"mode": "edit", "uid": plain})["errors"], ["errorEditDraft"])
         for mode, attached in ("forward", ["..Größe.pdf", "No Subject"]), ("forwardAsAttachment", ["Re:Lunch.eml"]):
@@ -280,7 +285,7 @@ class WebMailTest(unittest.TestCase):
         inner = hal.get("email", uid=view["uid"], attachmentIndex=view["attachments"][0]["index"])
         pdf = hal.download("emailattachment", uid=view["uid"], attachmentIndex=view["attachments"][0]["index"], index=inner["attachments"][0]["index"])
         self.assertEqual(pdf.body, REPORT)
-        self.assertEqual([entry["forwarded"] for entry in gus.emails()], [False, True])
+        self.assertEqual([entry["forwarded"] for entry in gus.emails()], [False, False, True])
         for to in "", "nobody", "a@example.org,b@example.org;c@example.org,d@example.org":
             self.assertEqual(gus.error("composesend", to=to), "errorSendFailed")
         self.assertEqual(gus.emails("Sent"), [])
@@ -289,10 +294,17 @@ class WebMailTest(unittest.TestCase):
         marker = "id={{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}"
         body = f'<img src="http://example.net/?{marker}" onerror="x()"><img src="http://example.net/ComposeAttachment?{marker}&view=a">'
         texts = [b""] * 6 + [body.encode(), b""]
-        mail = message("trap")
+        mail = message("trap", X_QBWebMail_Draft="3")
         mail.add_attachment(struct.pack("<4I1024x", 3, 2, 0, 1) + b"".join(struct.pack("<I", len(t)) + t for t in texts),
                             "application", "octet-stream", filename="QBWEBMAIL_DRAFT_V3.DFT")
         ida, [uid] = self.mailbox("ida", mail)
+        # Whoever sends such a mail makes no draft of it.
+        self.assertEqual(ida.envelope("compose", query={"mode": "edit", "uid": uid})["errors"], ["errorEditDraft"])
+        self.assertEqual((ida.get("email", uid=uid)["isDraft"], ida.emails()[0]["draft"]), (False, False))
+        with self.server.imap("ida") as imap:
+            imap.select("Inbox")
+            imap.store("1", "+FLAGS", "(\\Draft)")
+        ida.emails()
         self.assertEqual(ida.get("compose", mode="edit", uid=uid)["body"],
                          f'<img src="http://example.net/?{marker}"><img src="/ComposeAttachment?name=a&amp;id={ida.id}&amp;view=a">')
 

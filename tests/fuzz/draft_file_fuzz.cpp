@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     ComposeFields bodyAlone;  // the length of another text could complete an id
     bodyAlone.html = fields->html;
     bodyAlone.body = fields->body;
-    const auto saved = saveDraftState(bodyAlone, id);
-    if (saved && (saved->find(id) != std::string::npos || !loadDraftState(*saved, id))) std::abort();
+    const std::string saved = saveDraftState(bodyAlone, id);
+    if (saved.find(id) != std::string::npos || !loadDraftState(saved, id)) std::abort();
     return 0;
 }

@@ -57,9 +57,8 @@ bool send(WebMailApiSession& api, const WebMailCompose& compose, EmailPtr mail) 
 
 // The message carries the form as one attachment more.
 Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose) {
-    const auto state = saveDraftState(compose.fields, api.session().sessionId());
-    if (!state) return MessageId::fileAccessError;
-    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return sink(*state); });
+    const std::string state = saveDraftState(compose.fields, api.session().sessionId());
+    auto file = TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return sink(state); });
     if (!file) return Status(MessageId::fileAccessError, file.cause());
 
     compose.removeAttachment(draftFileName);

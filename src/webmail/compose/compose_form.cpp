@@ -87,21 +87,24 @@ private:
         fields_.inReplyTo = header.getMessageId();
         tos_.emplace_back((header.getReplyTo().empty() ? header.getFrom() : header.getReplyTo()).getAddress());
         if (mode_ != "replyAll") return;
-        const auto addOthers = [&](const std::vector<EmailAddress>& all, std::vector<EmailAddress>& list) {
-            for (const EmailAddress& other : all)
+        const auto addOthers = [&](std::string_view field, std::vector<EmailAddress>& list) {
+            for (const EmailAddress& other : message.readRecipients(field))
                 if (!other.empty() && !listContainsNoCase(aliases_, other.getAddress()))
                     list.emplace_back(other.getAddress());
         };
-        addOthers(header.getTo(), tos_);
-        addOthers(header.getCc(), ccs_);
+        addOthers("To", tos_);
+        addOthers("Cc", ccs_);
     }
 
+    // Only the flag says that it is one: a stranger can send the rest.
     bool openDraft(const OpenMessage& message) {
+        if (!message.state().flags.has(MailFlags::draft)) return false;
         const std::vector<AttachmentEntry> parts = listAttachments(message.reader());
         const auto form = std::ranges::find_if(parts, &AttachmentEntry::isDraftFile);
         if (form == parts.end()) return false;
         std::string file;
-        const auto take = [&](std::string_view bytes) { return (file += bytes).size() <= longestDraftFile; };
+        const std::uint64_t most = api_.account().getMaxMailSizeBytes();
+        const auto take = [&](std::string_view bytes) { return (file += bytes).size() <= most; };
         if (!message.reader().writePartContent(form->index, take)) return false;
         auto saved = loadDraftState(file, api_.session().sessionId());
         if (!saved) return false;

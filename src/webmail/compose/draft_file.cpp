@@ -17,9 +17,7 @@ constexpr std::string ComposeFields::*texts[] = {
 
 bool takeText(std::string_view& file, std::string& text) {
     std::uint32_t length = 0;
-    if (!takeNumber(file, length)) return false;
-    if (length > longestDraftText) length = 0;
-    if (length > file.size()) return false;
+    if (!takeNumber(file, length) || length > file.size()) return false;
     text = file.substr(0, length);
     file.remove_prefix(length);
     return true;
@@ -27,7 +25,7 @@ bool takeText(std::string_view& file, std::string& text) {
 
 }  // namespace
 
-std::optional<std::string> saveDraftState(ComposeFields fields, std::string_view sessionId) {
+std::string saveDraftState(ComposeFields fields, std::string_view sessionId) {
     if (fields.html)
         fields.body = replacePictureLinks(fields.body, [](const auto& name) { return makePictureLink(name, marker); });
     fields.removeSecret(sessionId);
@@ -38,7 +36,6 @@ std::optional<std::string> saveDraftState(ComposeFields fields, std::string_view
         appendNumber(file, number);
     file.append(reservedBytes, '\0');
     for (const auto text : texts) {
-        if ((fields.*text).size() > longestDraftText) return {};
         appendNumber(file, std::uint32_t((fields.*text).size()));
         file += fields.*text;
     }

@@ -10,10 +10,8 @@
 namespace ovx {
 
 constexpr std::uint32_t draftVersion = 3;
-constexpr std::size_t longestDraftText = 1048576, longestDraftFile = 1040 + 8 * (4 + longestDraftText);
 
-std::optional<std::string> saveDraftState(ComposeFields fields,
-                                          std::string_view sessionId);  // unless a text is too long
+std::string saveDraftState(ComposeFields fields, std::string_view sessionId);
 // Anybody can mail such a file, so its HTML is filtered. Nothing when it is cut off or of another version.
 std::optional<ComposeFields> loadDraftState(std::string_view file, std::string_view sessionId);
 

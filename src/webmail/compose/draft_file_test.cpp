@@ -24,9 +24,9 @@ TEST(DraftFile, KeepsTheFormByteForByte) {
     EXPECT_FALSE(loadDraftState(file.substr(0, file.size() - 1), "S2"));
     EXPECT_FALSE(loadDraftState("\2" + file.substr(1), "S2"));
 
-    ComposeFields tooLong = fields;
-    tooLong.body.resize(longestDraftText + 1, 'x');
-    EXPECT_FALSE(saveDraftState(tooLong, "S1"));
+    ComposeFields longer = fields;
+    longer.body.resize(2'000'000, 'x');
+    EXPECT_EQ(loadDraftState(saveDraftState(longer, "S1"), "S2"), longer);
 }
 
 TEST(DraftFile, PicturesFollowTheSession) {
@@ -35,7 +35,7 @@ TEST(DraftFile, PicturesFollowTheSession) {
     fields.body =
         "<IMG SRC='http://mail.example.org:8000/ComposeAttachment?name=a%20b&amp;id=S1&amp;view=a%20b'>"
         "<img src=\"http://example.net/a.png\">";
-    const std::string file = saveDraftState(fields, "S1").value();
+    const std::string file = saveDraftState(fields, "S1");
     EXPECT_THAT(file, testing::HasSubstr("'/ComposeAttachment?name=a%20b&id={{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}&"));
     EXPECT_EQ(
         loadDraftState(file, "S2")->body,

@@ -75,7 +75,7 @@ JsonValue messageEntry(AccountControl& account, const MailState& mail, bool isSe
         {"read", isRead},
         {"replied", mail.flags.has(MailFlags::answered)},
         {"forwarded", mail.flags.has(MailFlags::forwarded)},
-        {"draft", mail.flags.has(MailFlags::draft) || header.getEnvelope().isDraft()},
+        {"draft", mail.flags.has(MailFlags::draft)},
         {"mailReceiptRead", isRead && header.isDispositionNotification()},
         {"hasAttachments", mail.flags.has(MailFlags::hasAttachments)},
         {"highPriority", header.getEnvelope().getPriority() == MailHeaderEnvelope::highPriority},

@@ -30,7 +30,9 @@ private:
     void fillAttachments(const MessageBody& body) {
         const std::vector<bool> isInline = body.findInlineParts();
         std::vector<AttachmentEntry> attachments = listAttachments(reader_);
-        data["isDraft"] = std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile)) > 0;
+        // The flag alone says whose it is: a stranger can send what looks like a draft.
+        data["isDraft"] = !reader_.isNested() && mail_.flags.has(MailFlags::draft) &&
+                          std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile)) > 0;
         std::erase_if(attachments, [&](const AttachmentEntry& entry) { return isInline[std::size_t(entry.index)]; });
         for (AttachmentEntry& entry : attachments) entry.sizeBytes = reader_.getPartDecodedSize(entry.index);
         data["attachments"] = attachmentsToJson(attachments);
