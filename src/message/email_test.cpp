@@ -159,8 +159,11 @@ TEST_F(EmailTest, LimitsHowManyAreAlive) {
     EXPECT_TRUE(createEmail(false, {}));
 }
 
-TEST_F(EmailTest, FailsWithoutItsFolder) {
+TEST_F(EmailTest, MakesItsFolderAnewUnlessAFileIsInTheWay) {
     std::filesystem::remove_all("temp");
+    EXPECT_TRUE(createEmail(false, {}));
+    std::filesystem::remove_all("temp");
+    ASSERT_TRUE(platform::replaceFile("temp", ""));
     EXPECT_FALSE(createEmail(false, {}));
 }
 

@@ -176,6 +176,7 @@ TEST_F(MailCreatorTest, SaysWhyThereIsNoMessage) {
     creator_ = MailCreator();
     EXPECT_EQ(create(), "error " + uintToString(unsigned(MessageId::noToAddresses)));
     std::filesystem::remove_all("temp");
+    ASSERT_TRUE(platform::replaceFile("temp", ""));
     creator_.addBcc(EmailAddress("you@example.org"));
     EXPECT_EQ(create(), "error " + uintToString(unsigned(MessageId::notEnoughResources)));
 }
