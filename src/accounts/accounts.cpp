@@ -58,6 +58,9 @@ void Accounts::setBaseFolder(std::string_view path) {
     state_->logFile.setBaseName(folder + "logs\\accounts_");
     state_->baseFolder.set(folder);
 }
+void Accounts::setPlacesInSettings(std::function<PlacesInSettings()> find) {
+    state_->findPlacesInSettings = std::move(find);
+}
 void Accounts::setDefaultLanguage(std::string_view code) { state_->defaultLanguage.set(code.empty() ? "en" : code); }
 
 void Accounts::applyLogSettings(const LoggingSettings& settings, bool applyToOpenAccounts) {

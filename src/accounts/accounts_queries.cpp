@@ -207,7 +207,8 @@ std::optional<std::string> Accounts::getAccountLogFolder(std::string_view user, 
 }
 std::string Accounts::getAccountRoot() const { return state_->get()->accountRoot; }
 ServerPlaces Accounts::getServerPlaces() const {
-    return {state_->baseFolder.get(), state_->systems.general.get()->accountPath.str()};
+    return {state_->baseFolder.get(), state_->systems.general.get()->accountPath.str(),
+            state_->findPlacesInSettings ? state_->findPlacesInSettings() : PlacesInSettings(), state_->get()};
 }
 
 void Accounts::writeStatistics(FileAccessTxt& report) const {

@@ -27,6 +27,7 @@ struct Accounts::State {
     LogFile logFile;
     const Logging log;
     SharedText baseFolder, defaultLanguage{"en"};
+    std::function<PlacesInSettings()> findPlacesInSettings;  // set before anything runs
 
     RegistryInForce registry;
     OpenAccounts openAccounts;

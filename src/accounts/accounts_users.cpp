@@ -7,12 +7,13 @@
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
+#include "store/mailbox_files.h"
 
 // How administrators make users and change them.
 namespace ovx {
 namespace {
-// A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken, or
-// the server's own.
+// A new account, and one that moves to another folder, needs a folder that is its alone. False when that is taken, the
+// server's own, or somebody's with other files in it.
 bool chooseFolder(const Accounts& accounts, const Registry& registry, const Domain& domain, const User* former,
                   std::string_view formerDomain, User& user) {
     if (former && equalsNoCase(former->dir, normalizeFolderPath(user.dir))) {
@@ -26,7 +27,8 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
     }
     if (user.dir.empty()) return true;  // the record's own check refuses that
     return accounts.getServerPlaces().kindOf(user.dir) == ServerPlaces::Kind::none &&
-           !isAccountFolder(registry, user.dir, former ? RecordKey(formerDomain, former->name.str()) : noRecord);
+           !isAccountFolder(registry, user.dir, former ? RecordKey(formerDomain, former->name.str()) : noRecord) &&
+           isFreeForMailbox(user.dir);
 }
 
 // As `now`, but for the parts that are still as `after` has them: those are as they were `before`.

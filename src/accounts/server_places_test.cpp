@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "accounts/registry/registry.h"
 #include "core/files/folders.h"
 #include "platform/system.h"
 #include "testing/test_folder.h"
@@ -15,7 +16,9 @@ TEST(ServerPlaces, KnowsTheServersOwnHoweverTheyAreWritten) {
     TestFolder root;
     ASSERT_TRUE(createFolderPath(root / "config\\outmail"));
     std::filesystem::create_directory_symlink("config/outmail", platform::nativePath(root / "link"));
-    const ServerPlaces places(root / "config\\", root / "config\\accounts\\");
+    const ServerPlaces places(root / "config\\", root / "config\\accounts\\",
+                              {.mailPages = {root / "pages\\"}, .directories = {root / "staff.ldap"}, .spamTraps = {}},
+                              std::make_shared<Registry>());
 
     const std::pair<std::string_view, Kind> cases[] = {
         {"config\\outmail\\", Kind::own},
@@ -31,9 +34,14 @@ TEST(ServerPlaces, KnowsTheServersOwnHoweverTheyAreWritten) {
         {"config\\accounts\\example.com\\list.ini", Kind::none},
         {"config\\accounts\\example.com\\logs\\", Kind::none},
         {"users.ini", Kind::none},
+        {"pages\\assets\\all.backup", Kind::own},
+        {"Staff.ldap", Kind::own},
+        {"staff.ldap.old", Kind::none},
     };
     for (const auto& [path, kind] : cases) EXPECT_EQ(places.kindOf(root / std::string(path)), kind) << path;
-    EXPECT_EQ(places.kindOf(platform::programFolder() + "ovxmain"), Kind::own);
+    for (const auto* program : {"ovxmain", "ovxdesktop.so", "browse"})
+        EXPECT_EQ(places.kindOf(platform::programFolder() + program), Kind::own) << program;
+    EXPECT_EQ(places.kindOf(root / "pages\\index.html", ServerPlace::mailPages), Kind::none);
     EXPECT_EQ(places.kindOf(platform::programFolder() + "users.csv"), Kind::none);
 }
 

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +44,8 @@ void raiseDescriptorLimit() {
     (void)::setrlimit(RLIMIT_NOFILE, &limit);
 }
 void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
+
+void keepNewFilesPrivate() { (void)::umask(077); }
 
 bool enterProgramFolder() { return ::chdir(nativePath(programFolder()).c_str()) == 0; }
 

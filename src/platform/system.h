@@ -13,6 +13,7 @@ int processId();
 bool isTerminal();            // somebody could answer a question
 void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
+void keepNewFilesPrivate();  // also those that libraries and started programs make
 
 [[nodiscard]] bool enterProgramFolder();  // it becomes the current folder
 // Somebody asks this process to end (SIGTERM), presses Ctrl+C or closes the terminal. The first call begins to listen.

@@ -5,5 +5,6 @@
 int main(int count, char** arguments) {
     if (!ovx::platform::enterProgramFolder()) return 1;
     ovx::platform::ignoreBrokenPipes();
+    ovx::platform::keepNewFilesPrivate();
     return ovx::NTLoaderApp(ovx::joinArguments(count, arguments)).runLifeCycle();
 }

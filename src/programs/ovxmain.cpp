@@ -6,5 +6,6 @@
 int main(int count, char** arguments) {
     if (!ovx::platform::enterProgramFolder()) return 1;
     ovx::platform::ignoreBrokenPipes();
+    ovx::platform::keepNewFilesPrivate();
     return ovx::NTMainApp(ovx::joinArguments(count, arguments), ovx::RAServer::create).runLifeCycle();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "accounts/server_places.h"
 #include "core/crypto/digests.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
@@ -26,9 +27,21 @@ MailServer::MailServer(ThreadPool& pool)
                .sendUsage = sendUsage_} {
     systems_.loginPasswords = systems_.accounts = &accounts_;
     services_.sorter.setLog(log());
+    accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
     antiHammering_.setOnBlocked([this](const IPAddress& address) { connections_.wake(address); });
 }
 MailServer::~MailServer() { deinit(); }
+
+PlacesInSettings MailServer::findPlacesInSettings() const {
+    PlacesInSettings places;
+    const auto webMail = getSettings<WebMailSettings>();
+    places.mailPages.push_back(webMail->defaultTemplateDir);
+    for (const WebMailDomainTemplate& entry : webMail->domainTemplates) places.mailPages.push_back(entry.dir);
+    const auto ldap = getSettings<LDAPSettings>();
+    for (const LDAPDatabaseSettings& database : ldap->databases) places.directories.push_back(database.filePath);
+    places.spamTraps = getSettings<SPAMSettings>()->spamTrapFilePath;
+    return places;
+}
 
 void MailServer::setRemoteAdmin(std::unique_ptr<Service> remoteAdmin) {
     if (remoteAdmin) remoteAdmin_ = &services_.adopt(std::move(remoteAdmin));

@@ -14,13 +14,13 @@ bool isReserved(std::string_view name) {
     return equalsNoCase(name, logsFolderName) || equalsNoCase(name, fileStoreFolderName) ||
            equalsNoCase(name, retrievalsFolderName);
 }
-bool isOwnFile(std::string_view name) {
+}  // namespace
+
+bool isAccountFileName(std::string_view name) {
     constexpr std::string_view all[] = {"sync",         "config.ini",   "delivery.ini", "addrbook.ini",
                                         "pop3retr.ini", "personal.ini", "signtr.ini"};
     return std::any_of(std::begin(all), std::end(all), [&](std::string_view own) { return equalsNoCase(name, own); });
 }
-}  // namespace
-
 std::optional<std::string> cleanStoreName(std::string_view given) {
     if (std::any_of(given.begin(), given.end(), isControlCharacter)) return {};
     const std::string safe = sanitizeRelativePath(given);
@@ -32,7 +32,8 @@ std::optional<std::string> cleanStoreName(std::string_view given) {
 }
 bool takesOwnName(std::string_view name) {
     for (std::size_t end = name.size(); end != name.npos && end > 0; end = name.rfind('.', end - 1))
-        if (const std::string_view step = trim(name.substr(0, end)); isReserved(step) || isOwnFile(step)) return true;
+        if (const std::string_view step = trim(name.substr(0, end)); isReserved(step) || isAccountFileName(step))
+            return true;
     return false;
 }
 std::optional<std::string> cleanNewDirName(std::string_view given) {

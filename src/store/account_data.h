@@ -16,6 +16,8 @@ constexpr std::string_view inboxName = "Inbox";
 constexpr std::string_view logsFolderName = "@@@logs", fileStoreFolderName = "@@@filestore",
                            retrievalsFolderName = "@@@pop3retr";
 
+bool isAccountFileName(std::string_view name);  // of what an account keeps directly in its folder
+
 // The name of a folder or stored file as people give it, made fit for the disk; nothing when it is refused. It can come
 // out empty, which names nothing.
 std::optional<std::string> cleanStoreName(std::string_view name);

@@ -122,10 +122,37 @@ TEST_F(UserCSVTest, AnImportConnectsToTheDatabaseOnceAndCanBeCancelled) {
     EXPECT_FALSE(accounts.domainExists("new.example"));
 }
 
+TEST_F(UserCSVTest, ANewUserGetsNoFolderThatHoldsOtherThings) {
+    write("documents\\letter.odt", "mine");
+    write("documents\\Inbox\\1_0_a.txt", "mail");
+    write("webmail\\default\\index.html", "page");
+    write("former\\Inbox\\1_0_a.txt", "mail");
+    const auto importInto = [&](const std::string& folder) {
+        write("users.csv",
+              "User,Domain,Password,Group,Enabled,Directory\nzoe,example.org,pw,<Default>,1," + folder + "\n");
+        return import(false, [](auto& map) { map.useDir = true; });
+    };
+    for (const auto* folder :
+         {"documents", "webmail\\default", "webmail\\default\\zoe", "remoteadmin\\zoe", "temp\\zoe"})
+        EXPECT_THAT(importInto(folder), ElementsAre(HasSubstr("Create User (zoe@example.org)"))) << folder;
+    EXPECT_THAT(importInto("former"), IsEmpty());
+
+    // What somebody puts beside his mail later outlives the account, and the log tells of it.
+    write("former\\letter.odt", "mine");
+    edit([&](EditSession& session) {
+        EXPECT_TRUE(accounts.deleteUsers(session, {"zoe"}, "example.org", true).filesNotDeleted);
+    });
+    EXPECT_EQ(read("former\\letter.odt"), "mine");
+    EXPECT_FALSE(platform::folderExists("former\\Inbox"));
+    EXPECT_THAT(read("config\\logs\\accounts_0.txt"), testing::ContainsRegex("Delete Files.*former.*not empty"));
+}
+
 TEST_F(UserCSVTest, AnExportSparesTheServersOwnFiles) {
     const std::string before = read(root + "users.ini");
-    ASSERT_TRUE(tool->startExport(root + "users.ini", {}));
-    EXPECT_THAT(rowsOf(tool), ElementsAre("Create File 534"));
+    for (const std::string& own : Rows{root + "users.ini", "webmail\\default\\users.csv", "remoteadmin\\users.csv"}) {
+        ASSERT_TRUE(tool->startExport(own, {}));
+        EXPECT_THAT(rowsOf(tool), ElementsAre("Create File 534")) << own;
+    }
     EXPECT_EQ(read(root + "users.ini"), before);
     EXPECT_EQ(tool->startExport("users.csv", {.userField = ""}).error(), MessageId::csvFieldMapIncomplete);
 }
@@ -209,7 +236,7 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
     const Rows living = {
         root + "example.org\\ann\\any\\thing", root + "kept\\mail\\1_0_x.txt", root + "disk\\moved\\config.ini",
         root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap",
-        root + "example.org\\welcome.txt"};
+        root + "example.org\\welcome.txt",     root + "texts\\away.txt"};
     for (const std::string& file : living) write(file, "living");
     std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
     write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +
@@ -220,6 +247,8 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
                                     "unused\nusebackupallowusers=1\nbackupallowusersfile=" + living[3] + "\n}\n");
     write(root + "mailinglists.ini", "{ -\ndomain=example.org\nuser=team\nfile=" + living[4] +
                                          "\naddedmessagebodyfilepath=" + living[6] + "\n}\n");
+    write(root + "b.example\\bob\\delivery.ini",
+          "{ autoresponses\nbodyisfilepath=1\nbodyfilepath=" + living[7] + "\n}\n");
     write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=" + living[5] + "\n}\n}\n");
     for (const std::string& file : Rows{root + "example.org\\gone\\Inbox\\mail", root + "example.org\\stray",
                                         root + "ninth.ini", root + "unused\\x", "config\\ldap\\old.ldap"})
@@ -241,7 +270,7 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
 }
 
 TEST_F(CleanupTest, DeletingAsksAgain) {
-    write(root + "example.org\\late\\mail", "x");
+    write(root + "example.org\\late\\Inbox\\1_0_x.txt", "x");
     write("outside\\file", "x");
     scan();
     edit([&](EditSession& session) {
@@ -258,7 +287,7 @@ TEST_F(CleanupTest, DeletingAsksAgain) {
         tool->addFileEntry(file);
     deleteSelected();
     EXPECT_EQ(std::tuple(tool->getDirEntries().size(), tool->getFileEntries().size()), std::tuple(8u, 3u));
-    EXPECT_EQ(read(root + "example.org\\late\\mail") + read("outside\\file"), "xx");
+    EXPECT_EQ(read(root + "example.org\\late\\Inbox\\1_0_x.txt") + read("outside\\file"), "xx");
 }
 
 TEST_F(CleanupTest, ARootThatHoldsTheServerKeepsIt) {

@@ -189,7 +189,8 @@ TEST_F(BackupTest, WhatLiesAtTheTargetStaysWheneverNoArchiveIsWritten) {
     std::filesystem::create_directory_symlink("config/accounts", "link");
     const std::string users = Server::read("config\\accounts\\users.ini");
     for (const std::string& own :
-         Rows{"link\\USERS.ini", annsFolder + "Inbox\\new", "config\\smtp.ini", "config", "nowhere\\a"})
+         Rows{"link\\USERS.ini", annsFolder + "Inbox\\new", "config\\smtp.ini", "config", "nowhere\\a",
+              "webmail\\default\\index.html", "WebMail\\Default\\all.backup", "remoteadmin\\all.backup"})
         EXPECT_THAT(server->backUp(own), ElementsAre("All 518")) << own;
     EXPECT_EQ(Server::read("config\\accounts\\users.ini"), users);
     Server::write(archive, "former");
@@ -267,6 +268,48 @@ TEST_F(BackupTest, APackWritesOnlyToItsOwnPlaces) {
     EXPECT_THAT(server->restore(archive, Section::all(), true, outside / "copy"), IsEmpty());
     EXPECT_EQ(Server::read(outside / "copy\\config\\certs\\new"), "forged");
     EXPECT_FALSE(platform::fileExists("config\\certs\\new"));
+}
+
+TEST_F(BackupTest, AMailboxGetsTheFilesOfAMailboxAlone) {
+    const std::string pack = ">>ACT<< ann@example.org";
+    const std::pair<std::string, bool> cases[] = {
+        {"authorized_keys", false},
+        {"Inbox\\run.sh", false},
+        {"Inbox\\9_0_x", false},
+        {"Inbox\\9_0_x.txt", true},
+        {"@@@filestore\\run.sh", true},
+        {"@@@logs\\access_1.txt", true},
+        {"@@@pop3retr\\a\\b.ini", true},
+        {"signtr.ini", true},
+        {"Inbox\\deeper\\9_0_x.txt", false},
+        {"away.txt", true},
+    };
+    Server::write(annsFolder + "delivery.ini",
+                  "{ autoresponses\nbodyisfilepath=1\nbodyfilepath=" + annsFolder + "away.txt\n}\n");
+    for (const auto& [file, isRestored] : cases) {
+        forge(pack, annsFolder + file);
+        EXPECT_EQ(server->restore(archive).empty(), isRestored) << file;
+        EXPECT_EQ(platform::fileExists(annsFolder + file), isRestored) << file;
+    }
+}
+
+TEST_F(BackupTest, ABackupHoldsNoFormerOneAndOnePackOfAccounts) {
+    server->edit([&](EditSession& session) {
+        Domain spare = server->accounts.initNewDomain("spare.example");
+        spare.mode = DomainMode::backup;
+        spare.useBackupAllowUsers = true;
+        Server::write(spare.backupAllowUsersFile, "carl\n");
+        EXPECT_TRUE(server->accounts.addDomain(session, spare));
+    });
+    const BackupSections wanted = only({Section::config, Section::accounts});
+    for (const auto* path : {"config\\first.backup", "config\\second.backup"})
+        ASSERT_THAT(server->backUp(path, wanted), IsEmpty());
+    EXPECT_EQ(platform::getFileSize("config\\first.backup"), platform::getFileSize("config\\second.backup"));
+    FilePack written;
+    ASSERT_TRUE(written.open("config\\second.backup"));
+    Rows titles;
+    for (std::uint32_t i = 0; i < written.getPartCount(); ++i) titles.push_back(*written.getPartTitle(i));
+    EXPECT_THAT(titles, ElementsAre("Configuration and Messages", "Accounts", "Mailing List Data"));
 }
 
 TEST_F(BackupTest, NothingIsRestoredWhileAccountsAreEdited) {

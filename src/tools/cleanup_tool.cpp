@@ -5,12 +5,12 @@
 
 #include "accounts/registry/registry.h"
 #include "accounts/registry/registry_files.h"
+#include "accounts/server_places.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "records/ldap/ldap_settings.h"
-#include "records/webmail/web_mail_settings.h"
 #include "server/mail_system.h"
-#include "tools/server_files.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 
@@ -26,37 +26,48 @@ Status checkKnown(const Registry& registry) {
 // The one question that both the scan and the deletion ask, of settings and registry as they were when it was made.
 class AccountToolCleanup::Orphans {
 public:
-    explicit Orphans(MailServer& server) : server_(server), ldap(server.getSettings<LDAPSettings>()), files(server) {
-        for (const LDAPDatabaseSettings& database : ldap->databases) files.add(database.filePath);
-        const auto webMail = server.getSettings<WebMailSettings>();
-        files.add(webMail->defaultTemplateDir);
-        for (const WebMailDomainTemplate& entry : webMail->domainTemplates) files.add(entry.dir);
-    }
+    explicit Orphans(MailServer& server)
+        : server_(server), ldap(server.getSettings<LDAPSettings>()), places(server.getAccounts().getServerPlaces()) {}
     bool isCurrent() const {
-        return files.registry() == server_.getAccounts().getRegistry() && ldap == server_.getSettings<LDAPSettings>();
+        return records.registry() == server_.getAccounts().getRegistry() && ldap == server_.getSettings<LDAPSettings>();
     }
 
-    bool include(std::string_view given, bool isFolder) const {
+    bool include(std::string_view given, bool isFolder) {
         const std::string_view path = given.substr(0, given.find_last_not_of("\\/") + 1), name = getFileNamePart(path);
-        if (!checkKnown(*files.registry()) || name.empty() || name == "." || name == "..") return false;
-        const std::string holder = realPathOf(path.substr(0, path.size() - name.size())) + "\\";
-        if (files.isNamedOrInside(holder + std::string(name)) || files.contains(path)) return false;
+        if (!checkKnown(*records.registry()) || name.empty() || name == "." || name == "..") return false;
+        const std::string holder = realPathOf(path.substr(0, path.size() - name.size())) + "\\",
+                          real = realPathOf(path);
+        if (records.isTaken(holder + std::string(name)) || places.include(path) || holdsAnswer(real)) return false;
         if (!isFolder && holder == realLdapFolder) return true;
-        return !realRoot.empty() && holder.starts_with(realRoot) &&
-               !realLdapFolder.starts_with(realPathOf(path) + "\\") &&
-               files.fixedPlaces().kindOf(path) == ServerPlaces::Kind::none;
+        return !realRoot.empty() && holder.starts_with(realRoot) && !realLdapFolder.starts_with(real + "\\") &&
+               places.kindOf(path) == ServerPlaces::Kind::none;
     }
 
 private:
     static std::string resolve(const std::string& folder) {
         return folder.empty() ? folder : realPathOf(folder) + "\\";
     }
+    // Automatic answers may have their texts anywhere. Only an orphan costs the look into every mailbox.
+    bool holdsAnswer(const std::string& real) {
+        if (!answers_) {
+            answers_.emplace();
+            for (const RegistryDomain& domain : records.registry()->domains)
+                for (const User& user : domain.users)
+                    if (const std::string file = findAnswerFile(user.dir); !file.empty())
+                        answers_->push_back(realPathOf(file));
+        }
+        return std::ranges::any_of(*answers_, [&](const std::string& answer) {
+            return equalsNoCase(answer, real) || startsWithNoCase(answer, real + "\\");
+        });
+    }
     MailServer& server_;
+    std::optional<std::vector<std::string>> answers_;  // where they really lie
 
 public:
     const std::shared_ptr<const LDAPSettings> ldap;
-    ServerFiles files;
-    const std::string root = ensureTrailingBackslash(files.registry()->accountRoot);
+    const ServerPlaces places;
+    const RecordPlaces& records = places.records();
+    const std::string root = ensureTrailingBackslash(records.registry()->accountRoot);
     const std::string realRoot = resolve(root), realLdapFolder = resolve(ldap->databasesPath);
 };
 
@@ -86,16 +97,17 @@ private:
     void scanFolder(const std::string& path, const std::string& real) {
         for (const Entry& entry : platform::listKinds(path).value_or({})) {
             if (tool_.shouldStop()) return;
-            const auto standing = orphans_.files.standingOf(real + entry.name);
+            const auto standing = orphans_.records.standingOf(real + entry.name);
             if (entry.kind != Entry::folder) {
-                if (standing == ServerFiles::Standing::none && real != orphans_.realLdapFolder)
+                if (standing == RecordPlaces::Standing::none && real != orphans_.realLdapFolder)
                     consider(path + entry.name, false);
                 continue;
             }
             if (++counts_.scannedDirs % 256 == 0) tell();
-            if (standing == ServerFiles::Standing::around)
+            if (standing == RecordPlaces::Standing::around ||
+                (standing == RecordPlaces::Standing::none && orphans_.places.isAround(path + entry.name)))
                 scanFolder(path + entry.name + "\\", real + entry.name + "\\");
-            else if (standing == ServerFiles::Standing::none)
+            else if (standing == RecordPlaces::Standing::none)
                 consider(path + entry.name + "\\", true);
         }
     }
@@ -118,7 +130,7 @@ private:
     }
 
     AccountToolCleanup& tool_;
-    const Orphans orphans_;
+    Orphans orphans_;
     Counts counts_;
     Entries dirs_, files_;
 };

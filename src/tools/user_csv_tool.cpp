@@ -3,12 +3,12 @@
 #include <optional>
 
 #include "accounts/registry/registry.h"
+#include "accounts/server_places.h"
 #include "accounts/user_edit.h"
 #include "core/files/csv_file.h"
 #include "core/files/paths.h"
 #include "platform/native_paths.h"
 #include "server/mail_system.h"
-#include "tools/server_files.h"
 namespace ovx {
 
 ImportUserCSVTool::ImportUserCSVTool(MailSystem& system)
@@ -35,7 +35,7 @@ void ImportUserCSVTool::exportUsers(const std::string& path, const UserCSVExport
     const auto refuse = [&](std::string cause) {
         addLine({"Create File", MessageId::csvFileNotOpened, std::move(cause)});
     };
-    if (isServerFile(system_.server(), path)) return refuse("one of the server's own files");
+    if (system_.server().getAccounts().getServerPlaces().include(path)) return refuse("one of the server's own files");
     const auto beside =
         platform::makeTemporaryFile(std::string(getFolderPart(platform::absolutePath(path))) + "\\", "users_");
     if (!beside) return refuse(beside.cause().text());

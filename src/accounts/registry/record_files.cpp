@@ -2,10 +2,10 @@
 
 #include "accounts/registry/folder_index.h"
 #include "address/address_rules.h"
-#include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
+#include "store/mailbox_files.h"
 
 namespace ovx {
 namespace {
@@ -69,7 +69,8 @@ platform::Done deleteAccountFolder(const Registry& registry, const ServerPlaces&
     if (folder.find('\\') == folder.npos || platform::folderIsAbsent(folder) ||
         places.kindOf(folder) == ServerPlaces::Kind::own)
         return {};
-    return isAccountFolder(registry, folder) ? platform::Cause::locked() : deleteFolder(folder);
+    return isAccountFolder(registry, folder) ? platform::Cause::locked()
+                                             : deleteMailbox(ensureTrailingBackslash(folder));
 }
 platform::Done deleteListFile(const Registry& registry, const ServerPlaces& places, const std::string& file) {
     if (file.empty() || platform::fileIsAbsent(file) || places.kindOf(file) == ServerPlaces::Kind::own) return {};

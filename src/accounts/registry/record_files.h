@@ -25,7 +25,7 @@ bool isAccountFolder(const Registry& registry, std::string_view folder, const Re
 std::string findListOfFile(const Registry& registry, std::string_view file, const RecordKey& except = noRecord);
 
 // What deleted records leave behind. The server's own places are never touched; what another account or list uses
-// stays too, and that is a failure.
+// stays too, like whatever lies in a mailbox's folder and is not its own, and that is a failure.
 platform::Done deleteAccountFolder(const Registry& registry, const ServerPlaces& places, const std::string& folder);
 platform::Done deleteListFile(const Registry& registry, const ServerPlaces& places, const std::string& file);
 

@@ -1,5 +1,6 @@
 #include "core/files/csv_file.h"
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/text/charsets.h"
@@ -7,7 +8,22 @@
 
 namespace ovx {
 namespace {
-constexpr std::size_t mostRowBytesRead = 10485760, mostRowBytesWritten = 10485759;
+constexpr std::size_t mostRowBytesRead = 10485760, mostRowBytesWritten = 10485759, mostColumns = 1000;
+
+// A phone number may begin with "+", and a rating or an empty line with "-".
+bool isFormula(std::string_view field) {
+    if (field.starts_with('=') || field.starts_with('@')) return true;
+    return (field.starts_with('+') || field.starts_with('-')) &&
+           field.find_first_not_of("0123456789 ()/.-", 1) != std::string_view::npos;
+}
+// Behind the apostrophes that it has already: those are the text's own.
+bool isGuarded(std::string_view field) {
+    return isFormula(field.substr(std::min(field.find_first_not_of('\''), field.size())));
+}
+std::string guardFormula(std::string_view field) { return (isGuarded(field) ? "'" : "") + std::string(field); }
+std::string unguardFormula(std::string_view field) {
+    return std::string(field.starts_with('\'') && isGuarded(field) ? field.substr(1) : field);
+}
 
 // One row as its bytes come in. Quotes stay in the text until the field is complete, so that its outer blanks can be
 // told from those within the quotes.
@@ -55,7 +71,7 @@ private:
         field = trim(field);
         if (field.ends_with('"')) field.remove_suffix(1);
         if (field.starts_with('"')) field.remove_prefix(1);
-        return toUtf8(field);
+        return unguardFormula(toUtf8(field));
     }
 
     std::vector<std::string>& row_;
@@ -74,7 +90,11 @@ std::string writtenForm(std::string_view field) {
 
 bool SettingsFileCSV::openRead(std::string_view path) {
     close();
-    return in_.open(path) && (in_.getSize() == 0 || readRow(header_, SIZE_MAX));
+    if (!in_.open(path)) return false;
+    if (in_.getSize() == 0) return true;
+    if (readRow(header_, mostColumns + 1) && header_.size() <= mostColumns) return true;
+    close();
+    return false;
 }
 void SettingsFileCSV::close() {
     in_.close();
@@ -135,7 +155,7 @@ bool SettingsFileCSV::openWrite(std::string_view path) {
 }
 bool SettingsFileCSV::addHeaderField(std::string_view text) { return headerPhase_ && addPending(text); }
 bool SettingsFileCSV::addField(std::string_view text) {
-    return !headerPhase_ && pending_.size() < headerColumns_ && addPending(text);
+    return !headerPhase_ && pending_.size() < headerColumns_ && addPending(guardFormula(text));
 }
 bool SettingsFileCSV::addPending(std::string_view text) {
     if (text.size() + pendingBytes_ + 2 > mostRowBytesWritten) return false;

@@ -8,12 +8,13 @@
 namespace ovx {
 
 // Reads and writes the comma-separated files of users and address books. The reader takes commas and semicolons, bare
-// and quoted fields, any charset; the writer always writes one strict form. The first row names the columns.
+// and quoted fields, any charset; the writer always writes one strict form. The first row names the columns. A text
+// that a spreadsheet would run as a formula is written with an apostrophe before it, which the reader takes away again.
 class SettingsFileCSV {
 public:
     ~SettingsFileCSV() { closeWrite(); }
 
-    [[nodiscard]] bool openRead(std::string_view path);
+    [[nodiscard]] bool openRead(std::string_view path);  // false also for more than 1,000 columns
     void close();
     bool isOpen() const { return in_.isOpen(); }
     bool hasBadHeader() const;  // one column, or a column without a name

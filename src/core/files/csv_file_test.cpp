@@ -76,7 +76,24 @@ TEST(SettingsFileCSV, ReadsBackWhatItWrote) {
     }
 }
 
-TEST(SettingsFileCSV, RefusesFilesWithoutColumns) {
+TEST(SettingsFileCSV, NoTextIsWrittenAsAFormula) {
+    const TestFolder folder;
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"=1+1", "'=1+1"}, {"@SUM(A1)", "'@SUM(A1)"}, {"+cmd|' /C calc'!A0", "\"'+cmd|' /C calc'!A0\""},
+        {"-2+3", "'-2+3"}, {"'=1+1", "''=1+1"},       {"+49 (30) 123/4-5", "\"+49 (30) 123/4-5\""},
+        {"-", "-"},        {"O'Neill", "O'Neill"},    {"'tis", "'tis"},
+    };
+    for (const auto& [text, written] : cases) {
+        SettingsFileCSV out, in;
+        ASSERT_TRUE(out.openWrite(folder / "a.csv") && out.addHeaderField("a") && out.endRow() && out.addField(text) &&
+                    out.closeWrite());
+        EXPECT_EQ(platform::readFile(folder / "a.csv"), "a\r\n" + std::string(written));
+        ASSERT_TRUE(in.openRead(folder / "a.csv") && in.readNextRow());
+        EXPECT_EQ(in.getField(0), text);
+    }
+}
+
+TEST(SettingsFileCSV, RefusesFilesWithoutColumnsAndWithTooMany) {
     const TestFolder folder;
     SettingsFileCSV csv;
     EXPECT_FALSE(csv.openRead(folder / "missing.csv"));
@@ -86,6 +103,10 @@ TEST(SettingsFileCSV, RefusesFilesWithoutColumns) {
     ASSERT_TRUE(platform::replaceFile(folder / "a.csv", "only one"));
     EXPECT_TRUE(csv.openRead(folder / "a.csv"));
     EXPECT_TRUE(csv.hasBadHeader());
+    for (const std::size_t columns : {1000, 1001}) {
+        ASSERT_TRUE(platform::replaceFile(folder / "a.csv", std::string(columns - 1, ',')));
+        EXPECT_EQ(csv.openRead(folder / "a.csv"), columns == 1000);
+    }
 }
 
 TEST(SettingsFileCSV, CleansFieldsToOneLine) { EXPECT_EQ(cleanCsvField("a\r\nb\rc\n\0d"s), "a b c  d"); }

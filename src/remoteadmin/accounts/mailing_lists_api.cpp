@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "accounts/lists/mailing_list.h"
+#include "accounts/server_places.h"
 #include "core/text/strings.h"
 #include "remoteadmin/accounts/account_fields.h"
 #include "remoteadmin/accounts/registry_edit.h"
-#include "tools/server_files.h"
 namespace ovx {
 namespace {
 
@@ -139,7 +139,7 @@ BaseVM postMailingList(RAApi& api) {
         if (!read) return AccountChange::refuse(read.error());
         const std::string& file = list->settings.file;
         if (!file.empty() && (formerFile.empty() || realPathOf(file) != realPathOf(formerFile)) &&
-            isServerFile(api.server(), file))
+            accounts.getServerPlaces().include(file))
             return AccountChange::refuse(MessageId::noMailingListFile);
         return original.empty() ? accounts.addMailingList(edit.session(), domain, *list)
                                 : accounts.saveMailingList(edit.session(), original, domain, domain, *list);

@@ -1,9 +1,9 @@
 #include <algorithm>
 
+#include "accounts/server_places.h"
 #include "core/settings/password_mask.h"
 #include "records/ldap/ldap_settings.h"
 #include "remoteadmin/settings/settings_endpoint.h"
-#include "tools/server_files.h"
 namespace ovx {
 namespace {
 
@@ -60,7 +60,9 @@ Status completeDatabase(LDAPDatabaseSettings& database, const LDAPSettings& stor
 
 auto ldapTable(RAApi& api) {
     return [&api](Fields& field, LDAPSettings& s) {
-        ldapFields(field, s, [&](std::string_view path) { return isServerFile(api.server(), path); });
+        ldapFields(field, s, [&](std::string_view path) {
+            return api.accounts().getServerPlaces().include(path, ServerPlace::directories);
+        });
     };
 }
 

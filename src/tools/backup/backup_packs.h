@@ -1,32 +1,27 @@
 #pragma once
+#include <array>
 #include <chrono>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "accounts/server_places.h"
+#include "core/message_id.h"
 #include "tools/backup_sections.h"
 namespace ovx {
 
 class MailServer;
 
-// Where files of a pack lie: a backup takes them from there, and a restore writes nowhere else.
-struct BackupPlace {
-    enum Reach { file, folder, tree };  // folder: without its sub-folders
-    std::string path;
-    Reach reach = folder;
-    std::string item = {};  // what rows and progress name in brackets
-    bool mayBeAbsent = false;
-};
-using BackupPlaces = std::vector<BackupPlace>;
-
-// One kind of pack of an archive.
+// One kind of pack of an archive, with all that parts it from the others.
 struct BackupPack {
     BackupSections::Index section;
     std::string_view name, progressName;
-    BackupPlaces (*findPlaces)(MailServer& server);  // as settings and registry have them now; null for mailboxes
-    bool isNamedFreely = false;                      // its places stand in settings, and may be anywhere
-    bool isSequel = false;                           // of the one before it, which says where its places are
+    std::array<ServerPlace, 3> places{};  // what it holds; mailboxes have a pack each
+    bool isNamedFreely = false;           // its places stand in settings or records, and may be anywhere
+    bool hasLockFile = false;             // "sync" in the first of its places, held meanwhile
+    bool tellsItems = false;              // progress counts them
+    std::optional<MessageId> refusal{};   // of a folder that lies nowhere on this machine's own disks
 };
 std::span<const BackupPack> backupPacks();                 // in the order of an archive
 const BackupPack* findBackupPack(std::string_view title);  // null for one of no section

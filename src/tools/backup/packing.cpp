@@ -1,12 +1,14 @@
 #include "tools/backup/packing.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "accounts/registry/registry.h"
 #include "core/files/folders.h"
 #include "core/files/lock_file.h"
 #include "core/files/paths.h"
 #include "platform/native_paths.h"
 #include "server/mail_system.h"
-#include "tools/server_files.h"
 namespace ovx {
 using platform::Cause, platform::Done;
 namespace {
@@ -18,7 +20,11 @@ std::string withItem(std::string_view name, std::string_view item) {
 }  // namespace
 
 MailServerBackupTool::Packing::Packing(MailServerBackupTool& tool)
-    : tool_(tool), server_(tool.system_.server()), spool_(findSpool(server_)), sections_(tool.getSections()) {
+    : tool_(tool),
+      server_(tool.system_.server()),
+      spool_(findSpool(server_)),
+      places_(server_.getAccounts().getServerPlaces()),
+      sections_(tool.getSections()) {
     sections_.clearCounts();
 }
 
@@ -36,24 +42,23 @@ void MailServerBackupTool::Packing::backUp(const std::string& archivePath, bool 
 // Before hours of work, not after them.
 Status MailServerBackupTool::Packing::checkTarget(const std::string& archivePath, bool overwrite) const {
     constexpr MessageId refused = MessageId::noBackupSectionsAdded;
-    if (isServerFile(server_, archivePath)) return {refused, "one of the server's own files"};
+    if (places_.include(archivePath)) return {refused, "one of the server's own files"};
     if (platform::folderExists(archivePath)) return {refused, "a folder"};
     if (!overwrite && platform::fileExists(archivePath)) return {refused, "file exists"};
     return {};
 }
 
 void MailServerBackupTool::Packing::takeSections() {
-    const auto packs = backupPacks();
-    for (auto pack = packs.begin(); pack != packs.end() && goesOn(); ++pack) {
-        BackupSections::Entry& entry = sections_[pack->section];
+    for (const BackupPack& pack : backupPacks()) {
+        if (!goesOn()) break;
+        BackupSections::Entry& entry = sections_[pack.section];
         if (!entry.selected) continue;
-        if (pack->section == BackupSections::mails)
-            takeMailboxes(*pack);
-        else if (pack->section == BackupSections::outMail)
-            tool_.whileOutgoingRests([&] { takePack(*pack); });
+        if (pack.section == BackupSections::mails)
+            takeMailboxes(pack);
+        else if (pack.section == BackupSections::outMail)
+            tool_.whileOutgoingRests([&] { takePack(pack); });
         else
-            takePack(*pack);
-        if (goesOn() && pack + 1 != packs.end() && pack[1].isSequel) continue;
+            takePack(pack);
         entry.sizeKB += std::uint32_t((std::exchange(bytes_, 0) + 512) / 1024);
         entry.files += std::exchange(files_, 0);
     }
@@ -63,28 +68,27 @@ void MailServerBackupTool::Packing::takeSections() {
 void MailServerBackupTool::Packing::takePack(const BackupPack& pack) {
     tell(pack);
     const std::string name(pack.progressName);
-    const BackupPlaces places = pack.findPlaces(server_);
-    if (pack.isSequel && places.empty()) return;
+    std::vector<PlaceOnDisk> places;
+    for (const ServerPlace place : pack.places) std::ranges::move(places_.find(place), std::back_inserter(places));
 
-    const bool isRegistry = pack.name == registryPackName && !pack.isSequel;
-    const bool isLists = pack.section == BackupSections::accounts && pack.name != registryPackName;
-    const std::string lockFile = isRegistry ? places.front().path + "sync" : "";
+    const std::string lockFile = pack.hasLockFile ? places.front().path + "sync" : "";
     LockFileGateway lock(lockFile);
-    if (isRegistry) {
+    if (pack.hasLockFile) {
         if (platform::folderIsAbsent(places.front().path)) return;
         if (const Done held = lock.acquire(packLockLimit); !held)
             return tool_.report(name, statusOf(held, MessageId::backupSectionAccessError));
     }
-    if (isLists && !server_.getAccounts().getRegistry()->isKnown(RecordKind::mailingLists))
+    if (std::ranges::count(pack.places, ServerPlace::memberFiles) > 0 &&
+        !server_.getAccounts().getRegistry()->isKnown(RecordKind::mailingLists))
         tool_.report(name, MessageId::mailingListsNotLoaded);
 
     beginPart(pack.name, lockFile);
     for (std::size_t i = 0; i < places.size() && goesOn(); ++i) {
-        const BackupPlace& place = places[i];
-        if (isLists) tell(pack, place.item, i + 1, places.size());
-        if (pack.section == BackupSections::templates && !isBackupablePath(place.path))
-            tool_.report(name + " (" + place.item + ")", MessageId::invalidTemplateDirectory);
-        else if (const Done taken = takePlace(place, isRegistry); !taken)
+        const PlaceOnDisk& place = places[i];
+        if (pack.tellsItems) tell(pack, place.item, i + 1, places.size());
+        if (pack.refusal && !isBackupablePath(place.path))
+            tool_.report(withItem(name, place.item), *pack.refusal);
+        else if (const Done taken = takePlace(place, pack.hasLockFile); !taken)
             tool_.report(withItem(name, place.item), statusOf(taken, MessageId::backupFilesNotAdded));
     }
     endPart(name, MessageId::backupSectionNotAdded);
@@ -114,26 +118,31 @@ void MailServerBackupTool::Packing::takeMailbox(const std::string& address, cons
         return tool_.report(rowText, statusOf(held, MessageId::backupUserAccessError));
 
     beginPart(std::string(mailboxPackPrefix) + address, folder + "sync");
-    if (const Done taken = takePlace({folder, BackupPlace::tree}, true); !taken)
+    if (const Done taken = takePlace({folder, PlaceOnDisk::tree}, true); !taken)
         tool_.report(rowText, statusOf(taken, MessageId::backupFilesNotAdded));
     lock.release();
     endPart(rowText, MessageId::backupUserNotAdded);
 }
 
 // Takes all that can be had, and tells the first cause why something could not.
-Done MailServerBackupTool::Packing::takePlace(const BackupPlace& place, bool hasLockFiles) {
+Done MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool hasLockFiles) {
     const auto isSpool = [&](const std::string& path) { return (realPathOf(path) + "\\").starts_with(spool_); };
     if (place.path.empty() || isSpool(place.path)) return {};
-    if (place.reach == BackupPlace::file) return takeFile(place.path);
+    if (place.reach == PlaceOnDisk::file) return takeFile(place.path);
 
+    // Former backups may lie beside the settings: each would hold all those before it.
+    const bool mayHoldBackups =
+        place.reach == PlaceOnDisk::folder && places_.kindOf(place.path + "backup") != ServerPlaces::Kind::own;
     Cause failure;
     const auto take = [&](const std::string& file) {
-        const Done taken = hasLockFiles && isLockFileName(file) ? Done() : takeFile(place.path + file);
+        const bool isLeftOut =
+            (hasLockFiles && isLockFileName(file)) || (mayHoldBackups && isBackupArchive(place.path + file));
+        const Done taken = isLeftOut ? Done() : takeFile(place.path + file);
         if (!failure) failure = taken.cause();
         return goesOn();
     };
     const auto enter = [&](const std::string& folder) {
-        return place.reach == BackupPlace::tree && !isSpool(place.path + folder);
+        return place.reach == PlaceOnDisk::tree && !isSpool(place.path + folder);
     };
     const Done walked = walkFolder(place.path, take, enter);
     return walked || (walked.isAbsent() && (place.mayBeAbsent || !archive_)) ? Done(failure) : walked;

@@ -20,7 +20,7 @@ private:
     void takePack(const BackupPack& pack);
     void takeMailboxes(const BackupPack& pack);
     void takeMailbox(const std::string& address, const std::string& folder, const std::string& rowText);
-    platform::Done takePlace(const BackupPlace& place, bool hasLockFiles);
+    platform::Done takePlace(const PlaceOnDisk& place, bool hasLockFiles);
     platform::Done takeFile(const std::string& path);
     void tell(const BackupPack& pack, std::string_view item = {}, std::size_t number = 0, std::size_t total = 0);
     // Around the files of one pack.
@@ -30,6 +30,7 @@ private:
     MailServerBackupTool& tool_;
     MailServer& server_;
     const std::string spool_;
+    const ServerPlaces places_;
     BackupSections sections_;
     std::optional<FilePack> archive_;  // none in an estimate
     platform::Cause archiveFailure_;

@@ -9,6 +9,7 @@
 #include "core/files/paths.h"
 #include "server/mail_system.h"
 #include "store/account_control.h"
+#include "store/mailbox_files.h"
 #include "tools/anti_spam_data_at_rest.h"
 #include "tools/backup/restored_mailbox.h"
 namespace ovx {
@@ -37,15 +38,14 @@ MailServerBackupTool::Restoring::Restoring(MailServerBackupTool& tool, bool over
       restoreFolder_(std::move(restoreFolder)),
       spool_(findSpool(server_)),
       sections_(tool.getSections()),
-      fixedPlaces_(server_.getAccounts().getServerPlaces()) {}
+      places_(server_.getAccounts().getServerPlaces()) {}
 
 void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
     tool_.setStatusText("Extracting file contents...");
     FilePack archive;
     if (!archive.open(archivePath)) return tool_.report("All", MessageId::backupFileNotOpened);
-    if (!restoreFolder_.empty()) {
-        serverFiles_.emplace(server_);
-    } else if (sections_[BackupSections::config].selected || sections_[BackupSections::accounts].selected) {
+    if (restoreFolder_.empty() &&
+        (sections_[BackupSections::config].selected || sections_[BackupSections::accounts].selected)) {
         registryHeld_.emplace(server_.getAccounts());
         if (!holdRegistry()) return;
     }
@@ -73,7 +73,7 @@ bool MailServerBackupTool::Restoring::holdRegistry() {
 void MailServerBackupTool::Restoring::load() {
     loadErrors_.clear();
     server_.loadAgain(loadErrors_);
-    fixedPlaces_ = server_.getAccounts().getServerPlaces();
+    places_ = server_.getAccounts().getServerPlaces();
 }
 
 bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& files) {
@@ -81,19 +81,23 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
     const std::string name = isMailbox ? controlCharactersToBlanks(files.getTitle().substr(mailboxPackPrefix.size()))
                                        : std::string(pack.progressName);
     tool_.setStatusText("Extracting '" + name + "'...");
-    const Status restored = serverFiles_ ? restoreElsewhere(files)
-                            : isMailbox  ? restoreMailbox(EmailAddress(name), files)
-                                         : restoreSection(pack, files);
+    Status restored = !restoreFolder_.empty() ? restoreElsewhere(files)
+                      : isMailbox             ? restoreMailbox(EmailAddress(name), files)
+                                              : restoreSection(pack, files);
+    const bool isRegistry = pack.name == registryPackName,
+               isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
+    if (isLoaded) load();
+    if (isLoaded && isRegistry) {
+        const Status allowed = restoreAllowLists(files);
+        if (restored) restored = allowed;
+    }
     if (!restored) tool_.report(isMailbox ? name : std::string(pack.name), restored);
-
-    if (!registryHeld_ || (pack.section != BackupSections::config && pack.name != registryPackName)) return true;
-    load();
-    return holdRegistry();
+    return !isLoaded || holdRegistry();
 }
 
 Status MailServerBackupTool::Restoring::restoreElsewhere(FilePack& files) {
     const auto judge = [&](const std::string& path) {
-        return serverFiles_->contains(path) ? Verdict::refuse : Verdict::write;
+        return places_.include(path) ? Verdict::refuse : Verdict::write;
     };
     return extract(files, judge, {restoreFolder_, {}});
 }
@@ -104,47 +108,70 @@ Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, F
         Status restored;
         tool_.whileOutgoingRests([&] {
             tool_.setStatusText("Extracting '" + std::string(pack.progressName) + "'...");
-            restored = extract(files, judgeOf(pack));
+            restored = extract(files, judgeOf(pack, pack.places));
         });
         return restored;
     }
+    if (!pack.hasLockFile) return extract(files, judgeOf(pack, pack.places));
     LockFileGateway lock;
-    if (pack.name == registryPackName)
-        if (Status locked = lockFolder(lock, pack.findPlaces(server_).front().path); !locked) return locked;
-    return extract(files, judgeOf(pack));
+    if (Status locked = lockFolder(lock, places_.find(pack.places.front()).front().path); !locked) return locked;
+    // What else it holds lies where the restored records say.
+    const Judge judge = judgeOf(pack, std::span(pack.places).first(1));
+    return extract(files, [&](const std::string& path) {
+        const Verdict verdict = judge(path);
+        return verdict == Verdict::refuse ? Verdict::skip : verdict;
+    });
+}
+
+// They lie where the registry says that came with them, and are read with it.
+Status MailServerBackupTool::Restoring::restoreAllowLists(FilePack& files) {
+    const BackupPack& pack = *findBackupPack(registryPackName);
+    const Judge isRecord = judgeOf(pack, std::span(pack.places).first(1)),
+                isList = judgeOf(pack, std::span(pack.places).subspan(1));
+    bool areNew = false;
+    const Status restored = extract(files, [&](const std::string& path) {
+        if (isRecord(path) != Verdict::refuse) return Verdict::skip;
+        const Verdict verdict = isList(path);
+        areNew = areNew || verdict == Verdict::write;
+        return verdict;
+    });
+    if (areNew) load();
+    return restored;
 }
 
 // Databases at rest do not lie under their names, so what must not be replaced is noted before.
 Status MailServerBackupTool::Restoring::restoreAntiSpamData(const BackupPack& pack, FilePack& files) {
     std::vector<std::string> staying;
     if (!overwrite_) {
-        auto names = platform::listNames(pack.findPlaces(server_).front().path);
+        auto names = platform::listNames(places_.find(pack.places.front()).front().path);
         if (!names && !names.isAbsent()) return {notExtracted, names.cause()};
         staying = std::move(names).value_or({});
     }
     const AntiSpamDataAtRest atRest(server_);
-    return extract(files, [&, judge = judgeOf(pack)](const std::string& path) {
+    return extract(files, [&, judge = judgeOf(pack, pack.places)](const std::string& path) {
         return std::ranges::count(staying, getFileNamePart(path)) > 0 ? Verdict::isThere : judge(path);
     });
 }
 
-// Admits what lies at the places of all packs of this name.
-auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack) const -> Judge {
-    const auto isOwn = [this](const std::string& path) { return fixedPlaces_.kindOf(path) == ServerPlaces::Kind::own; };
+// Admits what lies at these places of the pack.
+auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack, std::span<const ServerPlace> places) const
+    -> Judge {
+    const auto isOwn = [this](const std::string& path, ServerPlace except) {
+        return places_.kindOf(path, except) == ServerPlaces::Kind::own;
+    };
     std::set<std::string, std::less<>> files, folders, trees;
-    for (const BackupPack& kind : backupPacks()) {
-        if (kind.name != pack.name) continue;
-        for (const BackupPlace& place : kind.findPlaces(server_)) {
-            if (!isBackupablePath(place.path) || (kind.isNamedFreely && isOwn(place.path))) continue;
+    for (const ServerPlace kind : places)
+        for (const PlaceOnDisk& place : places_.find(kind)) {
+            const bool isNamed = pack.isNamedFreely || kind == ServerPlace::allowLists;
+            if (!isBackupablePath(place.path) || (isNamed && isOwn(place.path, kind))) continue;
             const std::string_view name = getFileNamePart(place.path);
             const std::string real = realPathOf(place.path.substr(0, place.path.size() - name.size())) + "\\";
-            (place.reach == place.file     ? files
-             : place.reach == place.folder ? folders
-                                           : trees)
+            (place.reach == PlaceOnDisk::file     ? files
+             : place.reach == PlaceOnDisk::folder ? folders
+                                                  : trees)
                 .insert(real + std::string(name));
         }
-    }
-    return [=, isRegistry = pack.name == registryPackName](const std::string& path) {
+    return [=, this, isRegistry = pack.name == registryPackName](const std::string& path) {
         const std::string_view name = getFileNamePart(path);
         if (files.contains(path) ||
             std::ranges::any_of(trees, [&](const auto& tree) { return path.starts_with(tree); }))
@@ -152,7 +179,8 @@ auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack) const -> J
         if (!folders.contains(std::string_view(path).substr(0, path.size() - name.size()))) return Verdict::refuse;
         if (isLockFileName(name)) return Verdict::skip;
         // Settings say where the account root is, and may say that it is the program's folder.
-        return isRegistry && !isRegistryFileName(name) && isOwn(path) ? Verdict::refuse : Verdict::write;
+        return isRegistry && !isRegistryFileName(name) && isOwn(path, ServerPlace::registry) ? Verdict::refuse
+                                                                                             : Verdict::write;
     };
 }
 
@@ -161,22 +189,41 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
     const auto registry = accounts.getRegistry();
     const User* user = registry->findUser(address.getLocalPart(), address.getDomain());
     if (!user) return {notExtracted, "no such user"};
-    if (!isBackupablePath(user->dir) || fixedPlaces_.kindOf(user->dir) == ServerPlaces::Kind::own)
+    if (!isBackupablePath(user->dir) || places_.kindOf(user->dir) == ServerPlaces::Kind::own)
         return {notExtracted, "the user's folder is no place for a mailbox"};
     LockFileGateway lock;
     if (Status locked = lockFolder(lock, user->dir); !locked) return locked;
 
     const std::string folder = realPathOf(user->dir) + "\\";
     RestoredMailbox mailbox(folder, registry->groupOf(*user));
+    const FilePack::Destination to{
+        .folder = {},
+        .allowedRoots = {folder},
+        .amend = [&](const auto& path, const auto& from) { return mailbox.amend(path, from); },
+        .ignoresCase = true};
+    const auto belowFolder = [&](const std::string& path) { return std::string_view(path).substr(folder.size()); };
+    bool hasOthers = false;
     const auto judge = [&](const std::string& path) {
-        if (isLockFileName(std::string_view(path).substr(folder.size()))) return Verdict::skip;
+        if (isLockFileName(belowFolder(path))) return Verdict::skip;
+        if (!isMailboxFile(belowFolder(path))) {
+            hasOthers = true;
+            return Verdict::skip;
+        }
         return !mailbox.holds(path) ? Verdict::write : overwrite_ ? Verdict::skip : Verdict::isThere;
     };
-    const auto amend = [&](const std::string& path, const std::string& extracted) {
-        return mailbox.amend(path, extracted);
-    };
-    Status restored =
-        extract(files, judge, {.folder = {}, .allowedRoots = {folder}, .amend = amend, .ignoresCase = true});
+    Status restored = extract(files, judge, to);
+    if (hasOthers) {  // the restored records name the text of its automatic answers; nothing else belongs there
+        const Status others = extract(
+            files,
+            [&, answer = findAnswerText(folder)](const std::string& path) {
+                const std::string_view below = belowFolder(path);
+                return isLockFileName(below) || isMailboxFile(below) ? Verdict::skip
+                       : equalsNoCase(below, answer)                 ? Verdict::write
+                                                                     : Verdict::refuse;
+            },
+            to);
+        if (restored) restored = others;
+    }
     lock.release();
 
     // Clients that wait for news hear of it when the account notices.

@@ -1,12 +1,10 @@
 #pragma once
 #include <optional>
 
-#include "accounts/server_places.h"
 #include "core/files/file_pack.h"
 #include "tools/backup/backup_packs.h"
 #include "tools/backup_tool.h"
 #include "tools/registry_held_alone.h"
-#include "tools/server_files.h"
 namespace ovx {
 
 // One restore. An archive may come from anybody: where a pack's files may go is said by the server's settings and
@@ -23,9 +21,10 @@ private:
     bool restore(const BackupPack& pack, FilePack& files);  // false ends the run
     Status restoreElsewhere(FilePack& files);
     Status restoreSection(const BackupPack& pack, FilePack& files);
+    Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
     Status restoreMailbox(const EmailAddress& address, FilePack& files);
-    Judge judgeOf(const BackupPack& pack) const;
+    Judge judgeOf(const BackupPack& pack, std::span<const ServerPlace> places) const;
     Status extract(FilePack& files, const Judge& judge, FilePack::Destination to = {{}, {"\\"}});
     bool holdRegistry();
     void load();
@@ -36,9 +35,8 @@ private:
     const std::string restoreFolder_, spool_;
     const BackupSections sections_;
     std::optional<RegistryHeldAlone> registryHeld_;
-    ServerPlaces fixedPlaces_;
-    std::optional<ServerFiles> serverFiles_;  // with a restore folder
-    Accounts::Errors loadErrors_;             // of the last load
+    ServerPlaces places_;          // as settings and registry have them now
+    Accounts::Errors loadErrors_;  // of the last load
 };
 
 }  // namespace ovx

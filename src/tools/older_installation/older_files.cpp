@@ -1,9 +1,9 @@
 #include "tools/older_installation/older_files.h"
 
+#include "accounts/registry/record_places.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
-#include "tools/server_files.h"
 namespace ovx {
 namespace {
 

@@ -1,9 +1,9 @@
+#include "accounts/server_places.h"
 #include "gui/pages/services/ldap_dialogs.h"
 #include "gui/pages/services/listening.h"
 #include "gui/pages/services/service_nodes.h"
 #include "gui/pickers/pickers.h"
 #include "records/ldap/ldap_settings.h"
-#include "tools/server_files.h"
 namespace ovx {
 namespace {
 using namespace form;
@@ -74,7 +74,8 @@ private:
     Status store(const LDAPDatabaseSettings& before, const LDAPDatabaseSettings& database) {
         if (const Status valid = database.validate(); !valid) return valid;
         // A compile would write over it.
-        if (database.filePath != before.filePath && isServerFile(node.server(), database.filePath))
+        if (database.filePath != before.filePath &&
+            node.server().getAccounts().getServerPlaces().include(database.filePath, ServerPlace::directories))
             return MessageId::invalidDatabaseFile;
         return settings_.storeDatabase(before.name, database);
     }

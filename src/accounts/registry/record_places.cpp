@@ -1,10 +1,9 @@
-#include "tools/server_files.h"
+#include "accounts/registry/record_places.h"
 
 #include "accounts/registry/registry.h"
 #include "core/files/paths.h"
 #include "platform/files.h"
 #include "platform/native_paths.h"
-#include "server/mail_server.h"
 namespace ovx {
 namespace {
 
@@ -19,10 +18,7 @@ std::string realPathOf(std::string_view path) {
     return std::string(withoutClosingSeparators(platform::realPath(path)));
 }
 
-bool isServerFile(MailServer& server, std::string_view path) { return ServerFiles(server).contains(path); }
-
-ServerFiles::ServerFiles(MailServer& server)
-    : registry_(server.getAccounts().getRegistry()), fixed_(server.getAccounts().getServerPlaces()) {
+RecordPlaces::RecordPlaces(std::shared_ptr<const Registry> registry) : registry_(std::move(registry)) {
     standings_.reserve(registry_->countUsers() + registry_->countMailingLists());
     for (const RegistryDomain& domain : registry_->domains) {
         if (domain->mode == DomainMode::backup) add(domain->backupAllowUsersFile);
@@ -35,11 +31,10 @@ ServerFiles::ServerFiles(MailServer& server)
         }
     }
     addKeptSections();
-    add(server.getSettings<SPAMSettings>()->spamTrapFilePath);
 }
 
 // Somebody will mend these records, and must find their files then.
-void ServerFiles::addKeptSections() {
+void RecordPlaces::addKeptSections() {
     for (const RecordKind kind : {RecordKind::domains, RecordKind::users, RecordKind::mailingLists})
         for (const KeptSections& kept : registry_->keptOf(kind))
             for (const std::string& text : kept.texts) {
@@ -55,7 +50,7 @@ void ServerFiles::addKeptSections() {
 }
 
 // A hundred thousand mailboxes lie in a few folders: those are resolved, and asked once for their links.
-void ServerFiles::add(std::string_view given) {
+void RecordPlaces::add(std::string_view given) {
     const std::string_view path = withoutClosingSeparators(given), name = getFileNamePart(path);
     if (name.empty()) return;
     const Folder& folder = folderAt(path.substr(0, path.size() - name.size()));
@@ -65,7 +60,7 @@ void ServerFiles::add(std::string_view given) {
     standings_.insert_or_assign(std::move(real), Standing::named);
 }
 
-const ServerFiles::Folder& ServerFiles::folderAt(std::string_view path) {
+const RecordPlaces::Folder& RecordPlaces::folderAt(std::string_view path) {
     const auto [place, isNew] = folders_.try_emplace(std::string(path));
     Folder& folder = place->second;
     if (!isNew) return folder;
@@ -82,25 +77,19 @@ const ServerFiles::Folder& ServerFiles::folderAt(std::string_view path) {
     return folder;
 }
 
-void ServerFiles::markAround(std::string_view realPath) {
+void RecordPlaces::markAround(std::string_view realPath) {
     while (standings_.emplace(realPath, Standing::around).second && !realPath.empty()) realPath = parentOf(realPath);
 }
 
-ServerFiles::Standing ServerFiles::standingOf(std::string_view realPath) const {
+RecordPlaces::Standing RecordPlaces::standingOf(std::string_view realPath) const {
     const auto found = standings_.find(realPath);
     return found == standings_.end() ? Standing::none : found->second;
 }
 
-bool ServerFiles::isNamedOrInside(std::string_view realPath) const {
+bool RecordPlaces::isNamedOrInside(std::string_view realPath) const {
     for (; realPath.starts_with('\\'); realPath = parentOf(realPath))
         if (standingOf(realPath) == Standing::named) return true;
     return false;
-}
-
-bool ServerFiles::contains(std::string_view path) const {
-    const std::string real = realPathOf(path);
-    return standingOf(real) != Standing::none || isNamedOrInside(real) ||
-           fixed_.kindOf(path) == ServerPlaces::Kind::own;
 }
 
 }  // namespace ovx

@@ -1,0 +1,27 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "platform/outcome.h"
+namespace ovx {
+
+// Which files in a mailbox's folder are its own: messages, its records, logs and download histories, and all in its
+// file store. Whatever else lies there is somebody's, and nothing that comes from elsewhere may put it there.
+//
+// Paths are those below the mailbox's folder, without a "\" at either end.
+bool isMailboxFile(std::string_view below);
+
+// The text that the mailbox's automatic answers send, when that lies in its folder and is named like a text; else
+// empty.
+std::string findAnswerText(const std::string& mailboxFolder);
+// The file itself, wherever it lies; empty when the answers have none.
+std::string findAnswerFile(const std::string& mailboxFolder);
+
+// Whether a folder is absent, empty or a mailbox with nothing else in it. False when nobody can look.
+bool isFreeForMailbox(const std::string& folder);
+
+// Deletes a mailbox and its folder. What is not the mailbox's own stays, and that is the failure "directory not empty".
+// Links go, never what they lead to.
+platform::Done deleteMailbox(const std::string& folder);
+
+}  // namespace ovx
