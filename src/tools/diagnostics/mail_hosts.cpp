@@ -90,20 +90,34 @@ MailHosts findMailHosts(const TestRun& run, const OutgoingRoute& route, const st
     return HostSearch(run, route).find(domain);
 }
 
+// The address of a host looks much like a status code: "550 5.1.1 Unknown" has one, "550 Not from 95.1.20.7" none.
+struct EnhancedStatus {
+    char subject = '\0', detail = '\0';
+    explicit EnhancedStatus(std::string_view reply) {
+        const std::string_view code = reply.substr(std::min<std::size_t>(reply.size(), 4), 5);
+        if (code.size() < 5 || !code.starts_with("5.") || !isDigit(code[2]) || code[3] != '.') return;
+        subject = code[2];
+        detail = code[4];
+    }
+    bool isAboutRecipient() const { return subject == '1' && detail != '7' && detail != '8'; }  // those: the sender
+};
+
 bool isUnknownRecipientReply(std::string_view reply) {
+    const EnhancedStatus status(reply);
+    if (status.subject != '\0' && std::string_view("3457").find(status.subject) != std::string_view::npos) return false;
     const auto saysAny = [&](std::initializer_list<std::string_view> words) {
         return std::ranges::any_of(words, [&](std::string_view word) { return containsTextNoCase(reply, word); });
     };
     // clang-format off
-    return !saysAny({"5.7.", "5.3.", "5.4.", "5.5.", "blacklist", "black list", "blocklist", "block list", "blocked", "rbl",
+    return !saysAny({"blacklist", "black list", "blocklist", "block list", "blocked", "rbl",
                      "dnsbl", "reputation", "client host", "not authorized", "access denied", "policy", "banned",
                      "greylist", "grey list", "spam", "listed"}) &&
-           saysAny({"5.1.", "user unknown", "unknown user", "no such user", "user not found", "no such recipient",
+           (status.isAboutRecipient() || saysAny({"user unknown", "unknown user", "no such user", "user not found", "no such recipient",
                     "unknown recipient", "recipient not found", "no such address", "no such mailbox",
                     "mailbox unavailable", "mailbox not found", "no mailbox", "does not exist", "doesn't exist",
                     "invalid recipient", "recipient rejected", "recipient address rejected", "address rejected",
                     "invalid address", "unknown address", "not our customer", "no account", "account disabled",
-                    "account expired", "account is not local"});
+                    "account expired", "account is not local"}));
     // clang-format on
 }
 
