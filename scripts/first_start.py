@@ -49,6 +49,8 @@ def main():
         "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp},
         "pop3": MAIL_SERVICE | {"ports": pop3},
         "imap4": MAIL_SERVICE | {"ports": imap4},
+        # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.
+        "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},

@@ -17,6 +17,7 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
       openAccounts([this] { return get(); },
                    {.general = systems.general,
                     .texts = systems.messages,
+                    .automaticAnswers = systems.automaticAnswers,
                     .mergeSharedAddressBooks =
                         [&accounts](std::string_view group, AddressBook& book) {
                             (void)accounts.mergeGroupSharedAddressBooks(group, book);

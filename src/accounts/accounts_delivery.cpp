@@ -2,17 +2,14 @@
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
-#include "accounts/lists/mailing_list.h"
+#include "accounts/lists/list_round.h"
 #include "message/compose/undeliverable_notice.h"
+#include "message/server_mails.h"
 #include "store/without_waiting.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {
 namespace {
-
-EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
-    return EmailAddress(joinAddress(name, domain->name.str()));
-}
 
 std::string_view reasonOf(MessageId code) {
     switch (code) {
@@ -21,23 +18,6 @@ std::string_view reasonOf(MessageId code) {
         case MessageId::emailExceedsMaxSize: return "The mail is larger than the accounts maximum mail size.";
         default: return "General account error.";
     }
-}
-
-// All accounts and lists that the whole domains and groups among the recipients stand for.
-std::vector<EmailAddress> expandRecipients(const Registry& registry, const Email& mail) {
-    std::vector<EmailAddress> found;
-    for (const RegistryDomain& domain : registry.domains) {
-        if (!domain->enabled) continue;
-        const bool wholeDomain = mail.hasRecipientDomain(domain->name.str());
-        for (const User& user : domain.users)
-            if (registry.isUsable(user, domain) &&
-                (wholeDomain || mail.hasRecipientGroup(registry.groupOf(user).name.str())))
-                found.push_back(addressOf(domain, user.name));
-        if (!wholeDomain) continue;
-        for (const MailingListSettings& list : domain.mailingLists)
-            if (Registry::isUsable(list, domain)) found.push_back(addressOf(domain, list.name));
-    }
-    return found;
 }
 }  // namespace
 
@@ -71,25 +51,22 @@ public:
 private:
     void addExpandedRecipients() {
         if (mail_.getRecipientDomains().empty() && mail_.getRecipientGroups().empty()) return;
-        const std::vector<EmailAddress> found = expandRecipients(*state_.get(), mail_);
         EmailEnvelope envelope = mail_.getEnvelope();
-        envelope.recipientDomains = {};
-        envelope.recipientGroups = {};
+        expandRecipients(*state_.get(), envelope);
+        std::vector<EmailAddress>& all = envelope.recipients;
+        const auto most = all.begin() + std::ptrdiff_t(std::min(all.size(), EmailEnvelope::mostRecipients));
+        const std::vector<EmailAddress> others(most, all.end());
+        all.erase(most, all.end());
         mail_.setEnvelope(envelope);
-        std::size_t next = 0;
-        while (next < found.size() && mail_.addRecipient(found[next], EmailEnvelope::mostRecipients, false)) ++next;
-        // What one message cannot name goes out with further copies.
-        while (next < found.size()) {
-            const std::size_t end = std::min(found.size(), next + EmailEnvelope::mostRecipients);
-            envelope.recipients.assign(found.begin() + std::ptrdiff_t(next), found.begin() + std::ptrdiff_t(end));
-            if (EmailPtr copy = copyEmail(mail_)) {
-                copy->setEnvelope(envelope);
-                newMails_.push_back(std::move(copy));
-            } else {
-                again_.insert(again_.end(), envelope.recipients.begin(), envelope.recipients.end());
-            }
-            next = end;
-        }
+        if (others.empty()) return;
+        envelope.recipients = others;
+        EmailPtr copy = copyEmail(mail_);
+        if (copy) copy->setEnvelope(std::move(envelope));
+        std::vector<EmailPtr> further;
+        if (copy && addWithFurtherCopies(std::move(copy), further))
+            std::ranges::move(further, std::back_inserter(newMails_));
+        else
+            again_.insert(again_.end(), others.begin(), others.end());
     }
 
     // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
@@ -101,8 +78,9 @@ private:
             return true;
         }
         if (destination.mailingList) {
-            if (!deliverToList(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name)))
-                again_.push_back(recipient);
+            const EmailAddress list(
+                joinAddress(destination.mailingList->name.str(), (*destination.domain)->name.str()));
+            if (!lists_.handOn(*destination.mailingList, list, newMails_)) again_.push_back(recipient);
             return true;
         }
         if (destination) {  // a domain that is backed up
@@ -140,42 +118,9 @@ private:
         }
     }
 
-    // False when the list's members cannot be read or saved now. What it made for others is then dropped, since it will
-    // make it again.
-    bool deliverToList(const MailingListSettings& settings, const EmailAddress& listAddress) {
-        const ListLocks::Hold hold(state_.listLocks, settings.file.str());
-        MailingList list(settings);
-        const auto worked = [&](platform::Done done, MessageId otherwise) {
-            if (!done) state_.log.logError("Deliver Email", listAddress.getAddress(), statusOf(done, otherwise));
-            return bool(done);
-        };
-        if (!worked(list.loadState(), MessageId::mailingListsNotLoaded)) return false;
-        std::vector<EmailPtr> made;
-        if (!list.handleMessage(mail_, listAddress, describeSender(), state_.systems.general.get()->adminEmail, made))
-            return false;
-        if (list.isStateChanged() && !worked(list.saveState(), MessageId::mailingListsNotSaved)) return false;
-        std::move(made.begin(), made.end(), std::back_inserter(newMails_));
-        return true;
-    }
-    // Anybody can write any name on an envelope. Users of this server prove theirs by logging in.
-    MailingList::Sender describeSender() const {
-        const EmailAddress& address = mail_.getEnvelopeSender();
-        MailingList::Sender sender;
-        sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
-        const auto registry = state_.get();
-        const RegistryDomain* domain = registry->findDomain(address.getDomain());
-        // (The users of a domain that is backed up log in elsewhere.)
-        if (sender.isLocal || (domain && (*domain)->mode != DomainMode::backup)) {
-            sender.isGenuine = mail_.isSenderTrusted();
-        } else {
-            sender.isGenuine = mail_.getSPFResult() != SPFResult::fail &&
-                               mail_.getDKIMResult().getOutcome() != DKIMResult::Outcome::fail;
-        }
-        return sender;
-    }
-
     void reportFailures() {
-        if (failures_.empty() || !mail_.getEnvelopeSender().isValid()) return;
+        if (failures_.empty()) return;
+        if (!maySenderBeTold(mail_)) return logFailures();
         if (EmailPtr notice = accounts_.buildFailureNotice(mail_, failures_)) {
             newMails_.push_back(std::move(notice));
         } else {
@@ -183,15 +128,31 @@ private:
         }
     }
 
+    void logFailures() const {
+        const std::string from = "From=" + mail_.getEnvelopeSender().getAddress() + ", To=";
+        for (const RecipientFailure& failure : failures_)
+            state_.log.logError("Deliver Email", from + failure.recipient.getAddress(), failure.code);
+    }
+
     Accounts& accounts_;
     Accounts::State& state_;
     const std::string client_;
     Email& mail_;
+    ListRound lists_{accounts_, state_, mail_};
     std::vector<EmailPtr>& newMails_;
     std::vector<EmailAddress>* const busy_;  // null: it waits for them
     std::vector<RecipientFailure> failures_;
     std::vector<EmailAddress> again_;
 };
+
+bool Accounts::hasRoomFor(const EmailAddress& recipient, std::uint64_t bytes) const {
+    const auto registry = state_->get();
+    const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+    if (!destination.localUser) return true;
+    const auto account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
+                                                   OpenAccounts::Purpose::mail);
+    return !account || account->hasRoomFor(bytes);
+}
 
 EmailPtr Accounts::buildFailureNotice(const Email& mail, const std::vector<RecipientFailure>& failures) const {
     std::string recipients;

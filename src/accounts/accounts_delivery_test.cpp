@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+
 #include "accounts/lists/mailing_list.h"
 #include "records/store/redirection.h"
 #include "testing/accounts/test_accounts.h"
@@ -15,8 +18,9 @@ protected:
         user("bob", "a.com");
         registry.aliases.add({"info", "x.com", "ann", "a.com"});
     }
-    EmailPtr make(std::initializer_list<const char*> recipients, const char* sender = "eve@far.org") {
-        EmailPtr mail = TestEmails::make("From: Eve <eve@far.org>\nSubject: Hello\n\nHow are you?");
+    EmailPtr make(std::initializer_list<const char*> recipients, const char* sender = "eve@far.org",
+                  bool trusted = true) {
+        EmailPtr mail = TestEmails::make("From: Eve <eve@far.org>\nSubject: Hello\n\nHow are you?", trusted);
         mail->setEnvelopeSender(EmailAddress(sender));
         for (const char* recipient : recipients) (void)mail->addRecipient(EmailAddress(recipient), 100, false);
         return mail;
@@ -55,9 +59,10 @@ TEST_F(AccountsDelivery, ServesLocalRecipientsAndLeavesTheOthers) {
         << text;
 
     made.clear();
-    mail = make({"who@a.com"}, "");
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
-    EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+    for (EmailPtr& quiet : std::array{make({"who@a.com"}, ""), make({"who@a.com"}, "eve@far.org", false)}) {
+        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *quiet, made)), "");
+        EXPECT_EQ(quiet->getRecipientCount() + made.size(), 0u);
+    }
 }
 
 TEST_F(AccountsDelivery, WhatFailsForNowIsTriedAgain) {
@@ -122,29 +127,80 @@ TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) 
     EXPECT_TRUE(accounts.canTellIfLocal(EmailAddress("x@backup.com")));
 }
 
-TEST_F(AccountsDelivery, AListNeverReceivesItsOwnCopy) {
-    for (const std::string name : {"all", "inner"}) {
+// Lists that hand on whatever comes, each with these members; a name without a domain is a whole domain.
+class ListsOfLists : public AccountsDelivery {
+protected:
+    void list(const std::string& name, std::initializer_list<std::string_view> members) {
         MailingList list;
         list.settings.enabled = list.settings.useSMTPSender = true;
         list.settings.useOnlyMembersCanTrigger = list.settings.allowAutoAdd = false;
         list.settings.name = name;
         list.settings.file = file(name + ".ini");
         list.settings.triggerText = {};
-        if (name == "all")
-            list.addDomain("a.com");
-        else
-            ASSERT_TRUE(list.addAddress(EmailAddress("ALL@a.com")));
+        for (const std::string_view member : members)
+            member.find('@') == member.npos ? list.addDomain(member) : void(list.addAddress(EmailAddress(member)));
         ASSERT_TRUE(list.saveState());
         registry.putMailingList("a.com", list.settings);
     }
-    load();
-    made.push_back(make({"all@a.com"}));
-    while (!made.empty()) {
-        const EmailPtr next = std::move(made.back());
-        made.pop_back();
-        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *next, made)), "");
+    // Delivers the message and all that comes of it, as the sorter would. Answers who gets it on other servers.
+    std::string send(EmailPtr mail) {
+        std::vector<std::string> others;
+        made.clear();
+        made.push_back(std::move(mail));
+        while (!made.empty()) {
+            const EmailPtr next = std::move(made.back());
+            made.pop_back();
+            EXPECT_EQ(join(accounts.deliverLocal("SMTP", *next, made)), "");
+            for (const EmailAddress& one : next->getRecipients()) others.push_back(one.getAddress() + " ");
+        }
+        std::ranges::sort(others);
+        std::string all;
+        for (const std::string& one : others) all += one;
+        return all;
     }
+};
+
+TEST_F(ListsOfLists, BringEverybodyOneCopy) {
+    for (const std::string name : {"l1", "l2", "l3", "l4", "l5"}) list(name, {"a.com", "x@far.org"});
+    load();
+    EXPECT_EQ(send(make({"l1@a.com"})), "x@far.org ");
     EXPECT_EQ(count("ann"), 1u);
+    EXPECT_EQ(count("bob"), 1u);
+    EXPECT_EQ(send(make({"l1@a.com", "l2@a.com", "info@x.com", "x@far.org"})), "x@far.org ");
+    EXPECT_EQ(count("ann"), 2u);
+}
+
+TEST_F(ListsOfLists, KnowEachOthersMembersHoweverFarApart) {
+    list("top", {"left@a.com", "right@a.com"});
+    list("left", {"leftmost@a.com"});
+    list("right", {"rightmost@a.com"});
+    list("leftmost", {"x@far.org", "ann@a.com", "top@a.com"});
+    list("rightmost", {"X@far.org", "y@far.org", "INFO@x.com"});
+    load();
+    EXPECT_EQ(send(make({"top@a.com"})), "x@far.org y@far.org ");
+    EXPECT_EQ(count("ann"), 1u);
+}
+
+TEST_F(ListsOfLists, RememberThemWhenAListIsMetLater) {
+    list("first", {"ann@a.com", "x@far.org"});
+    list("second", {"x@far.org", "y@far.org", "bob@a.com", "first@a.com"});
+    load();
+    Redirection redirection;
+    redirection.enabled = true;
+    ASSERT_TRUE(redirection.addAddress(EmailAddress("second@a.com")));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->saveRedirection(redirection));
+    EXPECT_EQ(send(make({"first@a.com", "bob@a.com"})), "x@far.org y@far.org ");
+    EXPECT_EQ(count("bob"), 1u);
+
+    // One that cannot be read now hands it on later, to those who do not have it yet.
+    EmailPtr mail = make({"first@a.com", "second@a.com"});
+    {
+        const UnreachableFolder shut(file("second.ini"));
+        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "second@a.com ");
+    }
+    made.clear();
+    (void)mail->addRecipient(EmailAddress("second@a.com"), 10, false);
+    EXPECT_EQ(send(std::move(mail)), "y@far.org ");
 }
 
 TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {

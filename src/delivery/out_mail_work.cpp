@@ -160,7 +160,7 @@ void OutMail::startTransfer(StatusPtr status, std::string destination) {
 // --- What its sender hears ---
 
 void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
-    if (!status->from.isValid()) return senderKnows(kind, std::move(status));
+    if (!status->from.isValid() || !status->tellsSender) return senderKnows(kind, std::move(status));
     const auto settings = this->settings().get();
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
                         (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);

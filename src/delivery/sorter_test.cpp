@@ -368,15 +368,16 @@ TEST_F(SorterTest, MailsThatCauseEachOtherComeToAnEnd) {
     leaveInSpool(makeMail({"one@a.com"}), deep);
     start();
     EXPECT_TRUE(logGets("Too many messages caused each other."));
-    EXPECT_EQ(countTriggers(), 1u);
+    EXPECT_EQ(countTriggers(), 2u);
+    EXPECT_TRUE(inbox("bob").empty());
 
     sorter.deinit();
     SortingRecord fertile;
-    fertile.generated = 19'999;
+    fertile.generated = 20'000;
     leaveInSpool(makeMail({"one@a.com"}), fertile);
     ASSERT_TRUE(sorter.init());
     EXPECT_TRUE(logGets("caused more than 20000 others."));
-    EXPECT_EQ(countTriggers(), 1u + 2u);
+    EXPECT_EQ(countTriggers(), 2u + 2u);
 }
 
 TEST_F(SorterTest, AFullDiskLosesNothing) {

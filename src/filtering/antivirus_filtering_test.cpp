@@ -153,6 +153,7 @@ TEST_F(ClamScanTest, FindsAVirusWhereverItIs) {
         SCOPED_TRACE(c.name);
         const auto makeIt = [&] {
             EmailPtr mail = make(c.text);
+            mail->setSenderTrusted(true);
             if (!c.isUnderstood) mail->getReader().replaceWithBadEmailNotice();
             return mail;
         };

@@ -8,6 +8,7 @@
 #include "core/time/mail_dates.h"
 #include "message/compose/mail_converter.h"
 #include "message/email_troubles.h"
+#include "message/server_mails.h"
 #include "platform/files.h"
 #include "platform/random.h"
 namespace ovx {
@@ -122,13 +123,21 @@ void FilterAction::clearAllRecipients(Email& mail) {
     envelope.recipientGroups.clear();
     mail.setEnvelope(std::move(envelope));
 }
-std::vector<EmailAddress> FilterAction::filledAddresses(const Email& mail) const {
+std::vector<EmailAddress> FilterAction::filledAddresses(const Email& mail, std::size_t first) const {
+    const auto mayBeWrittenTo = [&](const EmailAddress& address, const EmailAddress& setting) {
+        const bool isSetting = address.getAddress() == setting.getAddress();
+        return isSetting || address.isSameAddress(tags_.administrator()) || maySenderBeTold(mail) ||
+               (address.isSameAddress(mail.getEnvelopeSender()) && mayAnswerSender(mail));
+    };
     std::vector<EmailAddress> filled;
-    for (const EmailAddress& address : settings_.addresses) {
-        EmailAddress one = tags_.fillAddressTags(mail, address);
-        if (one.isValid()) filled.push_back(std::move(one));
+    for (std::size_t i = first; i < settings_.addresses.size(); ++i) {
+        EmailAddress one = tags_.fillAddressTags(mail, settings_.addresses[i]);
+        if (one.isValid() && mayBeWrittenTo(one, settings_.addresses[i])) filled.push_back(std::move(one));
     }
     return filled;
+}
+bool FilterAction::mayAnswerSender(const Email& mail) const {
+    return maySenderBeTold(mail) || systems_.automaticAnswers.claim("filters", mail);
 }
 // A tag can stand for nobody. Then the message stays with those who have it, or it would get to nobody at all.
 bool FilterAction::redirect(Email& mail) const {

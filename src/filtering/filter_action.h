@@ -53,7 +53,9 @@ private:
 
     static constexpr std::size_t noLimit = std::numeric_limits<std::size_t>::max();  // of recipients
     static void clearAllRecipients(Email& mail);                                     // whole groups and domains too
-    std::vector<EmailAddress> filledAddresses(const Email& mail) const;              // those that are valid
+    // Those that are valid; one that the message names only when the server may write there.
+    std::vector<EmailAddress> filledAddresses(const Email& mail, std::size_t first = 0) const;
+    bool mayAnswerSender(const Email& mail) const;
     std::string fill(const Email& mail, const MultiLineText& text) const { return tags_.fillTags(mail, text.text); }
 };
 

@@ -25,14 +25,16 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
     if (!settings_.addresses.empty()) creator.setFrom(tags_.fillAddressTags(mail, settings_.addresses.front()), false);
     switch (settings_.type) {
         case FilterActionType::sendEmail:
-            for (std::size_t i = 1; i < settings_.addresses.size(); ++i)
-                creator.addTo(tags_.fillAddressTags(mail, settings_.addresses[i]));
+            for (const EmailAddress& recipient : filledAddresses(mail, 1)) creator.addTo(recipient);
             break;
         case FilterActionType::sendEmailToRecipients:
             for (const EmailAddress& recipient : mail.getRecipients()) creator.addTo(recipient);
             break;
-        default: creator.addTo(mail.getEnvelopeSender());
+        default:
+            if (!mayAnswerSender(mail)) return logOutcome("Reply With: Not to this sender, or not again today.", false);
+            creator.addTo(mail.getEnvelopeSender());
     }
+    creator.addHeader("Auto-Submitted", "auto-replied");
     creator.setSubject(fill(mail, settings_.text1));
     creator.setBodyText(tags_.fillTags(mail, bodyText()));
     creator.setReceivedFromHost(systems_.general.get()->primaryDomain, systems_.messages.getFullServerName());

@@ -122,6 +122,7 @@ TEST_F(FilterActionTest, MarksTheMessage) {
 }
 
 TEST_F(FilterActionTest, WritesNewMessages) {
+    mail_->setSenderTrusted(true);
     FilterActionSettings reply = to(Type::replyToEmail, {"####ADMINEMAIL####"});
     reply.text1.text = "Re: ####SUBJECT####";
     reply.flag = true;
@@ -147,7 +148,22 @@ TEST_F(FilterActionTest, WritesNewMessages) {
     mail_->setEnvelopeSender({});
     run(reply);
     EXPECT_TRUE(newMails_.empty());
-    EXPECT_THAT(lastLogLine(), HasSubstr("Details=[Reply With], Error="));
+    EXPECT_THAT(lastLogLine(), HasSubstr("Details=[Reply With: Not to this sender, or not again today.]"));
+}
+
+TEST_F(FilterActionTest, WritesToNobodyWhomAStrangerNames) {
+    mail_ = make("From: ann@far.example\nReply-To: victim@far.example\nSubject: Hello\n\ntext");
+    for (const Type type : {Type::sendCopyTo, Type::redirectTo, Type::addRecipients}) {
+        run(to(type, {"####HEADERREPLYTOADDRESS####"}));
+        EXPECT_TRUE(newMails_.empty());
+        EXPECT_THAT(recipients(), ElementsAre("bob@example.com", "eve@example.com"));
+    }
+    run(to(Type::sendEmail, {"####ADMINEMAIL####", "####ADMINEMAIL####", "####HEADERREPLYTOADDRESS####"}));
+    ASSERT_EQ(newMails_.size(), 1U);
+    EXPECT_THAT(newMails_[0]->getRecipients(), ElementsAre(EmailAddress("admin@example.com")));
+    const auto answered = [&] { return run(to(Type::replyToEmail, {"####ADMINEMAIL####"})), newMails_.size(); };
+    EXPECT_EQ(answered(), 1U);
+    EXPECT_EQ(answered(), 0U);
 }
 
 TEST_F(FilterActionTest, LosesNoLineOfAFileThatManyWrite) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "core/crypto/random_text.h"
 #include "core/text/strings.h"
@@ -14,9 +15,19 @@ constexpr int mostEmails = 10000;
 constexpr std::size_t writtenAtOnce = 16384;
 // No line of a message is longer; a piece leaves room for the blank that folds it.
 constexpr std::size_t longestWrittenLine = 998, longestWrittenPiece = 997;
+constexpr std::size_t longestLineStart = 65536;  // that the reader sees of a line
 constexpr std::string_view temporaryFolder = "temp\\";
 
 std::atomic<int> liveEmails{0};
+
+// Some programs take a bare LF or a NUL for the end of a line.
+std::string_view makeHarmless(std::string_view line, std::string& changed) {
+    const auto isHarmful = [](char c) { return c == '\n' || c == '\0'; };
+    if (line.find('\n') == line.npos && line.find('\0') == line.npos) return line;
+    changed = line;
+    std::ranges::replace_if(changed, isHarmful, ' ');
+    return changed;
+}
 
 std::string makeUniqueId() {
     static std::atomic<std::uint64_t> counter{0};
@@ -45,7 +56,7 @@ EmailPtr copyEmail(const Email& source, std::string_view firstLine) {
     if (!copy) return nullptr;
     copy->copyEnvelopeFrom(source);
     const bool isWhole = (firstLine.empty() || copy->appendLine(firstLine)) &&
-                         copy->appendFile(source.getTempFilePath()) && copy->finishData();
+                         copy->appendFileAsIs(source.getTempFilePath()) && copy->finishData();
     return isWhole ? std::move(copy) : nullptr;
 }
 
@@ -69,7 +80,8 @@ bool Email::reset(bool deleteOldFile) {
     envelope_.senderTrusted = trustedAtCreation_;
     fromPersonalData_ = {};
     size_ = 0;
-    isFlushed_ = false;
+    openLine_.reset();
+    isAsIs_ = isFlushed_ = false;
     uniqueId_.clear();
     failure_ = openNewFile() ? platform::Cause() : file_.whyNotOpen();
     return !failure_;
@@ -91,14 +103,8 @@ bool Email::appendLine(std::string_view text) {
     // A folded field comes whole: every line of it is a line of the file.
     for (;;) {
         const auto end = text.find("\r\n");
-        std::string_view line = text.substr(0, end);
         std::string harmless;
-        if (line.find('\n') != line.npos || line.find('\0') != line.npos) {
-            harmless = line;
-            std::ranges::replace_if(
-                harmless, [](char c) { return c == '\n' || c == '\0'; }, ' ');
-            line = harmless;
-        }
+        const std::string_view line = makeHarmless(text.substr(0, end), harmless);
         if (!(line.size() <= longestWrittenLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
         if (end == std::string_view::npos) return true;
         text.remove_prefix(end + 2);
@@ -123,11 +129,15 @@ bool Email::appendLongLine(std::string_view line) {
     return true;
 }
 bool Email::appendPhysicalLine(std::string_view line) {
-    if (!isFileOpen()) return false;
-    if (buffer_.size() + line.size() + 2 > writtenAtOnce && !flushBuffer()) return false;
+    if (!write(line) || !write("\r\n")) return false;
     reader_.feedLine(line);
-    buffer_.append(line).append("\r\n");
-    size_ += line.size() + 2;
+    return true;
+}
+bool Email::write(std::string_view text) {
+    if (!isFileOpen()) return false;
+    if (buffer_.size() + text.size() > writtenAtOnce && !flushBuffer()) return false;
+    buffer_.append(text);
+    size_ += text.size();
     return !failure_;
 }
 // What failed once stays failed: a message with a hole must never count as finished.
@@ -159,10 +169,34 @@ bool Email::appendFile(std::string_view path, std::uint64_t offset) {
     return !lines.hasFailed();
 }
 
+bool Email::appendAsIs(std::string_view piece, bool endsLine) {
+    isAsIs_ = true;
+    std::string harmless;
+    piece = makeHarmless(piece, harmless);
+    if (!openLine_ && endsLine) return appendPhysicalLine(piece);
+    if (!openLine_) openLine_.emplace();
+    openLine_->start += piece.substr(0, longestLineStart - openLine_->start.size());
+    openLine_->size += piece.size();
+    if (!write(piece)) return false;
+    if (!endsLine) return true;
+    const OpenLine line = *std::exchange(openLine_, {});
+    reader_.feedLine(line.start, line.size + 2);
+    return write("\r\n");
+}
+bool Email::appendFileAsIs(std::string_view path, std::uint64_t offset) {
+    MessageLines lines;
+    if (!lines.open(path, offset)) return false;
+    std::string_view line;
+    while (lines.next(line))
+        if (!appendAsIs(line, !lines.lineGoesOn())) return false;
+    return !lines.hasFailed();
+}
+
 bool Email::finishData(std::string_view dateText) {
     if (uniqueId_.empty()) uniqueId_ = makeUniqueId();
     if (!file_.isOpen()) return !failure_;
-    if (!reader_.isHeaderComplete() && !appendLine({})) return false;
+    if (openLine_ && !appendAsIs({}, true)) return false;
+    if (!reader_.isHeaderComplete() && !isAsIs_ && !appendLine({})) return false;
     if (!flushBuffer()) return false;
     file_.close();
     if (!dateText.empty()) (void)setFileTimeFromText(path_, dateText);  // what is no date changes nothing

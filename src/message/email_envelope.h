@@ -38,7 +38,11 @@ struct EmailEnvelope {
     std::string spfReason;
     NameList customEvents;   // filters test them
     NameList strippedParts;  // what filters took out
-    NameList passedLists;    // the addresses of the mailing lists whose copy it is
+
+    // A message and all copies that mailing lists make of it are one original, which nobody is to get twice.
+    bool isListCopy = false;
+    NameList passedLists;                          // the addresses of the lists that have handed the original on
+    std::vector<EmailAddress> originalRecipients;  // whom it was for itself; known once a list has it
 
     bool operator==(const EmailEnvelope&) const = default;
 
@@ -61,7 +65,9 @@ struct EmailEnvelope {
         field("spfreason", r.spfReason);
         field("customevents", r.customEvents);
         field("strippedparts", r.strippedParts);
+        field("islistcopy", r.isListCopy);
         field("passedlists", r.passedLists);
+        field("originalrecipients", r.originalRecipients);
     }
 };
 void readValue(const SettingsFileIni& file, std::string_view key, float& value);

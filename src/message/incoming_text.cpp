@@ -21,8 +21,21 @@ bool IncomingText::add(std::string_view line, bool continuesLine) {
 }
 
 bool IncomingText::append(std::string_view line) {
-    if (!mail_.getReader().isHeaderComplete() && startsWithNoCase(line, "Received:")) ++hopCount_;
+    countHop(line);
     return mail_.appendLine(line);
+}
+
+bool IncomingText::addAsIs(std::string_view piece, bool continuesLine, bool goesOn) {
+    if (isTooLarge()) return true;
+    if (!continuesLine) {
+        if (piece.starts_with('.')) piece.remove_prefix(1);
+        countHop(piece);
+    }
+    return mail_.appendAsIs(piece, !goesOn);
+}
+
+void IncomingText::countHop(std::string_view line) {
+    if (!mail_.getReader().isHeaderComplete() && startsWithNoCase(line, "Received:")) ++hopCount_;
 }
 
 }  // namespace ovx

@@ -15,16 +15,20 @@ public:
     // A long line comes in pieces; `continuesLine` is true for all but the first.
     static bool isEnd(std::string_view line, bool continuesLine) { return line == "." && !continuesLine; }
 
-    // Both answer false when the disk does not take it. What comes beyond the size limit is dropped.
+    // All answer false when the disk does not take it. What comes beyond the size limit is dropped.
     [[nodiscard]] bool addOwnTrace(const Email::ReceivedLine& trace);  // before the first line
     [[nodiscard]] bool add(std::string_view line, bool continuesLine);
+    // The same for a message that was in a mailbox already, where it stays as it was. `goesOn`: the line does.
+    [[nodiscard]] bool addAsIs(std::string_view piece, bool continuesLine, bool goesOn);
 
+    unsigned maxSizeKB() const { return maxSizeKB_; }
     bool isTooLarge() const { return mail_.getSizeKB() > maxSizeKB_; }
     unsigned hopCount() const { return hopCount_; }  // "Received:" lines, the server's own too
     bool hasMoreHopsThan(unsigned most) const { return hopCount_ > most && hopCount_ > 1; }
 
 private:
     bool append(std::string_view line);
+    void countHop(std::string_view line);
 
     Email& mail_;
     const unsigned maxSizeKB_;

@@ -49,6 +49,7 @@ public:
     // For those who bring the lines themselves, each without its end.
     void reset();
     void feedLine(std::string_view line);
+    void feedLine(std::string_view start, std::uint64_t size) { feed(start, size); }  // of a long one, with its end
     void finishReading();
     void setFilePath(std::string_view path);  // where the lines can be read again
     void replaceWithBadEmailNotice();

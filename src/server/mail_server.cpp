@@ -24,7 +24,8 @@ MailServer::MailServer(ThreadPool& pool)
                .dns = dns_,
                .antiHammering = antiHammering_,
                .connections = connections_,
-               .sendUsage = sendUsage_} {
+               .sendUsage = sendUsage_,
+               .automaticAnswers = automaticAnswers_} {
     systems_.loginPasswords = systems_.accounts = &accounts_;
     services_.sorter.setLog(log());
     accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
@@ -53,6 +54,7 @@ void MailServer::setBaseFolder(std::string_view configurationRoot) {
     log_.setBaseName(pathOf("logs\\server_"));
     messages_.setFolder(folder_);
     accounts_.setBaseFolder(folder_);
+    automaticAnswers_.keepIn(pathOf("automaticanswers.txt"));
     for (const auto& service : services_.all()) service->setBaseFolder(folder_);
 }
 

@@ -6,6 +6,7 @@
 namespace ovx {
 class Accounts;
 class AntiHammering;
+class AutomaticAnswers;
 class ConnectionMonitoring;
 class DNSResolver;
 class LoginPasswords;
@@ -23,6 +24,7 @@ struct GenSystems {
     AntiHammering&                        antiHammering;
     ConnectionMonitoring&                 connections;
     MailSendUsage&                        sendUsage;
+    AutomaticAnswers&                     automaticAnswers;
 
     // Both are the account registry, which is built after this record since it needs it.
     LoginPasswords* loginPasswords = nullptr;

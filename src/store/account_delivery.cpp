@@ -3,6 +3,7 @@
 #include <set>
 
 #include "message/mail_reader.h"
+#include "message/server_mails.h"
 #include "store/account_access.h"
 #include "store/account_notices.h"
 namespace ovx {
@@ -188,9 +189,11 @@ private:
     }
     void answer() {
         const bool wanted = newMails_ && control_->autoResponses.enabled && !(decision_ && decision_->junk) &&
-                            !mail_.getEnvelopeSender().getAddress().empty() && account_.getGroup().allowAutoResponses;
+                            account_.getGroup().allowAutoResponses;
         if (!wanted) return;
-        EmailPtr response = account_.notices().buildAutoResponse(control_->autoResponses, mail_);
+        const AccountNotices notices = account_.notices();
+        if (!account_.surroundings_.automaticAnswers.claim(notices.account.getAddress(), mail_)) return;
+        EmailPtr response = notices.buildAutoResponse(control_->autoResponses, mail_);
         if (!response) return;
         if (response->getRecipientCount() > 0)
             account_.state_->logging.logDebugResult("Generated Auto-Response",
@@ -220,6 +223,11 @@ Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::s
     return Delivery(*this, client, mail, folder, newMails).run();
 }
 
+bool AccountControl::hasRoomFor(std::uint64_t bytes) {
+    if (!getOnwardAddresses().empty()) return true;
+    Access access(*this, Access::reading);
+    return !access || access.checkLimits(bytes, 0);
+}
 std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
     Access access(*this, Access::reading);
     const auto control = access ? access->settings.delivery.load() : access.status();

@@ -170,25 +170,40 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
     away.subject = "Away: !S!";
     away.body = "Dear !F!, ####HEADERFROMADDRESS####";
     ASSERT_TRUE(account->saveAutoResponses(away));
-    EXPECT_EQ(deliver(*makeMail("lunch?")), "ok");
+    EmailPtr forged = TestEmails::make("From: eve@example.org\nReply-To: eve@example.org\nSubject: lunch?\n\nHello");
+    forged->setEnvelopeSender(EmailAddress("bob@example.net"));
+    EXPECT_EQ(deliver(*forged), "ok");
     ASSERT_EQ(newMails.size(), 1u);
     EXPECT_THAT(recipientsOf(*newMails[0]), ElementsAre("bob@example.net"));
+    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("\r\nAuto-Submitted: auto-replied\r\n"));
     EXPECT_EQ(newMails[0]->getEnvelopeSender().getAddress(), "");
     EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Subject: Away: lunch?"));
-    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Dear bob@example.net, bob@example.net"));
-
-    const EmailPtr bounce = makeMail("not delivered");
-    bounce->setEnvelopeSender({});
-    EXPECT_EQ(deliver(*bounce), "ok");
+    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Dear bob@example.net, eve@example.org"));
+    EXPECT_EQ(deliver(*makeMail("supper?")), "ok");  // one a day
     EXPECT_EQ(newMails.size(), 1u);
+
+    // Nobody sends his own words by way of somebody's answer.
+    away.body = "About !S! and ####SUBJECT####";
+    ASSERT_TRUE(account->saveAutoResponses(away));
+    std::string subject;
+    for (int i = 0; i < 900; ++i) subject += "\xC3\xA4";
+    EXPECT_EQ(deliver(*makeMail(subject, "dora@example.net")), "ok");
+    ASSERT_EQ(newMails.size(), 2u);
+    std::string body;
+    ASSERT_TRUE(newMails[1]->getReader().writePartContent(0, [&](std::string_view text) {
+        body += text;
+        return true;
+    }));
+    subject.resize(400);
+    EXPECT_THAT(body, HasSubstr("About " + subject + " and " + subject + "\r\n"));
 
     away.bodyIsFilePath = true;
     away.bodyFilePath = account.root / "body.txt";
     ASSERT_TRUE(platform::replaceFile(account.root / "body.txt", "text"));
     ASSERT_TRUE(account->saveAutoResponses(away));
     ASSERT_TRUE(platform::removeFile(account.root / "body.txt"));
-    EXPECT_EQ(deliver(*makeMail("again")), "ok");
-    EXPECT_THAT(TestEmails::textOf(*newMails.at(1)), HasSubstr("Error: Unable to open body file."));
+    EXPECT_EQ(deliver(*makeMail("again", "carl@example.net")), "ok");
+    EXPECT_THAT(TestEmails::textOf(*newMails.at(2)), HasSubstr("Error: Unable to open body file."));
 }
 
 }  // namespace

@@ -5,6 +5,9 @@
 #include "message/compose/mail_creator.h"
 namespace ovx {
 namespace {
+// Whoever forges a sender chooses the subject too.
+constexpr std::size_t longestQuotedSubject = 200;
+
 EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, const Email& about) {
     creator.setReceivedFromHost(from.primaryDomain, from.texts.getFullServerName());
     auto made = creator.createEmail(trusted, about.getRemoteIp());
@@ -36,18 +39,17 @@ EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, Email&
     std::string body = settings.bodyIsFilePath ? readBodyFile(settings.bodyFilePath.str()) : settings.body.str();
     FailureTagProcessor tags;
     tags.setContextFromEmail(received.getRemoteIp(), admin, &received);
-    const MailReader& reader = received.getReader();
+    tags.cutSubject(longestQuotedSubject);
+    const std::string about = tags.getTagValue("SUBJECT").value_or("");
     for (std::string* text : {&body, &subject}) {
         tags.replaceTags(*text);
-        replaceAll(*text, "!S!", reader.getDecodedSubject());
+        replaceAll(*text, "!S!", about);
         replaceAll(*text, "!F!", received.getEnvelopeSender().getAddress());
     }
 
     MailCreator creator;
-    EmailAddress to = reader.getReplyToAddress();
-    if (to.getAddress().empty()) to = reader.getFromAddress();
-    if (to.getAddress().empty()) to = received.getEnvelopeSender();
-    creator.addTo(to);
+    creator.addTo(received.getEnvelopeSender());
+    creator.addHeader("Auto-Submitted", "auto-replied");
     creator.setFrom(account, false);
     if (settings.useReplyTo) creator.setReplyTo(settings.replyTo);
     creator.setSubject(subject);

@@ -8,6 +8,7 @@
 #include "message/email.h"
 #include "records/accounts/mailing_list_settings.h"
 namespace ovx {
+class AutomaticAnswers;
 
 // A mailing list with its members. The registry knows the settings; whoever works with a list makes one of these from
 // them, loads its state, changes it and saves it, all under the list's own lock.
@@ -58,11 +59,12 @@ public:
         std::string group;       // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
     };
-    // Hands the message on to the members, or carries out the command that it holds. What is to be sent, the copies for
-    // the members included, is added to `newMails`. False when those copies cannot be made now: drop the list and what
-    // it made, and try again later.
+    // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
+    // `newMails`, with one copy for all members, however many. False when that cannot be made now: drop the list and
+    // what it made, and try again later.
     [[nodiscard]] bool handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                                     const EmailAddress& adminAddress, std::vector<EmailPtr>& newMails);
+                                     const EmailAddress& adminAddress, AutomaticAnswers& answers,
+                                     std::vector<EmailPtr>& newMails);
 
 private:
     class Handling;  // one message at work

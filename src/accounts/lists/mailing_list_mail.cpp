@@ -8,6 +8,7 @@
 #include "message/compose/mail_converter.h"
 #include "message/compose/mail_creator.h"
 #include "message/mime/encoded_words.h"
+#include "message/server_mails.h"
 
 // What a list does with a message that is sent to it.
 namespace ovx {
@@ -24,7 +25,7 @@ std::string readBody(bool isFile, const std::string& body, const std::string& fi
 class MailingList::Handling {
 public:
     Handling(MailingList& list, const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-             const EmailAddress& admin, std::vector<EmailPtr>& newMails)
+             const EmailAddress& admin, AutomaticAnswers& answers, std::vector<EmailPtr>& newMails)
         : list_(list),
           settings_(list.settings),
           today_(list.state_.today),
@@ -33,6 +34,7 @@ public:
           listAddress_(listAddress),
           sender_(sender),
           admin_(admin),
+          answers_(answers),
           newMails_(newMails) {}
 
     // One message does one thing at the most.
@@ -106,26 +108,14 @@ private:
             copy->setEnvelopeSender(settings_.useTriggeredFrom ? settings_.triggeredFrom : listAddress_);
 
         EmailEnvelope envelope = copy->getEnvelope();
+        envelope.isListCopy = true;
         envelope.passedLists = mail_.getEnvelope().passedLists;
         envelope.passedLists.add(listAddress_.getAddress());
-
-        // One message names so many and no more; the others get theirs with further copies.
         const AddressesInOrder& members = list_.getAddresses();
-        for (std::size_t next = EmailEnvelope::mostRecipients; next < members.size();
-             next += EmailEnvelope::mostRecipients) {
-            EmailPtr further = copyEmail(*copy);
-            if (!further) return false;
-            envelope.recipients.assign(
-                members.begin() + std::ptrdiff_t(next),
-                members.begin() + std::ptrdiff_t(std::min(members.size(), next + EmailEnvelope::mostRecipients)));
-            further->setEnvelope(envelope);
-            newMails_.push_back(std::move(further));
-        }
-        envelope.recipients.assign(
-            members.begin(), members.begin() + std::ptrdiff_t(std::min(members.size(), EmailEnvelope::mostRecipients)));
+        envelope.recipients.assign(members.begin(), members.end());
+        for (const std::string& domain : list_.getDomains()) envelope.recipientDomains.add(domain);
+        for (const std::string& group : list_.getGroups()) envelope.recipientGroups.add(group);
         copy->setEnvelope(std::move(envelope));
-        for (const std::string& domain : list_.getDomains()) copy->addRecipientDomain(domain);
-        for (const std::string& group : list_.getGroups()) copy->addRecipientGroup(group);
         newMails_.push_back(std::move(copy));
         return true;
     }
@@ -136,9 +126,9 @@ private:
         ++today_.removedCount;
         list_.stateChanged_ = true;
         if (settings_.sendRemovedMessage)
-            sendText({from_}, settings_.removedMessageSubject,
-                     readBody(settings_.removedMessageBodyIsFilePath, settings_.removedMessageBody,
-                              settings_.removedMessageBodyFilePath));
+            confirm(settings_.removedMessageSubject,
+                    readBody(settings_.removedMessageBodyIsFilePath, settings_.removedMessageBody,
+                             settings_.removedMessageBodyFilePath));
         notify(settings_.notifyOnRemove, "Email Address Removed");
     }
 
@@ -157,9 +147,9 @@ private:
         today_.recordAdd(mail_.getRemoteIp());
         list_.stateChanged_ = true;
         if (settings_.sendAddedMessage)
-            sendText({from_}, settings_.addedMessageSubject,
-                     readBody(settings_.addedMessageBodyIsFilePath, settings_.addedMessageBody,
-                              settings_.addedMessageBodyFilePath));
+            confirm(settings_.addedMessageSubject,
+                    readBody(settings_.addedMessageBodyIsFilePath, settings_.addedMessageBody,
+                             settings_.addedMessageBodyFilePath));
         notify(settings_.notifyOnAdd, "Email Address Added");
     }
     // The limit that keeps the sender out; empty when there is none.
@@ -172,6 +162,10 @@ private:
         return {};
     }
 
+    void confirm(const std::string& subject, const std::string& body) {
+        if (maySenderBeTold(mail_) || answers_.claim(listAddress_.getAddress(), mail_))
+            sendText({from_}, subject, body);
+    }
     void notify(bool wanted, std::string_view action, std::string_view details = "None") {
         if (!settings_.useNotifyAddress || !wanted) return;
         const std::vector<EmailAddress> recipients = settings_.notifyAddresses.resolve(admin_);
@@ -200,6 +194,7 @@ private:
         for (const EmailAddress& recipient : recipients) creator.addTo(recipient);
         creator.setSubject(subject);
         creator.setBodyText(body);
+        creator.addHeader("Auto-Submitted", "auto-replied");
         creator.setReceivedFromHost({}, "Mailing List");
         if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_.push_back(std::move(*made));
     }
@@ -224,14 +219,16 @@ private:
     const EmailAddress& listAddress_;
     const Sender& sender_;
     const EmailAddress& admin_;
+    AutomaticAnswers& answers_;
     std::vector<EmailPtr>& newMails_;
     std::string subject_;  // the trigger text is taken out of it
     bool hasSubject_ = false;
 };
 
 bool MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                                const EmailAddress& adminAddress, std::vector<EmailPtr>& newMails) {
-    return Handling(*this, mail, listAddress, sender, adminAddress, newMails).run();
+                                const EmailAddress& adminAddress, AutomaticAnswers& answers,
+                                std::vector<EmailPtr>& newMails) {
+    return Handling(*this, mail, listAddress, sender, adminAddress, answers, newMails).run();
 }
 
 }  // namespace ovx

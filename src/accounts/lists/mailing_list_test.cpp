@@ -61,8 +61,6 @@ protected:
         for (const EmailPtr& one : made) {
             std::string& text = texts.emplace_back(one->getReader().getDecodedSubject() + " ->");
             for (const EmailAddress& to : one->getRecipients()) text += " " + to.getAddress();
-            for (const std::string& group : one->getRecipientGroups()) text += " group " + group;
-            for (const std::string& whole : one->getRecipientDomains()) text += " domain " + whole;
         }
         return texts;
     }
@@ -78,6 +76,8 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
     settings.maxTriggersPerDay = 2;
     settings.notifyOnTriggerFail = true;
     settings.notifyBody = "####ACTION####/####DETAILS####/####ADDRESSCOUNT####/####FROMADDRESS####";
+    domain("b.com");
+    user("carl", "b.com");
     put(settings);
     putMembers({"x@x.com", "ann@a.com"});
     MailingList list = get();
@@ -86,7 +86,7 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
     ASSERT_TRUE(list.saveState());
 
     EXPECT_EQ(send({"who@w.com", "Big trigger, news"}),
-              (Texts{"Big , news -> ann@a.com x@x.com group staff domain b.com",
+              (Texts{"Big , news -> ann@a.com x@x.com carl@b.com",
                      "Mailing List Notification - Mailing List Triggered -> admin@example.com"}));
     EXPECT_EQ(made[0]->getEnvelopeSender().getAddress(), "list@a.com");
     const std::string text = TestEmails::textOf(*made[0]);
@@ -96,7 +96,7 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
     EXPECT_NE(TestEmails::textOf(*made[1]).find("Mailing List Triggered/None/2/who@w.com"), text.npos);
 
     EXPECT_EQ(send({"who@w.com", "no such word"}), Texts());
-    EXPECT_EQ(send({"who@w.com", "TRIGGER \xC3\xA4"})[0], " \xC3\xA4 -> ann@a.com x@x.com group staff domain b.com");
+    EXPECT_EQ(send({"who@w.com", "TRIGGER \xC3\xA4"})[0], " \xC3\xA4 -> ann@a.com x@x.com carl@b.com");
     EXPECT_EQ(send({"who@w.com", "TRIGGER"}),
               (Texts{"Mailing List Notification - Failed To Trigger -> admin@example.com"}));
     EXPECT_EQ(get().getToday().triggerCount, 2u);

@@ -7,6 +7,7 @@
 #include "core/settings/settings_file.h"
 #include "core/text/strings.h"
 #include "message/email_troubles.h"
+#include "message/server_mails.h"
 namespace ovx {
 namespace {
 constexpr platform::FileTime minute = 60'000'000'000;
@@ -66,6 +67,7 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     queueEntryTime = platform::now();
     for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
     from = mail.getEnvelopeSender();
+    tellsSender = maySenderBeTold(mail);
     originalFromIp = mail.getRemoteIp();
     platform::Done done;
     int attempts = 0;
@@ -95,6 +97,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     sendAttemptCount = file.getUInt("sendattemptcount").value_or(0);
     warningSent = file.getBool("warningsent").value_or(false);
     from.loadAddress(file, "from");
+    tellsSender = file.getBool("tellssender").value_or(true);
     originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
     if (const SettingsFileIni* section = file.getSection("notsentto"))
         for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
@@ -123,6 +126,7 @@ platform::Done OutMailStatus::save() const {
     file.setUInt("sendattemptcount", sendAttemptCount);
     file.setBool("warningsent", warningSent);
     from.saveAddress(file, "from");
+    file.setBool("tellssender", tellsSender);
     file.setValue("originalfromip", originalFromIp.toString());
     SettingsFileIni* section = file.addSection("notsentto");
     for (const Waiting& waiting : notSentTo) {

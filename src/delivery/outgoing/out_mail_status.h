@@ -24,6 +24,7 @@ public:
     };
     IPAddress originalFromIp;  // of the client that handed the message in
     EmailAddress from;         // the envelope sender
+    bool tellsSender = true;   // he may get notices
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never

@@ -321,7 +321,7 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     loaded.mail = createEmail(fields.getBool("trustedatcreation").value_or(false),
                               IPAddress(fields.getValue("remoteip").value_or("")));
     if (loaded.mail) restore(fields, *loaded.mail);
-    if (!loaded.mail || !loaded.mail->appendFile(path, textAt) || !loaded.mail->finishData()) {
+    if (!loaded.mail || !loaded.mail->appendFileAsIs(path, textAt) || !loaded.mail->finishData()) {
         putBack(place);
         return {notNow, withCause("no copy can be made in the folder \"temp\"", whyNoEmailIsMade())};
     }

@@ -10,6 +10,7 @@
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
 #include "message/compose/undeliverable_notice.h"
+#include "message/server_mails.h"
 #include "platform/clock.h"
 #include "store/account_control.h"
 namespace ovx {
@@ -114,7 +115,7 @@ void MailLoopProtection::insertCopy(const EmailAddress& address, const Email& ma
 
 void MailLoopProtection::sendSenderNotice(const Email& mail, const std::vector<MailLoopHit>& refused) {
     const EmailAddress& sender = mail.getEnvelopeSender();
-    if (!noticeAllowed(sender)) return;
+    if (!maySenderBeTold(mail) || !noticeAllowed(sender)) return;
     std::string list;
     for (const MailLoopHit& hit : refused)
         list += hit.to.getAddress() + " - " + systems_.messages.getText(hit.code) + "\r\n";

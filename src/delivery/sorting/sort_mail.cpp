@@ -11,6 +11,7 @@
 #include "delivery/out_mail.h"
 #include "delivery/sorting/mail_loop_protection.h"
 #include "message/compose/undeliverable_notice.h"
+#include "message/server_mails.h"
 #include "records/store/personal_data.h"
 #include "store/account_control.h"
 #include "store/without_waiting.h"
@@ -162,7 +163,10 @@ SortMail::Next SortMail::count(AcceptedMail& item) {
         item.record.stage = Stage::served;
         return Next::goOn;
     }
-    const auto hits = around_.loops.checkEmail(*item.mail);
+    // What has piled up in a mailbox elsewhere is no loop, however alike it is. There the hop count ends one.
+    const bool isCollected =
+        item.mail->getEnvelope().customEvents.contains(originEventName(EmailOrigin::pop3Retrieval));
+    const auto hits = isCollected ? std::vector<MailLoopHit>() : around_.loops.checkEmail(*item.mail);
     for (const MailLoopHit& hit : hits)
         around_.reportLoop({"From=" + hit.from.getAddress() + ", To=" + hit.to.getAddress(), hit.code});
     item.record.stage = hits.empty() || hasRecipients(*item.mail) ? Stage::counted : Stage::served;
@@ -263,6 +267,7 @@ std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<Email
         case OutMail::Queued::full: reason = around_.systems.messages.getText(MessageId::tooBusy); break;
     }
     if (!mail.getEnvelopeSender().isValid()) return {};
+    if (!maySenderBeTold(mail)) return mail.getRecipients();  // nobody else can do something about it
     std::string list;
     for (const EmailAddress& recipient : mail.getRecipients()) list += recipient.getAddress() + " - " + reason + "\r\n";
     EmailPtr notice =
@@ -287,7 +292,7 @@ bool SortMail::isTooOld(AcceptedMail& item) const {
 
 SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {
     if (!isTooOld(item)) return wait;
-    if (item.mail->getEnvelopeSender().isValid()) {
+    if (maySenderBeTold(*item.mail)) {
         std::vector<RecipientFailure> failures;
         for (const EmailAddress& recipient : item.mail->getRecipients())
             failures.push_back({recipient, MessageId::accountAccessFailed});

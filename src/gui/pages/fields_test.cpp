@@ -464,14 +464,11 @@ TEST_F(Fields, POP3Retrievals) {
         {"Enable SPAM white list for" + automatic,          "usespamwhitelistforautos"},
         {"Enable SPAM white list for" + perUser,            "usespamwhitelistforusers"},
         {"Enable SPAM black list for" + automatic,          "usespamblacklistforautos"},
-        {"Black list/Send failure message",                 "usesendspamblacklistfailure", "1"},
         {"Enable SPAM black list for" + perUser,            "usespamblacklistforusers"},
         {"Enable DKIM for" + perUser,                       "usedkimforusers"},
-        {"DomainKeys Identified Mail/Send failure message", "usesenddkimfailure", "1"},
         {"Enable DKIM for" + automatic,                     "usedkimforautos"},
         {"Enable Bayesian filtering of" + automatic,        "usebayesforautos"},
         {"Enable Bayesian filtering of" + perUser,          "usebayesforusers"},
-        {"Bayesian filtering/Send failure message",         "usesendbayesfailure", "1"},
     });
     saveEach("Automatic POP3 retrievals", {{"Poll frequency (minutes)", "pollfrequencymins", "15"}});
     saveEach("Automatic POP3 retrievals", {
@@ -500,7 +497,6 @@ TEST_F(Fields, POP3Retrievals) {
         {"Maximum user retrievals per day",                        "maxtriggersperday", "4"},
         {"Maximum user retrievals per IP address per day",         "maxtriggersperdayperip", "5"},
         {"Maximum hop count",                                      "maxhopcount", "6"},
-        {"Send hop count failure message",                         "sendhopcountfailure"},
         {"Maximum emails per connection",                          "maxmailsperconnection", "7"},
         {"Reconnect immediately if maximum reached",               "ifmaxmailsreachedreconnect"},
         {"Maximum emails per connection",                          "usemaxmailsperconnection"},
@@ -509,7 +505,9 @@ TEST_F(Fields, POP3Retrievals) {
         {"Add received header line",                               "insertreceivedline"},
         {"Enable POP3 retrievals",                                 "enabled"},
     });
-    EXPECT_EQ(untouched, Keys{});
+    // They do nothing: the sender of collected mail may be anybody.
+    EXPECT_EQ(untouched, (Keys{"sendhopcountfailure", "usesendbayesfailure", "usesenddkimfailure",
+                               "usesendspamblacklistfailure"}));
 }
 // clang-format on
 

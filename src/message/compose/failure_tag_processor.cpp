@@ -38,6 +38,12 @@ std::string join(const std::vector<EmailAddress>& list) {
     return join<Form>(addresses);
 }
 
+std::string firstCharacters(std::string text, std::size_t most) {
+    for (std::size_t i = 0, count = 0; i < text.size(); ++i)
+        if ((text[i] & 0xC0) != 0x80 && ++count > most) text.resize(i);
+    return text;
+}
+
 using CopyAddresses = void (MailReader::*)(std::vector<EmailAddress>&) const;
 template <class Form, CopyAddresses copy>
 std::string joinHeader(const MailReader& reader) {
@@ -120,7 +126,7 @@ const FailureTagProcessor::Tag FailureTagProcessor::tags[] = {
     {"SENTTIME", Tag::reader, [](const Processor& p) { return p.reader_->getEnvelope().getDate(); }},
     {"SIZEKB",   Tag::reader, [](const Processor& p) { return uintToString((p.reader_->getTotalSize() + 512) / 1024); }},
     {"SIZE",     Tag::reader, [](const Processor& p) { return uintToString(p.reader_->getTotalSize()); }},
-    {"SUBJECT",  Tag::reader, [](const Processor& p) { return controlCharactersToBlanks(p.reader_->getDecodedSubject()); }},
+    {"SUBJECT",  Tag::reader, [](const Processor& p) { return firstCharacters(controlCharactersToBlanks(p.reader_->getDecodedSubject()), p.longestSubject_); }},
     {"TOADDRESSCOMMALIST",  Tag::reader, [](const Processor& p) { return join<Commas>(p.recipients_); }},
     {"TOADDRESSLIST",       Tag::reader, [](const Processor& p) { return join<Lines>(p.recipients_); }},
     {"TOHEADERADDRESSLIST", Tag::reader, [](const Processor& p) { return join<HeaderLines>(p.recipients_); }},

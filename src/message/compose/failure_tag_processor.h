@@ -28,6 +28,9 @@ public:
                               const std::vector<EmailAddress>& recipients, const EmailAddress& from,
                               int hopCount = countReceivedLines);
 
+    // Takes no more characters of the message's subject: for mails that a stranger can have sent to others.
+    void cutSubject(std::size_t most) { longestSubject_ = most; }
+
     // A tag that means nothing here stays as written, and so does a tag in a value.
     void replaceTags(std::string& text);
     // By the name without its hash signs. Nothing for one that is unknown in this context.
@@ -43,6 +46,7 @@ private:
     EmailAddress administrator_, from_;
     std::vector<EmailAddress> recipients_;
     int hopCount_ = countReceivedLines;
+    std::size_t longestSubject_ = std::string::npos;
     std::string currentTime_;
     std::map<std::string, std::string, std::less<>> values_;  // of the tags that were asked for
 };

@@ -5,6 +5,7 @@
 #include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
+#include "message/server_mails.h"
 namespace ovx {
 namespace {
 
@@ -40,6 +41,7 @@ bool LimitNotices::sendTooLarge(const Email& mail) const {
 }
 
 bool LimitNotices::sendTooManyHops(const Email& mail, unsigned hopCount, unsigned maxHopCount) const {
+    if (!maySenderBeTold(mail)) return true;
     Notice notice{texts.getText(MessageId::failureTooManyHopsSubject), texts.getText(MessageId::failureTooManyHopsBody),
                   int(hopCount)};
     for (std::string* text : {&notice.subject, &notice.body})

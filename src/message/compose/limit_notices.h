@@ -17,8 +17,8 @@ struct LimitNotices {
 
     // One for each recipient: who else got the mail is nobody's business.
     [[nodiscard]] bool sendTooLarge(const Email& mail) const;
-    [[nodiscard]] bool sendTooManyHops(const Email& mail, unsigned hopCount,
-                                       unsigned maxHopCount) const;  // to its sender
+    // To its sender, when he may be told.
+    [[nodiscard]] bool sendTooManyHops(const Email& mail, unsigned hopCount, unsigned maxHopCount) const;
 };
 
 }  // namespace ovx

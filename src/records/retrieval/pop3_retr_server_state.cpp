@@ -73,6 +73,11 @@ void POP3RetrServerState::markDownloaded(std::string_view uidl, DateTime now) {
     entry->downloadedTime = now;
     isChanged_ = true;
 }
+void POP3RetrServerState::markToStay(std::string_view uidl, DateTime now) {
+    Entry* entry = findOrAdd(uidl, now);
+    if (!entry) return;
+    entry->isToStay = isChanged_ = true;
+}
 void POP3RetrServerState::recordFailedDownload(std::string_view uidl, DateTime now) {
     Entry* entry = findOrAdd(uidl, now);
     if (!entry) return;

@@ -30,12 +30,14 @@ public:
     void clearSeenMarks();
     void markSeen(std::string_view uidl, DateTime now);
     void markDownloaded(std::string_view uidl, DateTime now);
+    void markToStay(std::string_view uidl, DateTime now);  // never delete it there: not everybody has it
     void recordFailedDownload(std::string_view uidl, DateTime now);
     void pruneUnseen();
 
     struct Entry {
         DateTime firstSeenTime, downloadedTime;  // local; zero while it was not downloaded
         bool isDownloaded = false;
+        bool isToStay = false;
         bool seen = false;  // by this session; not stored
         std::uint32_t failedDownloadCount = 0;
         bool operator==(const Entry&) const = default;
@@ -45,6 +47,7 @@ public:
             field("firstseentime",       r.firstSeenTime);
             field("downloadedtime",      r.downloadedTime);
             field("isdownloaded",        r.isDownloaded);
+            field("istostay",            r.isToStay);
             field("faileddownloadcount", r.failedDownloadCount);
         }
     };

@@ -27,8 +27,8 @@ struct POP3RetrSettings : ServiceSettings {
     unsigned maxHopCount                  = 50;
     bool     sendHopCountFailure          = true;
 
-    // Which of the SMTP service's anti-spam checks hold for domain-wide retrievals ("autos") and for those of users,
-    // and whether the sender of a refused message hears of it.
+    // Which of the SMTP service's anti-spam checks hold for domain-wide retrievals ("autos") and for those of users.
+    // (The notices that these settings name go to nobody: the sender of a collected message may be anybody.)
     bool useSpamWhiteListForAutos    = false;
     bool useSpamWhiteListForUsers    = false;
     bool useSpamBlackListForAutos    = false;

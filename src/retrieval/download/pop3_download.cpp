@@ -141,7 +141,7 @@ POP3Download::Visit POP3Download::workThrough(std::span<const Message> messages)
         if (due == Due::fetch) {
             const Fetch fetch = retrieveMessage(message);
             if (fetch == Fetch::failed) return Visit::failed;
-            if (fetch == Fetch::refused) continue;
+            if (fetch == Fetch::notNow) continue;
             state_.markDownloaded(message.id, DateTime::now());
             ++fetched;
             ++downloaded_;
@@ -179,13 +179,14 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
         fail(text);
         return Fetch::failed;
     };
-    EmailPtr mail = createEmail(true, getRemoteIp());
+    EmailPtr mail = createEmail(false, getRemoteIp());  // anybody can have sent it
     if (!mail) return failHere(withCause("Unable to allocate resources for email.", whyNoEmailIsMade()));
-    IncomingText text(*mail, general_->maxMailSizeKB, settings_.useConvertBareLFs);
+    const unsigned largest = account_ ? account_->getMaxMailSizeKb() : general_->maxMailSizeKB;
+    IncomingText text(*mail, largest, settings_.useConvertBareLFs);
     if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(withCause(accessError, mail->whyNotWritten()));
 
     const Answer answer = ask("RETR " + uintToString(message.number));
-    if (answer == Answer::refused) return Fetch::refused;
+    if (answer == Answer::refused) return Fetch::notNow;
     bool isWritten = true;
     if (answer == Answer::none || !receiveText(text, isWritten)) {
         if (!stopSignal().isSet()) state_.recordFailedDownload(message.id, DateTime::now());
@@ -199,6 +200,8 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     const std::uint64_t size = mail->getSizeBytes();
     const Outcome outcome = delivery_.checkAndDeliver(std::move(mail), text);
     if (outcome == Outcome::notNow) return failHere(accessError);
+    if (outcome == Outcome::noRoom) return Fetch::notNow;
+    if (outcome == Outcome::toStay) state_.markToStay(message.id, DateTime::now());
     if (outcome == Outcome::delivered) freeBytes_ -= std::min(freeBytes_, size);
     return Fetch::done;
 }
@@ -215,7 +218,7 @@ bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
         // end is the last thing that the server says.
         isWhole = IncomingText::isEnd(line, continues) && !(bareLFs && hasBufferedInput());
         if (isWhole) break;
-        isWritten = isWritten && text.add(line, continues);
+        isWritten = isWritten && text.addAsIs(line, continues, isLineContinued());
     }
     setBodyLines(false);
     setBareLfLineEnds(false);
@@ -224,7 +227,7 @@ bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
 
 bool POP3Download::isDeletionDue(const Message& message, std::size_t leftOnServer) const {
     const POP3RetrServerState::Entry* known = state_.find(message.id);
-    const bool isGivenUp = known && known->failedDownloadCount >= mostFailures;  // nobody ever had it
+    const bool isGivenUp = known && (known->isToStay || known->failedDownloadCount >= mostFailures);
     if (isGivenUp || message.hasLaterTwin) return false;
     const POP3RetrConnection& rules = mailbox();
     if (!rules.useLeaveCopyOnServer) return true;

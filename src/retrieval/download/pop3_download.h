@@ -32,7 +32,7 @@ private:
     using Message = MailboxListing::Message;
     enum class Visit { failed, complete, moreToFetch };
     enum class Due { fetch, handled, noRoom };
-    enum class Fetch { done, refused, failed };
+    enum class Fetch { done, notNow, failed };
 
     void transfer() override;
     void runSession();

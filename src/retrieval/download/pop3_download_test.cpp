@@ -39,35 +39,45 @@ protected:
 
 TEST_F(POP3DownloadTest, BringsAMessageWhole) {
     service.applyLogSettings(0, 50000, LogFile::Level::debug, 0);
-    const std::string fits(998, 'y'), longLine = std::string(51200, 'x') + ".";  // its last piece is a dot alone
-    remote.add("a", "From: Eve <eve@far.example>\r\n\r\n..\r\n..dot\r\n" + fits + "\r\nnul\0 and\nLF\r\n"s + longLine +
-                        "\r\nlast\r\n");
+    const std::string longLine = std::string(51200, 'x') + ".";  // its last piece is a dot alone
+    remote.add("a", "From: Eve <eve@far.example>\r\nX-Long: " + longLine + "\r\n\r\n..\r\n..dot\r\nnul\0 and\nLF\r\n"s +
+                        longLine + "\r\nlast\r\n");
     mailbox.destinationFolder = "Far";
     settings.insertForFieldInReceivedLine = true;
     const std::string details =
         "Success: Action=[POP3 Transfer], Details=[Host=127.0.0.1:" + uintToString(remote.port());
-    EXPECT_THAT(fetch(), AllOf(HasSubstr(details + ", IP=127.0.0.1: Retrieved email 1: 51 KB]"),
+    EXPECT_THAT(fetch(), AllOf(HasSubstr(details + ", IP=127.0.0.1: Retrieved email 1: 100 KB]"),
                                HasSubstr(details + ", IP=127.0.0.1: Deleted mail 1.]"),
                                HasSubstr(details + ": Retrieval complete, downloaded 1 emails.]"),
                                HasSubstr("PASS ***"), Not(HasSubstr("away"))));
     EXPECT_EQ(remote.takeTalk(), "(connection)|USER|PASS|LIST|UIDL|RETR|DELE|QUIT");
     EXPECT_THAT(remote.ids(), IsEmpty());
-    EXPECT_EQ(service.getTraffic().kbIn, 51u);
+    EXPECT_EQ(service.getTraffic().kbIn, 100u);
 
     const auto kept = mails.take();
     ASSERT_THAT(kept, SizeIs(1));
-    EXPECT_THAT(
-        kept[0].text(),
-        AllOf(StartsWith("Received: from 127.0.0.1 ([127.0.0.1]) by example.com \r\n\twith POP3"),
-              HasSubstr("for <ann@example.com>"), HasSubstr("\r\n\r\n.\r\n.dot\r\n" + fits + "\r\nnul  and LF\r\nxxx"),
-              EndsWith("x\r\n.\r\nlast\r\n")));
-    EXPECT_GE(countOf("x", kept[0].text()), 51200u);
+    EXPECT_THAT(kept[0].text(),
+                AllOf(StartsWith("Received: from 127.0.0.1 ([127.0.0.1]) by example.com \r\n\twith POP3"),
+                      HasSubstr("for <ann@example.com>"),
+                      EndsWith("\r\nX-Long: " + longLine + "\r\n\r\n.\r\n.dot\r\nnul  and LF\r\n" + longLine +
+                               "\r\nlast\r\n")));
     const Email& mail = *kept[0].mail;
-    EXPECT_TRUE(kept[0].filter && mail.isSenderTrusted());
+    EXPECT_TRUE(kept[0].filter);
+    EXPECT_FALSE(mail.isSenderTrusted());
     EXPECT_EQ(mail.getEnvelopeSender().getAddress(), "eve@far.example");
     EXPECT_THAT(mail.getRecipients(), ElementsAre(EmailAddress("ann@example.com")));
     EXPECT_EQ(mail.getDeliveryFolder(), "Far");
     EXPECT_THAT(mail.getCustomEvents(), ElementsAre("ORIGIN-POP3RETR"));
+}
+
+TEST_F(POP3DownloadTest, AddsNothingToAMessageWithoutABody) {
+    settings.insertReceivedLine = false;
+    remote.add("a", "Subject: a\r\n");
+    fetch();
+    const auto kept = mails.take();
+    ASSERT_THAT(kept, SizeIs(1));
+    EXPECT_EQ(kept[0].text(), "Subject: a\r\n");
+    EXPECT_EQ(kept[0].mail->getReader().getDecodedSubject(), "a");
 }
 
 TEST_F(POP3DownloadTest, EndsLinesAtBareLineFeedsButNotTheMessage) {
@@ -104,12 +114,6 @@ TEST_F(POP3DownloadTest, LeavesThereWhatWasNotTakenHere) {
     };
     mails.refuses = true;
     leftIt("Retrieved email failed due to access error.");
-    settings.maxHopCount = 0;
-    remote.setScript([](std::string_view, std::string& reply) {
-        replaceAll(reply, "Subj", "Received: x\r\nFrom: a@b.org\r\nSubj");
-    });
-    leftIt("Retrieved email failed due to access error.");  // its notice
-    settings.maxHopCount = 50;
     mails.refuses = false;
     {
         const UnreachableFolder noDisk(emails.folder() / "temp");

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "core/text/strings.h"
-#include "message/compose/undeliverable_notice.h"
 #include "message/spam_findings.h"
 #include "retrieval/download/header_recipients.h"
 namespace ovx {
@@ -65,31 +65,45 @@ bool RetrievedMailDelivery::addReceivedLine(IncomingText& text, const IPAddress&
     return text.addOwnTrace(trace);
 }
 
+// Its sender is whoever the header names, so he never hears of what becomes of it.
 RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr mail, const IncomingText& text) {
-    const auto droppedIf = [](bool areNoticesSafe) { return areNoticesSafe ? Outcome::dropped : Outcome::notNow; };
-    const POP3RetrSettings& settings = around_.settings;
     if (!fillEnvelope(*mail)) return Outcome::notNow;
     if (mail->getRecipientCount() == 0) {
         around_.logTransfer("Retrieved email contained no recipients.", false);
         return Outcome::dropped;
     }
     if (text.isTooLarge()) {
-        around_.logTransfer("Retrieved email exceeded the general maximum email size of " +
-                                uintToString(around_.general.maxMailSizeKB) + " KB.",
+        const bool isGeneral = text.maxSizeKB() == around_.general.maxMailSizeKB;
+        around_.logTransfer("Retrieved email exceeded the " + std::string(isGeneral ? "general" : "user's") +
+                                " maximum email size of " + uintToString(text.maxSizeKB()) + " KB.",
                             false);
-        return droppedIf(notices_.sendTooLarge(*mail));
+        return notices_.sendTooLarge(*mail) ? Outcome::dropped : Outcome::notNow;
     }
-    if (text.hasMoreHopsThan(settings.maxHopCount)) {
+    if (text.hasMoreHopsThan(around_.settings.maxHopCount)) {
         around_.logTransfer("Retrieved mail exceeded maximum hop count (" + uintToString(text.hopCount()) + " hops).",
                             false);
-        return droppedIf(!settings.sendHopCountFailure ||
-                         notices_.sendTooManyHops(*mail, text.hopCount(), settings.maxHopCount));
+        return Outcome::toStay;
     }
-    const auto refusal = checkForSpam(*mail);
+    const bool isRefused = isRefusedAsSpam(*mail);
     if (around_.stop.isSet()) return Outcome::notNow;  // it may have cut a check short
-    if (refusal) return droppedIf(!refusal->tellsSender || sendRejectNotice(*mail, refusal->reason));
+    if (isRefused) return Outcome::dropped;
+    const bool isForAll = removeFullRecipients(*mail);
+    if (mail->getRecipientCount() == 0) return Outcome::noRoom;
     const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
-    return isTaken ? Outcome::delivered : Outcome::notNow;
+    if (!isTaken) return Outcome::notNow;
+    return isForAll ? Outcome::delivered : Outcome::toStay;
+}
+
+// False when there are some.
+bool RetrievedMailDelivery::removeFullRecipients(Email& mail) const {
+    EmailEnvelope envelope = mail.getEnvelope();
+    const std::size_t removed = std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
+        if (around_.systems.accounts->hasRoomFor(recipient, mail.getSizeBytes())) return false;
+        around_.logTransfer("User account full: " + recipient.getAddress(), false);
+        return true;
+    });
+    if (removed > 0) mail.setEnvelope(std::move(envelope));
+    return removed == 0;
 }
 
 bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {
@@ -110,23 +124,16 @@ bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {
 
 // --- Anti-spam
 
-std::optional<RetrievedMailDelivery::Refusal> RetrievedMailDelivery::checkForSpam(Email& mail) const {
+bool RetrievedMailDelivery::isRefusedAsSpam(Email& mail) const {
     const auto smtp = around_.neighbours.smtp.settings().get();
     const SPAMSettings& spam = smtp->spam;
-    const auto refusal = [&](std::string_view text, bool tellsSender) {
-        return Refusal{fillRefuseText(text, mail, notices_.administrator), tellsSender};
-    };
     if (isWhiteListed(mail, spam)) {
         mark(mail, spam.spamWhiteListEvent);
-        return {};
+        return false;
     }
-    if (isBlackListed(mail, spam))
-        if (const auto text = refuseOrMark(mail, spam.spamBlackListActions))
-            return refusal(*text, around_.settings.useSendSpamBlackListFailure);
-    if (checks_.dkim)
-        if (const auto text = checkDKIM(mail, spam, around_.systems.dns, around_.stop, around_.log))
-            return refusal(*text, around_.settings.useSendDkimFailure);
-    return checks_.bayes ? checkBayes(mail) : std::nullopt;
+    return (isBlackListed(mail, spam) && refuseOrMark(mail, spam.spamBlackListActions)) ||
+           (checks_.dkim && checkDKIM(mail, spam, around_.systems.dns, around_.stop, around_.log)) ||
+           (checks_.bayes && isRefusedByBayes(mail));
 }
 
 // Whoever is found on a list has two lines in the log: one of the search, one of its verdict.
@@ -152,28 +159,18 @@ bool RetrievedMailDelivery::isBlackListed(const Email& mail, const SPAMSettings&
     return true;
 }
 
-std::optional<RetrievedMailDelivery::Refusal> RetrievedMailDelivery::checkBayes(Email& mail) const {
+bool RetrievedMailDelivery::isRefusedByBayes(Email& mail) const {
     const BayesianCheck check = around_.neighbours.scoring.checkBayesian(notices_.administrator, mail);
     if (!check.checked) {
         around_.logTransfer("Bayesian Scoring: " + check.text, false);
-        return {};
+        return false;
     }
     around_.logTransfer("Bayesian Scoring: Score=" + floatToString(check.score, 2) + "%", true);
     if (check.learnedAsSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
     if (check.learnedAsNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
-    if (!check.detected) return {};
+    if (!check.detected) return false;
     around_.logTransfer("SPAM Detection Triggered: The mail's bayesian score passed the detection threshold.", true);
-    if (!check.refuse) return {};
-    return Refusal{check.text, around_.settings.useSendBayesFailure};
-}
-
-bool RetrievedMailDelivery::sendRejectNotice(const Email& mail, std::string_view reason) const {
-    if (!mail.getEnvelopeSender().isValid()) return true;  // nobody can be told
-    std::string recipients;
-    for (const EmailAddress& recipient : mail.getRecipients())
-        recipients.append(recipient.getAddress()).append(" - ").append(reason).append("\r\n");
-    EmailPtr notice = composeUndeliverableNotice(mail, recipients, around_.general, around_.systems.messages, true);
-    return notice && around_.neighbours.intake.addEmail(retrievalSource, false, std::move(notice));
+    return check.refuse;
 }
 
 }  // namespace ovx

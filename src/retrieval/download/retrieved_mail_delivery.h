@@ -33,7 +33,9 @@ public:
 
     enum class Outcome {
         delivered,  // safe on disk
-        dropped,    // on purpose; the notices that replace it are safe
+        dropped,    // on purpose; the notice that replaces it is safe
+        toStay,     // somebody whom it is for does not have it, and never will from here: the other server keeps it
+        noRoom,     // in the mailboxes here: it is worth another look later
         notNow,     // nothing is decided, and the remote server must keep it
     };
     // Takes a finished message, which `text` has written.
@@ -43,18 +45,14 @@ private:
     struct Checks {
         bool whiteList, blackList, dkim, bayes;
     };
-    struct Refusal {
-        std::string reason;
-        bool tellsSender;
-    };
     enum class Listing { none, white, black };
 
     bool fillEnvelope(Email& mail) const;
-    std::optional<Refusal> checkForSpam(Email& mail) const;
+    bool removeFullRecipients(Email& mail) const;
+    bool isRefusedAsSpam(Email& mail) const;
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;
-    std::optional<Refusal> checkBayes(Email& mail) const;
-    bool sendRejectNotice(const Email& mail, std::string_view reason) const;
+    bool isRefusedByBayes(Email& mail) const;
     void logWhite(std::string_view what) const { around_.log.logResult("SPAM White List Check", what, true); }
     void logSpam(std::string_view what) const { around_.log.logResult("SPAM Detection Triggered", what, true); }
 

@@ -70,7 +70,7 @@ TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {
     EXPECT_THAT(remote.ids(), SizeIs(1));
 }
 
-TEST_F(RetrievedMailTest, SendsNoticesInPlaceOfMailBeyondALimit) {
+TEST_F(RetrievedMailTest, TellsTheOwnerOfLargeMailAndLeavesThereWhatGoesRound) {
     change([](MailServerSettings& s) { s.maxMailSizeKB = 10; });
     const std::string head = "From: eve@far.example\nTo: ann@example.com\n";
     offerText(head + "Bcc: bob@example.com\n\n" + times(2000, "some text\n"));
@@ -79,9 +79,37 @@ TEST_F(RetrievedMailTest, SendsNoticesInPlaceOfMailBeyondALimit) {
     EXPECT_THAT(fetch(byHeader), AllOf(HasSubstr("Retrieved email exceeded the general maximum email size of 10 KB."),
                                        HasSubstr("Retrieved mail exceeded maximum hop count (51 hops)."),
                                        HasSubstr("downloaded 3 emails.")));
-    EXPECT_THAT(takeRecipients(), ElementsAre("notice ann@example.com", "notice bob@example.com",
-                                              "mail ann@example.com", "notice eve@far.example"));
-    EXPECT_THAT(remote.ids(), IsEmpty());
+    EXPECT_THAT(takeRecipients(),
+                ElementsAre("notice ann@example.com", "notice bob@example.com", "mail ann@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("3"));
+    EXPECT_THAT(fetch(byHeader), HasSubstr("downloaded 0 emails."));
+    EXPECT_THAT(remote.ids(), ElementsAre("3"));
+}
+
+TEST_F(RetrievedMailTest, AsksForTheLimitOfTheOwnersGroup) {
+    Group group = *registry.findGroup(defaultGroupName);
+    group.useMaxMailSizeKB = true;
+    group.maxMailSizeKB = 10;
+    registry.groups.put(group);
+    load();
+    offerText("From: eve@far.example\n\n" + times(2000, "some text\n"));
+    EXPECT_THAT(fetch(), HasSubstr("Retrieved email exceeded the user's maximum email size of 10 KB."));
+    EXPECT_THAT(takeRecipients(), ElementsAre("notice ann@example.com"));
+}
+
+TEST_F(RetrievedMailTest, KeepsMailThereForAFullMailbox) {
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 10; });
+    const EmailPtr large = TestEmails::make("\n" + times(900, "some text\n"));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "example.com", false))->insertEmail("TEST", *large, "Inbox", {}));
+    offerText("To: ann@example.com\n\n" + times(200, "some text\n"));
+    offerText("To: ann@example.com, bob@example.com\n\n" + times(200, "some text\n"));
+    EXPECT_THAT(fetch(byHeader), HasSubstr("User account full: ann@example.com"));
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail bob@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("1", "2"));
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 100; });
+    fetch(byHeader);
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("2"));
 }
 
 TEST_F(RetrievedMailTest, AppliesTheAntiSpamChecksThatAreChosenForItsKind) {
@@ -118,12 +146,12 @@ TEST_F(RetrievedMailTest, AppliesTheAntiSpamChecksThatAreChosenForItsKind) {
         EXPECT_THAT(fetchOne("", black), HasSubstr("is black listed."));
         EXPECT_THAT(mails.take(), IsEmpty());
     }
-    settings.useSendSpamBlackListFailure = true;
+    settings.useSendSpamBlackListFailure = settings.useSendBayesFailure = true;  // its sender may be anybody
     fetchOne("", server);
-    EXPECT_THAT(TestEmails::textOf(*onlyMail()), HasSubstr("ann@example.com - Not from 127.0.0.1."));
+    EXPECT_THAT(mails.take(), IsEmpty());
 
     s.spamBlackListActions.refuse = false;
-    settings.useBayesForUsers = settings.useSendBayesFailure = true;
+    settings.useBayesForUsers = true;
     spam.bayes.text = "Bayesian filter disabled.";
     EXPECT_THAT(fetchOne("", server), HasSubstr("Bayesian Scoring: Bayesian filter disabled."));
     const EmailPtr flagged = onlyMail();
@@ -132,7 +160,7 @@ TEST_F(RetrievedMailTest, AppliesTheAntiSpamChecksThatAreChosenForItsKind) {
 
     spam.bayes = {.checked = true, .score = 99.5, .detected = true, .refuse = true, .text = "Spam."};
     EXPECT_THAT(fetchOne("", ""), HasSubstr("Bayesian Scoring: Score=99.50%"));
-    EXPECT_THAT(takeRecipients(), ElementsAre("notice eve@far.example"));
+    EXPECT_THAT(takeRecipients(), IsEmpty());
     EXPECT_THAT(remote.ids(), IsEmpty());
 }
 

@@ -145,10 +145,11 @@ public:
         outMail.applySettings(std::move(settings));
     }
 
+    // Of somebody who has logged in.
     static EmailPtr makeMail(std::initializer_list<std::string_view> recipients, std::string_view sender = "ann@a.com",
                              std::string_view subject = "Hello") {
         EmailPtr mail =
-            TestEmails::make("From: Ann <ann@a.com>\nSubject: " + std::string(subject) + "\n\nHow are you?");
+            TestEmails::make("From: Ann <ann@a.com>\nSubject: " + std::string(subject) + "\n\nHow are you?", true);
         mail->setEnvelopeSender(EmailAddress(sender));
         for (const std::string_view recipient : recipients)
             (void)mail->addRecipient(EmailAddress(recipient), 1000, false);

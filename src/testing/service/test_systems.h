@@ -6,6 +6,7 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/jobs/thread_pool.h"
+#include "message/server_mails.h"
 #include "net/dns/dns_resolver.h"
 #include "service/anti_hammering.h"
 #include "service/connection_monitoring.h"
@@ -34,6 +35,7 @@ struct TestSystemsParts {
     AntiHammering                        ownAntiHammering{ownDNS};
     ConnectionMonitoring                 ownConnections;
     MailSendUsage                        ownSendUsage;
+    AutomaticAnswers                     ownAutomaticAnswers;
     KnownPasswords                       passwords;
 };
 // clang-format on
@@ -54,6 +56,7 @@ public:
                      .antiHammering = ownAntiHammering,
                      .connections = ownConnections,
                      .sendUsage = ownSendUsage,
+                     .automaticAnswers = ownAutomaticAnswers,
                      .loginPasswords = &passwords} {
         antiHammering.setOnBlocked([this](const IPAddress& address) { connections.wake(address); });
     }

@@ -5,6 +5,7 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
+#include "message/server_mails.h"
 #include "store/account_control.h"
 #include "testing/test_folder.h"
 namespace ovx {
@@ -23,7 +24,8 @@ public:
     std::unique_ptr<AccountControl> openAgain() {
         return std::make_unique<AccountControl>(
             domain, user, group, AccountControl::AccessLogSettings{0, 500, LogFile::Level::normal, false, 60},
-            AccountControl::Surroundings{general, texts, mergeSharedAddressBooks, getOnwardAddresses});
+            AccountControl::Surroundings{general, texts, automaticAnswers, mergeSharedAddressBooks,
+                                         getOnwardAddresses});
     }
     void open() { account = openAgain(); }
     void parkRecords() { account->parkRecords(domain, user, group); }
@@ -65,6 +67,7 @@ public:
     Group group;
     SettingsStoreIni<MailServerSettings> general;
     MessageStore texts;
+    AutomaticAnswers automaticAnswers;
     std::function<void(std::string_view, AddressBook&)> mergeSharedAddressBooks;
     std::function<std::vector<EmailAddress>(const EmailAddress&)> getOnwardAddresses;
     std::unique_ptr<AccountControl> account;

@@ -2,7 +2,7 @@ import { Button } from "../../common/controls";
 import { text, word } from "../../common/kinds";
 import { type Values, pick } from "../api";
 import { entries, flattening } from "../forms/entries";
-import { addresses, domainName, either, ownDomain, port, secret, textLines } from "../forms/kinds";
+import { addresses, domainName, ownDomain, port, secret, textLines } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { runInDialog } from "../tools/job_view";
@@ -100,14 +100,11 @@ const retrievals = entries({
     none: "Add a mailbox elsewhere whose email this server fetches.",
 });
 
-function check(name: string, title: string, hint: string, failure?: string) {
+function check(name: string, title: string, hint: string) {
     return rows(
         section(title, hint),
         flag(`useSpam${name}ForAutos`, "For emails received by automatic POP3 retrievals"),
         flag(`useSpam${name}ForUsers`, "For emails received by per user POP3 retrievals"),
-        failure
-            ? half(`useSendSpam${name}Failure`, failure, either("Send failure message", "Silently delete email"))
-            : [],
     );
 }
 
@@ -130,7 +127,6 @@ const tabs: Tabs = {
             enabled: "maxEmailsPerConnectionEnabled",
         }),
         amount("maxHopCount", "Maximum hop count", "servers"),
-        flag("sendHopCountFailureMsg", "Send hop count failure message"),
         section("Email modification"),
         switched(
             flag("addReceivedHeaderLine", "Add received header line"),
@@ -140,9 +136,9 @@ const tabs: Tabs = {
     ),
     "SPAM filtering": rows(
         check("WhiteList", "White list", "Exempts retrieved email. Like those below, it is set up under Anti-spam."),
-        check("BlackList", "Black list", "Catches email of listed senders.", "If SPAM black list refuses the email"),
-        check("Dkim", "DKIM", "Verifies signatures.", "If DKIM refuses the email"),
-        check("Bayesian", "Bayesian filtering", "Scores email by its words.", "If Bayesian filter refuses the email"),
+        check("BlackList", "Black list", "Catches email of listed senders."),
+        check("Dkim", "DKIM", "Verifies signatures."),
+        check("Bayesian", "Bayesian filtering", "Scores email by its words."),
     ),
 };
 

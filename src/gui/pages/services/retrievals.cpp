@@ -17,7 +17,6 @@ struct PagePOP3Retrs : SettingsPage {
                 number("Maximum user retrievals per day",                 s.maxTriggersPerDay),
                 number("Maximum user retrievals per &IP address per day", s.maxTriggersPerDayPerIP),
                 number("Maximum &hop count",                              s.maxHopCount),
-                check("Send hop count &failure message",                  s.sendHopCountFailure),
                 check("Maximum emails per &connection", s.useMaxMailsPerConnection)
                     .beside({number({}, s.maxMailsPerConnection)})
                     .under({check("&Reconnect immediately if maximum reached", s.ifMaxMailsReachedReconnect)}),
@@ -32,13 +31,6 @@ struct PagePOP3Retrs : SettingsPage {
     }
 };
 
-Row onRefusal(const QString& filter, bool& sendsFailure, const bool& forAutos, const bool& forUsers) {
-    return across("If " + filter + " refuses the email", {
-        radio("Silently delete email", sendsFailure, false),
-        radio("Send failure message",  sendsFailure, true),
-    }).when([&] { return forAutos || forUsers; });
-}
-
 struct PagePOP3RetrsSPAM : SettingsPage {
     PagePOP3RetrsSPAM(SettingsNode& node, POP3RetrSettings& s) : SettingsPage(node, "SPAM filtering", "spam-filtering") {
         setRows({
@@ -49,17 +41,14 @@ struct PagePOP3RetrsSPAM : SettingsPage {
             group("Black list", {
                 check("Enable &SPAM black list for emails received by automatic POP3 retrievals", s.useSpamBlackListForAutos),
                 check("Enable SPAM &black list for emails received by per user POP3 retrievals",  s.useSpamBlackListForUsers),
-                onRefusal("SPAM black list", s.useSendSpamBlackListFailure, s.useSpamBlackListForAutos, s.useSpamBlackListForUsers),
             }),
             group("DomainKeys Identified Mail", {
                 check("Enable &DKIM for emails received by automatic POP3 retrievals", s.useDkimForAutos),
                 check("Enable D&KIM for emails received by per user POP3 retrievals",  s.useDkimForUsers),
-                onRefusal("DKIM", s.useSendDkimFailure, s.useDkimForAutos, s.useDkimForUsers),
             }),
             group("Bayesian filtering", {
                 check("Enable Bayesian &filtering of emails received by automatic POP3 retrievals", s.useBayesForAutos),
                 check("Enable B&ayesian filtering of emails received by per user POP3 retrievals",  s.useBayesForUsers),
-                onRefusal("Bayesian filter", s.useSendBayesFailure, s.useBayesForAutos, s.useBayesForUsers),
             }),
         });
     }

@@ -1,0 +1,47 @@
+#pragma once
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "accounts/accounts.h"
+#include "accounts/lists/mailing_list.h"
+namespace ovx {
+struct EmailEnvelope;
+
+// One message on its way through the mailing lists that it is for, and through those that are members of others. Each
+// list hands it on once, and nobody gets it twice, however many ways lead to him. The envelopes of the message and of
+// its copies say whom it was for and which lists it has passed: so this also holds for lists that are met later, after
+// a redirection, a wait or a restart.
+class ListRound {
+public:
+    ListRound(Accounts& accounts, Accounts::State& state, Email& original)
+        : accounts_(accounts), state_(state), original_(original) {}
+
+    // What the list and those behind it make of the message is added to `newMails`. False when its members cannot be
+    // read or saved now: nothing has come of it, and it will do it all again.
+    [[nodiscard]] bool handOn(const MailingListSettings& list, const EmailAddress& listAddress,
+                              std::vector<EmailPtr>& newMails);
+
+private:
+    using Mails = std::vector<EmailPtr>;
+    bool learnWhoHasIt();
+    bool ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail, Mails& made);
+    MailingList::Sender describeSender(const Email& mail) const;
+    void keepNewRecipients(Email& copy);
+    void askMembers(Email& copy, Mails& made);
+    void notePassedLists(Mails& made);
+    bool worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const;
+
+    Accounts& accounts_;
+    Accounts::State& state_;
+    Email& original_;
+    bool isBegun_ = false;
+    std::unordered_set<std::string, HashNoCase, EqualNoCase> reached_;  // everybody by one name, see `nameOf`
+};
+
+// Makes addresses of the whole domains and groups on an envelope: those of all accounts and lists that they stand for.
+void expandRecipients(const Registry& registry, EmailEnvelope& envelope);
+// One message names so many and no more: the others get theirs with further copies. False when none can be made now.
+[[nodiscard]] bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails);
+
+}  // namespace ovx

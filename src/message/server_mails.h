@@ -1,0 +1,59 @@
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "message/email.h"
+namespace ovx {
+
+// Whom the server writes to when a message gives it something to tell. Anybody can put any name on an envelope or into
+// a header, so mail to whoever is named there reaches people who never wrote, as often as a stranger likes and with his
+// words in it. There are four who may get some, and nobody else:
+//
+//     the sender, when he logged in or may relay     whatever there is to tell: `maySenderBeTold`
+//     any other sender, at his envelope address      one automatic answer a day: `AutomaticAnswers`
+//     those whom the message is for                  what became of it
+//     whom a setting names by his address            whatever the setting is for
+//
+// Mail of a sender who may not be told is therefore refused while its client still listens, or left where it was.
+
+// Notices: it did not arrive, it is late, it was too large, it went round in circles.
+bool maySenderBeTold(const Email& mail);
+
+// Remembers for a day who had an automatic answer from whom: an account's auto response, a rule's reply, a mailing
+// list's confirmation. Any thread may call it.
+class AutomaticAnswers {
+public:
+    // Also over a restart, in this file. Before anybody asks.
+    void keepIn(std::string path);
+
+    // Whether `answerer` may write to the message's sender now. A yes is the answer of that day, so ask last. Automatic
+    // mail gets none, or two machines would answer each other.
+    [[nodiscard]] bool claim(std::string_view answerer, const Email& mail);
+
+private:
+    struct Answer {
+        std::string who;    // a digest of both
+        std::int64_t time;  // in seconds, UTC
+        bool isOver(std::int64_t now) const;
+        std::string asLine() const;
+    };
+    void forgetOld(std::int64_t now);
+    void add(const Answer& answer);
+    void note(const Answer& answer);
+    void writeAll();
+
+    std::mutex lock_;             // guards what follows, and the file
+    std::deque<Answer> answers_;  // the oldest first
+    std::unordered_set<std::string> known_;
+    std::string path_;
+    std::size_t linesInFile_ = 0;
+};
+
+// Written by a machine: what programs, lists and mail servers send says so in its header or its sender's name.
+bool isAutomaticMail(const Email& mail);
+
+}  // namespace ovx

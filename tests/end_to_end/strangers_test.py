@@ -1,0 +1,83 @@
+"""Anybody can write any name on a mail. Nobody who did not write hears from the server for that."""
+import poplib
+import smtplib
+import unittest
+
+from mail_server import LIMIT, MailServer, OtherServer, run_tests, settings_files, wait_until
+
+ANN, VICTIM, OTHER = "ann@example.org", "victim@example.net", "other@example.net"
+
+
+class Strangers(unittest.TestCase):
+    def setUp(self):
+        self.outside = OtherServer({"victim": "secret", "other": "secret", "box": "secret"},
+                                   {"mailserver": {"usemailloopprotection": False}})
+        self.server = MailServer({"ann": "secret", "bob": "secret"},
+                                 {"outmail": {"route": self.outside.route()}, "pop3retr": {"enabled": True}})
+        self.accounts = self.server.config / "accounts"
+        for server in self.outside, self.server:
+            self.addCleanup(server.__exit__)
+
+    def start(self):
+        self.outside.start()
+        self.server.start()
+
+    def send(self, to, texts, sender=VICTIM, server=None):
+        with smtplib.SMTP("127.0.0.1", (server or self.server).ports["smtp"], timeout=LIMIT) as client:
+            for text in texts:
+                client.sendmail(sender, [to], text)
+
+    def count(self, server, user):
+        return server.subjects(user).total()
+
+    def wait_for_mails(self, user, count):
+        wait_until(lambda: self.count(self.server, user) >= count, f"{count} mails for {user}")
+        for waiting in "accepted/*.mail", "outmail/*.ini":  # a file that is used again begins with "-"
+            wait_until(lambda: all(file.read_bytes()[:1] == b"-" for file in self.server.config.glob(waiting)), waiting)
+        self.assertEqual(self.count(self.server, user), count)
+
+    def test_one_automatic_answer_to_the_envelope_sender_and_none_to_machines(self):
+        settings_files.write(self.accounts / "example.org/ann/delivery.ini", {
+            "autoresponses": {"enabled": True, "subject": "Away: !S!", "body": "Until Monday"}})
+        self.start()
+        self.send(ANN, [f"From: {OTHER}\r\nReply-To: {OTHER}\r\nSubject: {n}\r\n\r\nHello\r\n" for n in range(50)])
+        self.send(ANN, ["Auto-Submitted: auto-replied\r\nSubject: Away\r\n\r\nHello\r\n"], OTHER)
+        self.wait_for_mails("ann", 51)
+        wait_until(lambda: self.count(self.outside, "victim"), "the answer")
+        self.assertEqual([self.count(self.outside, user) for user in ("victim", "other")], [1, 0])
+
+    def test_lists_that_have_each_other_as_members_bring_everybody_one_copy(self):
+        lists = [f"list{number}" for number in range(5)]
+        settings_files.write(self.accounts / "mailinglists.ini", {"-": [
+            {"domain": "example.org", "enabled": True, "user": name, "file": f"config\\accounts\\{name}.ini",
+             "triggertext": "", "usesmtpsender": True} for name in lists]})
+        for name in lists:
+            settings_files.write(self.accounts / f"{name}.ini", {"addresses": {"-": OTHER}, "domains": {"-": "example.org"}})
+        self.start()
+        self.send("list0@example.org", ["Subject: To all\r\n\r\nHello\r\n"])
+        wait_until(lambda: self.count(self.outside, "other"), "the copy outside")
+        for user in "ann", "bob":
+            self.wait_for_mails(user, 1)
+        self.assertEqual([self.count(self.outside, user) for user in ("victim", "other")], [0, 1])
+
+    def test_a_backlog_elsewhere_arrives_whole_and_its_senders_hear_nothing(self):
+        settings_files.write(self.accounts / "groups.ini", {"-": {
+            "group": "<Default>", "enabled": True, "usemaxmailsizekb": True, "maxmailsizekb": 100}})
+        settings_files.write(self.accounts / "example.org/ann/pop3retr.ini", {"-": {
+            "host": "127.0.0.1", "port": self.outside.ports["pop3"], "user": "box", "password": "secret"}})
+        self.start()
+        head = f"From: {VICTIM}\r\nSubject: "
+        self.send("box@example.net", [f"{head}Report {number}\r\n\r\nAll is well\r\n" for number in range(200)] +
+                  [f"{head}Large\r\n\r\n" + 3000 * ("x" * 70 + "\r\n")], server=self.outside)
+        wait_until(lambda: self.count(self.outside, "box") == 201, "the backlog")
+        client = poplib.POP3("127.0.0.1", self.server.ports["pop3"], timeout=LIMIT)
+        client.user("ann")
+        client.pass_("secret")  # this fetches it
+        client.quit()
+        self.wait_for_mails("ann", 201)
+        self.assertNotIn("Large", self.server.subjects("ann"))
+        self.assertEqual([self.count(self.outside, user) for user in ("victim", "box")], [0, 0])
+
+
+if __name__ == "__main__":
+    run_tests()
