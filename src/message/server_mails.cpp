@@ -27,10 +27,8 @@ public:
     bool found = false;
 
 private:
-    void handleOtherField(std::string_view field) override {
-        const auto colon = field.find(':');
-        if (colon == field.npos) return;
-        const std::string_view name = trim(field.substr(0, colon)), value = trim(field.substr(colon + 1));
+    void handleOtherField(const HeaderField& field) override {
+        const auto& [name, value, isCut, isLoose] = field;
         const std::string word = toLowerCase(trim(stripParenComments(value.substr(0, value.find(';')))));
         if (startsWithNoCase(name, "List-")) found = true;
         if (equalsNoCase(name, "Auto-Submitted") && word != "no") found = true;
