@@ -9,7 +9,10 @@ struct ServiceRegistration {
     std::string program, arguments;  // the program's path may stand in double quotes
 };
 bool canRegisterServices();
-[[nodiscard]] bool installService(const ServiceRegistration& service);  // false when it is installed already
+// Each answers why not, in a sentence for a person, or nothing when all is well. A service whose user cannot reach the
+// program folder is not installed, and the installed one should not take the place of a server that runs.
+[[nodiscard]] std::string installService(const ServiceRegistration& service);
+[[nodiscard]] std::string whyServiceCannotStart();
 bool isServiceInstalled(std::string_view name);
 bool isServiceRunning(std::string_view name);
 // Gives the program folder to the service's user again first: somebody else may have run the server meanwhile.

@@ -7,18 +7,20 @@ namespace ovx::platform {
 namespace {
 
 TEST(ServiceRegistration, FillsTheUnitWithTheServicesOwnValues) {
-    const std::string unit = "[Unit]\nDescription=?\n[Service]\nUser=mail\nExecStart=?\n";
-    ServiceRegistration service{"NAME", "Mail 100%", "Serves mail.", "\\opt\\my mail\\ovxloader", "-service"};
+    const std::string unit =
+        "[Unit]\nDescription=?\n[Service]\nExecStartPre=?\nUser=mail\nExecStart=?\nReadWritePaths=?\n";
+    ServiceRegistration service{"NAME", "Mail 100%", "Serves mail.", "\\opt\\my $ mail\\ovxloader", "-service"};
     EXPECT_EQ(fillServiceUnit(unit, service),
-              "# Serves mail.\n[Unit]\nDescription=Mail 100%%\n[Service]\nUser=mail\n"
-              "ExecStartPre=+chown -R --from=root orvexmail: \"/opt/my mail\"\nTimeoutStartSec=infinity\n"
-              "ExecStart=\"/opt/my mail/ovxloader\" -service\n");
+              "# Serves mail.\n[Unit]\nDescription=Mail 100%%\n[Service]\n"
+              "ExecStartPre=+chown -R --from=root orvexmail: \"/opt/my $$ mail\"\nUser=mail\n"
+              "ExecStart=\"/opt/my $$ mail/ovxloader\" -service\nReadWritePaths=\"/opt/my $ mail\"\n");
     service = {"NAME", "Mail", "Serves mail.", "\"/opt/mail/ovxloader\"", ""};
-    EXPECT_TRUE(fillServiceUnit(unit, service).ends_with("ExecStart=\"/opt/mail/ovxloader\"\n"));
+    EXPECT_TRUE(
+        fillServiceUnit(unit, service).ends_with("ExecStart=\"/opt/mail/ovxloader\"\nReadWritePaths=\"/opt/mail\"\n"));
 }
 TEST(ServiceRegistration, KnowsNoServiceWhereNoManagerRuns) {
     if (folderExists("/run/systemd/system")) GTEST_SKIP() << "one runs here";
-    EXPECT_FALSE(installService({"NAME", "Mail", "Serves mail.", "/bin/true", ""}));
+    EXPECT_NE(installService({"NAME", "Mail", "Serves mail.", "/bin/true", ""}), "");
     EXPECT_FALSE(isServiceInstalled("NAME") || isServiceRunning("NAME") || stopService("NAME") ||
                  deleteService("NAME"));
 }

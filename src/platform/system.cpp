@@ -37,6 +37,7 @@ std::vector<std::string> nameServers() {
 }
 int processId() { return ::getpid(); }
 bool isTerminal() { return ::isatty(STDIN_FILENO) == 1; }
+bool isAdministrator() { return ::geteuid() == 0; }
 void raiseDescriptorLimit() {
     rlimit limit{};
     if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
@@ -54,7 +55,7 @@ void onStopRequests(void (*handler)(int)) {
     struct sigaction action {};
     action.sa_handler = handler;
     action.sa_flags = SA_RESTART;
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP, SIGURG}) {
         struct sigaction former {};
         (void)::sigaction(signal, &action, &former);
         // Whoever started it with "nohup" wants it to outlive the terminal.

@@ -11,12 +11,14 @@ std::string programFolder();             // where this program's file lies, with
 std::vector<std::string> nameServers();  // as texts, in the system's order
 int processId();
 bool isTerminal();            // somebody could answer a question
+bool isAdministrator();       // this process may do everything
 void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
 void keepNewFilesPrivate();  // also those that libraries and started programs make
 
 [[nodiscard]] bool enterProgramFolder();  // it becomes the current folder
-// Somebody asks this process to end (SIGTERM), presses Ctrl+C or closes the terminal. The first call begins to listen.
+// Somebody asks this process to end (SIGTERM), presses Ctrl+C or closes the terminal; or systemd does (SIGURG, which
+// other programs of the service do not heed). The first call begins to listen.
 const WakeUp& stopRequests();
 void ignoreStopRequests();
 void endAtTheLatestIn(std::chrono::seconds limit);  // the process, whatever it does

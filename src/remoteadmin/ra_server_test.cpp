@@ -1,4 +1,7 @@
+#include "core/crypto/certificates.h"
+#include "net/tcp_command.h"
 #include "remoteadmin/api_paths.h"
+#include "service/service_listening.h"
 #include "testing/remoteadmin/test_admin.h"
 namespace ovx {
 namespace {
@@ -80,6 +83,71 @@ TEST_F(RemoteAdminTest, TellsTheStatusOfAllParts) {
     EXPECT_EQ(status["filters"].size(), 3u);
     EXPECT_EQ(writeCompactJson(status["accounts"].at(2)), R"({"count":0,"key":"users","label":"Users"})");
     EXPECT_EQ(writeCompactJson(status["logs"]), R"({"cacheSizeKB":0,"enabled":true,"fileSizeKB":500})");
+}
+
+// Its administrator changes every service that has ports, and gets each thing wrong once.
+TEST_F(RemoteAdminTest, WhatWorkedStillWorksAfterAChangeThatDoesNot) {
+    ASSERT_TRUE(createFolderPath("config\\certs"));
+    SSLCertificateControl::Subject subject;
+    subject.commonName = "localhost";
+    ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate("own", "config\\certs\\", subject, 30, 2048), "");
+    std::vector<ServiceListening*> services;
+    for (const auto& service : server.services().all())
+        if (auto* listening = dynamic_cast<ServiceListening*>(service.get())) services.push_back(listening);
+    ASSERT_EQ(services.size(), 6u);
+    TCPSocket other;
+    ASSERT_TRUE(other.listenOn(0, IPAddress("127.0.0.1")));
+    const std::string taken = std::to_string(other.getLocalPort());
+
+    const auto fileOf = [](const ServiceListening& service) { return "config\\" + service.getName() + ".ini"; };
+    const auto configure = [&](const std::string& ports) {
+        for (const ServiceListening* service : services)
+            write(fileOf(*service), "enabled=1\nports=" + ports +
+                                        "\nsslports=0\nusesslimplicit=1\nsslcertificate=own\nbindmethod=2\n"
+                                        "bindips=127.0.0.1\n");
+    };
+    const auto reinitialise = [&] {
+        MailSystem::Errors errors;
+        (void)system.loadSettings(errors);
+        return admin.post("reinitialise")["success"].asBool();
+    };
+    configure("0");
+    ASSERT_TRUE(reinitialise());
+    std::vector<std::vector<int>> ports;
+    for (const ServiceListening* service : services) ports.push_back(service->listeningPorts());
+
+    const struct {
+        std::string_view mishap;
+        std::function<void()> happen;
+        std::string_view status;
+    } cases[] = {
+        {"a taken port", [&] { configure("0;" + taken); }, "Unable to listen on port 0;"},
+        {"a broken certificate", [&] { write("config\\certs\\own.key", "broken"); },
+         "The new certificate is not in force: own.key"},
+        {"an unreadable file",
+         [&] {
+             for (const ServiceListening* service : services) {
+                 const std::string file = platform::nativePath(fileOf(*service));
+                 std::filesystem::remove(file);
+                 std::filesystem::create_symlink(std::filesystem::path(file).filename(), file);
+             }
+         },
+         ""},
+    };
+    for (const auto& [mishap, happen, status] : cases) {
+        happen();
+        EXPECT_FALSE(reinitialise());
+        const JsonValue rows = admin.get("status")["services"];
+        for (std::size_t i = 0; i < services.size(); ++i) {
+            SCOPED_TRACE(std::string(mishap) + ": " + services[i]->getName());
+            EXPECT_EQ(services[i]->listeningPorts(), ports[i]);
+            const bool speaksTLS = services[i]->getName() != "ldap";
+            EXPECT_THAT(rows.at(i).get("detail").asText(), HasSubstr(speaksTLS ? std::string(status) : ""));
+            TCPCommand client;
+            EXPECT_TRUE(client.connect("127.0.0.1", std::uint16_t(ports[i].back())));
+            EXPECT_TRUE(!speaksTLS || client.startClientTLS("localhost"));
+        }
+    }
 }
 
 TEST_F(RemoteAdminTest, ReinitialisingPutsLimitsAndTheAccountRootInForce) {

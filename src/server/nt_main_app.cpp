@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "core/text/strings.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/system.h"
 #include "server/service_control.h"
@@ -120,6 +121,7 @@ bool NTMainApp::serve() {
 
 void NTMainApp::recordVersion() {
     isFirstRun_ = platform::fileIsAbsent(lastVersionFile);
+    hasRunSinceBoot_ = platform::lastWriteTime(lastVersionFile).value_or(0) > platform::machineStart();
     hasNeverRun_ = readLastVersion().value_or(productVersionNumber) == 0;
     if (const auto written = platform::replaceFile(lastVersionFile, uintToString(productVersionNumber) + "\r\n");
         !written)
@@ -138,7 +140,7 @@ void NTMainApp::initialise() {
         (void)createDataFolders();  // somebody may have removed one
     });
     system_->setBaseFolder("config\\");
-    if (isService_) system_->waitForMachine(loader_->letGo());
+    if (isService_ && !hasRunSinceBoot_) system_->waitForMachine(loader_->letGo());
 
     MailSystem::Errors errors;
     if (!system_->loadSettings(errors))
@@ -198,7 +200,6 @@ void NTMainApp::exit() {
 }
 
 void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& errors) {
-    if (isService_) return;
     std::string text;
     for (const MessageId error : errors) text += system_->server().getMessage(error) + "\r\n";
     desktop().showWarning(title, text);

@@ -47,6 +47,7 @@ private:
     const RemoteAdminFactory remoteAdmin_;
     const bool isService_;
     bool isFirstRun_ = false;   // there is no last-version file
+    bool hasRunSinceBoot_ = false;
     bool hasNeverRun_ = false;  // or it names no version: the folder was prepared by somebody who wants no wizard
 
     StartUpLog log_{"Main"};

@@ -53,7 +53,7 @@ Status SMTP::init() {
     } else if (status && !maintenance_->ensureRunning()) {
         status = MessageId::notEnoughResources;
     }
-    if (!status) deinit();
+    if (!status && !isInitialised()) deinit();  // else former ports stay open, and need all of this
     return status;
 }
 

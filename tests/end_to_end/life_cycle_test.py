@@ -2,8 +2,10 @@
 import fcntl
 import os
 import pathlib
+import shutil
 import signal
 import smtplib
+import socket
 import subprocess
 import time
 import unittest
@@ -64,8 +66,10 @@ class LifeCycle(unittest.TestCase):
 
     def test_main_program_ends_with_its_loader_and_the_next_one_waits_for_that(self):
         with MailServer() as server:
+            main = server.main_pid()
             server.loader.kill()
             server.loader.wait(LIMIT)
+            os.kill(main, signal.SIGURG)  # as systemd does to what is left of a service
             server.wait_for_log("servicelog", "Main - Unloaded")
 
             with open(server.folder / "mainsync") as lives:
@@ -75,6 +79,40 @@ class LifeCycle(unittest.TestCase):
                 self.assertIsNone(server.main_pid())
             wait_until(server.main_pid, "its main program")
             wait_until(lambda: server.log("server").count("Action=[Init]") == 2, "init")
+
+    def test_a_removed_folder_is_made_anew(self):
+        with MailServer() as server:
+            for folder in "temp", "config/logs":
+                shutil.rmtree(server.folder / folder)
+            with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as client:
+                client.sendmail("eve@example.org", "ann@example.org", "Subject: Hello\r\n\r\nIt works.\r\n")
+            wait_until(lambda: server.subjects("ann"), "the mail")
+            self.assertIn("eve@example.org", server.log("smtp"))
+
+    def test_a_service_tells_the_journal_and_delays_only_the_first_start(self):
+        server = MailServer(settings={"mailserver": {"ntservicestartdelaysecs": 1}})
+        self.addCleanup(server.__exit__)
+        (server.config / "lastversion.ini").write_text("0")
+        os.utime(server.config / "lastversion.ini", (1, 1))  # it ran last before the machine was started
+        with socket.create_server(("127.0.0.1", server.ports["pop3"])):
+            server.start("-service")
+            os.kill(server.main_pid(), signal.SIGKILL)
+            wait_until(lambda: server.log("server").count("Action=[Init], Error=") == 2, "the second start")
+        self.assertEqual(server.log("server").count("Start Delay"), 1)
+        server.loader.send_signal(signal.SIGURG)  # as systemd does
+        self.assertEqual(server.loader.wait(LIMIT), 0)
+        self.assertIn("Initialise: Unable to open the POP3 port.", (server.folder / "errors").read_text())
+        self.assertIn("Main - Unloaded", server.log("servicelog"))
+
+    @unittest.skipUnless(shutil.which("systemd-analyze"), "there is no systemd")
+    def test_systemd_understands_the_unit(self):
+        server = MailServer(configure=False)
+        self.addCleanup(server.__exit__)
+        unit = pathlib.Path(__file__).parents[2] / "packaging/QUENBYTE_OVX7_SERVICE.service"
+        copy = server.folder / unit.name
+        copy.write_text(unit.read_text().replace("/opt/orvexmail", str(server.folder)))
+        run = subprocess.run(["systemd-analyze", "verify", "--man=no", copy], timeout=LIMIT, capture_output=True, text=True)
+        self.assertEqual((run.returncode, run.stderr), (0, ""))
 
     def test_loader_makes_the_folder_ready(self):
         server = MailServer()

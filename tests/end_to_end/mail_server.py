@@ -101,17 +101,17 @@ class MailServer:
         finally:
             self._temporary.cleanup()
 
-    def start(self):
+    def start(self, *options):
         """Answers once the server is initialised."""
         before = self.log("server").count("Action=[Init]")
-        self.start_loader()
+        self.start_loader(*options)
         wait_until(lambda: self.log("server").count("Action=[Init]") > before or self.loader.poll() is not None, "init")
         if self.loader.poll() is not None:
             raise RuntimeError(f"the loader has ended: {(self.folder / 'errors').read_text()}")
 
-    def start_loader(self):
+    def start_loader(self, *options):
         with open(self.folder / "errors", "wb") as errors:
-            self.loader = subprocess.Popen([self.folder / "ovxloader"], stdin=subprocess.DEVNULL, stderr=errors,
+            self.loader = subprocess.Popen([self.folder / "ovxloader", *options], stdin=subprocess.DEVNULL, stderr=errors,
                                            env=self.environment)
 
     def stop(self):

@@ -194,12 +194,17 @@ private:
                                                     .arguments = "-service"};
         const bool installs = isServiceInstalled_ = runsAsService_;
         bool done = false;
-        runBeside([&] { done = installs ? platform::installService(service) : platform::deleteService(serviceName); });
+        std::string whyNot;
+        runBeside([&] {
+            if (installs) whyNot = platform::installService(service);
+            done = installs ? whyNot.empty() : platform::deleteService(serviceName);
+        });
         if (done) return;
+        const std::string failed = std::string("System service ") + (installs ? "creation" : "removal") + " failed";
         warn(&sheet(), installs ? "Create system service failed" : "Remove system service failed",
-             std::string("System service ") + (installs ? "creation" : "removal") +
-                 " failed, please ensure you are running " + std::string(productName) +
-                 " with administrator permissions.");
+             platform::isAdministrator() ? withCause(failed, whyNot)
+                                         : failed + ", please ensure you are running " + std::string(productName) +
+                                               " with administrator permissions.");
     }
 
     bool isServiceInstalled_ = false, runsAsService_ = false;

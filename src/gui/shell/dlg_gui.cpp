@@ -169,6 +169,12 @@ void DlgGUI::showEvent(QShowEvent*) {
     if (!isBusy_) timer_.start();
 }
 void DlgGUI::hideEvent(QHideEvent*) { timer_.stop(); }  // also when it is minimised
+// The desktop has a button for that as well, and gives a minimised window back to anybody.
+void DlgGUI::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::WindowStateChange && isMinimized() && isVisible() && requiresLogin())
+        QMetaObject::invokeMethod(this, &DlgGUI::hideWindow, Qt::QueuedConnection);
+}
 void DlgGUI::closeEvent(QCloseEvent* event) {
     event->ignore();
     QMetaObject::invokeMethod(this, &DlgGUI::quit, Qt::QueuedConnection);
@@ -239,8 +245,10 @@ void DlgGUI::switchToService() {
                    "mode. All current connections will be disconnected.\r\n\r\nAre you sure you want to continue?",
                    BoxSign::warning, BoxButtons::okCancel) != BoxAnswer::yes)
         return;
-    if (ovx::switchToService(serviceName, "sync")) return closeWindow();
-    warn(this, "Error", "Unable to switch to system service mode.");
+    std::string whyNot;
+    runBeside([&] { whyNot = platform::whyServiceCannotStart(); });
+    if (whyNot.empty() && ovx::switchToService(serviceName, "sync")) return closeWindow();
+    warn(this, "Error", withCause("Unable to switch to system service mode", whyNot));
 }
 
 void DlgGUI::quit() {

@@ -33,6 +33,7 @@ private:
 
     void showEvent(QShowEvent*) override;
     void hideEvent(QHideEvent*) override;
+    void changeEvent(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void refreshStatus();

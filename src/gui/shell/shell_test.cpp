@@ -139,12 +139,14 @@ TEST_F(Shell, WithoutATrayTheLoginStandsInItsPlace) {
     EXPECT_FALSE(isMinimised());
     person.press("Cancel");
     EXPECT_TRUE(isMinimised());
-    logIn("admin", "secret");
-    EXPECT_EQ(person.title(), title);
-    person.press("Hide");
-    EXPECT_EQ(person.title(), loginTitle);
-    EXPECT_EQ(person.value("Password"), "");
-    EXPECT_FALSE(person.ask([&] { return window->isVisible(); }));
+    for (const bool byTheDesktop : {false, true}) {
+        logIn("admin", "secret");
+        EXPECT_EQ(person.title(), title);
+        byTheDesktop ? person.ask([&] { window->showMinimized(); }) : person.press("Hide");
+        person.await(loginTitle);
+        EXPECT_EQ(person.value("Password"), "");
+        EXPECT_FALSE(person.ask([&] { return window->isVisible(); }));
+    }
 }
 
 TEST_F(Shell, AnUpdateIsDownloadedAndNoMore) {

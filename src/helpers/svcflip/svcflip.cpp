@@ -52,7 +52,7 @@ int fail(const std::string& text) {
 int flip(std::string_view commandLine) {
     const auto order = parseOrder(commandLine);
     if (!order) return fail("Invalid command line. This program is started by the mail server.");
-    if (const platform::Done isFree = LockFileGateway(order->lockFile).acquire(seconds(15)); !isFree)
+    if (const platform::Done isFree = LockFileGateway(order->lockFile).acquire(seconds(45)); !isFree)
         return fail(isFree.cause().isLocked() ? "The running instance of the mail server has not ended."
                                               : withCause("Unable to lock " + order->lockFile, isFree.cause()));
     std::this_thread::sleep_for(seconds(1));  // the loader lets go just before its end
