@@ -118,7 +118,8 @@ TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
     });
     SMTPDialogue client = connect();
     EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many connections from your IP address.");
-    ASSERT_TRUE(platform::removeFolder(emails.folder() / "temp"));  // where messages are written
+    const std::string temporary = emails.folder() / "temp";  // where messages are written
+    ASSERT_TRUE(platform::removeFolder(temporary) && platform::replaceFile(temporary, ""));
     constexpr std::string_view script =
         "> HELO x\n< 421 Server resource error, unable to allocate resources.\n< (gone)\n";
     EXPECT_EQ(client.follow(script), script);
