@@ -8,6 +8,7 @@ import socket
 import subprocess
 import sys
 
+sys.dont_write_bytecode = True  # or a start as root would leave a folder of root's beside this file
 import settings_files
 
 DOMAIN, MAILBOX, ADMIN = "example.org", "user", "admin"
