@@ -50,30 +50,35 @@ void AccountControl::Access::takeOver(std::shared_ptr<const ParkedRecords::Recor
 }
 
 bool AccountControl::Access::isAutoDeleteDue() const {
-    const AccountData& data = *state_.mailbox_->data;
-    return data.choices.options.usePutDeletedIntoDir && data.choices.options.useAutoDeleteMailsAfterDays &&
-           DateTime::now().diffHours(DateTime::fromText(data.counters.lastAutoDeleteTime)) > 11;
+    return DateTime::now().diffHours(DateTime::fromText(state_.mailbox_->data->counters.lastAutoDeleteTime)) > 11;
 }
-// Empties old mail from the folder for deleted messages.
+// Empties old mail from the folder for deleted messages. What has come by now is noted for everybody, or an owner who
+// first switches this on later would lose what he deleted the day before.
 void AccountControl::Access::performAutoDelete() {
-    Mailbox& box = *state_.mailbox_;
+    AccountData& data = *state_.mailbox_->data;
     const DateTime now = DateTime::now();
-    const auto removeOld = [&, options = box.data->choices.options]() -> Result<std::size_t> {
-        const auto folder = box.folders.find(options.putDeletedIntoDir.str());
-        if (!folder) return folder.status();
-        if (equalsNoCase(folder->entry.name, inboxName)) return MessageId::illegalDirectory;
-        const auto old = box.mails.find(*folder, [&](const MailState& mail) {
-            return now.diffDays(DateTime::fromFileTime(mail.time)) > options.autoDeleteMailsAfterDays;
-        });
-        if (!old) return old.status();
-        return box.mails.remove(*folder, *old).before.size();
-    };
-    if (const auto count = removeOld())
-        state_.logging.logResult("Perform Auto-Delete", "Deleted " + std::to_string(*count) + " mails.", true);
-    else
-        state_.logging.logError("Perform Auto-Delete", {}, count.status());
-    box.data->counters.lastAutoDeleteTime = now.toText();
-    (void)box.data.save();  // on a full disk the owner must still get in, to make room
+    const AccountOptions& options = data.choices.options;
+    data.arrivals.note(now, data.counters.nextMailUid, options.autoDeleteMailsAfterDays);
+    if (options.usePutDeletedIntoDir && options.useAutoDeleteMailsAfterDays) {
+        if (const auto count = removeOldDeleted(now))
+            state_.logging.logResult("Perform Auto-Delete", "Deleted " + std::to_string(*count) + " mails.", true);
+        else
+            state_.logging.logError("Perform Auto-Delete", {}, count.status());
+    }
+    data.counters.lastAutoDeleteTime = now.toText();
+    (void)state_.mailbox_->data.save();  // on a full disk the owner must still get in, to make room
+}
+Result<std::size_t> AccountControl::Access::removeOldDeleted(DateTime now) {
+    Mailbox& box = *state_.mailbox_;
+    const AccountOptions options = box.data->choices.options;
+    const auto folder = box.folders.find(options.putDeletedIntoDir.str());
+    if (!folder) return folder.status();
+    if (equalsNoCase(folder->entry.name, inboxName)) return MessageId::illegalDirectory;
+    const auto old = box.mails.find(*folder, [&](const MailState& mail) {
+        return box.data->arrivals.isOlder(mail.uid, now, options.autoDeleteMailsAfterDays);
+    });
+    if (!old) return old.status();
+    return box.mails.remove(*folder, *old).before.size();
 }
 
 Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const {

@@ -50,6 +50,7 @@ private:
     void takeOver(std::shared_ptr<const ParkedRecords::Records> latest);
     bool isAutoDeleteDue() const;
     void performAutoDelete();
+    Result<std::size_t> removeOldDeleted(DateTime now);
 
     AccountControl& account_;
     State& state_;

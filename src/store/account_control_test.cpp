@@ -189,6 +189,34 @@ TEST(AccountControl, NeverGivesANumberTwice) {
     EXPECT_EQ(a.insert("Archive", "v"), 2003u);
 }
 
+TEST(AccountControl, EmptiesDeletedMailDaysAfterItWasDeletedWhateverItsAge) {
+    using std::chrono::hours;
+    TestAccount a;
+    const auto insertOld = [&](std::string_view text) {
+        const std::uint32_t uid = a.insert("Inbox", text);
+        const std::string path = a->viewDirectory("TEST", "Inbox")->findByUid(uid)->getPath();
+        EXPECT_TRUE(platform::setLastWriteTime(path, 1'000'000'000'000'000'000));
+        a.open();
+    };
+    const auto later = [&](int days) {
+        a.open();
+        const platform::ClockShift shift(hours(24 * days + 1));
+        return a.show("Deleted");
+    };
+    insertOld("first");
+    insertOld("second");
+    ASSERT_TRUE(a->deleteEmailsByUid("TEST", {1}, "Inbox", false));
+    {
+        const platform::ClockShift shift(hours(24 * 20));
+        ASSERT_TRUE(a->deleteEmailsByUid("TEST", {2}, "Inbox", false));
+        EXPECT_EQ(a.show("Deleted"), "3:first 4:second");
+    }
+    EXPECT_EQ(later(30), "3:first 4:second");
+    EXPECT_EQ(later(32), "4:second");
+    EXPECT_EQ(later(50), "4:second");
+    EXPECT_EQ(later(52), "");
+}
+
 TEST(AccountControl, SeesWhatAnotherOneChanged) {
     TestAccount a;
     a.insert("Inbox", "one");

@@ -89,6 +89,7 @@ AccountData AccountData::read(const SettingsFileIni& file, const Group& group) {
         for (auto& dir : dirs)
             if (equalsNoCase(dir.name, inboxName)) dir.name = inboxName;
     }
+    readValue(file, "arrivals", data.arrivals);
     // A number that is in use is never given again, even if the counter was lost.
     for (const auto& dir : dirs)
         if (dir.uid >= data.counters.nextDirUid && dir.uid <= highestDirUid) data.counters.nextDirUid = dir.uid + 1;
@@ -108,6 +109,7 @@ void AccountData::write(SettingsFileIni& file) const {
         entry->setValue("dir", dir.name);
         entry->setUInt("uid", dir.uid);
     }
+    writeValue(file, "arrivals", arrivals, {});
 }
 
 const DirListEntry* AccountData::findDir(std::string_view name) const {

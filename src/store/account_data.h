@@ -8,6 +8,7 @@
 #include "core/settings/settings_fields.h"
 #include "records/accounts/group.h"
 #include "records/store/account_options.h"
+#include "store/arrivals.h"
 #include "store/dir_list.h"
 #include "store/subscribed_dirs_list.h"
 namespace ovx {
@@ -65,6 +66,7 @@ struct AccountData {
     };
     Counters counters;
     Choices choices;
+    Arrivals arrivals;
 
     static AccountData forNewAccount(const Group& group);  // with the inbox and the group's folders
     // What the file lacks is as for a new account. Permanent folders of the group are added.

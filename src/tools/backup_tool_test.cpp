@@ -137,6 +137,19 @@ TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
     EXPECT_THAT(server->restore(archive, only({Section::mails}), false), ElementsAre("ann@example.org 528"));
 }
 
+TEST_F(BackupTest, DeletedMailThatCameBackCountsAsDeletedToday) {
+    using std::chrono::hours;
+    Server::put(*server->logIn("ann@example.org"), "Deleted");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    platform::ClockShift clock(hours(24 * 40));
+    ASSERT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "");
+    for (const bool overwrite : {false, true}) {
+        (void)server->restore(archive, only({Section::mails}), overwrite);
+        clock.advance(hours(24 * 2));
+        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "1:0") << overwrite;
+    }
+}
+
 TEST_F(BackupTest, AFolderThatIsNowSpelledInOtherLettersStaysOne) {
     const auto ann = server->logIn("ann@example.org");
     ASSERT_TRUE(ann->createDirectory("test", "Work"));

@@ -147,7 +147,7 @@ platform::Done AccountDataFile::write() {
     writeFields(file, data_.counters, {});
     const std::string first = file.text();
     platform::Outcome<platform::FileTime> written = platform::Cause::absent();
-    if (first.size() == countersLength_ && data_.choices == saved_.choices)
+    if (first.size() == countersLength_ && data_.choices == saved_.choices && data_.arrivals == saved_.arrivals)
         written = platform::patchFile(path(), first);
     if (!written) {
         file.clear();
@@ -155,6 +155,7 @@ platform::Done AccountDataFile::write() {
         written = platform::replaceFile(path(), file.text());
         if (!written) return written.cause();
         saved_.choices = data_.choices;
+        saved_.arrivals = data_.arrivals;
     }
     saved_.counters = data_.counters;
     time_ = *written;

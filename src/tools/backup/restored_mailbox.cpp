@@ -55,4 +55,11 @@ platform::Done RestoredMailbox::amend(const std::string& path, const std::string
     return platform::File(extracted, platform::File::Open::createEmpty).write(file.text());
 }
 
+platform::Done RestoredMailbox::countAnew() const {
+    SettingsFileIni file;
+    const auto data = file.load(folder_ + "config.ini");
+    if (!data || !file.remove("arrivals")) return data.isAbsent() ? platform::Done() : data;
+    return file.save(folder_ + "config.ini");
+}
+
 }  // namespace ovx

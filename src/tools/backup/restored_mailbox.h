@@ -18,6 +18,8 @@ public:
     // Where the file is the account's data: its numbers do not go back, folders that were made since stay, and whoever
     // has the account open looks at everything anew.
     platform::Done amend(const std::string& path, const std::string& extracted) const;
+    // For the end: deleted mail that came back is as good as deleted today, or it would be gone again tomorrow.
+    platform::Done countAnew() const;
 
 private:
     const std::string folder_;  // with its closing "\"

@@ -224,6 +224,7 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
             to);
         if (restored) restored = others;
     }
+    if (const auto counted = mailbox.countAnew(); restored) restored = statusOf(counted, notExtracted);
     lock.release();
 
     // Clients that wait for news hear of it when the account notices.
