@@ -62,9 +62,9 @@ public:
     void mergeFrom(const AddressBook& other);  // all that it takes; the rest is left out
     Status validate() const;
 
-    // The open file's rows become contacts; with `overwrite` they replace those of the same name.
+    // The open file's rows become contacts; with `overwrite` they replace those of the same name that were there.
     struct CsvImport {
-        unsigned imported = 0, failed = 0;
+        unsigned imported = 0, failed = 0;  // contacts that are there now, and rows that made none
     };
     Result<CsvImport> importCsv(SettingsFileCSV& csv, const CsvColumnMap& map, bool overwrite);
     [[nodiscard]] bool exportCsv(std::string_view path) const;  // the contacts; leaves no partial file

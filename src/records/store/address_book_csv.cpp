@@ -2,6 +2,7 @@
 #include <iterator>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "core/catalogue/countries.h"
 #include "platform/files.h"
@@ -98,14 +99,38 @@ void setField(AddressBookEntry& entry, unsigned position, const std::string& cel
         case Map::notes: entry.description = text; break;
     }
 }
-void giveName(AddressBookEntry& entry) {
-    if (!entry.commonName.empty() && entry.validate()) return;
-    for (const std::string& name : {entry.givenName.str(), entry.surname.str(), entry.userId.str()}) {
-        if (name.empty()) continue;
-        entry.commonName = name;
-        return;
+
+// Puts the rows of one file into a book. Where other programs call several people the same, each is kept, under the
+// next name that fits him.
+class RowsToContacts {
+public:
+    RowsToContacts(AddressBook& book, bool overwrite) : book_(book), overwrite_(overwrite) {}
+    static std::string nameOf(const AddressBookEntry& entry) {
+        if (!entry.commonName.empty()) return entry.commonName;
+        const std::string fullName = entry.getFullName();
+        return fullName.empty() ? entry.getEmailAddress().getAddress() : fullName;
     }
-}
+    void take(AddressBookEntry entry) {
+        const EmailAddress address = entry.getEmailAddress();
+        for (const std::string& name : {nameOf(entry), entry.getFullName(), address.getAddress()}) {
+            entry.commonName = name;
+            const bool isGiven = given_.contains(entry.commonName.str());
+            if (name.empty() || (isGiven && !book_.findEntry(entry.commonName.str())->hasEmailAddress(address)))
+                continue;
+            const Status added = overwrite_ ? book_.updateEntry(entry.commonName.str(), entry) : book_.addEntry(entry);
+            if (added) given_.insert(entry.commonName.str());
+            ++(added && !isGiven ? result.imported : result.failed);
+            return;
+        }
+        ++result.failed;
+    }
+    AddressBook::CsvImport result;
+
+private:
+    AddressBook& book_;
+    const bool overwrite_;
+    std::set<std::string, LessNoCase> given_;  // the names of those that came from this file
+};
 }  // namespace
 
 std::string_view getCsvLayoutName(unsigned layout) {
@@ -145,25 +170,20 @@ Result<AddressBook::CsvImport> AddressBook::importCsv(SettingsFileCSV& csv, cons
         columns[position] = findColumn(map, position, csv);
     if (!columns[CsvColumnMap::emailAddress]) return MessageId::csvMapIncomplete;
 
-    CsvImport result;
-    const auto take = [&](const AddressBookEntry& entry) {
-        const Status added = overwrite ? updateEntry(entry.commonName.str(), entry) : addEntry(entry);
-        ++(added ? result.imported : result.failed);
-    };
+    RowsToContacts rows(*this, overwrite);
     // Where all find room they are taken in the order of their names, or a large book would be moved for each.
     std::multimap<std::string, AddressBookEntry, LessNoCase> byName;
     for (bool more = map.positional ? csv.useHeaderAsRow() : csv.readNextRow(); more; more = csv.readNextRow()) {
         AddressBookEntry entry;
         for (unsigned position = 0; position < CsvColumnMap::count; ++position)
             if (columns[position]) setField(entry, position, csv.getField(*columns[position]));
-        giveName(entry);
         if (capacity_ == noLimit && entry.getEmailAddress().isValid())
-            byName.emplace(entry.commonName.str(), entry);
+            byName.emplace(RowsToContacts::nameOf(entry), entry);
         else
-            take(entry);
+            rows.take(entry);
     }
-    for (const auto& [name, entry] : byName) take(entry);
-    return result;
+    for (const auto& [name, entry] : byName) rows.take(entry);
+    return rows.result;
 }
 
 bool AddressBook::exportCsv(std::string_view path) const {

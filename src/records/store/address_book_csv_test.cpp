@@ -70,13 +70,32 @@ TEST_F(AddressBookCsv, ImportsFilesWithoutHeaderByPosition) {
     open("Annie,ann@example.com,,Ann,Lee\r\nAnnie,second@example.com\r\n");
     EXPECT_FALSE(match(5));  // it lacks most columns
     ASSERT_TRUE(book.importCsv(csv, map, true));
-    ASSERT_EQ(book.entries().size(), 1u);
-    EXPECT_EQ(book.entries()[0].getEmailAddress(), EmailAddress("second@example.com"));
+    ASSERT_EQ(book.entries().size(), 2u);
+    EXPECT_EQ(book.findEntry("Annie")->surname.str(), "Lee");
+}
 
-    open("Annie,ann@example.com,,Ann,Lee\r\nAnnie,second@example.com\r\n");
-    auto again = book.importCsv(csv, map, false);
-    ASSERT_TRUE(again);
-    EXPECT_EQ(again->failed, 2u);
+TEST_F(AddressBookCsv, KeepsNamesakesAndCountsWhoIsThere) {
+    AddressBookEntry old;
+    old.setEmailAddress(EmailAddress("old@example.com"));
+    for (const std::string name : {"Ann Lee", "Bea"}) {
+        old.commonName = name;
+        ASSERT_TRUE(book.addEntry(old));
+    }
+    const auto import = [&](bool overwrite) {
+        open(
+            "First Name,Last Name,E-mail Address\r\nAnn,Lee,ann@example.com\r\nAnn,Ray,ray@example.com\r\n"
+            "Ann,Ray,ray2@example.com\r\nAnn,Ray,ray@example.com\r\n,,only@example.com\r\n");
+        match(1);
+        const auto counts = book.importCsv(csv, map, overwrite);
+        std::string all = std::to_string(counts->imported) + "+" + std::to_string(counts->failed);
+        for (const AddressBookEntry& entry : book.entries())
+            all += ", " + entry.commonName.str() + ": " + entry.userId.str();
+        return all;
+    };
+    EXPECT_EQ(import(false),
+              "3+2, Ann Lee: old, Ann Ray: ray, Bea: old, only@example.com: only, ray2@example.com: ray2");
+    EXPECT_EQ(import(true),
+              "4+1, Ann Lee: ann, Ann Ray: ray, Bea: old, only@example.com: only, ray2@example.com: ray2");
 }
 
 TEST_F(AddressBookCsv, RefusesFilesThatCannotWork) {
