@@ -115,6 +115,18 @@ TEST_F(IMAP4FoldersTest, SubscriptionsFollowTheFoldersWhenAsked) {
            "> a STATUS inbox\n< a BAD Protocol Error: Too few arguments.\n");
 }
 
+TEST_F(IMAP4FoldersTest, AFolderHasTheNameThatItWasGivenOrIsNotMade) {
+    IMAP4Dialogue client = connect("ann");
+    expect(client,
+           "> a CREATE CON\n< a OK CREATE completed.\n"
+           "> a CREATE aux.Sub.\n< a OK CREATE completed.\n"
+           "> a CREATE \"Work \"\n< a NO Create Failure: Illegal directory.\n"
+           "> a CREATE \"Work .Sub\"\n< a NO Create Failure: Illegal directory.\n"
+           "> a RENAME CON \" Work\"\n< a NO Rename Failure: Illegal directory.\n"
+           "> a RENAME CON PRN\n< a OK RENAME completed.\n"
+           "> a LIST \"\" PR*\n< * LIST (\\HasNoChildren) \".\" \"PRN\"\n< a OK LIST completed.\n");
+}
+
 TEST_F(IMAP4FoldersTest, ADeletedFolderIsNoLongerSelected) {
     IMAP4Dialogue client = connect("ann"), other = connect("ann");
     client.ask("CREATE Work");

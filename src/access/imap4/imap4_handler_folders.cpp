@@ -25,6 +25,14 @@ std::string uidNext(std::uint32_t asked, const AccountSubDirState& listing) {
     return uintToString(std::max(asked, last + 1));
 }
 
+// A mail program looks for its new folder under the very name that it gave, so none is made under a similar one. A
+// separator at the end only says that others are to lie below.
+bool staysAsItIs(std::string_view name) {
+    const auto clean = cleanStoreName(name);
+    if (name.ends_with('.')) name.remove_suffix(1);
+    return clean == name && !containsText(name, " .");
+}
+
 }  // namespace
 
 void IMAP4Handler::logStatus(std::string_view action, std::string_view details, Status status) const {
@@ -96,7 +104,8 @@ std::size_t IMAP4Handler::resetRecentFlags(AccountSubDirState& listing) {
 void IMAP4Handler::handleCreate() {
     if (!needsLogin("Create") || !needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
-    const Status created = account_->createDirectory(client, folder).status;
+    const Status created =
+        staysAsItIs(folder) ? account_->createDirectory(client, folder).status : MessageId::illegalDirectory;
     logStatus("Create Directory", folder, created);
     if (!created) return no("Create", created.error());
     if (subscribesAutomatically()) {
@@ -128,13 +137,13 @@ void IMAP4Handler::handleDelete() {
 void IMAP4Handler::handleRename() {
     if (!needsLogin("Rename") || !needsArguments(2, 2)) return;
     const std::string &from = args()[0].text, &to = args()[1].text;
-    Status renamed;
-    if (isInbox(from)) {  // it stays, and its messages go into a new folder
-        renamed = account_->createDirectory(client, to).status;
-        if (renamed) renamed = account_->moveAllEmails(client, inboxName, to).status;
-    } else {
-        renamed = account_->renameDirectory(client, from, to).status;
-    }
+    const auto rename = [&]() -> Status {
+        if (!staysAsItIs(to)) return MessageId::illegalDirectory;
+        if (!isInbox(from)) return account_->renameDirectory(client, from, to).status;
+        const Status made = account_->createDirectory(client, to).status;  // the inbox stays: its messages move there
+        return made ? account_->moveAllEmails(client, inboxName, to).status : made;
+    };
+    const Status renamed = rename();
     logStatus("Rename Directory", "From=" + (isInbox(from) ? std::string(inboxName) : from) + ", To=" + to, renamed);
     if (!renamed) return no("Rename", renamed.error());
 

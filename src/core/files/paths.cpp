@@ -9,8 +9,6 @@ namespace ovx {
 namespace {
 
 constexpr std::string_view separators = "\\/";
-constexpr std::string_view devices[] = {"aux",  "con",  "com1", "com2", "com3", "com4",
-                                        "lpt1", "lpt2", "lpt3", "prn",  "nul"};
 
 // How much of a path (with single backslashes) stands in front of its first name: a drive, a root, or both.
 std::size_t rootLength(std::string_view path) {
@@ -26,10 +24,7 @@ std::vector<std::string_view> survivingNames(std::string_view path) {
     for (std::size_t end = path.size();;) {
         const std::string_view front = path.substr(0, end);
         const auto separator = front.rfind('\\');
-        std::string_view name = separator == front.npos ? front : front.substr(separator + 1);
-        const bool isDevice = std::any_of(std::begin(devices), std::end(devices),
-                                          [&](std::string_view device) { return equalsNoCase(device, name); });
-        if (isDevice) name = "xxx";
+        const std::string_view name = separator == front.npos ? front : front.substr(separator + 1);
         if (name == "..") {
             --room;
         } else if (!name.empty() && !name.starts_with('.')) {

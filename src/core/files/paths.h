@@ -5,8 +5,8 @@
 // Paths as texts: "\" or "/" between names, written with "\". What the disk makes of them is platform/files.h.
 namespace ovx {
 
-// What comes from outside, made fit to be joined to a folder: no step leads out of it and no name is hidden or a
-// device's. A prefix ("\\server", "C:\", a leading "\") stays in front; whoever wants a single name refuses separators.
+// What comes from outside, made fit to be joined to a folder: no step leads out of it and no name is hidden. A prefix
+// ("\\server", "C:\", a leading "\") stays in front; whoever wants a single name refuses separators.
 std::string sanitizeRelativePath(std::string_view path);
 
 // Each is empty when the path has no such part.

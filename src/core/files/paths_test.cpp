@@ -12,7 +12,7 @@ TEST(Paths, KeepStrangersBelowTheirFolder) {
         {R"(a/b/../../../c/d)", R"(c\d)"},
         {R"(a/../..)", ""},
         {R"(/x/./y)", R"(\x\y)"},
-        {R"(C:\dir\con\f.txt)", R"(C:\dir\xxx\f.txt)"},
+        {R"(C:\dir\con\f.txt)", R"(C:\dir\con\f.txt)"},
         {R"(C:\..\..\f.txt)", R"(C:\f.txt)"},
         {R"(//server/share/../x)", R"(\\server\x)"},
         {R"(a\\\b)", R"(a\b)"},
@@ -20,7 +20,6 @@ TEST(Paths, KeepStrangersBelowTheirFolder) {
         {R"(a/b/)", R"(a\b)"},
         {R"(a/.../b)", R"(a\b)"},
         {R"(///../x)", R"(\\\x)"},
-        {"CON.txt", "CON.txt"},
         {"", ""},
         {std::string_view("a.txt\0.png", 10), "a.txt"},
     };
