@@ -148,11 +148,15 @@ private:
     }
     void startRestore() {
         if (!hasArchive() ||
-            !confirm(this, "Warning",
-                     "Importing will attempt to load settings from the specified file which may consequently alter or "
-                     "overwrite existing settings. Therefore, we strongly recommend checking all settings after "
-                     "importing to ensure that your server remains secure and will still function correctly.\r\n\r\n"
-                     "Are you sure you want to continue?"))
+            !confirm(
+                this, "Warning",
+                "Importing will attempt to load settings from the specified file which may consequently alter or "
+                "overwrite existing settings. Users, domains and groups become those of the file: users who were "
+                "added since cannot log in any more, and all passwords, the administrator's too, are the old ones. "
+                "Email from the outgoing queue is sent again. Therefore, we strongly recommend checking all settings "
+                "after "
+                "importing to ensure that your server remains secure and will still function correctly.\r\n\r\n"
+                "Are you sure you want to continue?"))
             return;
         isLooking_ = false;
         follow(*tool_, tool_->startRestore(selection_, path_, true, {}), "Import failed");

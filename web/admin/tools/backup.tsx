@@ -11,7 +11,7 @@ import { path, ticks } from "../forms/kinds";
 import { field, is, needed, rows, when } from "../forms/rows";
 import { progressRow, uploadFile } from "../forms/upload";
 import { JobView, backupSections } from "./job_view";
-import { hasFailed, tools, wentWell } from "./jobs";
+import { type Job, hasFailed, tools, wentWell } from "./jobs";
 import { ToolForm } from "./tool_form";
 
 /** The archives that the last jobs were about; their status does not tell. */
@@ -26,6 +26,7 @@ const backupTable = rows(
             "sections",
             "What to back up",
             ticks(() => Object.entries(backupSections)),
+            "A restore sends again what the outgoing queue held.",
         ),
     ),
     field(
@@ -38,6 +39,8 @@ const backupTable = rows(
     ),
     when("kept", needed(field("path", "Archive", path({ newFile: archiveName }), "A file of that name is replaced."))),
 );
+
+const usualSections = Object.keys(backupSections).filter((name) => name !== "outmail");
 
 const flagsOf = (sections: string[]) => Object.fromEntries(sections.map((name) => [name, true]));
 
@@ -59,7 +62,7 @@ export function Backup() {
                     </p>
                     <ToolForm
                         table={backupTable}
-                        initial={{ sections: Object.keys(backupSections), kept: false, path: "" }}
+                        initial={{ sections: usualSections, kept: false, path: "" }}
                         action="Back up"
                         run={backUp}
                     >
@@ -123,9 +126,22 @@ const restoreTable = rows(
     progressRow,
 );
 
-async function restore() {
-    const text =
-        "Everything that the archive holds is put back, in place of the settings, accounts and files of the same names.";
+/** What people would learn too late, by what the archive holds. */
+const consequences: Record<string, string> = {
+    accounts: "Users who were added since can no longer log in, and all passwords are the old ones.",
+    config: "The administrator's login is the old one, too.",
+    mails: "No email is deleted.",
+    outmail: "Mail that waited in the outgoing queue is sent again, or reported as failed.",
+};
+
+async function restore({ summary = [] }: Job) {
+    const held = new Set(summary.filter(({ files }) => files > 0).map(({ subset }) => subset));
+    const text = [
+        "What the archive holds takes the place of today's settings, accounts and files.",
+        ...Object.keys(consequences).map((subset) => held.has(subset) && consequences[subset]),
+    ]
+        .filter(Boolean)
+        .join(" ");
     if (await confirm({ title: "Restore this archive?", text, action: "Restore", danger: true }))
         await tools.start("backuprestore/start", { path: opened.value });
 }
@@ -149,7 +165,7 @@ export function Restore() {
                     {(job) =>
                         job.kind === "backup-read" &&
                         wentWell(job) &&
-                        archive && <Button label="Restore…" look="primary" onClick={restore} />
+                        archive && <Button label="Restore…" look="primary" onClick={() => restore(job)} />
                     }
                 </JobView>
             </div>
