@@ -82,6 +82,7 @@ MailingList Accounts::initNewMailingList(std::string_view name, std::string_view
     MailingListSettings list;
     list.enabled = true;
     list.name = name;
+    list.triggerText = "";  // it takes all mail, until somebody wants less
     const auto registry = state_->get();
     if (const RegistryDomain* found = registry->findDomain(domain))
         list.file = allocateListFileName(*registry, *found->settings, name);

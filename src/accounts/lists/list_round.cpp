@@ -112,9 +112,15 @@ bool ListRound::ask(const MailingListSettings& settings, const EmailAddress& lis
     MailingList list(settings);
     if (!worked(listAddress, list.loadState(), MessageId::mailingListsNotLoaded)) return false;
     Mails own;
-    if (!list.handleMessage(mail, listAddress, describeSender(mail), state_.systems.general.get()->adminEmail,
-                            state_.systems.automaticAnswers, own))
-        return false;
+    const MailingList::Handled handled =
+        list.handleMessage(mail, listAddress, describeSender(mail), state_.systems.general.get()->adminEmail,
+                           state_.systems.automaticAnswers, own);
+    if (handled.isPutOff) return false;
+    if (!handled.whyNot.empty())
+        state_.log.logResult("Deliver Email",
+                             "From=" + mail.getEnvelopeSender().getAddress() + ", To=" + listAddress.getAddress() +
+                                 ": Not taken by the mailing list. " + std::string(handled.whyNot),
+                             false);
     if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved)) return false;
     std::ranges::move(own, std::back_inserter(made));
     return true;

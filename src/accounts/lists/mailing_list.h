@@ -59,12 +59,15 @@ public:
         std::string group;       // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
     };
+    struct Handled {
+        bool isPutOff = false;      // it cannot be made now: drop the list and what it made, and try again later
+        std::string_view whyNot{};  // the list did nothing with the message
+    };
     // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
-    // `newMails`, with one copy for all members, however many. False when that cannot be made now: drop the list and
-    // what it made, and try again later.
-    [[nodiscard]] bool handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                                     const EmailAddress& adminAddress, AutomaticAnswers& answers,
-                                     std::vector<EmailPtr>& newMails);
+    // `newMails`, with one copy for all members, however many.
+    [[nodiscard]] Handled handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
+                                        const EmailAddress& adminAddress, AutomaticAnswers& answers,
+                                        std::vector<EmailPtr>& newMails);
 
 private:
     class Handling;  // one message at work

@@ -38,26 +38,30 @@ public:
           newMails_(newMails) {}
 
     // One message does one thing at the most.
-    bool run() {
-        if (!settings_.enabled || !mail_.isReadable() || !from_.isValid()) return true;
+    Handled run() {
+        if (!settings_.enabled) return ignored("The list is disabled.");
+        if (!mail_.isReadable()) return ignored("The message cannot be read.");
+        if (!from_.isValid()) return ignored("The message has no sender.");
         // A list can be among its own members: by its domain, through another list, or a member's redirection.
-        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress())) return true;
+        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress()))
+            return ignored("The message has passed this list before.");
         subject_ = mail_.getReader().getDecodedSubject();
         hasSubject_ = !subject_.empty();
         ensureUtf8(subject_);
-        if (settings_.allowAutoAdd && settings_.triggerText.empty()) return true;
-        const bool triggers =
-            settings_.triggerText.empty() || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0;
+        const bool takesAll = settings_.triggerText.empty();
+        if (settings_.allowAutoAdd && takesAll)
+            return ignored("People may join by email, but there is no trigger text.");
+        if (takesAll && sender_.isGenuine && asksToBeRemoved() && list_.hasAddress(from_)) return removeSender();
+        const bool triggers = takesAll || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0;
         if (triggers && mayTrigger()) return distribute();
-        if (!sender_.isGenuine) return true;
-        if (settings_.allowAutoRemove && containsTextNoCase(subject_, settings_.autoRemoveSubject.str()))
-            removeSender();
-        else if (settings_.allowAutoAdd && asksToBeAdded())
-            addSender();
-        return true;
+        if (sender_.isGenuine && asksToBeRemoved()) return removeSender();
+        if (sender_.isGenuine && settings_.allowAutoAdd && asksToBeAdded()) return addSender();
+        return ignored(triggers ? "Only members may post." : "The subject lacks the trigger text.");
     }
 
 private:
+    static Handled ignored(std::string_view why) { return {.whyNot = why}; }
+
     bool mayTrigger() const {
         if (!settings_.useOnlyMembersCanTrigger) return true;
         if (!sender_.isGenuine) return false;
@@ -65,17 +69,18 @@ private:
                (sender_.isLocal && (list_.hasGroup(sender_.group) || list_.hasDomain(from_.getDomain())));
     }
 
-    bool distribute() {
+    Handled distribute() {
         today_.rollDay();
         if (today_.triggerCount >= settings_.maxTriggersPerDay) {
-            notify(settings_.notifyOnTriggerFail, "Failed To Trigger", "Reached daily trigger limit.");
-            return true;
+            constexpr std::string_view reason = "Reached daily trigger limit.";
+            notify(settings_.notifyOnTriggerFail, "Failed To Trigger", reason);
+            return ignored(reason);
         }
         list_.stateChanged_ = true;
         ++today_.triggerCount;
-        if (!sendToMembers()) return false;
+        if (!sendToMembers()) return {.isPutOff = true};
         notify(settings_.notifyOnTrigger, "Mailing List Triggered");
-        return true;
+        return {};
     }
 
     std::string subjectForMembers() const {
@@ -120,8 +125,11 @@ private:
         return true;
     }
 
-    void removeSender() {
-        if (!list_.removeAddress(from_)) return;
+    bool asksToBeRemoved() const {
+        return settings_.allowAutoRemove && containsTextNoCase(subject_, settings_.autoRemoveSubject.str());
+    }
+    Handled removeSender() {
+        if (!list_.removeAddress(from_)) return ignored("Who wants to leave is no member.");
         today_.rollDay();
         ++today_.removedCount;
         list_.stateChanged_ = true;
@@ -130,20 +138,21 @@ private:
                     readBody(settings_.removedMessageBodyIsFilePath, settings_.removedMessageBody,
                              settings_.removedMessageBodyFilePath));
         notify(settings_.notifyOnRemove, "Email Address Removed");
+        return {};
     }
 
     bool asksToBeAdded() const {
         if (!settings_.useAutoAddSubject) return !hasSubject_;
         return settings_.autoAddSubject.empty() || containsTextNoCase(subject_, settings_.autoAddSubject);
     }
-    void addSender() {
-        if (list_.hasAddress(from_)) return;
+    Handled addSender() {
+        if (list_.hasAddress(from_)) return ignored("Who wants to join is a member.");
         today_.rollDay();
         if (const std::string_view reason = findAddLimit(); !reason.empty()) {
             notify(settings_.notifyOnAddFail, "Failed To Add Address", reason);
-            return;
+            return ignored(reason);
         }
-        if (!list_.addAddress(from_)) return;
+        if (!list_.addAddress(from_)) return ignored("The address cannot be a member.");
         today_.recordAdd(mail_.getRemoteIp());
         list_.stateChanged_ = true;
         if (settings_.sendAddedMessage)
@@ -151,6 +160,7 @@ private:
                     readBody(settings_.addedMessageBodyIsFilePath, settings_.addedMessageBody,
                              settings_.addedMessageBodyFilePath));
         notify(settings_.notifyOnAdd, "Email Address Added");
+        return {};
     }
     // The limit that keeps the sender out; empty when there is none.
     std::string_view findAddLimit() const {
@@ -225,9 +235,9 @@ private:
     bool hasSubject_ = false;
 };
 
-bool MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                                const EmailAddress& adminAddress, AutomaticAnswers& answers,
-                                std::vector<EmailPtr>& newMails) {
+MailingList::Handled MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress,
+                                                const Sender& sender, const EmailAddress& adminAddress,
+                                                AutomaticAnswers& answers, std::vector<EmailPtr>& newMails) {
     return Handling(*this, mail, listAddress, sender, adminAddress, answers, newMails).run();
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
+#include "records/server/logging_settings.h"
 #include "testing/accounts/test_accounts.h"
 
 namespace ovx {
@@ -141,6 +142,29 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     EXPECT_EQ(members(), "y@x.com ");
     EXPECT_EQ(get().getToday().removedCount, 1u);
     EXPECT_EQ(get().getToday().addedCount, 2u);
+}
+
+TEST_F(MailingLists, ANewOneTakesAllMailAndLetsItsMembersGo) {
+    MailingListSettings settings = accounts.initNewMailingList("news", "a.com").settings;
+    settings.allowAutoRemove = true;
+    put(settings);
+    putMembers({"x@x.com", "ann@a.com"});
+    EXPECT_EQ(send({"who@w.com", "Hello"}), Texts{"Hello -> ann@a.com x@x.com"});
+    EXPECT_EQ(send({"who@w.com", "Remove me?"}).size(), 1u);
+    EXPECT_EQ(send({"x@x.com", "REMOVE ME"}), Texts());
+    EXPECT_EQ(members(), "ann@a.com ");
+}
+
+TEST_F(MailingLists, TheLogSaysWhyTheyTakeAMessageNot) {
+    put({});
+    ASSERT_TRUE(platform::makeFolder(file("logs")));
+    accounts.setBaseFolder(root());
+    accounts.applyLogSettings({}, false);
+    EXPECT_EQ(send({"who@w.com", "Hello"}), Texts());
+    EXPECT_NE(
+        read("logs\\accounts_0.txt")
+            .find("From=who@w.com, To=news@a.com: Not taken by the mailing list. The subject lacks the trigger text."),
+        std::string::npos);
 }
 
 // A name on an envelope proves nothing: only a login does for the server's own users.

@@ -132,11 +132,17 @@ const tabs: Tabs = {
         field("filePath", "File with the members", filePath, "The server chooses one for a new list."),
     ),
     "Joining and leaving": rows(
-        section("Joining", "Whoever writes to the list without the trigger text becomes a member."),
-        flag("allowAutoAdd", "People may join by email"),
+        section("Joining"),
+        flag("allowAutoAdd", "People may join by email", "The list then needs a trigger text."),
         when(
             "allowAutoAdd",
-            optional("useAutoAddSubject", "autoAddSubject", "Only with this in the subject", text),
+            optional(
+                "useAutoAddSubject",
+                "autoAddSubject",
+                "With this in the subject",
+                text,
+                "Without it, an email with an empty subject makes its sender a member.",
+            ),
             amount("maxAddressesPerDay", "Maximum new members per day"),
             amount("maxAddressesPerIPPerDay", "Maximum per IP address per day"),
             switched(flag("sendAddedMessage", "Send a welcome"), mailRows("addedMessage")),
