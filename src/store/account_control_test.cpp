@@ -56,6 +56,15 @@ TEST(AccountControl, StoresCopiesMovesAndDeletesMessages) {
                                    "To=Archive], Error=[The UID does not exist.]"));
 }
 
+TEST(AccountControl, MarksStoredMailThatHasAttachments) {
+    TestAccount a;
+    a.insert("Inbox", "Subject: plain\n\ntext", {MailFlags::seen});
+    a.insert("Inbox", "Content-Type: application/pdf; name=a.pdf\n\n%PDF", {MailFlags::seen});
+    const auto listing = a->viewDirectory("TEST", "Inbox");
+    EXPECT_EQ(listing->getMail(0).flags, MailFlags{MailFlags::seen});
+    EXPECT_EQ(listing->getMail(1).flags, MailFlags{MailFlags::seen | MailFlags::hasAttachments});
+}
+
 TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     TestAccount a;
     a.insert("Inbox", "one", {MailFlags::recent | MailFlags::learnedAsSpam});

@@ -68,6 +68,7 @@ void AccountData::addGroupDirs(const ExtensionList& names, bool renewKnown) {
 AccountData AccountData::read(const SettingsFileIni& file, const Group& group) {
     AccountData data = forNewAccount(group);
     readFields(file, data.counters);
+    data.counters.nextMailUid = std::max(data.counters.nextMailUid, 1u);
     auto& [options, subscribed, dirs] = data.choices;
     const auto permanent = group.usePermanentDirs ? getUsableDirNames(group.permanentDirs) : std::vector<std::string>();
 

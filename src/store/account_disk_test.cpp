@@ -72,7 +72,7 @@ TEST_F(AccountOnDisk, ShowsRestoredMailAndKeepsItsNumbers) {
 
 TEST_F(AccountOnDisk, ReadsMarksAndDeletesMessagesOfAnyEnding) {
     ASSERT_EQ(a.show("Inbox"), "");
-    for (const char* name : {"1_0_a.eml", "2_0_b.TXT", "3_0_c", "004_00_d.txt"})
+    for (const char* name : {"1_0_a.eml", "2_0_b.TXT", "3_0_c", "004_00_d.txt", "my_old_mail.eml"})
         a.write("Inbox\\" + std::string(name), "x");
     EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:x");
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, 0}));
@@ -80,7 +80,7 @@ TEST_F(AccountOnDisk, ReadsMarksAndDeletesMessagesOfAnyEnding) {
     EXPECT_TRUE(a->undoCopies("TEST", {3}, "Inbox"));
     EXPECT_TRUE(a->deleteEmails("TEST", "Inbox", false));
     EXPECT_EQ(a.show("Deleted"), "506:x 507:x 508:x");
-    EXPECT_TRUE(platform::listNames(a.file("Inbox"))->empty());
+    EXPECT_EQ(platform::listNames(a.file("Inbox")), std::vector<std::string>{"my_old_mail.eml"});
 }
 
 TEST_F(AccountOnDisk, LetsItsOwnerMakeRoomOnAFullDisk) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/text/strings.h"
+#include "message/mail_reader.h"
 #include "store/account_access.h"
 namespace ovx {
 namespace {
@@ -20,6 +21,10 @@ Uids sorted(Uids uids) {
 }
 // What copies and moves make of the flags: theirs, or each message's own.
 FlagChange changeTo(std::optional<MailFlags> flags) { return flags ? FlagChange{flags->bits, ~0u} : FlagChange{}; }
+MailFlags withAttachmentsOf(const MailReader& reader, MailFlags flags) {
+    if (reader.hasAttachments(PartNames::given, true)) flags.set(MailFlags::hasAttachments);
+    return flags;
+}
 MailChange changeOf(Status status, Uids uids, Uids oldUids = {}) {
     const bool partial = !status && !uids.empty();
     return {std::move(status), partial, std::move(uids), std::move(oldUids)};
@@ -46,13 +51,15 @@ Result<std::uint32_t> AccountControl::insert(std::string_view client, std::strin
 }
 Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
                                                   MailFlags flags) {
-    return insert(client, folder, flags, mail.getSizeBytes(), mail.flushFile(),
+    return insert(client, folder, withAttachmentsOf(mail.getReader(), flags), mail.getSizeBytes(), mail.flushFile(),
                   [&](const std::string& path) { return mail.linkFileTo(path); });
 }
 Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
                                                          std::string_view folder, MailFlags flags) {
     platform::File text(file, platform::File::Open::read);
-    return insert(client, folder, flags, text.isOpen() ? text.size() : 0,
+    MailReader reader;
+    (void)reader.readFile(file);
+    return insert(client, folder, withAttachmentsOf(reader, flags), text.isOpen() ? text.size() : 0,
                   text.isOpen() ? text.flush() : text.whyNotOpen(),
                   [&](const std::string& path) { return platform::linkOrCopy(file, path); });
 }

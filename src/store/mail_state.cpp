@@ -49,7 +49,7 @@ platform::Outcome<MailState> MailState::fromFile(std::string_view path) {
 std::optional<MailState> MailState::fromEntry(const std::shared_ptr<const std::string>& folder,
                                               const platform::FolderEntry& file) {
     auto name = MessageFileName::parse(file.name);
-    if (!name || name->suffix.empty()) return {};
+    if (!name || name->uid == 0 || name->suffix.empty()) return {};
     MailState mail{name->uid, name->flags, std::move(name->suffix), file.size, file.lastWrite, folder};
     if (!isWrittenAsUsual(file.name, mail)) mail.oddName = std::make_shared<const std::string>(file.name);
     return mail;

@@ -71,7 +71,8 @@ platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::File
     AccountData next = AccountData::read(file, *group_);
     AccountData::Counters& counters = next.counters;
     // The file is not flushed with each message.
-    if (const bool isKnown = file.contains("nextmailuid"); !isKnown || written < platform::machineStart())
+    if (const bool isKnown = file.getUInt("nextmailuid").value_or(0) > 0;
+        !isKnown || written < platform::machineStart())
         if (const auto numbered = numberAboveStoredMail(counters, isKnown); !numbered) return numbered;
     const bool wentBack = counters.nextMailUid < data_.counters.nextMailUid;
     counters.nextMailUid = std::max(counters.nextMailUid, data_.counters.nextMailUid);

@@ -39,9 +39,7 @@ bool send(WebMailApiSession& api, const WebMailCompose& compose, EmailPtr mail) 
     const std::string &folder = compose.fields.copyToFolder, size = sizeOf(*mail);
     std::optional<std::uint32_t> copy;
     if (compose.fields.useCopyTo) {
-        MailFlags flags{MailFlags::seen};
-        flags.set(MailFlags::hasAttachments, !compose.attachments().empty());
-        const auto stored = store(account, *mail, folder, flags);
+        const auto stored = store(account, *mail, folder, {MailFlags::seen});
         if (api.logOutcome("Save Composed Mail", size, stored.status())) copy = *stored;
     }
 
