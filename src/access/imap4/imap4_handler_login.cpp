@@ -56,7 +56,7 @@ void IMAP4Handler::handleAuthenticate() {
         log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
         mechanism_ = choice.mechanism;
         if (mechanism_ == Mechanism::plain) {
-            queueLine("+");
+            queueLine("+ ");
         } else {
             challenge_ = makeChallenge();
             queueLine("+ " + base64Encode(challenge_));

@@ -36,7 +36,7 @@ TEST_F(IMAP4HandlerTest, AnswersTheCommandsOfASession) {
            "> a STARTTLS\n< a NO Start TLS Failure: SSL/TLS is not currently available.\n"
            "> a LOGIN ann@example.com\n< a BAD Protocol Error: Too few arguments.\n"
            "> a AUTHENTICATE GSSAPI\n< a NO Authenticate Failure: Authentication method not supported.\n"
-           "> a AUTHENTICATE PLAIN\n< +\n> *\n< a BAD Authenticate Failure: Aborted by user.\n"
+           "> a AUTHENTICATE PLAIN\n< + \n> *\n< a BAD Authenticate Failure: Aborted by user.\n"
            "> a  noop  \n< a OK NOOP completed.\n"
            "> a login \"ann@example.com\" \"secret\"\n< a OK LOGIN completed.\n"
            "> a LOGIN ann@example.com secret\n< a BAD Protocol Error: Login received in wrong state.\n"
@@ -149,7 +149,7 @@ TEST_F(IMAP4HandlerTest, LogsInByChallengeAndRefusesWhoMayNot) {
 
     client = IMAP4Dialogue(port());
     client.say("a AUTHENTICATE PLAIN\r\n");
-    EXPECT_EQ(client.hear(), "+");
+    EXPECT_EQ(client.hear(), "+ ");
     client.say(base64Encode(std::string("\0ann@example.com\0secret", 23)) + "\r\n");
     EXPECT_EQ(client.hear(), "a OK AUTHENTICATE completed.");
 

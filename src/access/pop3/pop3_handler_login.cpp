@@ -59,7 +59,7 @@ void POP3Handler::handleAuth(const std::string& mechanism) {
         if (!equalsNoCase(mechanism, choice.name)) continue;
         log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
         mechanism_ = choice.mechanism;
-        return reply(choice.mechanism == Mechanism::plain ? "+" : "+ " + base64Encode(challenge_));
+        return reply("+ " + (choice.mechanism == Mechanism::plain ? "" : base64Encode(challenge_)));
     }
     reply("-ERR Authentication mode not supported.");
 }

@@ -65,7 +65,7 @@ TEST_F(POP3HandlerTest, AnswersBeforeALogin) {
         "> STLS\n< -ERR TLS is not currently enabled.\n"
         "> capa\n< +OK Capability list follows\n< USER\n< UIDL\n< TOP\n< SASL PLAIN CRAM-MD5 CRAM-SHA1\n"
         "< PIPELINING\n< .\n"
-        "> auth plain\n< +\n> *\n< -ERR Authentication aborted by user.\n");
+        "> auth plain\n< + \n> *\n< -ERR Authentication aborted by user.\n");
     expect("> Quit\n< +OK Thanks for visiting.\n< (gone)\n");
 }
 
@@ -116,7 +116,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
         "> APOP ann " + digest + "\n" + failed,
         "> APOP none " + digest + "\n" + failed,
         "> APOP nobody " + digest + "\n" + failed,
-        "> AUTH PLAIN\n< +\n> " + base64Encode(std::string("\0ann\0wrong", 10)) + "\n" + failed,
+        "> AUTH PLAIN\n< + \n> " + base64Encode(std::string("\0ann\0wrong", 10)) + "\n" + failed,
         "> AUTH CRAM-MD5\n<\n> " + base64Encode("ann " + digest) + "\n" + failed,
     };
     std::vector<std::future<std::string>> answers;
