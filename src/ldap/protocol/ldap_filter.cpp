@@ -8,9 +8,30 @@ namespace {
 
 enum FilterTag { andTag, orTag, notTag, equalityMatch, substrings, greaterOrEqual, lessOrEqual, present, approxMatch };
 
-bool isEqual(std::string_view value, std::string_view asserted) { return value == asserted; }
-bool isNotGreater(std::string_view value, std::string_view asserted) { return !lessNoCase(asserted, value); }
-bool isAnything(std::string_view, std::string_view) { return true; }
+bool isEqual(std::string_view& value, std::string_view asserted) { return value == asserted; }
+bool isSimilar(std::string_view& value, std::string_view asserted) { return equalsNoCase(value, asserted); }
+bool isNotGreater(std::string_view& value, std::string_view asserted) { return !lessNoCase(asserted, value); }
+bool isAnything(std::string_view&, std::string_view) { return true; }
+
+// Pieces of a value, each behind the one before it.
+bool takesStart(std::string_view& value, std::string_view piece) {
+    if (!startsWithNoCase(value, piece)) return false;
+    value.remove_prefix(piece.size());
+    return true;
+}
+bool takesNext(std::string_view& value, std::string_view piece) {
+    const auto at = findTextNoCase(value, piece);
+    if (at == value.npos) return false;
+    value.remove_prefix(at + piece.size());
+    return true;
+}
+bool takesEnd(std::string_view& value, std::string_view piece) { return endsWithNoCase(value, piece); }
+
+// All entries are of the same classes; only the first and the last of these are sent.
+bool isClassOfAll(std::string_view name) {
+    constexpr std::string_view classes[] = {"inetOrgPerson", "organizationalPerson", "person", "top", "dcObject"};
+    return std::ranges::any_of(classes, [&](std::string_view one) { return equalsNoCase(one, name); });
+}
 
 }  // namespace
 
@@ -23,7 +44,7 @@ LDAPFilter::LDAPFilter(const BerElement& element) {
         case equalityMatch: compare(isEqual, element); break;
         case substrings: compareParts(element); break;
         case lessOrEqual: compare(isNotGreater, element); break;
-        case approxMatch: compare(equalsNoCase, element); break;
+        case approxMatch: compare(isSimilar, element); break;
         case present:
             lookAt(element.readContextString());
             tests_.push_back({isAnything, {}});
@@ -40,18 +61,23 @@ void LDAPFilter::combine(Kind kind, const BerElement& element) {
 void LDAPFilter::compare(Comparison comparison, const BerElement& element) {
     if (element.children.size() != 2) return;
     lookAt(element.children[0].readOctetString());
-    if (const auto asserted = element.children[1].readOctetString()) tests_.push_back({comparison, *asserted});
+    const auto asserted = element.children[1].readOctetString();
+    if (!asserted) return;
+    const bool isClass = attribute_ && attribute_->source == LDAPAttribute::objectClass && comparison != isNotGreater;
+    tests_.push_back({isClass && isClassOfAll(*asserted) ? isAnything : comparison, *asserted});
 }
 
-// Each part is an alternative of its own.
 void LDAPFilter::compareParts(const BerElement& element) {
-    constexpr Comparison byTag[] = {startsWithNoCase, containsTextNoCase, endsWithNoCase};
+    constexpr Comparison byTag[] = {takesStart, takesNext, takesEnd};
     if (element.children.size() != 2 || !element.children[1].isSequence()) return;
-    lookAt(element.children[0].readOctetString());
-    for (const BerElement& part : element.children[1].children) {
-        if (!part.isContextPrimitive() || part.tag >= std::ssize(byTag)) return;
+    const std::vector<BerElement>& parts = element.children[1].children;
+    for (const BerElement& part : parts) {
+        const bool isInPlace =
+            part.tag == 1 || (part.tag == 0 && &part == &parts.front()) || (part.tag == 2 && &part == &parts.back());
+        if (!part.isContextPrimitive() || !isInPlace) return;
         tests_.push_back({byTag[part.tag], part.value});
     }
+    lookAt(element.children[0].readOctetString());
 }
 
 void LDAPFilter::lookAt(std::optional<std::string_view> attributeName) {
@@ -74,9 +100,9 @@ bool LDAPFilter::matches(LDAPEntry& entry) const {
         case Kind::noneOf: return std::none_of(parts_.begin(), parts_.end(), holds);
         case Kind::test: break;
     }
-    for (const std::string_view value : entry.values(*attribute_))
-        for (const Test& test : tests_)
-            if (test.compare(value, test.asserted)) return true;
+    for (std::string_view value : entry.values(*attribute_))
+        if (std::ranges::all_of(tests_, [&](const Test& test) { return test.compare(value, test.asserted); }))
+            return !tests_.empty();
     return false;
 }
 

@@ -17,7 +17,7 @@ public:
 
 private:
     enum class Kind { never, allOf, anyOf, noneOf, test };
-    using Comparison = bool (*)(std::string_view value, std::string_view asserted);
+    using Comparison = bool (*)(std::string_view& value, std::string_view asserted);  // may take a piece off the value
     struct Test {
         Comparison compare;
         std::string_view asserted;
@@ -30,7 +30,7 @@ private:
     Kind kind_ = Kind::never;
     std::vector<LDAPFilter> parts_;
     const LDAPAttribute* attribute_ = nullptr;
-    std::vector<Test> tests_;  // one of them holds for one of the attribute's values
+    std::vector<Test> tests_;  // all hold for one of the attribute's values, in their order
 };
 
 }  // namespace ovx
