@@ -12,7 +12,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -152,6 +152,26 @@ class WebMailTest(unittest.TestCase):
         ann.get("logout")
         wait_until(lambda: not (self.server.folder / unread).exists(), "the end of the session's files")
 
+    def test_a_search_sees_what_people_see(self):
+        texts = {
+            "plain": "Content-Type: text/plain; charset=utf-8\n\nBr\u00f6tchen, ab",
+            "quoted": "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nBR=D6T=\nCHEN",
+            "html": "Content-Type: text/html; charset=utf-8\n\n<p class=ab>Br\u00f6tchen</p>",
+            "coded": "From: =?utf-8?q?J=C3=B6rg?= <j@example.net>\nContent-Transfer-Encoding: base64\n\nMTIzYWJhYmFi",
+        }
+        raw = [f"Subject: {name} =?utf-8?b?w5xiZXJzaWNodA==?=\n{text}\n".replace("\n", "\r\n").encode() for name, text in texts.items()]
+        ann, _ = self.mailbox("ned", *raw)
+
+        def found(text, mode="searchEntireMail"):
+            pages = (ann.emails(searchText=text, searchMode=mode, page=page) for page in (1, 2))
+            return sorted({entry["subject"].split()[0] for entries in pages for entry in entries})
+        self.assertEqual(found("br\u00f6TCHEN"), ["html", "plain", "quoted"])
+        self.assertEqual(found("MTIz"), [])
+        self.assertEqual(found("123abab"), ["coded"])
+        self.assertEqual(found("class=ab"), [])
+        self.assertEqual(found("J\u00d6RG", "searchHeader"), ["coded"])
+        self.assertEqual(found("\u00fcbersicht", "searchSubject"), sorted(texts))
+
     def test_the_list_in_order_on_pages_and_searched(self):
         subjects = ["delta", "Alpha", "=?utf-8?q?ech=6F?=", "bravo", "charlie"]
         raw = (f"From: {'edcba'[n]}@example.net\r\nSubject: {s}\r\n\r\n{'x' * 65470}needle{n % 2}\r\n".encode() for n, s in enumerate(subjects))
@@ -165,7 +185,7 @@ class WebMailTest(unittest.TestCase):
         self.mailbox("bob", message("beta"))
         self.assertEqual(shown(), "Alpha beta bravo")
         self.assertEqual(shown(searchText="ECHO", searchMode="searchSubject"), "echo")
-        self.assertEqual(shown(searchText="echo", searchMode="searchHeader"), "")
+        self.assertEqual(shown(searchText="echo", searchMode="searchHeader"), "echo")
         self.assertEqual(shown(searchText="b@example", searchMode="searchHeader"), "bravo")
         self.assertEqual(shown(searchText="Needle0", searchMode="searchEntireMail", page=2), "charlie delta echo")
 

@@ -6,9 +6,9 @@
 #include "webmail/session/folder_view.h"
 namespace ovx {
 
-// Reads every message of the folder once, looking for the text in any letter case: in its decoded subject
-// ("searchSubject"), or as it stands in its header ("searchHeader") or anywhere ("searchEntireMail"). Nothing for
-// another mode.
+// Looks for the text in every message of the folder, as people read it and in any letter case: in the subject
+// ("searchSubject"), the whole header ("searchHeader"), or also in the texts and the names of attachments
+// ("searchEntireMail"). Nothing for another mode.
 std::optional<FolderView::Search> searchFolder(AccountControl& account, const AccountSubDirState& folder,
                                                const std::string& text, const std::string& mode);
 
