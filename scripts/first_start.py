@@ -1,8 +1,10 @@
 """Gives a new program folder a configuration that serves, and tells once how to use it.
 
-    first_start.py FOLDER [--standard-ports]
+    first_start.py FOLDER [--standard-ports] [--domain=DOMAIN]
 """
+import argparse
 import pathlib
+import re
 import secrets
 import socket
 import subprocess
@@ -11,7 +13,7 @@ import sys
 sys.dont_write_bytecode = True  # or a start as root would leave a folder of root's beside this file
 import settings_files
 
-DOMAIN, MAILBOX, ADMIN = "example.org", "user", "admin"
+MAILBOX, ADMIN = "user", "admin"
 ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
 CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
@@ -33,14 +35,27 @@ def make_certificate(folder):
                     "-keyout", key, "-out", certificate], check=True, capture_output=True, umask=0o077)
 
 
+def domain_name(text):
+    if not re.fullmatch(r"(?!-)[a-z0-9-]+(\.[a-z0-9-]+)*", text.lower()):
+        raise argparse.ArgumentTypeError(f"'{text}' is no domain name")
+    return text.lower()
+
+
 def main():
-    folder, standard = pathlib.Path(sys.argv[1]), "--standard-ports" in sys.argv[2:]
+    parser = argparse.ArgumentParser(description=__doc__.splitlines()[0])
+    parser.add_argument("folder", type=pathlib.Path)
+    parser.add_argument("--standard-ports", action="store_true", help="serve everybody on the ports that mail has by custom")
+    parser.add_argument("--domain", type=domain_name, help="the domain of its mail; example.org unless another is named")
+    arguments = parser.parse_args()
+    folder, standard, domain = arguments.folder, arguments.standard_ports, arguments.domain or "example.org"
     if (folder / "config/mailserver.ini").exists():
+        if arguments.domain:
+            print(f"The server in {folder} has its configuration already: --domain is for a new one.", file=sys.stderr)
         return
     smtp, pop3, imap4 = (25, 110, 143) if standard else (2525, 2110, 2143)
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
     make_certificate(folder / "config/certs")
-    settings_files.write_configuration(folder, DOMAIN, {MAILBOX: settings_files.scrambled(password)}, {
+    settings_files.write_configuration(folder, domain, {MAILBOX: settings_files.scrambled(password)}, {
         "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
                        "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
                        "usemailloopprotection": False,  # it drops mail that merely looks alike
@@ -58,7 +73,7 @@ def main():
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
     }, aliases={"postmaster": MAILBOX})
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
-    address = f"{MAILBOX}@{DOMAIN}"
+    address = f"{MAILBOX}@{domain}"
     webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
     print(f"""
 This server is new. It has one mailbox:
@@ -69,7 +84,7 @@ This server is new. It has one mailbox:
     Incoming mail           localhost, IMAP port {imap4} or POP3 port {pop3}, STARTTLS
     Outgoing mail           localhost, SMTP port {smtp}, STARTTLS, normal password
 
-It also gets the mail for postmaster@{DOMAIN}. The server has signed its certificate itself, so a mail program asks once
+It also gets the mail for postmaster@{domain}. The server has signed its certificate itself, so a mail program asks once
 whether to trust it.
 
 Its administrator is "{ADMIN}" with the password {admin_password}

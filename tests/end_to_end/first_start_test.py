@@ -9,6 +9,7 @@ import socket
 import ssl
 import subprocess
 import sys
+import tempfile
 import textwrap
 import unittest
 
@@ -43,6 +44,15 @@ class FirstStart(unittest.TestCase):
             settings.write_text(re.sub(rf"\b{usual}\b", port, settings.read_text()))
         self.told, self.written = told, b"".join(written.values()).decode()
         server.start()
+
+    def test_it_can_have_another_domain(self):
+        with tempfile.TemporaryDirectory() as folder:
+            first_start = [sys.executable, FIRST_START, folder]
+            self.assertEqual(subprocess.run([*first_start, "--domain=no/domain"], capture_output=True).returncode, 2)
+            told = subprocess.run([*first_start, "--domain=Company.example"], check=True, capture_output=True, text=True).stdout
+            written = b"".join(file.read_bytes() for file in pathlib.Path(folder).rglob("*.ini"))
+        self.assertIn("user@company.example", told)
+        self.assertNotIn("example.org", told + written.decode())
 
     def test_first_mail_goes_as_printed(self):
         told = self.told
