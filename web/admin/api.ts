@@ -1,6 +1,7 @@
 import { Api, type Fields, Problem } from "../common/api";
 import { confirm } from "../common/dialog";
 import { saveFile } from "../common/files";
+import { tabStorage } from "../common/storage";
 import { Store } from "../common/store";
 import { errors } from "./errors";
 
@@ -56,7 +57,7 @@ export async function download(name: string, fileName: string, values: Values = 
 /** A value that outlives a reload of the tab. */
 export function keptStore<T>(name: string, initial: T): Store<T> {
     const key = `admin.${name}`;
-    const kept = new Store<T>(JSON.parse(sessionStorage.getItem(key) ?? "null") ?? initial);
-    kept.listen(() => sessionStorage.setItem(key, JSON.stringify(kept.value)));
+    const kept = new Store<T>(JSON.parse(tabStorage.getItem(key) ?? "null") ?? initial);
+    kept.listen(() => tabStorage.setItem(key, JSON.stringify(kept.value)));
     return kept;
 }

@@ -61,7 +61,7 @@ const tabs: Tabs = {
         flag("enableAccountLogs", "Keep a log for each account"),
     ),
     Limits: rows(
-        section("Receiving", "In place of the server’s general sizes."),
+        section("Receiving", "They can only be smaller than the server’s general sizes."),
         optional("useMaxMailSizeKB", "maxMailSizeKB", "Maximum email size", "KB"),
         flag("sendFailureOnMailTooBig", "Tell the sender when an email is too large"),
         optional("useMaxAccountSizeKB", "maxAccountSizeKB", "Maximum account size", "KB"),

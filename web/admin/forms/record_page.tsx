@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
+import { useUniqueId } from "../../common/controls";
 import { FormButtons, FormFields, useForm } from "../../common/form";
 import { Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
@@ -60,6 +61,7 @@ function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProp
     const query = new URLSearchParams(location.search);
     const tab = useRef(titles.find((title) => nameInAddress(title) === query.get("tab")) ?? titles[0]!);
     const redraw = useState({})[1];
+    const panel = useUniqueId();
     const isFaulty = (title: string) => tabs[title]!.some((row) => "key" in row && row.key in form.errors);
     // A refusal brings up the tab of its field, in time for that to get the focus.
     const saving = useRef(false);
@@ -100,8 +102,15 @@ function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProp
 
     return (
         <form ref={element} class="record-form" noValidate onSubmit={submit}>
-            {titles.length > 1 && <TabList titles={titles} current={tab.current} isFaulty={isFaulty} onChange={show} />}
-            <div role={titles.length > 1 ? "tabpanel" : "group"} aria-label={tab.current} class="record-fields">
+            {titles.length > 1 && (
+                <TabList titles={titles} current={tab.current} panel={panel} isFaulty={isFaulty} onChange={show} />
+            )}
+            <div
+                id={panel}
+                role={titles.length > 1 ? "tabpanel" : "group"}
+                aria-label={tab.current}
+                class="record-fields"
+            >
                 <RecordContext.Provider value={form}>
                     <FormFields key={tab.current} form={{ ...form, table: tabs[tab.current]! }} />
                 </RecordContext.Provider>

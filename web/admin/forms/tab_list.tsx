@@ -1,11 +1,13 @@
 interface TabListProps {
     titles: string[];
     current: string;
+    /** The ID of the element that shows the current one. */
+    panel: string;
     isFaulty: (title: string) => boolean;
     onChange: (title: string) => void;
 }
 
-export function TabList({ titles, current, isFaulty, onChange }: TabListProps) {
+export function TabList({ titles, current, panel, isFaulty, onChange }: TabListProps) {
     function step(event: KeyboardEvent) {
         const at = titles.indexOf(current);
         const next = { ArrowRight: (at + 1) % titles.length, ArrowLeft: at - 1, Home: 0, End: -1 }[event.key];
@@ -22,6 +24,7 @@ export function TabList({ titles, current, isFaulty, onChange }: TabListProps) {
                     role="tab"
                     class={isFaulty(title) ? "faulty" : undefined}
                     aria-selected={title === current}
+                    aria-controls={panel}
                     tabIndex={title === current ? 0 : -1}
                     onClick={() => onChange(title)}
                 >

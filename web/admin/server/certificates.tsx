@@ -122,8 +122,13 @@ export function Certificates() {
     const adding = (add: () => Promise<unknown>) => () =>
         void attempt(async () => {
             if (!(await add())) return;
-            await load.reload();
-            tell("The certificate is stored. Choose it in the SSL / TLS settings of a service.");
+            const before = known.certificates.length;
+            await Promise.all([learn("certificates"), load.reload()]);
+            tell(
+                known.certificates.length > before
+                    ? "The certificate is stored. Choose it in the SSL / TLS settings of a service."
+                    : "The certificate is replaced. Services that use it have the new one from the next connection.",
+            );
         });
     return (
         <Page

@@ -37,7 +37,7 @@ const tabs: Tabs = {
     General: rows(
         section("Identity", "Who the server says it is."),
         identityRows,
-        section("Sizes", "For all accounts. A group can set limits of its own."),
+        section("Sizes", "For all accounts. A group can set smaller ones."),
         amount("maxMailSizeKB", "Maximum email size", "KB"),
         amount("maxAccountSizeKB", "Maximum account size", "KB"),
         section("Connections", "For every service that does not say otherwise."),
