@@ -1,3 +1,4 @@
+import { tabStorage } from "./storage";
 import { Store } from "./store";
 
 /** Fields of a query or form. Switches go as "true" and "false"; an undefined field is left out. */
@@ -60,9 +61,17 @@ class SessionEnded extends Error {}
 
 const unreachable = () => new Problem("The server does not answer. Check your connection and try again.");
 
-/** A duplicated tab has the same session, and takes turns with this one where the browser offers locks (HTTPS). */
-const alone = async <T>(name: string, work: () => Promise<T>): Promise<T> =>
-    navigator.locks ? navigator.locks.request(name, work) : work();
+/** Another tab may have the same session, and takes turns with this one where the browser offers locks (HTTPS). */
+async function alone<T>(name: string, work: () => Promise<T>): Promise<T> {
+    let result: Promise<T> | undefined;
+    const begin = () => (result ??= work());
+    try {
+        await navigator.locks?.request(name, begin);
+    } catch {
+        // Of the work itself, or the browser denies locks as it does storage.
+    }
+    return begin();
+}
 
 export function encodeFields(fields: Fields): string {
     return Object.entries(fields)
@@ -170,6 +179,7 @@ export class Api {
     readonly waits = new Store(0);
     /** Requests without a session. */
     readonly visitor = new Calls(this);
+    onLogOut?: (session: Session) => void;
     private lastTurn: Promise<unknown> = Promise.resolve();
     private lastUpload: Promise<unknown> = Promise.resolve();
 
@@ -177,21 +187,29 @@ export class Api {
         private readonly storageKey: string,
         private readonly errors: ErrorTable,
     ) {
-        // Kept for the tab alone: two tabs in one session would change each other's state on the server.
-        this.session = new Store(JSON.parse(sessionStorage.getItem(storageKey) ?? "null") ?? undefined);
+        this.session = new Store(JSON.parse(tabStorage.getItem(storageKey) ?? "null") ?? undefined);
     }
 
     /** Makes the session that a login answered the current one. */
     begin(session: Session) {
-        sessionStorage.setItem(this.storageKey, JSON.stringify(session));
+        tabStorage.setItem(this.storageKey, JSON.stringify(session));
         this.session.value = session;
+    }
+
+    /** What the page does goes on after the next login. */
+    end() {
+        tabStorage.removeItem(this.storageKey);
+        this.session.value = undefined;
     }
 
     /** Ends the session and starts the page anew, so that nothing of it stays in memory. */
     async logOut() {
-        const id = this.session.value?.id;
-        sessionStorage.removeItem(this.storageKey);
-        if (id) await new Calls(this, id).post("logout").catch(() => {});
+        const session = this.session.value;
+        tabStorage.removeItem(this.storageKey);
+        if (session) {
+            this.onLogOut?.(session);
+            await new Calls(this, session.id).post("logout").catch(() => {});
+        }
         location.assign("/");
     }
 
@@ -247,8 +265,7 @@ export class Api {
             } catch (error) {
                 if (!(error instanceof SessionEnded)) throw error;
                 if (this.session.value !== session) continue;
-                sessionStorage.removeItem(this.storageKey);
-                this.session.value = undefined;
+                this.end();
             }
         }
     }

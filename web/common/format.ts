@@ -27,6 +27,12 @@ export function formatDate(text: string): string {
     return time ? `${weekday}, ${Number(day)} ${month} ${year}, ${time}` : text;
 }
 
+/** The same as "2024-02-05T09:03:07", for `<time>`. */
+export function toIsoDate(text: string): string | undefined {
+    const date = new Date(`${text} UTC`);
+    return Number.isNaN(date.getTime()) ? undefined : date.toISOString().slice(0, 19);
+}
+
 /** Only what tells it from today: the time, the day, or the day with its year. */
 export function formatShortDate(text: string, now = new Date()): string {
     const [, , day, month, year, time] = serverDate.exec(text) ?? [];

@@ -73,10 +73,12 @@ export function Loaded<T>({
 export function lazy<P extends object>(fetch: () => Promise<ComponentType<P>>): ComponentType<P> {
     let Fetched: ComponentType<P> | undefined;
     const failed = () =>
-        Promise.reject(new Problem("A part of the page did not arrive. Check your connection and reload."));
+        Promise.reject(new Problem("A part of the page did not arrive. Check your connection and try again."));
+    /** Some browsers never fetch code again that has failed once, until the page is loaded anew. */
+    const reload = () => window.fetch(location.href, { cache: "no-store" }).then(() => location.reload(), failed);
     return (props) => {
         const load = useLoad(async () => void (Fetched ??= await fetch().catch(failed)));
-        return Fetched ? <Fetched {...props} /> : <Loaded load={load}>{() => null}</Loaded>;
+        return Fetched ? <Fetched {...props} /> : <Loaded load={{ ...load, reload }}>{() => null}</Loaded>;
     };
 }
 

@@ -1,8 +1,9 @@
 import type { Calls } from "../common/api";
+import { sharedStorage } from "../common/storage";
 
 /**
  * A note of what this page has made the server remember in its session. It ends with the session, and when another
- * page makes a note of the same name: that may be a duplicated tab, which has the same session.
+ * page makes a note of the same name: that may be another tab in the same session.
  */
 export class SessionState {
     private readonly mark = String(Math.random());
@@ -12,7 +13,7 @@ export class SessionState {
 
     note({ sessionId }: Calls, value = "") {
         this.noted = { sessionId, value };
-        localStorage.setItem(this.name, this.mark);
+        sharedStorage.setItem(this.name, this.mark);
     }
 
     forget() {
@@ -21,6 +22,8 @@ export class SessionState {
 
     is({ sessionId }: Calls, value = ""): boolean {
         const { noted } = this;
-        return noted?.value === value && noted.sessionId === sessionId && localStorage.getItem(this.name) === this.mark;
+        return (
+            noted?.value === value && noted.sessionId === sessionId && sharedStorage.getItem(this.name) === this.mark
+        );
     }
 }

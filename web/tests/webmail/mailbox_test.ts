@@ -132,6 +132,17 @@ journey(
     },
 );
 
+journey("moving the open message leaves the next one unread", usual, async (page, server) => {
+    await receive(server, ...fruit.slice(0, 3));
+    await visit(page, bySubject);
+    await row(page, "Apples").click();
+    await body(page).getByText("Crisp and green").waitFor();
+    await chooseFromMenu(page, "Move to", "Archive");
+    await expectSubjects(page, ["Bananas", "Cherries"]);
+    await page.getByText("No message is open").waitFor();
+    await link(page, "Inbox 2 unread").waitFor();
+});
+
 journey("a duplicated tab in another folder does not mislead this one", usual, async (page, server) => {
     await receive(server, ...fruit.slice(0, 3));
     await visit(page);

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { button, checkAccessibility, field, journey, link, told } from "../browser";
 import { waitUntil } from "../server";
-import { expectFilledIn, expectPictures, fillIn, logIn, logOut, row, usual } from "./webmail";
+import { expectFilledIn, expectPictures, fillIn, logIn, logOut, row, usual, visit } from "./webmail";
 
 const signUps = {
     enableautosignups: true,
@@ -99,6 +99,49 @@ journey(
         }
     },
 );
+
+journey("a link in a new tab needs no login, and no login outlives the last tab", usual, async (page) => {
+    await visit(page);
+    const context = page.context();
+    const open = async (address: string) => {
+        const tab = await context.newPage();
+        await tab.goto(address);
+        return tab;
+    };
+    const other = await open("/mail?folder=Sent");
+    await other.getByRole("heading", { name: "Sent" }).waitFor();
+    await logOut(other);
+    await page.getByText("Your session has ended").waitFor();
+    await logIn(other);
+    await page.close();
+    await other.close();
+    await button(await open("/"), "Log in").waitFor();
+});
+
+journey("what is typed before the login is there is not lost", usual, async (page) => {
+    let release = () => {};
+    const held = new Promise<void>((resolve) => (release = resolve));
+    await page.route("**/api/login", (route) => held.then(() => route.continue()));
+    await page.goto("/");
+    await page.keyboard.type("ann@exa");
+    release();
+    await field(page, "Email address").waitFor();
+    await page.keyboard.type("mple.org");
+    await expectFilledIn(page, { "Email address": "ann@example.org" });
+});
+
+journey("a browser that denies all storage keeps the session in the page", usual, async (page) => {
+    await page.addInitScript(() => {
+        const denied = () => {
+            throw new DOMException("Denied", "SecurityError");
+        };
+        for (const name of ["sessionStorage", "localStorage"]) Object.defineProperty(window, name, { get: denied });
+        LockManager.prototype.request = async () => denied();
+    });
+    await visit(page);
+    await link(page, "Sent").click();
+    await page.getByRole("heading", { name: "Sent" }).waitFor();
+});
 
 journey(
     "the login offers the domains, and leads to the page that was asked for",

@@ -172,6 +172,21 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     assert.equal(await server.count("ann", "Drafts"), 0);
 });
 
+journey("who sends too early is told so until the files are there", usual, async (page) => {
+    let release = () => {};
+    const held = new Promise<void>((resolve) => (release = resolve));
+    await page.route("**/api/composeattachmentupload*", (route) => held.then(() => route.continue()));
+    await visit(page, "/compose?mailto=bob@example.org&subject=Early");
+    await pickFile(page, button(page, "Attach files"), "late.txt", "late");
+    await button(page, "Cancel late.txt").waitFor();
+    await button(page, "Send").click();
+    const notice = page.getByText("Wait until all files are uploaded");
+    await notice.waitFor();
+    release();
+    await notice.waitFor({ state: "detached" });
+    await send(page);
+});
+
 journey(
     "the session ends in the middle of writing",
     { ...usual, settings: { webmail: { useantihammering: true } } },

@@ -74,7 +74,7 @@ export function Filters() {
             values: rule,
             save: (values) => changeList("filterscustomfilter", values).then(load.reload),
         });
-    const add = () => edit({ useSubject: true, subject: "", from: "", useFolder: true, folder: "Inbox" });
+    const add = () => edit({ useSubject: true, subject: "", from: "", useFolder: true, folder: "" });
     const move =
         ({ index }: Rule, way: string) =>
         () =>

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Problem } from "../../common/api";
-import { Badge, Button, DropZone } from "../../common/controls";
+import { Badge, Button, DropZone, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { pickFiles, saveFile } from "../../common/files";
 import { FormFields, useForm } from "../../common/form";
@@ -84,6 +84,8 @@ function Writing({
     const uploads = useUploads();
     const [savedAttachments, setSavedAttachments] = useState(attachments);
     const [saving, setSaving] = useState(false);
+    const [early, setEarly] = useState(false);
+    useLayoutEffect(() => setEarly(false), [uploads.running]);
     const names = (list: typeof attachments) => list.map(({ name }) => name).join("/");
     useLeaveGuard(form.changed || uploads.running || names(attachments) !== names(savedAttachments));
     useTitle(title);
@@ -124,7 +126,7 @@ function Writing({
     async function send(letter: Letter) {
         if (letter.to.length + letter.cc.length + letter.bcc.length === 0)
             throw new Problem("Whom is this message for?", ["to"]);
-        if (uploads.running) throw new Problem("Wait until all files are uploaded, then send.");
+        if (uploads.running) return setEarly(true);
         const question = {
             title: "Send without a subject?",
             text: "A subject helps the recipient to find your message.",
@@ -196,6 +198,7 @@ function Writing({
                     <Button label="Close" icon="close" iconOnly onClick={() => leave(false)} />
                 </header>
                 <div class="compose-body">
+                    {early && <Notice tone="danger">Wait until all files are uploaded, then send.</Notice>}
                     <FormFields form={form} />
                     {html ? (
                         <Editor

@@ -55,11 +55,13 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
                   const now = lastView.value; // the person may have gone on meanwhile
                   if (now.folder !== view.folder) return;
                   const next = successor(rows, selection.cursor, uids);
-                  if (change === "gone") changeRows((all) => all.filter((row) => !uids.includes(row.uid)));
+                  const isGone = change === "deleted" || change === "moved";
+                  if (isGone) changeRows((all) => all.filter((row) => !uids.includes(row.uid)));
                   else markRows(uids, change === "read");
-                  selection.reset(change === "gone" ? next : selection.cursor);
+                  selection.reset(isGone ? next : selection.cursor);
                   if (change === "read" || !uids.includes(now.uid) || location.pathname !== "/mail") return;
-                  show(withMessage(now, change === "gone" && message.data?.openNextAfterDelete ? next : 0), true);
+                  // Opening marks as read, so it takes the setting.
+                  show(withMessage(now, change === "deleted" && message.data?.openNextAfterDelete ? next : 0), true);
               })
             : undefined;
 

@@ -14,7 +14,7 @@ export class MessageActions {
     /** `onDone` learns which messages have left the folder or were marked. */
     constructor(
         readonly listing: Listing,
-        private readonly onDone: (uids: number[], change: "gone" | "read" | "unread") => void,
+        private readonly onDone: (uids: number[], change: "deleted" | "moved" | "read" | "unread") => void,
     ) {
         this.folder = listing.params.folder;
     }
@@ -34,7 +34,7 @@ export class MessageActions {
                     .catch(() => {});
             await calls.post("foldermove", { folder: target, uids: uids.join() });
         });
-        this.gone(uids, `moved to “${titleOf(target)}”`);
+        this.gone(uids, "moved", ` to “${titleOf(target)}”`);
     }
 
     async delete(uids: number[]) {
@@ -46,9 +46,9 @@ export class MessageActions {
         this.gone(uids, "deleted");
     }
 
-    private gone(uids: number[], how: string) {
-        this.onDone(uids, "gone");
-        tell(`${uids.length === 1 ? "Message" : counted(uids.length, "message")} ${how}.`);
+    private gone(uids: number[], how: "deleted" | "moved", where = "") {
+        this.onDone(uids, how);
+        tell(`${uids.length === 1 ? "Message" : counted(uids.length, "message")} ${how}${where}.`);
         refreshMail();
     }
 }

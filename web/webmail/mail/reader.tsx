@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Badge, Button, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { saveFile } from "../../common/files";
-import { formatDate } from "../../common/format";
+import { formatDate, toIsoDate } from "../../common/format";
 import type { IconName } from "../../common/icons";
 import { MenuButton, type MenuItems } from "../../common/menu";
 import { tell } from "../../common/messages";
@@ -162,7 +162,9 @@ function Head({ view, message }: { view: View; message: Message }) {
                         </a>
                     )}
                 </p>
-                <time class="hint">{formatDate(message.date)}</time>
+                <time class="hint" dateTime={toIsoDate(message.date)}>
+                    {formatDate(message.date)}
+                </time>
                 <div class="recipients-read hint">
                     <Recipients label="To" people={message.tos} />
                     <Recipients label="Cc" people={message.ccs} />

@@ -1,4 +1,4 @@
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useState } from "preact/hooks";
 import type { Session } from "../../common/api";
 import { Button } from "../../common/controls";
 import { useForm } from "../../common/form";
@@ -54,8 +54,15 @@ export function Login({ ended }: { ended?: Session }) {
 function LoginForm({ page, renew, ended }: { page: LoginPage; renew: () => Promise<void>; ended?: Session }) {
     const domains = (page.useDomains && !ended && page.domains) || [];
     const [domainKind] = useState(() => choice(named(domains)));
+    const [early] = useState(() => document.querySelector<HTMLInputElement>("#early")?.value ?? "");
+    useLayoutEffect(() => {
+        if (!early) return;
+        const input = document.querySelector<HTMLInputElement>("[name=username]")!;
+        input.focus();
+        input.setSelectionRange(early.length, early.length);
+    }, []);
     const initial = {
-        username: ended?.user ?? "",
+        username: ended?.user ?? early,
         domain: domains.find((domain) => `.${location.hostname}`.endsWith(`.${domain}`)) ?? domains[0] ?? "",
         password: "",
         securityCode: "",

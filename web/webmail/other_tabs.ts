@@ -1,0 +1,35 @@
+import type { Session } from "../common/api";
+import { canShare } from "../common/storage";
+import { api } from "./api";
+
+// A tab that was opened from a link gets the session of the tab where the link was. Nothing is stored for that, so the
+// last tab takes the session with it.
+
+type Note = "who is logged in?" | { session: Session; seen: number } | { ended: string };
+
+const patience = 100; // milliseconds
+
+/** When somebody looked at this tab last. */
+let seen = Date.now();
+
+/** Ends soon, with a session if another tab has one. */
+export async function joinOtherTabs() {
+    if (!canShare || !window.BroadcastChannel) return;
+    const tabs = new BroadcastChannel("webmail");
+    const say = (note: Note) => tabs.postMessage(note);
+    const answers: { session: Session; seen: number }[] = [];
+    tabs.onmessage = ({ data: note }: MessageEvent<Note>) => {
+        const session = api.session.value;
+        if (note === "who is logged in?") session && say({ session, seen: document.hidden ? seen : Date.now() });
+        else if ("session" in note) answers.push(note);
+        else if (note.ended === session?.id) api.end();
+    };
+    document.addEventListener("visibilitychange", () => (seen = Date.now()));
+    api.onLogOut = ({ id }) => say({ ended: id });
+
+    if (api.session.value) return;
+    say("who is logged in?");
+    await new Promise((resolve) => setTimeout(resolve, patience));
+    const latest = answers.sort((a, b) => b.seen - a.seen)[0];
+    if (latest) api.begin(latest.session);
+}
