@@ -118,7 +118,7 @@ export function choice<T>(offered: Choices<T> | (() => Choices<T>)): Kind<T> {
             const known = typeof offered === "function" ? offered() : offered;
             const choices: Choices<T> = known.some(([other]) => other === value)
                 ? known
-                : [[value, String(value ?? "")], ...known];
+                : [[value, String(value ?? "") || "Choose…"], ...known];
             return (
                 <select
                     {...input}
