@@ -156,7 +156,7 @@ class WebMailTest(unittest.TestCase):
         texts = {
             "plain": "Content-Type: text/plain; charset=utf-8\n\nBr\u00f6tchen, ab",
             "quoted": "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nBR=D6T=\nCHEN",
-            "html": "Content-Type: text/html; charset=utf-8\n\n<p class=ab>Br\u00f6tchen</p>",
+            "html": "Content-Type: text/html\n\n<p class=ab>Br&ouml;t<b>chen</b></p>",
             "coded": "From: =?utf-8?q?J=C3=B6rg?= <j@example.net>\nContent-Transfer-Encoding: base64\n\nMTIzYWJhYmFi",
         }
         raw = [f"Subject: {name} =?utf-8?b?w5xiZXJzaWNodA==?=\n{text}\n".replace("\n", "\r\n").encode() for name, text in texts.items()]

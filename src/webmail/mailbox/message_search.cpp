@@ -4,7 +4,7 @@
 
 #include "core/text/caseless_search.h"
 #include "core/text/charsets.h"
-#include "message/compose/html_text.h"
+#include "message/html/html_text.h"
 #include "message/mime/encoded_words.h"
 #include "platform/letters.h"
 #include "store/stored_message.h"
