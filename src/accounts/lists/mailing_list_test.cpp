@@ -102,8 +102,8 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
               (Texts{"Mailing List Notification - Failed To Trigger -> admin@example.com"}));
     EXPECT_EQ(get().getToday().triggerCount, 2u);
     const platform::ClockShift tomorrow(std::chrono::hours(24));
-    EXPECT_EQ(send({"who@w.com", "TRIGGER =?iso-2022-jp?B?GyRCRnw=?="}).size(), 2u);
-    EXPECT_EQ(made[0]->getReader().getEnvelope().getSubject(), "=?iso-2022-jp?B?GyRCRnw=?=");
+    EXPECT_EQ(send({"who@w.com", "TRIGGER =?x-unheard-of?B?GyRCRnw=?="}).size(), 2u);
+    EXPECT_EQ(made[0]->getReader().getEnvelope().getSubject(), "=?x-unheard-of?B?GyRCRnw=?=");
     EXPECT_EQ(get().getToday().triggerCount, 1u);
 }
 
