@@ -131,6 +131,27 @@ TEST(Logging, HasOneWordingForEveryLine) {
                             "Failed: Service=[POP3], Action=[Delete], Details=[x], Error=[" + error + "]"));
 }
 
+TEST(Logging, CutsWhatClientsHaveSent) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "log.txt");
+    const MessageStore texts;
+    const Logging log(file, texts);
+    const std::string name(100'000, 'x'), cut = std::string(300, 'x') + "...";
+    std::string many;
+    for (int i = 0; i < 50'000; ++i) many += "x ";
+    log.logResult("Login", name + ": Maximum sessions reached.", false);
+    log.logResult("Route", "From=" + name + ", To=" + name + ";b@example.org", true);
+    log.logResult("Login", many + ": Maximum sessions reached.", false);
+    const auto lines = linesOf(folder / "log.txt");
+    ASSERT_EQ(lines.size(), 3u);
+    EXPECT_EQ(lines[0], "Failed: Action=[Login], Details=[" + cut + " Maximum sessions reached.]");
+    EXPECT_EQ(lines[1],
+              "Success: Action=[Route], Details=[From=" + cut.substr(5) + ", To=" + cut.substr(3) + ";b@example.org]");
+    EXPECT_LT(lines[2].size(), 4100u);
+    EXPECT_THAT(lines[2], testing::EndsWith("x : Maximum sessions reached.]"));
+}
+
 TEST(Logging, CleansUpOldNumberedLogsAlone) {
     TestFolder folder;
     LogFile file;

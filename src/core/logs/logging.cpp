@@ -8,14 +8,32 @@ namespace ovx {
 namespace {
 
 constexpr std::string_view debugMark = "***DEBUG*** -> ";
-constexpr std::size_t longestDetails = 102400;  // they often repeat what a client has sent
+
+// Details repeat what clients have sent. Of each name and address in them the beginning is enough; of a text that is
+// made of many, so is the beginning with the end, which often says what became of it.
+constexpr std::size_t longestWord = 300, longestDetails = 4000, longestEnding = 300;
+constexpr std::string_view cutMark = "...";
+
+std::string cutDetails(std::string_view details) {
+    if (details.size() <= longestWord) return std::string(details);
+    std::string cut;
+    for (std::size_t at = 0; at < details.size();) {
+        const std::string_view word = details.substr(at, details.find_first_of(" ,;", at) - at);
+        cut.append(truncateString(word, longestWord)).append(word.size() > longestWord ? cutMark : "");
+        at += word.size();
+        if (at < details.size()) cut += details[at++];
+    }
+    if (cut.size() <= longestDetails) return cut;
+    const std::size_t ending = truncateString(cut, cut.size() - longestEnding).size();
+    return std::string(truncateString(cut, longestDetails - longestEnding)).append(cutMark).append(cut, ending);
+}
 
 // "Success: Action=[...], Details=[...]"; a service's name stands in front of the action.
 std::string resultText(std::string_view service, std::string_view action, std::string_view details, bool success) {
     std::string line = success ? "Success: " : "Failed: ";
     if (!service.empty()) line.append("Service=[").append(service).append("], ");
     line.append("Action=[").append(action);
-    if (!details.empty()) line.append("], Details=[").append(truncateString(details, longestDetails));
+    if (!details.empty()) line.append("], Details=[").append(cutDetails(details));
     return line += ']';
 }
 std::string errorText(std::string_view service, std::string_view action, std::string_view details,

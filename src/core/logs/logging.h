@@ -15,8 +15,9 @@ inline std::string withCause(std::string_view details, platform::Cause cause) {
     return withCause(details, cause.text());
 }
 
-// The wording of every log line: "Success: Action=[...], Details=[...]", "Failed: ...". Copy it freely; the log file
-// and the texts outlive it.
+// The wording of every log line: "Success: Action=[...], Details=[...]", "Failed: ...". However long the names and
+// addresses are that a client has sent, little of them is written. Copy it freely; the log file and the texts outlive
+// it.
 class Logging {
 public:
     Logging(LogFile& log, const MessageStore& texts, std::string prefix = {})
