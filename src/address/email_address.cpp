@@ -5,10 +5,10 @@
 
 namespace ovx {
 namespace {
-constexpr std::size_t mostAddress = 255, mostName = 100;
+constexpr std::size_t mostName = 100;
 }
 
-void EmailAddress::setAddress(std::string_view address) { address_ = truncateString(address, mostAddress); }
+void EmailAddress::setAddress(std::string_view address) { address_ = truncateString(address, longestAddress); }
 void EmailAddress::setPersonalName(std::string_view name) { personalName_ = truncateString(name, mostName); }
 
 std::string_view EmailAddress::getLocalPart() const {

@@ -16,7 +16,8 @@ public:
 
     const std::string& getAddress() const { return address_; }
     const std::string& getPersonalName() const { return personalName_; }
-    void setAddress(std::string_view address);    // cut to 255 bytes
+    static constexpr std::size_t longestAddress = 255;
+    void setAddress(std::string_view address);    // cut to that
     void setPersonalName(std::string_view name);  // cut to 100 bytes
     void clear() { *this = {}; }
     bool empty() const { return address_.empty(); }
@@ -27,7 +28,7 @@ public:
     void setDomain(std::string_view domain);
     bool hasDomain(std::string_view domain) const { return equalsNoCase(getDomain(), domain); }
 
-    bool isValid() const { return isValidEmailAddress(address_); }
+    bool isValid() const { return address_.size() <= longestAddress && isValidEmailAddress(address_); }
     // Whether both lead to the same mailbox: letter case and personal names do not count. `==` compares every byte.
     bool isSameAddress(const EmailAddress& other) const { return equalsNoCase(address_, other.address_); }
     bool operator==(const EmailAddress&) const = default;

@@ -5,6 +5,7 @@
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
+constexpr std::size_t longestPattern = EmailAddress::longestAddress;
 bool isSenderPattern(std::string_view text) { return isMadeOf(text, "!#$%&-='+^_`{}~.@*"); }
 AccountFilter::Decision decide(bool junk, bool intoDir, const std::string& dir) {
     return {!intoDir, junk, intoDir ? dir : std::string()};
@@ -25,7 +26,7 @@ void AccountFilter::readValues(const SettingsFileIni&) {
     const SortedNames stored = std::move(blockList);
     blockList.clear();
     for (const std::string& pattern : stored)
-        if (isSenderPattern(pattern)) blockList.add(pattern);
+        if (isSenderPattern(pattern)) blockList.add(pattern.substr(0, longestPattern + 1));  // to be seen and deleted
 }
 Status AccountFilter::validate() const {
     if (useFlaggedAsSpam && useFlaggedAsSpamIntoDir && flaggedAsSpamIntoDir.empty())
@@ -46,19 +47,22 @@ std::optional<AccountFilter::Decision> AccountFilter::evaluate(const Incoming& m
         if (matches) return decide(false, filter.useIntoDir, filter.intoDir);
     }
     if (useFlaggedAsSpam && mail.isFlaggedAsSpam) return decide(true, useFlaggedAsSpamIntoDir, flaggedAsSpamIntoDir);
-    if (useBlockList && std::any_of(blockList.begin(), blockList.end(),
-                                    [&](const std::string& pattern) { return matchWildcard(address, pattern); }))
-        return decide(true, useBlockListIntoDir, blockListIntoDir);
+    if (useBlockList && blocks(mail.from)) return decide(true, useBlockListIntoDir, blockListIntoDir);
     if (useOnlyIfInAddressBook && addressBook && (address.empty() || !addressBook->hasEmailAddress(mail.from)))
         return decide(true, useOnlyIfInAddressBookIntoDir, onlyIfInAddressBookIntoDir);
     return {};
 }
 
+bool AccountFilter::blocks(const EmailAddress& sender) const {
+    return std::any_of(blockList.begin(), blockList.end(), [&](const std::string& pattern) {
+        return pattern.size() <= longestPattern && matchWildcard(sender.getAddress(), pattern);
+    });
+}
 Status AccountFilter::canAddBlockListAddress() const {
     return blockList.size() < maxBlockListEntries ? Status() : Status(MessageId::maxBlockAddressesReached);
 }
 Status AccountFilter::addBlockListAddress(std::string_view pattern) {
-    if (!isSenderPattern(pattern)) return MessageId::invalidEmailAddressFormat;
+    if (!isSenderPattern(pattern) || pattern.size() > longestPattern) return MessageId::invalidEmailAddressFormat;
     if (const Status room = canAddBlockListAddress(); !room) return room;
     blockList.add(std::string(pattern));
     return {};

@@ -64,6 +64,7 @@ struct AccountFilter {
     // Nothing when no rule matches. Without an address book its rule is left out.
     std::optional<Decision> evaluate(const Incoming& mail, const AddressBook* addressBook) const;
 
+    bool blocks(const EmailAddress& sender) const;  // whether the list is in use or not
     Status canAddBlockListAddress() const;
     Status addBlockListAddress(std::string_view pattern);  // one that is there already is fine
     void removeBlockListAddress(std::string_view pattern) { blockList.remove(pattern); }
@@ -92,7 +93,7 @@ struct AccountFilter {
         field("blocklist",                     r.blockList);
         field("customfilters",                 r.customFilters);
     }
-    void readValues(const SettingsFileIni&);  // drops patterns that are none
+    void readValues(const SettingsFileIni&);  // drops patterns that are none; too long ones block nobody
 };
 // clang-format on
 

@@ -47,6 +47,17 @@ TEST(DeliveryControl, LimitsActOnlyWhenSomethingIsAdded) {
     EXPECT_EQ(*read.filter.blockList.find("P1"), "p1");
 }
 
+TEST(AccountFilter, APatternLongerThanAnAddressBlocksNobodyAndCanBeDeleted) {
+    const std::string pattern = std::string(300, '*');
+    AccountFilter filter;
+    EXPECT_EQ(filter.addBlockListAddress(pattern).error(), MessageId::invalidEmailAddressFormat);
+    filter = recordFrom<DeliveryControl>("{ filter\n{ blocklist\n-=" + pattern + "\n}\n}\n").filter;
+    EXPECT_FALSE(filter.blocks(EmailAddress("ann@example.org")));
+    ASSERT_EQ(filter.blockList.size(), 1u);
+    filter.removeBlockListAddress(*filter.blockList.begin());
+    EXPECT_EQ(filter.blockList.size(), 0u);
+}
+
 std::string outcome(const AccountFilter& filter, const AccountFilter::Incoming& mail, const AddressBook* book) {
     const auto decision = filter.evaluate(mail, book);
     if (!decision) return "none";

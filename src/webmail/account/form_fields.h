@@ -39,7 +39,10 @@ struct ReadField {
     void operator()(std::string_view key, bool& value) const { value = posted.isFieldTrue(key); }
     void operator()(std::string_view key, int& value) const { value = textToInt(posted.getField(key)); }
     void operator()(std::string_view key, unsigned& value) const { value = textToULong(posted.getField(key)); }
-    void operator()(std::string_view key, EmailAddress& value) const { value = EmailAddress(posted.getField(key)); }
+    void operator()(std::string_view key, EmailAddress& value) const {
+        value.clear();
+        value.setAddress(posted.getField(key));  // cut, unlike what the constructor takes
+    }
     template <std::size_t most>
     void operator()(std::string_view key, CutLines<most>& value) const {
         value = withLineEnds(posted.getField(key));

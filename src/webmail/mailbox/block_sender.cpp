@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "records/store/account_filter.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
 #include "webmail/session/open_message.h"
@@ -14,8 +12,7 @@ bool standsForOthers(const EmailAddress& sender) { return containsText(sender.ge
 bool canBlockSender(AccountControl& account, const EmailAddress& sender) {
     if (!account.canEditFilters() || standsForOthers(sender)) return false;
     const auto filter = account.loadFilter();
-    const auto blocksHim = [&](const std::string& pattern) { return matchWildcard(sender.getAddress(), pattern); };
-    return filter && filter->canAddBlockListAddress() && std::ranges::none_of(filter->blockList, blocksHim);
+    return filter && filter->canAddBlockListAddress() && !filter->blocks(sender);
 }
 
 BaseVM postEmailBlockSender(WebMailApiSession& api) {
