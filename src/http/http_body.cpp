@@ -92,17 +92,17 @@ public:
 
     bool take(std::string_view bytes) override {
         if (state_ == State::end) return true;
-        rest_.append(bytes);
+        bytes_.erase(0, std::exchange(read_, 0)).append(bytes);
         while (true) {
-            const std::size_t before = rest_.size();
+            const std::size_t before = read_;
             const State state = state_;
             if (!step()) return false;
-            if (rest_.size() == before && state == state_) return true;  // it takes more to go on
+            if (read_ == before && state == state_) return true;  // it takes more to go on
         }
     }
     bool finish() override {
         if (state_ != State::content) return true;  // a delimiter may be missing, content may not
-        const bool kept = keep(rest_);
+        const bool kept = keep(rest());
         endPart();
         return kept;
     }
@@ -111,42 +111,45 @@ private:
     enum class State { preamble, content, behindDelimiter, headers, end };
     static constexpr std::size_t headerLimit = 4096;
 
+    std::string_view rest() const { return std::string_view(bytes_).substr(read_); }  // not looked at yet
     bool step() {
         switch (state_) {
             case State::preamble:
             case State::content: return readContent();
             case State::behindDelimiter:
-                if (rest_.size() < 2) return true;
+                if (rest().size() < 2) return true;
                 // "--" stands behind the last one.
-                state_ = rest_.starts_with("\r\n") ? State::headers : State::end;
+                state_ = rest().starts_with("\r\n") ? State::headers : State::end;
                 part_ = {};
-                rest_.erase(0, state_ == State::end ? rest_.size() : 2);
+                read_ += 2;
                 return true;
             case State::headers: return readHeader();
-            case State::end: rest_.clear(); return true;
+            case State::end: read_ = bytes_.size(); return true;
         }
         return false;
     }
     bool readContent() {
-        const auto found = rest_.find(delimiter_);
+        const std::string_view rest = this->rest();
+        const auto found = rest.find(delimiter_);
         // What could be the beginning of a delimiter waits for the rest of it.
-        const std::size_t sure = found != rest_.npos                 ? found
-                                 : rest_.size() >= delimiter_.size() ? rest_.size() - delimiter_.size() + 1
-                                                                     : 0;
-        const bool kept = state_ == State::preamble || keep(std::string_view(rest_).substr(0, sure));
-        rest_.erase(0, sure);
-        if (found == rest_.npos || !kept) return kept;
+        const std::size_t sure = found != rest.npos                 ? found
+                                 : rest.size() >= delimiter_.size() ? rest.size() - delimiter_.size() + 1
+                                                                    : 0;
+        const bool kept = state_ == State::preamble || keep(rest.substr(0, sure));
+        read_ += sure;
+        if (found == rest.npos || !kept) return kept;
         if (state_ == State::content) endPart();
-        rest_.erase(0, delimiter_.size());
+        read_ += delimiter_.size();
         state_ = State::behindDelimiter;
         return true;
     }
     bool readHeader() {
-        const auto end = rest_.find("\r\n");
-        if (end == rest_.npos) return rest_.size() <= headerLimit;
+        const std::string_view rest = this->rest();
+        const auto end = rest.find("\r\n");
+        if (end == rest.npos) return rest.size() <= headerLimit;
         if (end > headerLimit) return false;
-        const std::string line = rest_.substr(0, end);
-        rest_.erase(0, end + 2);
+        const std::string_view line = rest.substr(0, end);
+        read_ += end + 2;
         if (line.empty()) {
             part_.offset = body_.written_;
             state_ = State::content;
@@ -156,7 +159,7 @@ private:
         constexpr std::string_view disposition = "Content-Disposition:";
         const bool folded = startsWithBlank(line);
         if (!folded) inDisposition_ = startsWithNoCase(line, disposition);
-        if (inDisposition_) readDisposition(std::string_view(line).substr(folded ? 0 : disposition.size()));
+        if (inDisposition_) readDisposition(line.substr(folded ? 0 : disposition.size()));
         return true;
     }
     // form-data; name="field"; filename="report.pdf"
@@ -173,10 +176,10 @@ private:
             if (value.size() >= 2 && value.front() == '"' && value.back() == '"')
                 value = value.substr(1, value.size() - 2);
             const std::string_view name = trim(parameter.substr(0, equals));
-            if (equalsNoCase(name, "name")) part_.name = value;
+            if (equalsNoCase(name, "name")) part_.name = truncateString(value, uploadNameLimit);
             if (equalsNoCase(name, "filename")) {
                 const std::string_view last = getFileNamePart(value);
-                part_.fileName = last.empty() ? value : last;
+                part_.fileName = truncateString(last.empty() ? value : last, uploadNameLimit);
             }
         }
     }
@@ -190,13 +193,14 @@ private:
 
     const std::string delimiter_;
     State state_ = State::preamble;
-    std::string rest_ = "\r\n";  // not looked at yet; the first delimiter needs no line end of its own
+    std::string bytes_ = "\r\n";  // the first delimiter needs no line end of its own
+    std::size_t read_ = 0;        // how much of it is done with
     bool inDisposition_ = false;
     Part part_;
 };
 
-HTTPBody::HTTPBody(std::string_view tempFolder, std::uint64_t maxSize, Expected expected)
-    : tempFolder_(tempFolder), maxSize_(maxSize), expected_(std::move(expected)) {
+HTTPBody::HTTPBody(std::string_view tempFolder, Expected expected)
+    : tempFolder_(tempFolder), expected_(std::move(expected)) {
     switch (expected_.kind) {
         case HTTPBodyKind::urlEncoded: reader_ = std::make_unique<FormReader>(*this); break;
         case HTTPBodyKind::multipart: reader_ = std::make_unique<MultipartReader>(*this); break;
@@ -221,7 +225,6 @@ std::size_t HTTPBody::feed(std::string_view bytes) {
 
 bool HTTPBody::write(std::string_view bytes) {
     written_ += bytes.size();
-    if (written_ > maxSize_) return false;
     if (!spool_.isOpen()) {
         if (memory_.size() + bytes.size() <= memoryLimit) {
             memory_.append(bytes);
@@ -285,6 +288,9 @@ std::optional<std::size_t> HTTPBody::findUpload(std::string_view fieldName) cons
 }
 
 bool HTTPBody::saveUpload(std::size_t index, std::string_view path) const {
+    // What came alone need not be written twice.
+    if (!spoolName_.empty() && uploads_[index].length == written_)
+        return (platform::fileIsAbsent(path) || platform::removeFile(path)) && platform::linkOrCopy(spoolName_, path);
     platform::File file;
     return file.open(path, FileOpen::createEmpty) && copy(uploads_[index].offset, uploads_[index].length,
                                                           [&](std::string_view bytes) { return file.write(bytes); });

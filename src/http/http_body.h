@@ -17,24 +17,26 @@ enum class HTTPBodyKind { other, urlEncoded, multipart };
 // which is gone with the request.
 class HTTPBody {
 public:
-    static constexpr std::size_t fieldLimit = 2000, uploadLimit = 2000, nameLimit = 100;
+    static constexpr std::size_t fieldLimit = 2000, uploadLimit = 2000;
+    static constexpr std::size_t nameLimit = 100, uploadNameLimit = 255;  // longer ones are cut
 
     struct Expected {
         HTTPBodyKind kind = HTTPBodyKind::other;
         std::uint64_t length = 0;
         std::string boundary;  // of a multipart body, with its leading "--"
     };
-    HTTPBody(std::string_view tempFolder, std::uint64_t maxSize, Expected expected);
+    HTTPBody(std::string_view tempFolder, Expected expected);
     ~HTTPBody();
 
     // Takes what belongs to the body and answers how much that was.
     std::size_t feed(std::string_view bytes);
     bool isComplete() const { return received_ == expected_.length; }
-    bool hasFailed() const { return failed_; }  // too much, malformed or not written
+    bool hasFailed() const { return failed_; }  // malformed or not written
     // Of a complete one: why what it keeps on disk cannot be read back. Then nobody is to act on the request.
     platform::Cause whyUnreadable() const;
 
     HTTPBodyKind getKind() const { return expected_.kind; }
+    std::uint64_t getSize() const { return written_; }  // of all values or files together
 
     // A form's fields in their order; names compare without regard to case.
     std::size_t getFieldCount() const { return fields_.size(); }
@@ -72,7 +74,6 @@ private:
     bool copy(std::uint64_t offset, std::uint64_t length, const std::function<bool(std::string_view)>& to) const;
 
     const std::string tempFolder_;
-    const std::uint64_t maxSize_;
     const Expected expected_;
     std::uint64_t received_ = 0, written_ = 0;
     bool failed_ = false;

@@ -7,25 +7,16 @@
 #include "http/url_text.h"
 namespace ovx {
 
-HTTPReq::HTTPReq(std::string_view tempFolder, std::uint64_t maxBodySize)
-    : tempFolder_(tempFolder), maxBodySize_(maxBodySize) {}
-
 void HTTPReq::complete(bool bad) {
-    complete_ = true;
+    stage_ = Stage::complete;
     bad_ = bad;
 }
 
 std::size_t HTTPReq::feed(std::string_view bytes) {
     std::size_t taken = 0;
-    while (!headersDone_ && !complete_ && taken < bytes.size()) {
-        const char c = bytes[taken++];
-        if (c == '\n' && lastByte_ == '\r')
-            endHeaderLine();
-        else if (line_.size() < headerLineLimit)  // the rest of a longer line is of no use to anybody here
-            line_ += c;
-        lastByte_ = c;
-    }
-    if (complete_) return taken;
+    while (stage_ < Stage::body && taken < bytes.size())
+        if (!takeHeaderByte(bytes[taken++])) complete(true);
+    if (isComplete()) return taken;
     bytes.remove_prefix(taken);
     if (bytesToSkip_ > 0) {
         const auto skipped = std::size_t(std::min<std::uint64_t>(bytesToSkip_, bytes.size()));
@@ -43,23 +34,33 @@ std::size_t HTTPReq::feed(std::string_view bytes) {
     return taken;
 }
 
+// False when a program between the client and this one could see other lines here, and so another request.
+bool HTTPReq::takeHeaderByte(char c) {
+    const bool isEnd = c == '\n';
+    if (++headerSize_ > headerLimit || c == '\0' || isEnd != (std::exchange(lastByte_, c) == '\r')) return false;
+    if (isEnd)
+        endHeaderLine();
+    else if (line_.size() < headerLineLimit)  // the rest of a longer line is of no use to anybody here
+        line_ += c;
+    return true;
+}
+
 void HTTPReq::endHeaderLine() {
     if (line_.ends_with('\r')) line_.pop_back();
-    std::string line = std::exchange(line_, {});
+    const std::string line = std::exchange(line_, {});
     if (line.empty()) return endHeaders();
-    line.resize(std::min(line.find('\0'), line.size()));
-    if (!requestLineSeen_) {
-        requestLineSeen_ = true;
-        return parseRequestLine(line);
-    }
+    const Stage stage = std::exchange(stage_, stage_ == Stage::requestLine ? Stage::firstHeader : Stage::headers);
+    if (stage == Stage::requestLine) return parseRequestLine(line);
     if (startsWithBlank(line)) {  // a folded line goes on where the last one ended
+        if (stage == Stage::firstHeader) return complete(true);
         if (inContentType_) parseContentType(line);
         return;
     }
-    const auto colon = line.find(':');
+    const std::string_view name = std::string_view(line).substr(0, line.find(':'));
     inContentType_ = false;
-    if (colon != line.npos)
-        parseHeader(std::string_view(line).substr(0, colon), trim(std::string_view(line).substr(colon + 1)));
+    if (name.size() == line.size()) return;
+    if (trimRight(name) != name) return complete(true);  // some programs read "Content-Length : 3", and some do not
+    parseHeader(name, trim(std::string_view(line).substr(name.size() + 1)));
 }
 
 void HTTPReq::parseRequestLine(std::string_view line) {
@@ -122,8 +123,8 @@ void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
     } else if (equalsNoCase(name, "Content-Length")) {
         // Whoever misreads it takes the body for the next request.
         const auto length = value.size() <= 18 ? std::uint64_t(textToInt64(value, true)) : UINT64_MAX;
-        const bool wrong = value.empty() || !isAllDigits(value) || (contentLength_ && *contentLength_ != length);
-        if (wrong || length > maxBodySize_) return complete(true);
+        if (value.empty() || !isAllDigits(value) || (contentLength_ && *contentLength_ != length))
+            return complete(true);
         contentLength_ = length;
     } else if (equalsNoCase(name, "Transfer-Encoding")) {
         complete(true);
@@ -154,9 +155,10 @@ void HTTPReq::parseContentType(std::string_view parameters) {
 }
 
 void HTTPReq::endHeaders() {
-    headersDone_ = true;
+    stage_ = Stage::body;
     const std::uint64_t length = contentLength_.value_or(0);
-    if (method_ == HTTPMethod::none) return complete(true);
+    tooLarge_ = method_ != HTTPMethod::none && length > 0 && !admitBody_(*this, length);
+    if (method_ == HTTPMethod::none || tooLarge_) return complete(true);
     if (method_ != HTTPMethod::post) {
         bytesToSkip_ = length;
         if (length == 0) complete(false);
@@ -167,7 +169,7 @@ void HTTPReq::endHeaders() {
         expected.kind = HTTPBodyKind::urlEncoded;
     else if (!boundary_.empty())
         expected.kind = HTTPBodyKind::multipart;
-    body_ = std::make_unique<HTTPBody>(tempFolder_, maxBodySize_, std::move(expected));
+    body_ = std::make_unique<HTTPBody>(tempFolder_, std::move(expected));
     if (length == 0) complete(false);
 }
 
@@ -178,7 +180,8 @@ std::optional<std::string> HTTPReq::findQueryParam(std::string_view name) const 
 }
 
 std::string HTTPReq::describeRequestLine() const {
-    if (!complete_ || method_ == HTTPMethod::none) return "Invalid Request";
+    constexpr std::size_t longest = 300;
+    if (!isComplete() || method_ == HTTPMethod::none) return "Invalid Request";
     std::string text = method_ == HTTPMethod::get    ? "GET "
                        : method_ == HTTPMethod::head ? "HEAD "
                        : method_ == HTTPMethod::post ? "POST "
@@ -192,7 +195,7 @@ std::string HTTPReq::describeRequestLine() const {
         text += separator + (secret ? piece.substr(0, equals) + "=***" : piece);
         separator = '&';
     }
-    return text;
+    return std::string(truncateString(text, longest));
 }
 
 }  // namespace ovx

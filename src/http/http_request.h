@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,14 +19,20 @@ enum class HTTPMethod { none, get, head, post, options };
 // takes memory for it.
 class HTTPReq {
 public:
-    static constexpr std::size_t headerLineLimit = 4096, queryParamLimit = 2000;
+    static constexpr std::size_t headerLimit = 65536, headerLineLimit = 4096, queryParamLimit = 2000;
 
-    HTTPReq(std::string_view tempFolder, std::uint64_t maxBodySize);
+    // Whether it may have a body of that length: asked once its header is known, before anything of the body is taken.
+    using AdmitBody = std::function<bool(const HTTPReq& request, std::uint64_t length)>;
+    HTTPReq(std::string_view tempFolder, AdmitBody admitBody)
+        : tempFolder_(tempFolder), admitBody_(std::move(admitBody)) {}
+    HTTPReq(std::string_view tempFolder, std::uint64_t bodyLimit)
+        : HTTPReq(tempFolder, [bodyLimit](const HTTPReq&, std::uint64_t length) { return length <= bodyLimit; }) {}
 
     // Takes what belongs to this request and answers how much that was; what follows is the next one's.
     std::size_t feed(std::string_view bytes);
-    bool isComplete() const { return complete_; }
-    bool isBad() const { return bad_; }  // nobody knows where the next request would begin: answer and close
+    bool isComplete() const { return stage_ == Stage::complete; }
+    bool isBad() const { return bad_; }            // nobody knows where the next request would begin: answer and close
+    bool isTooLarge() const { return tooLarge_; }  // and bad, since its body was not taken
 
     HTTPMethod getMethod() const { return method_; }
     HTTPBodyKind getBodyKind() const { return body_ ? body_->getKind() : HTTPBodyKind::other; }
@@ -42,9 +49,11 @@ public:
     std::string describeRequestLine() const;
 
     // What was posted; null unless it was a POST that came in whole.
-    const HTTPBody* getBody() const { return complete_ && !bad_ ? body_.get() : nullptr; }
+    const HTTPBody* getBody() const { return isComplete() && !bad_ ? body_.get() : nullptr; }
 
 private:
+    enum class Stage { requestLine, firstHeader, headers, body, complete };
+    bool takeHeaderByte(char c);
     void endHeaderLine();
     void parseRequestLine(std::string_view line);
     void parsePath(std::string_view text);
@@ -55,10 +64,12 @@ private:
     void complete(bool bad);
 
     const std::string tempFolder_;
-    const std::uint64_t maxBodySize_;
+    const AdmitBody admitBody_;
+    Stage stage_ = Stage::requestLine;
+    bool bad_ = true, tooLarge_ = false;
     std::string line_;  // the header line coming in
     char lastByte_ = 0;
-    bool requestLineSeen_ = false, headersDone_ = false, complete_ = false, bad_ = true;
+    std::size_t headerSize_ = 0;
 
     HTTPMethod method_ = HTTPMethod::none;
     std::string path_, query_, hostName_, ifModifiedSince_, authorization_;

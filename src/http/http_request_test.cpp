@@ -54,11 +54,19 @@ TEST_F(HTTPReqTest, RefusesWhatItCannotFollow) {
     for (const std::string& text :
          {std::string("GET /x\r\n"), std::string("PUT /index HTTP/1.1\r\n"), std::string("GET /index HTML/1.1\r\n"),
           get + "Transfer-Encoding: chunked\r\n", post + "Content-Length: 200001\r\n", post + "Content-Length: 5x\r\n",
-          post + "Content-Length: 5\r\nContent-Length: 6\r\n"}) {
+          post + "Content-Length: 5\r\nContent-Length: 6\r\n", post + "Content-Length : 3\r\n",
+          post + "Transfer-Encoding\t: chunked\r\n", post + "X: y\nContent-Length: 3\r\n",
+          post + " Content-Length: 3\r\n", get + "X: " + std::string(70000, 'x') + "\r\n"}) {
         const auto request = read(text + "\r\n");
         EXPECT_TRUE(request->isComplete() && request->isBad()) << text;
         EXPECT_TRUE(request->isConnectionClose());
     }
+}
+
+TEST_F(HTTPReqTest, AsksBeforeItTakesABody) {
+    const auto request = read("POST /index HTTP/1.1\r\nContent-Length: 200001\r\n\r\nxxx");
+    EXPECT_TRUE(request->isTooLarge());
+    EXPECT_EQ(taken, 48u);
 }
 
 TEST_F(HTTPReqTest, ReadsQueriesAndHeaders) {

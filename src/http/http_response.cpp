@@ -14,6 +14,12 @@ namespace {
 
 constexpr std::size_t blockSize = 65536;
 
+// No other site may put a page into a frame and have somebody click there, nor learn addresses, which can hold a
+// session's id. Nothing is taken for another kind of file than it says.
+constexpr std::string_view guards =
+    "X-Frame-Options: DENY\r\n"
+    "X-Content-Type-Options: nosniff\r\n"
+    "Referrer-Policy: no-referrer\r\n";
 constexpr std::string_view noCaching =
     "Expires: Tue, 21 Dec 1999 02:30:00 GMT\r\n"
     "Accept-Ranges: bytes\r\n"
@@ -35,10 +41,15 @@ void HTTPResp::reset() {
     cause_.clear();
 }
 
-void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body) {
+void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body,
+                       std::string_view policy) {
     kind_ = kind;
     head_ = "HTTP/1.1 ";
-    head_.append(statusAndHeaders);
+    head_.append(statusAndHeaders).append(guards);
+    head_.append("Content-Security-Policy: ")
+        .append(policy)
+        .append(policy.empty() ? "" : "; ")
+        .append("frame-ancestors 'none'\r\n");
     if (kind != Kind::notModified) head_ += "Content-Length: " + uintToString(bodyLength) + "\r\n";
     if (request_.isConnectionClose()) head_ += "Connection: close\r\n";
     head_ += "\r\n";
@@ -58,6 +69,7 @@ void HTTPResp::setJson(const JsonValue& value) {
             "200 OK\r\n"
             "Access-Control-Allow-Origin: *\r\n"
             "Access-Control-Allow-Headers: Authorization, Cache-Control, Cache-FormControl, Expires, Pragma\r\n"
+            "Cache-Control: no-store\r\n"
             "Content-Type: \"application/json\"\r\n",
             text.size(), text);
 }
@@ -96,7 +108,7 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
                    : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
     headers += options.headers;
     fileLeft_ = file_.size();
-    compose(Kind::ok, headers, fileLeft_);
+    compose(Kind::ok, headers, fileLeft_, {}, options.policy);
     if (request_.getMethod() == HTTPMethod::head) fileLeft_ = 0;
 }
 

@@ -27,6 +27,7 @@ public:
         std::string_view extension = {};    // for the content type; else the path's own
         std::string_view contentType = {};  // in place of the extension's
         std::string_view headers = {};      // further lines, each ended by CR LF
+        std::string_view policy = {};       // what the browser lets its content do
     };
     // A file that cannot be read is answered with "not found".
     void setFile(std::string_view path, const FileOptions& options);
@@ -47,7 +48,8 @@ public:
 private:
     enum class Kind { none, ok, notModified, notFound, badRequest, redirect };
     void reset();
-    void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {});
+    void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {},
+                 std::string_view policy = {});
     void setPage(Kind kind, std::string_view status, std::string_view text);
 
     const HTTPReq& request_;

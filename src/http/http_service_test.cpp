@@ -52,8 +52,8 @@ private:
 
 class WebSession : public HTTPSession {
 public:
-    WebSession(std::string id, const IPAddress& ip, const platform::WakeUp& letGo)
-        : HTTPSession(std::move(id), ip), letGo_(letGo) {}
+    WebSession(std::string id, std::string user, const IPAddress& ip, const platform::WakeUp& letGo)
+        : HTTPSession(std::move(id), std::move(user), ip), letGo_(letGo) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
@@ -76,7 +76,7 @@ private:
         SessionVM reply;
         reply.id = login.id;
         call.reply.setJson(reply);
-        return std::make_shared<WebSession>(login.id, call.remoteIp, letGo);
+        return std::make_shared<WebSession>(login.id, login.user, call.remoteIp, letGo);
     }
     void logout(HTTPCall& call, HTTPSession&) override { call.reply.setJson(BaseVM()); }
     void replyInvalidSession(HTTPCall& call, const std::string& id) override {
@@ -248,6 +248,29 @@ TEST_F(HTTPServiceTest, SessionsHaveALimitAndAnEnd) {
     EXPECT_THAT(get("/api/x?id=" + id), HasSubstr("invalidSessionId"));
 }
 
+TEST_F(HTTPServiceTest, OnlyASessionPostsMuch) {
+    const std::string start = "POST /api/x HTTP/1.1\r\n", length = "Content-Length: 65537\r\n";
+    const std::string type = "Content-Type: application/x-www-form-urlencoded\r\n",
+                      body = "a=" + std::string(65535, 'x');
+    EXPECT_THAT(call(start + type + length + "\r\n"), StartsWith("HTTP/1.1 400")) << "nobody waits for the body";
+    EXPECT_THAT(call(start + type + length + "Authorization: old\r\n\r\n" + body), HasSubstr("invalidSessionId"));
+    const std::string session = "Authorization: " + logIn() + "\r\n";
+    EXPECT_THAT(call(start + type + length + session + "\r\n" + body), HasSubstr("65535"));
+    EXPECT_THAT(call(start + session + "Content-Length: 999999999\r\n\r\n"), HasSubstr("errorTooLarge"));
+}
+
+TEST(LargePosts, OfOneUserWaitForEachOther) {
+    LargePosts posts;
+    const platform::WakeUp never;
+    auto first = posts.enter("ann", LargePosts::mostAtOnce, never, 0s);
+    ASSERT_NE(first, nullptr);
+    EXPECT_EQ(posts.enter("ann", 1, never, 10ms), nullptr);
+    EXPECT_NE(posts.enter("bob", LargePosts::mostAtOnce + 1, never, 0s), nullptr);
+    auto second = std::async(std::launch::async, [&] { return posts.enter("ann", 1, never, 20s); });
+    first.reset();
+    EXPECT_NE(second.get(), nullptr);
+}
+
 std::string outputOf(const std::string& command) {
     std::string output;
     FILE* pipe = ::popen((command + " 2>&1").c_str(), "r");
@@ -260,7 +283,8 @@ std::string outputOf(const std::string& command) {
 TEST_F(HTTPServiceTest, CurlAndPythonCall) {
     const std::string large = platform::nativePath(folder / "large.bin");
     EXPECT_EQ(outputOf("curl -s " + url + "/index.html"), "<p>hello</p>");
-    EXPECT_THAT(outputOf("curl -s -F 'one=@" + large + "' -F 'one=@" + large + ";filename=again' " + url + "/api/x"),
+    EXPECT_THAT(outputOf("curl -s -H 'Authorization: " + logIn() + "' -F 'one=@" + large + "' -F 'one=@" + large +
+                         ";filename=again' " + url + "/api/x"),
                 AllOf(HasSubstr("\"again\" : 1000000"), HasSubstr("\"large.bin\" : 1000000")));
     const std::string script = R"(
 import sys, urllib.request, urllib.parse, json

@@ -10,6 +10,7 @@ namespace {
 
 // How the front ends log in and out.
 constexpr std::string_view loginName = "LogIn", logoutName = "LogOut", sessionIdField = "id";
+constexpr std::size_t longestLogin = 300;  // no address is as long, and each try is logged
 
 // "folders/list" of "/api/folders/list"; nothing when the path leads to no endpoint.
 std::optional<std::string> apiName(const HTTPReq& request) {
@@ -29,12 +30,16 @@ std::string sentSessionId(const HTTPReq& request) {
 
 }  // namespace
 
-HTTPSession::HTTPSession(std::string id, const IPAddress& clientIp)
-    : id_(std::move(id)), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
+HTTPSession::HTTPSession(std::string id, std::string user, const IPAddress& clientIp)
+    : id_(std::move(id)), user_(std::move(user)), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
 
 bool HTTPSession::handleRequest(HTTPCall& call) {
     std::scoped_lock hold(lock_);
     if (ended_) return false;  // logged out while this request waited
+    if (!isStillAllowed()) {
+        ended_ = true;
+        return false;
+    }
     call.loggedIn = true;
     createApi(apiName(call.request).value_or(std::string()))->handleRequest(call);
     lastUse_ = platform::steadyNow();
@@ -42,7 +47,7 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
 }
 
 bool HTTPSession::isExpired(Time now, Time idleLimit) {
-    if (isBusy()) lastUse_ = now;
+    lastUse_ = lastUse(now);
     return ended_ || now - lastUse_.load() > idleLimit;
 }
 
@@ -98,7 +103,25 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
             }};
 }
 
+HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body,
+                                         const platform::WakeUp& stop) {
+    Sender sender{use(sentSessionId(request), clientIp), nullptr};
+    if (!sender.session) {
+        sender.isAdmitted = body.length <= strangersBodyLimit;
+    } else if (body.length <= LargePosts::smallSize) {
+        sender.isAdmitted = true;
+    } else if (body.length <= body.usualLimit) {
+        sender.place = largePosts_.enter(sender.session->user_, body.length, stop, body.patience);
+        sender.isAdmitted = sender.place != nullptr;
+    } else {
+        const std::string name = apiName(request).value_or(std::string());
+        sender.isAdmitted = body.length <= sender.session->getLargerBodyLimit(name);
+    }
+    return sender;
+}
+
 void HTTPSessions::handleRequest(HTTPCall& call) {
+    if (call.request.isTooLarge()) return refuseLargeBody(call);
     if (!call.request.isComplete() || call.request.isBad()) return call.reply.setBadRequest();
     if (const HTTPBody* body = call.request.getBody())
         if (const platform::Cause cause = body->whyUnreadable()) return call.reply.setBadRequest(cause.text());
@@ -109,6 +132,13 @@ void HTTPSessions::handleRequest(HTTPCall& call) {
         call.reply.setBadRequest(failure.what());
     }
     if (!call.reply.hasReply()) replyNotFound(call);
+}
+
+void HTTPSessions::refuseLargeBody(HTTPCall& call) {
+    const std::string id = sentSessionId(call.request);
+    if (id.empty()) return call.reply.setBadRequest();
+    if (use(id, call.remoteIp)) return call.reply.setJsonError("errorTooLarge");
+    replyInvalidSession(call, id);
 }
 
 void HTTPSessions::route(HTTPCall& call) {
@@ -136,23 +166,31 @@ void HTTPSessions::handleLogin(HTTPCall& call) {
     std::string domain = posted.getField("domain");
     if (!domain.empty() && domain.front() != '@') domain.insert(0, "@");
     Login attempt{.id = makeSessionId(),
-                  .user = posted.getField("username") + domain,
+                  .user = std::string(truncateString(posted.getField("username") + domain, longestLogin)),
                   .password = posted.getField("password"),
                   .code = posted.getField("code"),
                   .securityCode = posted.getField("securityCode")};
     {
         std::scoped_lock hold(lock_);
-        attempt.atLimit = sessions_.size() + pendingLogins_ >= maxSessions_;
-        ++pendingLogins_;  // several may log in at once
+        attempt.atLimit = sessions_.size() >= maxSessions_;  // whoever is still guessing takes nobody's place
     }
-    const std::shared_ptr<void> pending(nullptr, [this](void*) {
-        std::scoped_lock hold(lock_);
-        --pendingLogins_;
-    });
     if (auto session = login(call, attempt)) {
         std::scoped_lock hold(lock_);
+        makeRoomFor(*session);
         sessions_.emplace(session->getId(), session);
     }
+}
+
+void HTTPSessions::makeRoomFor(const HTTPSession& session) {
+    const auto now = platform::steadyNow();
+    HTTPSession* oldest = nullptr;
+    unsigned own = 0;
+    for (const auto& [id, other] : sessions_) {
+        if (other->user_ != session.user_ || other->ended_) continue;
+        ++own;
+        if (!oldest || other->lastUse(now) < oldest->lastUse(now)) oldest = other.get();
+    }
+    if (own >= mostOfOneUser) oldest->ended_ = true;  // it goes when sessions are expired again
 }
 
 void HTTPSessions::handleWithoutSession(HTTPCall& call) {

@@ -10,12 +10,14 @@
 #include <vector>
 
 #include "http/http_api.h"
+#include "http/large_posts.h"
 namespace ovx {
 
 // Somebody who has logged in. Its requests run one after the other.
 class HTTPSession {
 public:
-    HTTPSession(std::string id, const IPAddress& clientIp);
+    // `user` is the same for all sessions of one login name.
+    HTTPSession(std::string id, std::string user, const IPAddress& clientIp);
     virtual ~HTTPSession() = default;
     const std::string& getId() const { return id_; }
     const IPAddress& getClientIp() const { return clientIp_; }
@@ -26,14 +28,19 @@ protected:
     // While work goes on that must not be cut short, the session is not idle. Asked between its requests; must not
     // wait.
     virtual bool isBusy() const { return false; }
+    // Whether who logged in may go on. Asked before each of its requests; once it is not so, the session has ended.
+    virtual bool isStillAllowed() { return true; }
+    // What may be posted to that name beyond what is usual; most have nothing of the kind.
+    virtual std::uint64_t getLargerBodyLimit(const std::string& /*name*/) const { return 0; }
 
 private:
     friend class HTTPSessions;
     using Time = std::chrono::milliseconds;  // of the steady clock
     bool handleRequest(HTTPCall& call);      // false when it has ended
     bool isExpired(Time now, Time idleLimit);
+    Time lastUse(Time now) const { return users_ > 0 || isBusy() ? now : lastUse_.load(); }
 
-    const std::string id_;
+    const std::string id_, user_;
     const IPAddress clientIp_;
     std::atomic<Time> lastUse_;
     std::atomic<bool> ended_{false};
@@ -45,11 +52,27 @@ private:
 // or a file of the front end. Its lock is held for moments only, never while somebody answers.
 class HTTPSessions {
 public:
+    static constexpr unsigned mostOfOneUser = 20;               // a further login ends the one that was idle longest
+    static constexpr std::uint64_t strangersBodyLimit = 65536;  // without a session nothing needs more
+
     HTTPSessions() = default;
     virtual ~HTTPSessions() = default;
 
     void setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp);
     std::size_t sessionCount() const;
+
+    // Who posts something, known by the header of his request alone. Until that was answered his session does not end.
+    struct Sender {
+        std::shared_ptr<HTTPSession> session;  // null for a stranger
+        LargePosts::Place place;               // null for what is small
+        bool isAdmitted = false;
+    };
+    struct Body {
+        std::uint64_t length, usualLimit;
+        std::chrono::milliseconds patience;  // until his other requests make room for it
+    };
+    Sender admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body, const platform::WakeUp& stop);
+
     void handleRequest(HTTPCall& call);
     void expireSessions();
     void endAllSessions();  // one whose request runs goes once that is answered and sessions are expired again
@@ -71,12 +94,15 @@ protected:
 
 private:
     void route(HTTPCall& call);
+    void refuseLargeBody(HTTPCall& call);
     void handleLogin(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
+    void makeRoomFor(const HTTPSession& session);
 
+    LargePosts largePosts_;
     mutable std::mutex lock_;  // guards everything below
-    unsigned maxSessions_ = 50, pendingLogins_ = 0;
+    unsigned maxSessions_ = 50;
     std::chrono::milliseconds idleLimit_ = std::chrono::hours(2);
     bool bindToClientIp_ = true;
     std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_;

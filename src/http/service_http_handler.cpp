@@ -7,6 +7,8 @@ namespace {
 
 constexpr std::uint64_t leastBodyLimit = 104857600;
 constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(2);
+// Most clients read an answer only when they have sent all that they had.
+constexpr std::chrono::milliseconds largeBodyLimit = std::chrono::seconds(30);
 
 }  // namespace
 
@@ -16,15 +18,25 @@ ServiceHTTPHandler::ServiceHTTPHandler(Connection connection, HTTPSessions& sess
 void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
     while (!bytes.empty() && isConnected() && !shouldStop()) {
         if (!request_) {
-            const std::uint64_t limit = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
-            request_ = std::make_unique<HTTPReq>(httpTempFolder, std::max(limit, leastBodyLimit));
+            request_ = std::make_unique<HTTPReq>(httpTempFolder, [this](const HTTPReq& request, std::uint64_t length) {
+                return admit(request, length);
+            });
         }
         bytes.remove_prefix(request_->feed(bytes));
         if (request_->isComplete()) answerRequest();
     }
 }
 
+bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
+    const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
+    const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),
+                                  std::chrono::seconds(settings()->idleTimeout)};
+    sender_ = sessions_.admit(request, remoteIp(), body, stopSignal());
+    return sender_.isAdmitted;
+}
+
 void ServiceHTTPHandler::answerRequest() {
+    const HTTPSessions::Sender sender = std::exchange(sender_, {});
     const auto request = std::move(request_);
     HTTPResp reply(*request, systems().messages);
     HTTPCall call{.request = *request,
@@ -38,7 +50,7 @@ void ServiceHTTPHandler::answerRequest() {
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();
     if (!request->isConnectionClose() && !reply.hasFailed()) return;
-    connection().shutdownAndClose(closingLimit, closingLimit);
+    connection().shutdownAndClose(closingLimit, request->isTooLarge() ? largeBodyLimit : closingLimit);
 }
 
 }  // namespace ovx

@@ -19,10 +19,12 @@ private:
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
     void sendClosing() override {}
+    bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();
 
     HTTPSessions& sessions_;
     std::unique_ptr<HTTPReq> request_;  // the one coming in
+    HTTPSessions::Sender sender_;       // of its body
 };
 
 }  // namespace ovx

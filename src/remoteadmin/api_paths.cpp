@@ -77,7 +77,7 @@ constexpr ApiPath paths[] = {
     {"backupexport\\download",          getBackupDownload,              postBackupExport},
     {"backupexport\\status",            getToolStatus,                  postToolStop},
     {"backupexport\\stop",              getToolStatus,                  postToolStop},
-    {"backuprestore\\upload",           nullptr,                        postBackupUpload},
+    {"backuprestore\\upload",           getBackupUpload,                postBackupUpload},
     {"backuprestore\\read",             nullptr,                        postBackupRead},
     {"backuprestore\\start",            nullptr,                        postBackupRestore},
     {"backuprestore\\status",           getToolStatus,                  postToolStop},

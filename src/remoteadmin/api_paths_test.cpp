@@ -66,7 +66,7 @@ std::vector<Expected> expectedPaths() {
         {"backupexport/estimate",          "-",                      "backup-estimate"},
         {"backupexport/start",             "-",                      "errorBackupExportInvalidPath"},
         {"backupexport/download",          "-",                      "errorBackupExportInvalidPath"},
-        {"backuprestore/upload",           "-",                      "errorBackupRestoreFailed"},
+        {"backuprestore/upload",           "mostBytes",              "errorBackupRestoreFailed"},
         {"backuprestore/read",             "-",                      "errorBackupRestoreInvalidPath"},
         {"backuprestore/start",            "-",                      "errorBackupRestoreInvalidPath"},
         {"cleanup/scan",                   "-",                      "cleanup-scan"},

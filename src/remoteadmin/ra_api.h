@@ -30,7 +30,9 @@ struct RAContext {
 
 // What one administrator's session keeps between its requests.
 struct RASessionState {
-    explicit RASessionState(RAContext& context) : testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
+    RASessionState(RAContext& context, std::string password)
+        : adminPassword(std::move(password)), testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
+    std::string adminPassword;  // the session ends when there is another that it has not set
     HandedFiles files;
     JobSlot testsSlot, toolsSlot;
 };

@@ -21,9 +21,25 @@ TEST_F(RemoteAdminTest, LetsInTheAdministratorAloneAndShutsOutWhoGuesses) {
     EXPECT_EQ(other.logIn().error(), "errorAntiHammering");
     EXPECT_THAT(log(), HasSubstr("127.0.0.2 -> Failed: Action=[Login], Details=[admin: IP Blocked (Anti-Hammering).]"));
     EXPECT_THAT(log(), Not(HasSubstr("SECRET")));
+}
 
-    for (int i = 2; i < 100; ++i) EXPECT_EQ(admin.logIn().error(), "");
-    EXPECT_EQ(admin.logIn().error(), "errorMaxSessions");
+TEST_F(RemoteAdminTest, AScriptsLoginsShutNobodyOut) {
+    AdminClient script(system);
+    for (int i = 0; i < 150; ++i) {
+        EXPECT_EQ(script.logIn().error(), "");
+        EXPECT_TRUE(admin.get("status").data().has("server")) << "a session in use stays";
+        clock.advance(std::chrono::milliseconds(2));
+    }
+    EXPECT_EQ(dynamic_cast<RAServer&>(*server.getRemoteAdmin()).sessions().sessionCount(), 20u);
+}
+
+TEST_F(RemoteAdminTest, ANewPasswordEndsTheOtherSessions) {
+    AdminClient other(system);
+    other.logIn();
+    EXPECT_EQ(admin.post("general", {{"adminPass", "better"}}).error(), "");
+    EXPECT_TRUE(other.get("status").json.has("invalidSessionId"));
+    EXPECT_EQ(admin.post("general", {{"adminPass", "**********"}}).error(), "");
+    EXPECT_TRUE(admin.get("status").data().has("server"));
 }
 
 TEST_F(RemoteAdminTest, ASessionBelongsToOneAddressAndEnds) {

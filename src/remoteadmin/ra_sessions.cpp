@@ -2,6 +2,7 @@
 
 #include "http/front_end.h"
 #include "remoteadmin/api_paths.h"
+#include "remoteadmin/jobs/jobs_api.h"
 #include "server/mail_system.h"
 namespace ovx {
 namespace {
@@ -10,8 +11,8 @@ constexpr std::chrono::seconds delayAfterWrongLogin{5};
 
 class RASession : public HTTPSession {
 public:
-    RASession(std::string id, const IPAddress& clientIp, RAContext& context)
-        : HTTPSession(std::move(id), clientIp), context_(context), state_(context) {}
+    RASession(std::string id, const IPAddress& clientIp, RAContext& context, std::string password)
+        : HTTPSession(std::move(id), {}, clientIp), context_(context), state_(context, std::move(password)) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
@@ -19,6 +20,15 @@ private:
         return std::make_unique<HTTPApi>(name);
     }
     bool isBusy() const override { return state_.toolsSlot.keepsSession(); }
+    bool isStillAllowed() override {
+        const auto general = context_.system.server().getSettings<MailServerSettings>();
+        if (isBusy()) state_.adminPassword = general->adminPass.text;  // the backup that it restores may bring another
+        return general->adminPass.text == state_.adminPassword;
+    }
+    std::uint64_t getLargerBodyLimit(const std::string& name) const override {
+        const ApiPath* path = findApiPath(name);
+        return path && path->post == postBackupUpload ? getLargestBackupUpload() : 0;
+    }
 
     RAContext& context_;
     RASessionState state_;
@@ -61,7 +71,7 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
     reply.language = "en";
     call.reply.setJson(reply);
     log.logResult("Login", login.user, true);
-    return std::make_shared<RASession>(login.id, call.remoteIp, context_);
+    return std::make_shared<RASession>(login.id, call.remoteIp, context_, login.password);
 }
 
 void RASessions::replyInvalidSession(HTTPCall& call, const std::string& id) {

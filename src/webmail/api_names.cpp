@@ -146,6 +146,8 @@ public:
     void handleRequest(HTTPCall& call) override {
         if (session_) {
             WebMailApiSession api(context_, call, *session_);
+            std::unique_lock oneAtATime(context_.largeTexts, std::defer_lock);
+            if (postedTextSize(call) > largeText) oneAtATime.lock();
             const JsonValue reply = toJson(answerInSession(api));
             if (!call.reply.isSuccess()) call.reply.setJson(reply);  // unless a download has found its file
         } else {
@@ -156,13 +158,22 @@ public:
     }
 
 private:
+    static constexpr std::uint64_t smallText = 65'536, largeText = 1'048'576;
+    static std::uint64_t postedTextSize(const HTTPCall& call) {
+        const HTTPBody* body = call.request.getBody();
+        return body && body->getKind() == HTTPBodyKind::urlEncoded ? body->getSize() : 0;
+    }
+
     BaseVM answerInSession(WebMailApiSession& api) const {
         if (const auto* endpoint = find(unchecked, name())) return run<WebMailApi>(endpoint, api);
-        if (!session_->check(api.isClientBlocked())) {
+        if (!session_->check()) {
             BaseVM refusal;
             refusal.invalidSessionId = session_->sessionId();
             return refusal;
         }
+        if (!name().starts_with("addressbookimport")) dropAddressBookImport(api);
+        if (postedTextSize(api.call()) > std::max(smallText, api.account().getMaxMailSizeBytes()))
+            return errorResponse("errorTooLarge");
         // The pictures in a mail's text are linked without "/api/".
         const std::string path = toLowerCase(api.call().request.getPath());
         const bool isPicture = path == "\\emailattachment" || path == "\\composeattachment";

@@ -8,10 +8,12 @@ namespace ovx {
 
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
-        : context{service.systems(), service.settings(), service.log(), sorter, retrievals, captchas, signupUse} {}
+        : context{service.systems(), service.settings(), service.log(), sorter,
+                  retrievals,        captchas,           signupUse,     largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
+    std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};
 };

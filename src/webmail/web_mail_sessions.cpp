@@ -12,12 +12,15 @@ class WebMailSession : public HTTPSession {
 public:
     WebMailSession(const WebMailContext& context, const std::string& id, const IPAddress& clientIp,
                    Accounts::OpenAccount account)
-        : HTTPSession(id, clientIp), context_(context), data_(id, std::move(account)) {}
+        : HTTPSession(id, toLowerCase(account->getEmailAddress().getAddress()), clientIp),
+          context_(context),
+          data_(id, std::move(account)) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
         return createWebMailApi(context_, name, &data_);
     }
+    bool isStillAllowed() override { return !data_.isInvalidated(); }
 
     const WebMailContext& context_;
     WebMailSessionData data_;
@@ -67,8 +70,7 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
 void WebMailSessions::logout(HTTPCall& call, HTTPSession&) { call.reply.setJson(BaseVM()); }
 
 void WebMailSessions::replyInvalidSession(HTTPCall& call, const std::string& id) {
-    WebMailApi(context_, call).countFailure();
-    BaseVM reply;
+    BaseVM reply;  // nobody guesses an id, so it counts as no failure
     reply.invalidSessionId = id;
     call.reply.setJson(reply);
 }

@@ -93,8 +93,11 @@ class AccountTest(unittest.TestCase):
             self.assertEqual(bob.error("accountoptions", **options | change), error)
         self.assertEqual(bob.post("accountoptions", **options | {"useDefaultFrom": "true"})["language"], "de")
         self.server.visitor().post("resetpassword", emailAddress="bob@example.org", answer="me", newPassword="two", confirmNewPassword="two")
+        self.assertEqual(bob.envelope("navbar")["invalidSessionId"], bob.id)
+        bob, other = self.server.log_in("bob", "two"), self.server.log_in("bob", "two")
         for old, again, error in ("secret", "three", "errorWrongPassword"), ("two", "", "errorPasswordsDoNotMatch"), ("two", "three", None):
             self.assertEqual(bob.error("changepassword", oldPassword=old, newPassword="three", confirmNewPassword=again), error)
+        self.assertEqual([session.envelope("navbar").get("invalidSessionId") for session in (bob, other)], [None, other.id])
         self.server.log_in("bob", "three")
 
     def test_filters_are_a_draft_until_they_are_saved(self):

@@ -98,11 +98,12 @@ class VisitorsTest(unittest.TestCase):
         with WebMailServer(settings={"webmail": SIGN_UPS | {"useantihammering": True}}) as server:
             visitor, ann = server.visitor(), server.log_in("ann")
             self.assertEqual(at_once(*[lambda: visitor.error("login", username="ann@example.org", password="guess")] * 2), ["errorLoginFailed"] * 2)
-            for _ in range(3):
+            for _ in range(9):  # nobody guesses a session
                 Browser(server, "stale").envelope("folders")
+            self.assertEqual(at_once(*[lambda: visitor.error("resetpassword", emailAddress="nobody@example.org")] * 3), ["errorEmailAddress"] * 3)
             self.assertEqual([visitor.error("login", username="ann@example.org", password="secret"), visitor.error("register", **FORM),
                               visitor.error("resetpassword")], ["errorAntiHammering", "errorRegister", "errorAntiHammering"])
-            self.assertEqual(ann.envelope("folders")["invalidSessionId"], ann.id)
+            self.assertTrue(ann.get("folders")["folders"], "whoever is in stays in")
 
     def test_no_name_answers_without_a_usable_account(self):
         names = names_in_session()

@@ -309,6 +309,7 @@ export const errors: ErrorTable = {
     errorTestStartFailed: seeLog("The test could not be started."),
     errorBackupExportFailed: seeLog("The backup could not be started."),
     errorBackupExportInvalidPath: missing("path"),
+    errorTooLarge: ["This is too large, or too much at a time.", "file"],
     errorBackupRestoreFailed: "This could not be opened. An archive’s name ends in “.ovx”.",
     errorBackupRestoreInvalidPath: missing("path"),
     errorBackupRestoreFileNotFound: ["The archive is not on the server, or no longer.", "path"],

@@ -168,8 +168,8 @@ export class Calls {
 /**
  * The server's API and this tab's session in it.
  *
- * Work takes turns: the server keeps state between the requests of a session, and counts each request with an ended
- * session as a failed login. When the session has ended, work waits for the next login and then starts over.
+ * Work takes turns: the server keeps state between the requests of a session. When the session has ended, work waits for
+ * the next login and then starts over.
  */
 export class Api {
     /** Empty for the page's own. */

@@ -10,6 +10,8 @@ const retrievalLimit = "Mail has been fetched by hand too often today. It is sti
 
 // prettier-ignore
 export const errors: ErrorTable = {
+    errorTooLarge: ["This is too large, or too much at a time.", "file"],
+
     // Visitors
     errorLoginFailed: "The address or the password is wrong.",
     errorMaxSessions: "Too many people are logged in just now. Try again in a few minutes.",

@@ -89,6 +89,9 @@ BaseVM getBackupDownload(RAApi& api) {
     return platform::fileExists(path) && isBackupArchive(path) ? api.sendFile(path) : api.sendNotFound();
 }
 
+std::uint64_t getLargestBackupUpload() { return platform::freeSpace(httpTempFolder).value_or(0); }
+BaseVM getBackupUpload(RAApi&) { return makeResponseOf("mostBytes", getLargestBackupUpload()); }
+
 BaseVM postBackupUpload(RAApi& api) {
     const HTTPBody& body = api.form().body();
     const auto upload = body.findUpload("file");

@@ -34,7 +34,9 @@ BaseVM postBayesAddNonSpam(RAApi& api);
 
 // --- What needs no slot ---
 BaseVM getBackupDownload(RAApi& api);
+BaseVM getBackupUpload(RAApi& api);  // how large it may be
 BaseVM postBackupUpload(RAApi& api);
+std::uint64_t getLargestBackupUpload();  // as the disk has room for it
 BaseVM postConfigurationReport(RAApi& api);
 BaseVM postODBCTestDatabase(RAApi& api);
 BaseVM postODBCCreateTables(RAApi& api);

@@ -54,7 +54,7 @@ TEST_F(JobSlots, ANewJobBeginsOnceTheOldOneHasEndedAndLeavesItsResultsWhenItFail
                                            });
                        }};
     RAContext context{system, server.log()};
-    RASessionState session(context);
+    RASessionState session(context, "");
     session.toolsSlot.replaceJob(std::make_unique<Job>(old));
     const auto start = [&](const platform::WakeUp& closing) {
         HTTPReq request("temp\\", 0);

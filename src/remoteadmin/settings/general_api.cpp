@@ -1,3 +1,4 @@
+#include "core/settings/password_mask.h"
 #include "records/server/connect_string.h"
 #include "remoteadmin/settings/settings_endpoint.h"
 namespace ovx {
@@ -109,6 +110,8 @@ BaseVM getGeneral(RAApi& api) { return showSettings<MailServerSettings>(api, gen
 BaseVM postGeneral(RAApi& api) {
     const Status saved = updateFromForm<MailServerSettings>(api, generalFields);
     api.logOutcome("Update General Settings", {}, saved);
+    if (std::string& own = api.session().adminPassword; saved && api.form().hasField("adminPass"))
+        own = unmaskPassword(api.form().getField("adminPass"), own);
     const bool locked = !saved && (saved.error() == MessageId::generalSettingsNotUpdatedAccountsEdited ||
                                    saved.error() == MessageId::serverSettingsNotLoadedAccountsEdited);
     if (!saved && !locked) return makeErrorResponse(errorKeyOf(saved.error(), generalErrors));

@@ -44,10 +44,14 @@ struct AddressBookImportState {
 };
 using State = AddressBookImportState;
 
+constexpr std::uint64_t largestFile = 10'485'760;  // it lies outside the account, and a book has a few hundred entries
+
 State& stateOf(WebMailApiSession& api) { return api.session().workingCopy<State>(); }
 BaseVM withoutRight() { return dataResponse(State().toJson(false)); }
 
 }  // namespace
+
+void dropAddressBookImport(WebMailApiSession& api) { api.session().dropWorkingCopy<State>(); }
 
 BaseVM getAddressBookImport(WebMailApiSession& api) {
     stateOf(api) = {};
@@ -73,6 +77,7 @@ BaseVM postAddressBookImportFile(WebMailApiSession& api) {
     const std::string name = upload ? body.getUpload(*upload).fileName : "";
     if (name.empty()) return errorResponse("errorFileInvalid");
     if (!equalsNoCase(getFileExtension(name), "csv")) return errorResponse("errorFile");
+    if (body.getUpload(*upload).size > largestFile) return errorResponse("errorTooLarge");
     auto file = TemporaryFile::create();
     if (!file || !body.saveUpload(*upload, file->path())) return errorResponse("errorFileUpload");
     SettingsFileCSV csv;

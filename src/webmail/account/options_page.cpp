@@ -152,10 +152,12 @@ BaseVM postChangePassword(WebMailApiSession& api) {
         api.letClientWait();
         return refuse(api, action, MessageId::incorrectPassword, passwordErrors);
     }
-    const auto change = api.accounts().changePassword(account.getUserName(), account.getDomainName(), old,
-                                                      api.field("newPassword"), api.field("confirmNewPassword"));
+    const std::string password = api.field("newPassword");
+    const auto change = api.accounts().changePassword(account.getUserName(), account.getDomainName(), old, password,
+                                                      api.field("confirmNewPassword"));
     if (change.countAsFailedLogin) api.punishFailure();
     if (!change.status) return refuse(api, action, change.status, passwordErrors);
+    api.session().goOnWithPassword(password);
     api.log().logResult(action, {}, true);
     return {};
 }

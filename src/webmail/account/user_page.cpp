@@ -129,6 +129,8 @@ public:
         if (!session) return fail(address, session.status(), {});
         if (const AccountChange saved = save(std::move(*session), *user); !saved)
             return fail(address, saved.status, userErrors);
+        if (old.isSameAddress(api_.account().getEmailAddress()))
+            api_.session().goOnWithPassword(user->user.password.str());
         api_.log().logResult(action(), address.getAddress(), true);
         return {};
     }

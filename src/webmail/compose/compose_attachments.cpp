@@ -75,10 +75,8 @@ BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
 BaseVM sendComposeAttachment(WebMailApiSession& api) {
     const ComposeAttachmentFile* attachment = WebMailCompose::of(api).findAttachment(api.query("name"));
     if (!attachment) return {};
-    // The next mail has other pictures at the same addresses.
     return api.sendFile(attachment->file.path(),
-                        attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name),
-                        WebMailApiSession::Caching::forbidden);
+                        attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name));
 }
 
 }  // namespace ovx

@@ -164,15 +164,19 @@ private:
     std::vector<AttachmentEntry> attachments_;
 };
 
+BaseVM convertBody(const WebMailApiSession& api, std::string (*convert)(std::string_view)) {
+    std::string body = convert(api.field("body"));
+    if (body.size() > api.account().getMaxMailSizeBytes()) return errorResponse("errorTooLarge");
+    BaseVM reply;
+    reply.data["body"] = std::move(body);
+    return reply;
+}
+
 }  // namespace
 
 BaseVM getCompose(WebMailApiSession& api) { return ComposeForm(api).open(); }
 
-BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api) {
-    return dataResponse({{"body", textToHtml(api.field("body"))}});
-}
-BaseVM postComposeConvertBodyToText(WebMailApiSession& api) {
-    return dataResponse({{"body", htmlToText(api.field("body"))}});
-}
+BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api) { return convertBody(api, textToHtml); }
+BaseVM postComposeConvertBodyToText(WebMailApiSession& api) { return convertBody(api, htmlToText); }
 
 }  // namespace ovx

@@ -13,10 +13,10 @@ const auto& renewed(auto& seen, auto&& load) {
 }  // namespace
 
 WebMailSessionData::WebMailSessionData(std::string sessionId, std::shared_ptr<AccountControl> account)
-    : sessionId_(std::move(sessionId)), account_(std::move(account)) {}
+    : sessionId_(std::move(sessionId)), account_(std::move(account)), password_(account_->getPassword()) {}
 
-bool WebMailSessionData::check(bool isClientBlocked) {
-    invalidated_ = invalidated_ || !account_->checkUsable() || isClientBlocked;
+bool WebMailSessionData::check() {
+    invalidated_ = invalidated_ || !account_->checkUsable() || account_->getPassword() != password_;
     if (!invalidated_ && account_->checkForChanges(accountChangeStamp_))
         accountOptions_.isCurrent = folderList_.isCurrent = folderView_.isCurrent = false;
     return !invalidated_;

@@ -19,8 +19,11 @@ public:
     const std::string& sessionId() const { return sessionId_; }
     AccountControl& account() const { return *account_; }
 
-    // Before each request. A session that has failed it once fails it for good.
-    [[nodiscard]] bool check(bool isClientBlocked);
+    // Before each request. A session that has failed it once fails it for good: its account is gone or switched off, or
+    // has a new password that was not set here.
+    [[nodiscard]] bool check();
+    bool isInvalidated() const { return invalidated_; }
+    void goOnWithPassword(std::string_view password) { password_ = password; }  // which this session is setting
 
     // --- For looking at: what cannot be read stays as it was, so never save one of them.
     const AccountOptions& accountOptions();
@@ -37,6 +40,11 @@ public:
         return *static_cast<State*>(kept.get());
     }
 
+    template <class State>
+    void dropWorkingCopy() {
+        workingCopies_.erase(typeid(State));
+    }
+
     // A new empty file that the browser may fetch once, by its path, from "file". Only the last 16 are kept.
     platform::Outcome<std::string> createHandedFile(std::string_view extension);
     HandedFiles& handedFiles() { return handedFiles_; }
@@ -51,6 +59,7 @@ private:
 
     const std::string sessionId_;
     const std::shared_ptr<AccountControl> account_;
+    std::string password_;  // when the session began
     bool invalidated_ = false;
     std::uint32_t accountChangeStamp_ = UINT32_MAX;
     Seen<AccountOptions> accountOptions_;

@@ -6,20 +6,19 @@
 namespace ovx {
 namespace {
 
-// Strangers write these files, and their address holds the session's id.
-constexpr std::string_view harmless =
-    "X-Content-Type-Options: nosniff\r\n"
-    "Referrer-Policy: no-referrer\r\n"
-    "Content-Security-Policy: sandbox allow-popups allow-popups-to-escape-sandbox "
-    "allow-top-navigation-by-user-activation\r\n";
+// Strangers write these files.
+constexpr std::string_view runNothing =
+    "sandbox allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation";
 
 void send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
     if (extension.empty()) extension = "dat";
     // Even without scripts a page can give its address away, through a link with "ping". So it is saved, not shown.
     const std::string_view type = getMimeTypeForExtension(extension);
-    std::string headers(harmless);
-    if (type.ends_with("html") || type.ends_with("xml")) headers += "Content-Disposition: attachment\r\n";
-    reply.setFile(path, {.deleteAfterSend = isTemporary, .extension = extension, .headers = headers});
+    const bool isPage = type.ends_with("html") || type.ends_with("xml");
+    reply.setFile(path, {.deleteAfterSend = isTemporary,
+                         .extension = extension,
+                         .headers = isPage ? "Content-Disposition: attachment\r\n" : "",
+                         .policy = runNothing});
 }
 
 }  // namespace
@@ -30,14 +29,12 @@ Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     return book;
 }
 
-BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension, Caching caching) const {
-    call().reply.setCacheable(caching == Caching::allowed);
+BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
     send(call().reply, path, extension, false);
     return {};
 }
 
 BaseVM WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
-    call().reply.setCacheable(true);
     send(call().reply, file.path(), extension, true);
     if (call().reply.isSuccess()) file.release();  // it is the reply's now
     return {};
@@ -46,7 +43,7 @@ BaseVM WebMailApiSession::sendFile(TemporaryFile file, std::string_view extensio
 BaseVM WebMailApiSession::sendHandedFile(std::string_view path) const {
     const std::string_view type = getFileExtension(path) == "html" ? "text/html; charset=utf-8" : "";
     session_.handedFiles().send(WebMailSessionData::handedFilesApi, path, call().reply,
-                                {.contentType = type, .headers = harmless});
+                                {.contentType = type, .policy = runNothing});
     return {};
 }
 

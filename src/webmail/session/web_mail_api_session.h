@@ -17,9 +17,8 @@ public:
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
     // --- Downloads: the file goes out in place of the envelope that these answer, unless it cannot be read. Whatever
-    // it holds, the browser is told to run none of it.
-    enum class Caching { allowed, forbidden };
-    BaseVM sendFile(std::string_view path, std::string_view extension, Caching caching = Caching::allowed) const;
+    // it holds, the browser is told to run none of it and to keep no copy.
+    BaseVM sendFile(std::string_view path, std::string_view extension) const;
     BaseVM sendFile(TemporaryFile file, std::string_view extension) const;
     BaseVM sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <mutex>
 #include <string_view>
 
 #include "core/logs/logging.h"
@@ -22,6 +23,7 @@ struct WebMailContext {
     RetrievalTrigger&                        retrievals;
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
+    std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size
 };
 // clang-format on
 

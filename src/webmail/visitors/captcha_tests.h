@@ -16,7 +16,7 @@ namespace ovx {
 // thread may call; nobody waits while a picture is drawn.
 class CaptchaTests {
 public:
-    static constexpr std::size_t maxPending = 1000, maxPerAddress = 200, codeLength = 6;
+    static constexpr std::size_t maxPending = 1000, maxPerAddress = 20, codeLength = 6;
     static constexpr std::chrono::seconds lifetime{300};
 
     using Draw = std::function<decltype(drawCaptcha)>;

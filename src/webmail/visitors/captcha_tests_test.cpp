@@ -42,14 +42,14 @@ TEST_F(CaptchaTestsTest, EachIsGoodForOneTryWithinFiveMinutes) {
 
 TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
     std::uint32_t last = 0;
-    for (int i = 0; i < 200; ++i) ASSERT_NE(last = create(), 0u);
+    for (int i = 0; i < 20; ++i) ASSERT_NE(last = create(), 0u);
     EXPECT_EQ(captchas.createCaptcha(IPAddress("10.0.0.1"), "").errorText,
               "Unable to generate another captcha image for your IP.");
     {
         const UnreachableFolder away(folder.path());
         EXPECT_EQ(create("10.0.0.2"), 0u) << "and it gives its place back";
     }
-    for (int i = 0; i < 800; ++i) ASSERT_NE(create("10.0.1." + intToString(i % 4)), 0u);
+    for (int i = 0; i < 980; ++i) ASSERT_NE(create("10.0.1." + intToString(i / 20)), 0u);
     EXPECT_EQ(create("10.0.0.2"), 0u);
     captchas.verify(last, "");
     EXPECT_NE(create(), 0u);

@@ -50,7 +50,10 @@ BaseVM postResetPassword(WebMailApi& api) {
     if (!opened) {
         const bool isThere =
             opened.error() == MessageId::accountDisabled || opened.error() == MessageId::accountAccessFailed;
-        return isThere ? notRead(opened.error()) : errorResponse("errorEmailAddress");
+        if (isThere) return notRead(opened.error());
+        api.log().logError(resetAction, typed, opened.status());
+        api.punishFailure();  // whoever tries addresses here learns which there are
+        return errorResponse("errorEmailAddress");
     }
     AccountControl& account = **opened;
     const auto options = account.loadAccountOptions();

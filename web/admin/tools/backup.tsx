@@ -98,9 +98,8 @@ export function Backup() {
 
 /** Answers where the archive then lies. */
 async function upload(file: File): Promise<string> {
-    const { maxMailSizeKB } = await api.get<Values>("general");
-    const most = Math.max(100 * 1024, 2 * maxMailSizeKB) * 1024;
-    if (file.size > most) throw new Problem(`An upload may have ${formatSize(most)}.`, ["file"]);
+    const { mostBytes } = await api.get<{ mostBytes: number }>("backuprestore/upload");
+    if (file.size > mostBytes) throw new Problem(`The server's disk has room for ${formatSize(mostBytes)}.`, ["file"]);
     return (await uploadFile<{ path: string }>("backuprestore/upload", file)).path;
 }
 
@@ -120,7 +119,7 @@ const restoreTable = rows(
     ),
     when(
         is("onServer", false),
-        needed(field("file", "Archive", file(".ovx"), "Copy a very large one to the server, and choose it there.")),
+        needed(field("file", "Archive", file(".ovx"))),
     ),
     when("onServer", needed(field("path", "Archive", path({ ending: ".ovx" })))),
     progressRow,
