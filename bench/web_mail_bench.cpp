@@ -5,6 +5,7 @@
 
 #include "core/files/folders.h"
 #include "core/text/base64.h"
+#include "message/html/html_text.h"
 #include "seconds_for.h"
 #include "testing/webmail/test_web_mail.h"
 #include "webmail/html/html_filter.h"
@@ -99,18 +100,19 @@ void downloading() {
            bestOf(10, [] { check(std::system("base64 -d encoded > decoded") == 0); }), 2);
 }
 
-void filtering() {
-    const auto secondsOn = [](const std::string& html) {
-        return bestOf(5, [&] { check(filterHtml(html, {}, [](std::string_view) { return true; })); });
-    };
+template <class Read>
+void readHostile(const std::string& what, Read read) {
+    const auto secondsOn = [&](const std::string& html) { return bestOf(5, [&] { read(html); }); };
     constexpr std::size_t size = 10 << 20;
     const double plain =
         secondsOn(repeated("<p>The quick brown fox jumps over the lazy dog, <b>again</b> and again.</p>\r\n", size));
-    report("the filter on 10 MB of nesting beside paragraphs", secondsOn(repeated("<div><table><tr><td><b><i>", size)),
-           plain, 3);
+    report((what + " on 10 MB of nesting beside paragraphs").c_str(),
+           secondsOn(repeated("<div><table><tr><td><b><i>", size)), plain, 3);
     report("  on stray end tags", secondsOn(repeated("</div></b></x>", size)), plain, 3);
     report("  on nested drawings", secondsOn(repeated("<svg><math>", size)), plain, 3);
     report("  on one tag", secondsOn("<p " + repeated("title=a b ", size) + ">"), plain, 3);
+    report("  on open comments", secondsOn(repeated("<!--", size)), plain, 3);
+    report("  on entities", secondsOn(repeated("&notin;&#8364;&x", size)), plain, 3);
 }
 
 }  // namespace
@@ -120,5 +122,6 @@ int main() {
     listing();
     searching();
     downloading();
-    filtering();
+    readHostile("the filter", [](const std::string& html) { check(filterHtml(html, {}, [](auto) { return true; })); });
+    readHostile("plain text", [](const std::string& html) { (void)htmlToText(html); });
 }

@@ -1,10 +1,16 @@
 """Mail on its way through a virus scanner, from SMTP to the mailbox."""
 import email.message
 import imaplib
+import pathlib
+import re
 import smtplib
+import sys
 import unittest
 
 import mail_server
+
+sys.path.append(str(pathlib.Path(__file__).parents[1] / "message"))
+from odd_messages import ODD
 
 ACTIONS = {"strip all infected parts": 201}
 
@@ -68,6 +74,21 @@ class Antivirus(unittest.TestCase):
         self.set_scanner("grep -q BAD $1 && exit 1; exit 0")
         self.server.start()
         self.assert_stripped()
+
+    def test_a_virus_in_an_odd_message_reaches_the_scanner(self):
+        """Decoded, or in the whole message, which scanners take apart themselves."""
+        self.set_scanner('case "$1" in *.mailscan) exit 1;; esac; grep -q "is a virus" "$1" && exit 1; exit 0')
+        # A CR alone becomes a blank on the way in, and then nobody finds a part behind it.
+        odd = [content for content in ODD.values() if not re.search(rb"\r(?!\n)", content)]
+        with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"]) as client:
+            for content in odd:
+                client.sendmail("ann@example.org", "ann@example.org", content)
+
+        def judged():
+            log = self.server.log("antivirusfiltering")
+            return log.count("Virus Found, Performing Actions") + log.count("No Virus Found") >= len(odd) and log
+
+        self.assertNotIn("No Virus Found", mail_server.wait_until(judged, "scan"))
 
 
 if __name__ == "__main__":

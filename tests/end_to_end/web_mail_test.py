@@ -12,7 +12,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -327,6 +327,33 @@ class WebMailTest(unittest.TestCase):
         ida.emails()
         self.assertEqual(ida.get("compose", mode="edit", uid=uid)["body"],
                          f'<img src="http://example.net/?{marker}"><img src="/ComposeAttachment?name=a&amp;id={ida.id}&amp;view=a">')
+
+    def test_a_reply_quotes_what_the_message_says(self):
+        def stored(content_type, body, subject=b"Odd"):
+            return b"Subject: %b\r\nFrom: zoe@example.net\r\nContent-Type: %b\r\n\r\n%b\r\n" % (subject, content_type, body)
+
+        everybody = [f"reader{number}@example.net" for number in range(1500)]
+        nia, _ = self.mailbox(
+            "nia",
+            stored(b"text/plain; charset=utf-8", "Grüße ".encode() + "ü".encode()[:1] + " für dich".encode()),
+            stored(b"text/plain; charset=ISO-2022-JP", "日本".encode("iso2022_jp"), b"=?ISO-2022-JP?B?GyRCRnxLXBsoQg==?="),
+            stored(b"text/html; charset=utf-8", b"<div>Hello,</div><div>see you at 5</div><table><tr><td>a<td>b</table>"),
+            stored(b"text/plain", b"line\r\n" * 200_000),
+            b"To: " + ",\r\n ".join(everybody).encode() + b"\r\n" + stored(b"text/plain", b"Hi"))
+        with self.server.imap("nia") as imap:
+            imap.select("Inbox")
+            uids = imap.uid("search", "ALL")[1][0].decode().split()
+        nia.post("accountoptions", **as_form(nia.get("accountoptions") | {"composeHtml": False}))
+        quotes = [nia.get("compose", mode="replyAll", uid=uid) for uid in uids]
+        self.assertIn("Grüße \uFFFD für dich\r\n", quotes[0]["body"])
+        self.assertEqual((quotes[1]["subject"], quotes[1]["body"].count("日本")), ("Re: 日本", 2))
+        self.assertTrue(quotes[2]["body"].endswith("Hello,\r\nsee you at 5\r\na b"), quotes[2]["body"])
+        self.assertEqual([person["address"] for person in quotes[4]["tos"][1:]], everybody)
+
+        nia.get("compose", mode="reply", uid=uids[3])
+        nia.post("composesavedraft", subject="Long", view="text", body=quotes[3]["body"])
+        [draft] = nia.emails("Drafts")
+        self.assertEqual(nia.get("compose", mode="edit", uid=draft["uid"])["body"], quotes[3]["body"])
 
     def test_receipts_and_blocked_senders(self):
         asking = (message(f"ask {n}", Disposition_Notification_To="kim@example.org") for n in range(2))

@@ -273,6 +273,7 @@ std::size_t decodeName(std::string_view text, std::string& out) {
     const auto belongs = [](char c) { return isDigit(c) || (lowerAscii(c) >= 'a' && lowerAscii(c) <= 'z'); };
     const std::string_view start = text.substr(0, longestEntityName);
     const auto length = std::size_t(std::ranges::find_if_not(start, belongs) - start.begin());
+    if (length == 0) return 0;
     const std::string_view name = text.substr(0, length);
     const auto found = std::ranges::lower_bound(entities, name, {}, &Entity::name);
     if (found == entities.end() || found->name != name) return 0;
