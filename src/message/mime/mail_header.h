@@ -36,7 +36,7 @@ public:
     bool isAmbiguous() const;
     virtual std::size_t countKeptBytes() const;  // about what its texts and lists take of memory
 
-    // All texts as they were written, and of fields that repeat the first one.
+    // All texts as they were written, each of the first field that has it.
     const std::string& getMediaType() const { return contentType_.first().main; }
     const std::string& getMediaSubtype() const { return contentType_.first().sub; }
     bool isType(std::string_view type, std::string_view subtype) const;
@@ -47,7 +47,7 @@ public:
     const std::string& getDisposition() const { return disposition_.first().main; }
     const std::vector<HeaderParameter>& getDispositionParameters() const { return disposition_.first().parameters; }
     const std::string* findDispositionParameter(std::string_view name) const;
-    // The same with all that is said again: whoever looks for a name looks at every one.
+    // With all that later fields say, for those who must not miss a name.
     const Repeated<ContentValue>& getContentTypes() const { return contentType_; }
     const Repeated<ContentValue>& getDispositions() const { return disposition_; }
     const std::string& getContentTransferEncoding() const { return transferEncoding_.first(); }  // the word alone

@@ -31,8 +31,9 @@ private:
         const std::vector<bool> isInline = body.findInlineParts();
         std::vector<AttachmentEntry> attachments = listAttachments(reader_);
         // The flag alone says whose it is: a stranger can send what looks like a draft.
-        data["isDraft"] = !reader_.isNested() && mail_.flags.has(MailFlags::draft) &&
-                          std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile)) > 0;
+        const bool isDraft = !reader_.isNested() && mail_.flags.has(MailFlags::draft);
+        if (isDraft) std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile));
+        data["isDraft"] = isDraft;
         std::erase_if(attachments, [&](const AttachmentEntry& entry) { return isInline[std::size_t(entry.index)]; });
         for (AttachmentEntry& entry : attachments) entry.sizeBytes = reader_.getPartDecodedSize(entry.index);
         data["attachments"] = attachmentsToJson(attachments);
