@@ -138,6 +138,14 @@ bool IPAddress::isInSubnet(const IPAddress& net, int prefixLength) const {
     return left == 0 || (a[bits / 8] ^ b[bits / 8]) >> (8 - left) == 0;
 }
 
+// (The network that is all zero holds IPv4 and this machine, not one client.)
+IPAddress IPAddress::clientNetwork() const {
+    IPAddress network = *this;
+    if (std::any_of(bytes_.begin(), bytes_.begin() + 8, [](std::uint8_t byte) { return byte != 0; }))
+        std::fill(network.bytes_.begin() + 8, network.bytes_.end(), std::uint8_t(0));
+    return network;
+}
+
 std::size_t IPAddress::Hash::operator()(const IPAddress& address) const {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(address.bytes_.data()), address.bytes_.size()});
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <unordered_map>
 
 #include "core/ip_address.h"
 #include "records/retrieval/pop3_retr_settings.h"
@@ -17,7 +16,7 @@ private:
 
     std::int64_t day_ = 0;  // of the local calendar
     unsigned total_ = 0;
-    std::unordered_map<IPAddress, unsigned, IPAddress::Hash> perClient_;
+    ByClient<unsigned> perClient_;
 };
 
 }  // namespace ovx

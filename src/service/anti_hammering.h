@@ -6,7 +6,6 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "core/ip_address.h"
@@ -22,8 +21,8 @@ struct AntiHammerLimits {
     IPGate safeIPs = {};  // never blocked
 };
 
-// Counts what addresses do wrong and blocks those that do it too often. There may be more than a million of them. Any
-// thread may call it; no lock is held while a name server is asked or a file written.
+// Counts what clients do wrong, by their address, and blocks those that do it too often. There may be more than a
+// million of them. Any thread may call it; no lock is held while a name server is asked or a file written.
 class AntiHammer {
 public:
     static constexpr std::size_t mostEntries = 1747626;
@@ -63,7 +62,7 @@ private:
     // The oldest first, found by address.
     struct Entries {
         std::list<Entry> list;
-        std::unordered_map<IPAddress, std::list<Entry>::iterator, IPAddress::Hash> byAddress;
+        ByClient<std::list<Entry>::iterator> byAddress;
         Entry* find(const IPAddress& address);
         void add(const Entry& entry);
         bool remove(const IPAddress& address);

@@ -1,24 +1,23 @@
 #pragma once
 #include <cstddef>
 #include <mutex>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "core/ip_address.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
-// Which addresses hold how many connections, over all listening services. Any thread may call it.
+// Which clients hold how many connections, over all listening services. Any thread may call it.
 class ConnectionMonitoring {
 public:
     std::size_t countMatching(const IPAddress& address) const;
-    // Something has happened that concerns the connections of this address: each gets its signal set.
+    // Something has happened that concerns the connections of this client: each gets its signal set.
     void wake(const IPAddress& address);
 
 private:
     friend class ConnectionMonitor;
     mutable std::mutex lock_;  // guards the map and keeps its signals alive while they are set
-    std::unordered_map<IPAddress, std::unordered_multiset<platform::WakeUp*>, IPAddress::Hash> connections_;
+    ByClient<std::unordered_multiset<platform::WakeUp*>> connections_;
 };
 
 // One connection's entry in the register, for as long as it lives.

@@ -42,7 +42,7 @@ private:
     std::mutex lock_;  // guards everything below
     DailySendLimits addressLimits_;
     DateTime day_ = DateTime::now();
-    std::unordered_map<IPAddress, Usage, IPAddress::Hash> addresses_;
+    ByClient<Usage> addresses_;
     std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_;
 };
 

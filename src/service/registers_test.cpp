@@ -64,6 +64,22 @@ TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
     EXPECT_TRUE(fail(two));
 }
 
+// Whoever has IPv6 can take another address for each try.
+TEST_F(AntiHammeringTest, AWholeNetworkOfIPv6IsOneClient) {
+    const IPAddress first("2001:db8::1"), second("2001:db8::2:3:4:5"), neighbour("2001:db8:0:1::1");
+    EXPECT_FALSE(fail(first, 4));
+    EXPECT_TRUE(fail(second));
+    EXPECT_FALSE(guard.isAllowed(first, local));
+    EXPECT_TRUE(guard.isAllowed(neighbour, local));
+    EXPECT_TRUE(guard.unblock({"2001:db8::1"}));
+    EXPECT_TRUE(guard.isAllowed(second, local));
+
+    ConnectionMonitoring all;
+    platform::WakeUp attention;
+    const ConnectionMonitor one(all, first, attention), two(all, second, attention), three(all, neighbour, attention);
+    EXPECT_EQ(all.countMatching(first), 2u);
+}
+
 TEST_F(AntiHammeringTest, LetsSafeAddressesGo) {
     guard.applySettings({.maxFailedAttempts = 1, .useSafeIPs = true, .safeIPs = IPGate("10.0.0.1")});
     EXPECT_TRUE(fail(one) && fail(two));

@@ -83,7 +83,8 @@ bool ServiceListeningHandler::admit() {
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
 
     const auto general = systems_.general.get();
-    if (general->useMaxConnectionsPerIP && systems_.connections.countMatching(remoteIp_) > general->maxConnectionsPerIP)
+    const unsigned most = general->useMaxConnectionsPerIP ? general->maxConnectionsPerIP : 0;  // 0: any number
+    if (most > 0 && systems_.connections.countMatching(remoteIp_) > most)
         return refuse("IP Blocked (Maximum Connections Per IP).", &ServiceListeningHandler::replyTooManyConnections);
 
     if (!checkAntiHammering() && !allowDespiteAntiHammering())

@@ -115,7 +115,10 @@ struct Refusal {
     void (*arrange)(TestSystems&, GreetingService&);
     std::string_view answer, logged;
 };
-class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {};
+class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {
+    platform::WakeUp attention;
+    const ConnectionMonitor another{systems.connections, IPAddress("127.0.0.1"), attention};
+};
 TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
     useTLS();
     start();
@@ -141,7 +144,7 @@ INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
                                                    [](auto& systems, auto&) {
                                                        systems.set([](auto& s) {
                                                            s.useMaxConnectionsPerIP = true;
-                                                           s.maxConnectionsPerIP = 0;
+                                                           s.maxConnectionsPerIP = 1;
                                                        });
                                                    },
                                                    "-too many", ": IP Blocked (Maximum Connections Per IP).]"},
@@ -154,6 +157,15 @@ INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
                                                    },
                                                    "-hammering", ": IP Blocked (Anti-Hammering).]"}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(ServiceListeningTest, NoConnectionsForAnAddressMeansNoLimit) {
+    systems.set([](auto& s) {
+        s.useMaxConnectionsPerIP = true;
+        s.maxConnectionsPerIP = 0;
+    });
+    start();
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+}
 
 TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {
     service.change([](GreetingSettings& s) {

@@ -167,7 +167,7 @@ private:
         if (list_.getAddresses().size() >= settings_.maxAddresses) return "Exceeded the maximum address limit.";
         if (today_.addedCount >= settings_.maxAddressesPerDay) return "Exceeded maximum addresses per day limit.";
         for (const MailingListDay::EntryIp& entry : today_.entryIps)
-            if (entry.ip == mail_.getRemoteIp() && entry.count >= settings_.maxAddressesPerIPPerDay)
+            if (entry.ip.isSameClient(mail_.getRemoteIp()) && entry.count >= settings_.maxAddressesPerIPPerDay)
                 return "Exceeded maximum addresses per IP per day limit.";
         return {};
     }

@@ -33,7 +33,8 @@ void MailingListDay::rollDay() {
 void MailingListDay::recordAdd(const IPAddress& ip) {
     if (ip.isZero()) return;
     ++addedCount;
-    const auto entry = std::find_if(entryIps.begin(), entryIps.end(), [&](const EntryIp& e) { return e.ip == ip; });
+    const auto entry =
+        std::find_if(entryIps.begin(), entryIps.end(), [&](const EntryIp& e) { return e.ip.isSameClient(ip); });
     if (entry == entryIps.end())
         entryIps.push_back({ip, 1});
     else

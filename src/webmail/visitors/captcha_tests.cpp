@@ -43,7 +43,8 @@ CaptchaTests::Made CaptchaTests::reserve(const IPAddress& address, const std::st
     std::scoped_lock hold(lock_);
     purgeExpired();
     if (captchas_.size() >= maxPending) return {.errorText = "Unable to allocate resources for captcha image."};
-    const auto own = std::ranges::count_if(captchas_, [&](const auto& c) { return c.second.address == address; });
+    const auto own =
+        std::ranges::count_if(captchas_, [&](const auto& c) { return c.second.address.isSameClient(address); });
     if (std::size_t(own) >= maxPerAddress)
         return {.errorText = "Unable to generate another captcha image for your IP."};
     while (true) {

@@ -1,7 +1,6 @@
 #pragma once
 #include <mutex>
 #include <string>
-#include <unordered_map>
 
 #include "core/ip_address.h"
 #include "core/result.h"
@@ -23,7 +22,7 @@ private:
     std::mutex lock_;  // guards everything below
     std::string day_;
     unsigned dayTotal_ = 0;
-    std::unordered_map<IPAddress, unsigned, IPAddress::Hash> counts_;
+    ByClient<unsigned> counts_;
 };
 
 }  // namespace ovx
