@@ -25,14 +25,19 @@ void GreyListFilter::setTimes(unsigned failMinutes, unsigned allowMinutes, unsig
 }
 
 bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, const EmailAddress& recipient) {
-    const std::uint32_t key = hashText(client.toString() + " " + sender.getAddress() + " " + recipient.getAddress());
+    const std::string network = client.clientNetwork().toString();
+    const std::uint32_t key = hashText(network + " " + sender.getAddress() + " " + recipient.getAddress());
     const DateTime now = DateTime::now();
 
     std::scoped_lock hold(lock_);
     auto found = records_.find(key);
     if (found == records_.end()) {
+        const Record record{now, now, false, hashText(network)};
+        const auto own = newOfClients_.find(record.client);
+        if (own != newOfClients_.end() && own->second >= mostNewOfClient) return false;
         if (records_.size() > mostRecords) return true;
-        found = records_.emplace(key, Record{now, now}).first;
+        found = records_.emplace(key, record).first;
+        countNew(record, 1);
         ++changes_;
     }
     Record& record = found->second;
@@ -41,9 +46,18 @@ bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, 
     const bool inWindow = now < DateTime(record.firstSeen).addMinutes(allowMinutes_);
     const bool known = record.confirmed && now < DateTime(record.lastSeen).addDays(lifetimeDays_);
     const bool allowed = inWindow || known;
-    record = {allowed ? record.firstSeen : now, now, allowed};
+    countNew(record, -1);
+    record = {allowed ? record.firstSeen : now, now, allowed, record.client};
+    countNew(record, 1);
     ++changes_;
     return allowed;
+}
+
+void GreyListFilter::countNew(const Record& record, int change) {
+    if (record.confirmed || record.client == 0) return;
+    const auto own = newOfClients_.try_emplace(record.client).first;
+    own->second += unsigned(change);
+    if (own->second == 0) newOfClients_.erase(own);
 }
 
 bool GreyListFilter::isExpired(const Record& record, DateTime now) const {
@@ -54,7 +68,11 @@ bool GreyListFilter::isExpired(const Record& record, DateTime now) const {
 std::size_t GreyListFilter::removeExpired() {
     const DateTime now = DateTime::now();
     std::scoped_lock hold(lock_);
-    const std::size_t removed = std::erase_if(records_, [&](const auto& r) { return isExpired(r.second, now); });
+    const std::size_t removed = std::erase_if(records_, [&](const auto& r) {
+        const bool isOver = isExpired(r.second, now);
+        if (isOver) countNew(r.second, -1);
+        return isOver;
+    });
     if (removed > 0) ++changes_;
     return removed;
 }
@@ -77,6 +95,7 @@ platform::Done GreyListFilter::load() {
     if (content && !readRecords(*content, records)) failure = platform::Cause::malformed();
     std::scoped_lock hold(lock_);
     records_.swap(records);
+    newOfClients_.clear();
     loaded_ = !failure;
     savedChanges_ = changes_;
     return failure;
@@ -101,7 +120,7 @@ bool GreyListFilter::readRecords(std::string_view file, Records& records) {
         (void)(takeNumber(file, key) && takeNumber(file, firstSeen) && takeNumber(file, lastSeen) &&
                takeNumber(file, confirmed));
         file.remove_prefix(recordPadding);
-        records.emplace(key, Record{time(firstSeen), time(lastSeen), confirmed != 0});
+        records.emplace(key, Record{time(firstSeen), time(lastSeen), confirmed != 0, 0});
     }
     return true;
 }
@@ -139,6 +158,7 @@ void GreyListFilter::clear() {
     std::scoped_lock file(fileLock_);
     std::scoped_lock hold(lock_);
     records_.clear();
+    newOfClients_.clear();
     loaded_ = false;
 }
 

@@ -12,10 +12,12 @@
 namespace ovx {
 
 // Puts off mail from senders that are not known yet: real servers try again. It remembers each combination of client,
-// sender and recipient by a hash. Any thread may call it; only the file work of a save happens without the lock.
+// sender and recipient by a hash, and of one client only so many new ones: nobody can fill it for all. Any thread may
+// call it; only the file work of a save happens without the lock.
 class GreyListFilter {
 public:
     static constexpr std::size_t mostRecords = 2000000;  // above it every new combination is let in
+    static constexpr unsigned mostNewOfClient = 10000;   // beyond them nothing of that client is let in or remembered
     static constexpr int shortestWindow = 30;            // minutes from the last refusal to the end of the trial
 
     explicit GreyListFilter(std::string path) : path_(std::move(path)) {}
@@ -36,10 +38,12 @@ public:
 private:
     struct Record {
         DateTime firstSeen, lastSeen;
-        bool confirmed = false;  // it has tried again in time
+        bool confirmed = false;    // it has tried again in time
+        std::uint32_t client = 0;  // a hash of its network; 0 for those of an earlier run
     };
     using Records = std::unordered_map<std::uint32_t, Record>;
     bool isExpired(const Record& record, DateTime now) const;
+    void countNew(const Record& record, int change);
     static bool readRecords(std::string_view file, Records& records);
 
     const std::string path_;
@@ -47,6 +51,7 @@ private:
     mutable std::mutex lock_;  // guards everything below
     std::int64_t failMinutes_ = 1, allowMinutes_ = 180, lifetimeDays_ = 36;
     Records records_;
+    std::unordered_map<std::uint32_t, unsigned> newOfClients_;  // how many of the records are not confirmed
     bool loaded_ = false;
     std::uint64_t changes_ = 0, savedChanges_ = 0;
 };

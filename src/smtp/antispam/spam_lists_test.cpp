@@ -52,6 +52,26 @@ TEST(GreyListFilter, AlwaysLeavesTimeToComeIn) {
     EXPECT_TRUE(list.check(client, bob, ann));
 }
 
+TEST(GreyListFilter, NoClientCanFillIt) {
+    GreyListFilter list("");
+    platform::ClockShift clock(0ms);
+    const auto address = [](unsigned i) { return IPAddress("2001:db8::" + uintToString(i % 9999)); };  // all are his
+    for (unsigned i = 0; i < GreyListFilter::mostNewOfClient; ++i)
+        EXPECT_FALSE(list.check(address(i), EmailAddress(uintToString(i) + "@x.org"), ann));
+    clock.advance(2min);
+    const EmailAddress later("later@x.org");
+    EXPECT_FALSE(list.check(address(0), later, ann));
+    EXPECT_FALSE(list.check(client, bob, ann));
+    EXPECT_EQ(list.recordCount(), GreyListFilter::mostNewOfClient + 1);  // the other client's
+    EXPECT_TRUE(list.check(address(1), EmailAddress("0@x.org"), ann));   // no longer new
+    EXPECT_FALSE(list.check(address(0), later, ann));
+    EXPECT_EQ(list.recordCount(), GreyListFilter::mostNewOfClient + 2);
+    clock.advance(24h);
+    EXPECT_EQ(list.removeExpired(), GreyListFilter::mostNewOfClient + 1);
+    EXPECT_FALSE(list.check(address(0), EmailAddress("new@x.org"), ann));
+    EXPECT_EQ(list.recordCount(), 2u);
+}
+
 TEST(GreyListFilter, KeepsItsRecordsInItsFile) {
     TestFolder folder;
     const std::string path = folder / "greylist.rdb";
