@@ -93,9 +93,9 @@ std::string IMAP4Handler::textForLog(const std::string& line) const {
     const bool continuesLogin = command().is("LOGIN") || command().is("AUTHENTICATE");
     if (isSkipping_ || continuesLine() || continuesLogin) return "***";
     const auto words = splitString(line.substr(0, 1000), ' ');
-    for (std::size_t i = 0; i < std::min<std::size_t>(words.size(), 2); ++i) {
-        if (equalsNoCase(words[i], "LOGIN")) return keepWords(line, int(i) + 1);
-        if (equalsNoCase(words[i], "AUTHENTICATE")) return keepWords(line, int(i) + 2);
+    for (std::size_t i = 0; i < words.size(); ++i) {  // in quotes too, and behind a tag of several words
+        if (containsTextNoCase(words[i], "LOGIN")) return keepWords(line, int(i) + 1);
+        if (containsTextNoCase(words[i], "AUTHENTICATE")) return keepWords(line, int(i) + 2);
     }
     return line;
 }

@@ -74,6 +74,9 @@ TEST_F(IMAP4HandlerTest, LogsInWithEveryPasswordAndShowsNone) {
         EXPECT_THAT(IMAP4Dialogue(port()).ask("LOGIN ann@example.com " + sent), ElementsAre("OK LOGIN completed."));
         EXPECT_THAT(log(), AllOf(HasSubstr("t LOGIN ***"), Not(HasSubstr(password))));
     }
+    for (const char* line : {"\"LOGIN\" ann@example.com secret", "\"of two\" \"login\" ann@example.com secret"})
+        (void)IMAP4Dialogue(port()).ask(line);
+    EXPECT_THAT(log(), AllOf(HasSubstr("t \"LOGIN\" ***"), Not(HasSubstr("secret"))));
 }
 
 TEST_F(IMAP4HandlerTest, ReadsLiteralsByTheirOctets) {
