@@ -62,7 +62,8 @@ def main():
                        # On its own ports it is for trying out, and answers this machine alone.
                        "usebindips": not standard, "bindips": "127.0.0.1"},
         "logging": {"useautodeleteafterdays": True},
-        "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp},
+        "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp,
+                                "useconvertbarelfs": True},  # scripts often send their mail that way
         "pop3": MAIL_SERVICE | {"ports": pop3},
         "imap4": MAIL_SERVICE | {"ports": imap4},
         # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.

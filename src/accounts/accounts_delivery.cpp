@@ -151,6 +151,7 @@ bool Accounts::hasRoomFor(const EmailAddress& recipient, std::uint64_t bytes) co
     if (!destination.localUser) return true;
     const auto account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
                                                    OpenAccounts::Purpose::mail);
+    const WithoutWaiting hurry;
     return !account || account->hasRoomFor(bytes);
 }
 

@@ -1,6 +1,8 @@
 #include "message/incoming_text.h"
 
+#include <algorithm>
 #include <string>
+#include <utility>
 
 #include "core/text/strings.h"
 namespace ovx {
@@ -10,20 +12,24 @@ bool IncomingText::addOwnTrace(const Email::ReceivedLine& trace) {
     return mail_.appendReceivedLine(trace);
 }
 
-bool IncomingText::add(std::string_view line, bool continuesLine) {
+bool IncomingText::add(const Line& line) {
+    const bool isBehindBareLF = std::exchange(isBehindBareLF_, line.hasBareLFEnd);
     if (isTooLarge()) return true;
-    if (line.starts_with('.') && !continuesLine) line.remove_prefix(1);
+    const bool isHeader = !mail_.getReader().isHeaderComplete();
+    Ends& ends = isHeader ? header_ : body_;
+    ends.whole += !line.isContinuation;
+    ends.bareLFs += std::size_t(std::ranges::count(line.text, '\n'));
+
+    std::string_view text = line.text;
+    // Behind a bare LF not every program doubles the dot.
+    if (!line.isContinuation && text.starts_with(isBehindBareLF ? ".." : ".")) text.remove_prefix(1);
     std::string folded;  // so that the rest of a field does not pass for a new one
-    if (continuesLine && !mail_.getReader().isHeaderComplete()) line = folded.assign(" ").append(line);
-    for (std::size_t end; bareLFEndsLine_ && (end = line.find('\n')) != line.npos; line.remove_prefix(end + 1))
-        if (!append(line.substr(0, end))) return false;
-    return append(line);
+    if (line.isContinuation && isHeader) text = folded.assign(" ").append(text);
+    countHop(text);
+    return mail_.appendLine(text);
 }
 
-bool IncomingText::append(std::string_view line) {
-    countHop(line);
-    return mail_.appendLine(line);
-}
+bool IncomingText::isRunTogether() const { return header_.bareLFs > header_.whole || body_.bareLFs > body_.whole; }
 
 bool IncomingText::addAsIs(std::string_view piece, bool continuesLine, bool goesOn) {
     if (isTooLarge()) return true;

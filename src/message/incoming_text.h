@@ -5,35 +5,43 @@
 namespace ovx {
 
 // The text of a message as SMTP and POP3 carry it: lines with their first dot doubled, of any length, up to a dot
-// alone. It writes them into the message and counts its hops.
+// alone. It writes them into the message and counts its hops. A bare LF inside a line becomes a blank.
 class IncomingText {
 public:
-    // Without `bareLFEndsLine` a bare LF becomes a blank.
-    IncomingText(Email& mail, unsigned maxSizeKB, bool bareLFEndsLine)
-        : mail_(mail), maxSizeKB_(maxSizeKB), bareLFEndsLine_(bareLFEndsLine) {}
+    IncomingText(Email& mail, unsigned maxSizeKB) : mail_(mail), maxSizeKB_(maxSizeKB) {}
 
-    // A long line comes in pieces; `continuesLine` is true for all but the first.
-    static bool isEnd(std::string_view line, bool continuesLine) { return line == "." && !continuesLine; }
-
+    struct Line {
+        std::string_view text;
+        bool isContinuation = false;  // a long line comes in pieces: true for all but the first
+        bool hasBareLFEnd = false;    // where such an end is allowed, and must not be that of the message
+    };
+    bool isEnd(const Line& line) const {
+        return line.text == "." && !line.isContinuation && !line.hasBareLFEnd && !isBehindBareLF_;
+    }
     // All answer false when the disk does not take it. What comes beyond the size limit is dropped.
     [[nodiscard]] bool addOwnTrace(const Email::ReceivedLine& trace);  // before the first line
-    [[nodiscard]] bool add(std::string_view line, bool continuesLine);
+    [[nodiscard]] bool add(const Line& line);
     // The same for a message that was in a mailbox already, where it stays as it was. `goesOn`: the line does.
     [[nodiscard]] bool addAsIs(std::string_view piece, bool continuesLine, bool goesOn);
 
+    // Most lines of the header or the body ended in a bare LF, and have run together.
+    bool isRunTogether() const;
     unsigned maxSizeKB() const { return maxSizeKB_; }
     bool isTooLarge() const { return mail_.getSizeKB() > maxSizeKB_; }
     unsigned hopCount() const { return hopCount_; }  // "Received:" lines, the server's own too
     bool hasMoreHopsThan(unsigned most) const { return hopCount_ > most && hopCount_ > 1; }
 
 private:
-    bool append(std::string_view line);
+    struct Ends {
+        std::size_t whole = 0, bareLFs = 0;
+    };
     void countHop(std::string_view line);
 
     Email& mail_;
     const unsigned maxSizeKB_;
-    const bool bareLFEndsLine_;
     unsigned hopCount_ = 0;
+    bool isBehindBareLF_ = false;
+    Ends header_, body_;
 };
 
 }  // namespace ovx

@@ -49,7 +49,8 @@ bool LineBuffer::extractLine(std::string& line, std::size_t most) {
     if (hasLine()) {
         length = lineEnd_ - begin_;
         taken = length + 1;
-        if (length > 0 && text[length - 1] == '\r') --length;
+        bareEnd_ = length == 0 || text[length - 1] != '\r';
+        if (!bareEnd_) --length;
         whole = true;
     }
     if (bodyLines_ && most > 0 && length > most) {  // a CR at the end may belong to the line end

@@ -23,6 +23,7 @@ public:
     // While a mail's body is read every byte counts: a line longer than `most` comes as several pieces.
     void setBodyLines(bool on) { bodyLines_ = on; }
     bool isLineContinued() const { return continued_; }  // the last text was a piece, and more of its line follows
+    bool hasBareLfEnd() const { return bareEnd_; }       // the last line ended in LF alone
 
     bool hasLine() const { return lineEnd_ != none; }
     bool isEmpty() const { return begin_ == end_; }
@@ -37,7 +38,7 @@ private:
     std::vector<char> bytes_;
     std::size_t begin_ = 0, end_ = 0;  // what is buffered
     std::size_t lineEnd_ = none;       // the LF of the first line
-    bool bareLf_ = false, bodyLines_ = false, continued_ = false;
+    bool bareLf_ = false, bodyLines_ = false, continued_ = false, bareEnd_ = false;
 };
 
 }  // namespace ovx

@@ -43,6 +43,10 @@ void SMTPHandler::handleLine(const std::string& line) {
     if (state_ == State::authExchange) return continueAuth(line);
     if (state_ == State::receivingData) return handleDataLine(line);
     if (state_ == State::ready && !email_) return replyNoResources();
+    if (vainCommands_ >= mostVainCommands) {
+        reply("421 Connection closing, too many commands that led nowhere.");
+        return closeConnection();
+    }
     for (const Command& command : commands) {
         if (!startsWithNoCase(line, command.word)) continue;
         if (command.afterHello && state_ == State::waitHello)
@@ -82,6 +86,10 @@ std::string SMTPHandler::textForLog(const std::string& line) const {
     return isAuth ? keepWords(line, 2) : ServiceListeningHandler::textForLog(line);
 }
 
+void SMTPHandler::reply(std::string_view text) {
+    if (text.starts_with('4') || text.starts_with('5')) ++vainCommands_;
+    queueLine(withoutLineBreaks(text));
+}
 void SMTPHandler::reply(std::string_view text, const EmailAddress& address) {
     reply(std::string(text) + " <" + address.getAddress() + ">");
 }
@@ -101,6 +109,8 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
         state_ = State::ready;
         usedEhlo_ = extended;
         if (popBeforeSMTP_) log().logResult("POP Before SMTP", loginAddress_.getAddress(), true);
+    } else {
+        ++vainCommands_;
     }
     log().logResult("Received Hello", "Host=" + heloHost_, true);
     if (!client_.admitsHost(*email_, heloHost_)) {
@@ -118,6 +128,7 @@ void SMTPHandler::answerHello(const std::string& line, bool extended) {
 }
 
 void SMTPHandler::answerRset(const std::string&) {
+    ++vainCommands_;
     email_->clearRecipients();
     email_->setEnvelopeSender({});
     sender_.reset();
@@ -125,7 +136,10 @@ void SMTPHandler::answerRset(const std::string&) {
     reply("250 Reset transaction states.");
 }
 
-void SMTPHandler::answerNoop(const std::string&) { reply("250 Noop OK."); }
+void SMTPHandler::answerNoop(const std::string&) {
+    ++vainCommands_;
+    reply("250 Noop OK.");
+}
 
 void SMTPHandler::answerQuit(const std::string&) {
     reply("221 Thank you and good bye.");

@@ -43,7 +43,7 @@ private:
     void sendClosing() override;
     std::string textForLog(const std::string& line) const override;
 
-    void reply(std::string_view text) { queueLine(withoutLineBreaks(text)); }
+    void reply(std::string_view text);
     void reply(std::string_view text, const EmailAddress& address);  // the address follows in brackets
     void replyNoResources();                                         // and closes the connection
     std::string_view refusalCode() const { return usedEhlo_ ? "530 " : "550 "; }
@@ -78,6 +78,7 @@ private:
     void answerRcpt(const std::string& line);
     SenderChecks& sender();  // of the transaction; without a MAIL FROM it is nobody
     void refuseRecipient(const SpamRefusal& refusal);
+    static constexpr std::string_view mailboxFull = "Account has reached the allocation limit.";
     std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
 
     // --- The message
@@ -90,6 +91,7 @@ private:
     std::string completeData();
     std::string dropLooping();
     std::string dropTooLarge();
+    bool hasRoomSomewhere() const;
     std::string handOver(const MessageChecks& checks);
     LimitNotices notices() const;
 
@@ -101,6 +103,8 @@ private:
     ClientChecks client_;
 
     State state_ = State::waitHello;
+    static constexpr unsigned mostVainCommands = 100;
+    unsigned vainCommands_ = 0;  // that led nowhere since the last accepted mail or login
     std::string heloHost_;
     bool usedEhlo_ = false;
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
 #include "service/mail_send_usage.h"
@@ -68,10 +70,11 @@ void SMTPHandler::answerData(const std::string&) {
         return reply("552 " + std::string(reached));
     }
     logStart({}, true);
-    text_.emplace(*email_, general_->maxMailSizeKB, settings_->useConvertBareLFs);
+    text_.emplace(*email_, general_->maxMailSizeKB);
     if (!appendTraceLine()) return failWriting("Start Email Transaction");
     state_ = State::receivingData;
     keepLongLines(true);
+    connection().setBareLfLineEnds(settings_->useConvertBareLFs);
     reply("354 Please send the data and end with a <CRLF>.<CRLF>.");
 }
 
@@ -83,11 +86,12 @@ bool SMTPHandler::appendTraceLine() {
     return text_->addOwnTrace(trace);
 }
 
-// A line ends with CR LF and nothing else, and so does the message: a bare LF before a dot is no way to smuggle in a
-// second mail behind it.
+// The message ends with CR LF around its dot and nothing else: a bare LF is no way to smuggle in a second mail behind
+// it.
 void SMTPHandler::handleDataLine(const std::string& line) {
-    if (IncomingText::isEnd(line, continuesLine())) return finishData();
-    if (!text_->add(line, continuesLine())) failWriting(completing);
+    const IncomingText::Line next{line, continuesLine(), connection().hasBareLfEnd()};
+    if (text_->isEnd(next)) return finishData();
+    if (!text_->add(next)) failWriting(completing);
 }
 
 void SMTPHandler::failWriting(std::string_view action) {
@@ -97,6 +101,7 @@ void SMTPHandler::failWriting(std::string_view action) {
 
 void SMTPHandler::finishData() {
     keepLongLines(false);
+    connection().setBareLfLineEnds(false);
     if (!email_->finishData()) return failWriting(completing);
     reply(completeData());
     state_ = State::ready;
@@ -106,10 +111,19 @@ void SMTPHandler::finishData() {
 // --- What becomes of the message
 
 std::string SMTPHandler::completeData() {
+    if (text_->isRunTogether()) {
+        log().logResult(completing, "The lines end in LF alone.", false);
+        return "554 Delivery failed: Lines must end with <CRLF>.";
+    }
     if (text_->hasMoreHopsThan(settings_->maxHopCount)) return dropLooping();
+    if (text_->isTooLarge()) return dropTooLarge();  // before the rest is judged: its text was cut
+    if (!hasRoomSomewhere()) {                       // the sender's server keeps it and tries again
+        log().logResult(completing, mailboxFull, false);
+        return "452 Delivery failed: " + std::string(mailboxFull);
+    }
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
-    return text_->isTooLarge() ? dropTooLarge() : handOver(checks);
+    return handOver(checks);
 }
 
 LimitNotices SMTPHandler::notices() const {
@@ -135,6 +149,12 @@ std::string SMTPHandler::dropTooLarge() {
     return "552 Delivery failed: " + why;
 }
 
+bool SMTPHandler::hasRoomSomewhere() const {
+    return std::ranges::any_of(email_->getRecipients(), [this](const EmailAddress& recipient) {
+        return accounts_.hasRoomFor(recipient, email_->getSizeBytes());
+    });
+}
+
 std::string SMTPHandler::handOver(const MessageChecks& checks) {
     std::string recipients;
     for (const EmailAddress& recipient : email_->getRecipients())
@@ -151,6 +171,7 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
     log().logResult(completing, details, isTaken);
     if (!isTaken) return notNow;
     if (copy) copy->keep();
+    vainCommands_ = 0;
     systems().sendUsage.record(remoteIp(), loginAddress_.getAddress(), size);
     return accepted;
 }

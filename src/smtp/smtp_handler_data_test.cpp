@@ -74,6 +74,20 @@ TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
               "A: b\r\n\r\n.\r\nx\r\na\r\n.\r\nb\r\n.\r\nc\r\na\r\n.\r\nMAIL FROM:<x@y.z>\r\n");
 }
 
+// As scripts send it: each line ends in LF, dots are doubled behind those too, and only the end is CR LF.
+TEST_F(SMTPDataTest, TakesMailWithBareLineFeedsWholeOrNotAtAll) {
+    std::string text;
+    for (int i = 0; i < 20000; ++i) text += "line " + std::to_string(i) + "\n";
+    const std::string mail = "Subject: Hi\nTo: ann@example.com\n\n..dot\n" + text + "\r\n.\r\n";
+    EXPECT_EQ(send(mail), "554 Delivery failed: Lines must end with <CRLF>.");
+    EXPECT_EQ(send("Subject: Hi\r\n\r\none\ntwo\nthree\r\n.\r\n"), "554 Delivery failed: Lines must end with <CRLF>.");
+    EXPECT_THAT(mails.take(), IsEmpty());
+
+    set([](SMTPSettings& s) { s.useConvertBareLFs = true; });
+    replaceAll(text, "\n", "\r\n");
+    EXPECT_EQ(received(mail), "Subject: Hi\r\nTo: ann@example.com\r\n\r\n.dot\r\n" + text + "\r\n");
+}
+
 TEST_F(SMTPDataTest, LosesNothingOfLongLinesAndOfThoseWithZeroBytes) {
     const std::string words = "0123456789";
     std::string longLine;
@@ -132,6 +146,26 @@ TEST_F(SMTPDataTest, RefusesWhatIsTooLargeAndTellsEachRecipient) {
     EXPECT_EQ(taken[1].mail->getRecipient(0).getAddress(), "bob@example.com");
     EXPECT_THAT(taken[1].text(), Not(HasSubstr("ann@example.com")));
     EXPECT_THAT(log(), HasSubstr("Email exceeded the general maximum mail size of 20 KB."));
+}
+
+TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 30; });
+    const std::string large = "\r\n" + std::string(25 * 1024, 'x') + "\r\n.\r\n";
+    EXPECT_EQ(send(large), accepted);
+    const auto taken = mails.take();
+    const auto ann = accounts.openAccount("test", "ann", "example.com", false);
+    ASSERT_TRUE(ann && (*ann)->insertEmail("test", *taken.at(0).mail, "Inbox", {}));
+    EXPECT_EQ(send(large), "452 Delivery failed: Account has reached the allocation limit.");
+    EXPECT_THAT(mails.take(), IsEmpty());
+    EXPECT_EQ(send(large, "ann@example.com bob@example.com"), accepted);
+
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 25; });
+    SMTPDialogue client(port());
+    client.follow("<\n> HELO x\n<");
+    constexpr std::string_view script =
+        "> RCPT TO:<ann@example.com>\n< 452 Account has reached the allocation limit. <ann@example.com>\n"
+        "> RCPT TO:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n";
+    EXPECT_EQ(client.follow(script), script);
 }
 
 TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {

@@ -4,6 +4,7 @@
 #include "smtp/smtp_handler.h"
 namespace ovx {
 namespace {
+constexpr std::uint64_t smallestMail = 512;  // counts as one KB
 
 // The address of "MAIL FROM:<address> PARAMETERS", which may also stand without brackets. Nothing when the line has
 // none, and for one with control characters: it would end up in headers and in the commands to other servers.
@@ -27,6 +28,7 @@ std::optional<EmailAddress> readPath(std::string_view line) {
 void SMTPHandler::answerMail(const std::string& line) {
     const auto sender = readPath(line);
     if (!sender) return reply("501 Invalid use of MAIL command, should be 'MAIL FROM:<>'.");
+    if (sender_) ++vainCommands_;  // nothing came of the one before
     email_->setEnvelopeSender(*sender);
     sender_.emplace(client_, *email_);
     log().logResult("Received Sender", sender->getAddress(), true);
@@ -67,8 +69,14 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         }
         return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
     }
+    if (!accounts_.hasRoomFor(meant, smallestMail)) {
+        client_.context.logRefusedRecipient(*recipient, mailboxFull);
+        return reply("452 " + std::string(mailboxFull), *recipient);
+    }
+    const std::size_t known = email_->getRecipientCount();
     if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true))
         return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
+    if (email_->getRecipientCount() == known) ++vainCommands_;  // named before
     checks.accept();
     log().logResult("Received Recipient", recipient->getAddress(), true);
     checks.delay();

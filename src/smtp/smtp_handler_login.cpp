@@ -94,6 +94,7 @@ void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
         return endAuth("535 Authentication failed.");
     }
     authenticated_ = true;
+    vainCommands_ = 0;
     updateRelayPermission();
     endAuth("235 Authentication success.");
 }

@@ -221,7 +221,7 @@ TEST_F(SMTPSpamTest, TarpitsWhoGuessesRecipients) {
     std::string guesses;
     for (int i = 0; i < 3; ++i)
         guesses += "> RCPT TO:<x@example.com>\n< 530 Account is not local, relaying disallowed. <x@example.com>\n";
-    expect(guesses + "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. Tarpitting triggered.\n");
+    expect(guesses + "> RCPT TO:<ann@example.com>\n< 451 Recipient refused. Tarpitting triggered.\n");
 }
 
 // --- Real-time black lists

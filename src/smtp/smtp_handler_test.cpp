@@ -125,6 +125,26 @@ TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
     EXPECT_EQ(client.follow(script), script);
 }
 
+TEST_F(SMTPHandlerTest, EndsASessionThatLeadsNowhere) {
+    const auto answersTo = [](SMTPDialogue& client, std::string_view command, int most) {
+        client.follow("> HELO client\n<");
+        int answers = 0;
+        while (answers < most && !client.follow("> " + std::string(command) + "\n<").ends_with("nowhere.\n")) ++answers;
+        return answers;
+    };
+    for (const char* command : {"RSET", "NOOP", "HELO x", "VRFY ann", "DATA", "RCPT TO:<x@other.org>",
+                                "RCPT TO:<ann@example.com>", "MAIL FROM:<eve@other.org>"}) {
+        SMTPDialogue client = connect();
+        EXPECT_THAT(answersTo(client, command, 200), ::testing::AnyOf(100, 101)) << command;
+        EXPECT_EQ(client.hear(), "(gone)");
+    }
+    SMTPDialogue client = connect();
+    for (int mail = 0; mail < 3; ++mail) {
+        EXPECT_EQ(answersTo(client, "NOOP", 60), 60);
+        client.follow("> RCPT TO:<ann@example.com>\n<\n> DATA\n<\n> .\n<");
+    }
+}
+
 struct Relaying {
     std::string_view name;
     void (*arrange)(SMTPSettings&);

@@ -224,9 +224,11 @@ Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::s
 }
 
 bool AccountControl::hasRoomFor(std::uint64_t bytes) {
-    if (!getOnwardAddresses().empty()) return true;
-    Access access(*this, Access::reading);
-    return !access || access.checkLimits(bytes, 0);
+    {
+        Access access(*this, Access::reading);
+        if (!access || access.checkLimits(bytes, 0)) return true;
+    }
+    return !getOnwardAddresses().empty();
 }
 std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
     Access access(*this, Access::reading);

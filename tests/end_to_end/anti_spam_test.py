@@ -36,15 +36,22 @@ def furnish_own_world():
         subprocess.run(["mount", "--bind", file.name, "/etc/resolv.conf"], check=True)
 
 
-def send(server, sender, mail=MAIL, client="127.0.0.2"):
-    """The last reply of the server, to the recipient when it refuses that."""
+def send_all(server, mails, client="127.0.0.2"):
+    """Over one connection. The last reply to each, which is that to the recipient when he is refused."""
+    replies = []
     with smtplib.SMTP("127.0.0.1", server.ports["smtp"], "client.test", LIMIT, (client, 0)) as session:
         session.ehlo_or_helo_if_needed()
-        session.mail(sender)
-        code, text = session.rcpt("ann@example.org")
-        if code == 250:
-            code, text = session.data(mail)
-        return f"{code} {text.decode()}"
+        for sender, mail in mails:
+            session.mail(sender)
+            code, text = session.rcpt("ann@example.org")
+            if code == 250:
+                code, text = session.data(mail)
+            replies.append(f"{code} {text.decode()}")
+    return replies
+
+
+def send(server, sender, mail=MAIL, client="127.0.0.2"):
+    return send_all(server, [(sender, mail)], client)[0]
 
 
 @unittest.skipUnless(INSIDE in os.environ, "needs a network of its own, which is not permitted here")
@@ -62,6 +69,37 @@ class NameServers(unittest.TestCase):
             "s._domainkey.good.test": "v=DKIM1; p=" + "".join(public.decode().splitlines()[1:-1]),
         }
 
+    def sign(self, mail):
+        return dkim.sign(mail, b"s", b"good.test", self.key) + mail
+
+    def test_each_sender_gets_what_he_would_get_alone(self):
+        honest = self.sign(MAIL)
+        cases = [
+            ("eve@forged.test", MAIL, "550 Recipient refused. SPF failed"),
+            ("known@good.test", honest, self.ACCEPTED),
+            ("friend@forged.test", MAIL, self.ACCEPTED),
+            ("mallory@forged.test", honest, "550 Recipient refused. SPF failed"),
+            ("new@good.test", honest, "451 Recipient refused. Temporary email refusal"),
+            ("known@good.test", honest + b"More\r\n", "554 Delivery failed: DKIM failed"),
+            ("known@black.test", honest, "530 Recipient refused. This mail was Black Listed."),
+            ("known@good.test", honest, self.ACCEPTED),
+        ]
+        settings = {"usespam": True, "usespf": True, "usedkim": True, "usedkimfailrefusemail": True,
+                    "usespamwhitelist": True, "spamwhitelist": "s=friend@forged.test",
+                    "usespamblacklist": True, "spamblacklist": "s=*@black.test",
+                    "usegreylist": True, "usegreylistwhiteips": True, "greylistwhiteips": "s=known@*;s=*@forged.test"}
+        with NameServer(53) as names, MailServer(settings={"smtp": settings}) as server, \
+                concurrent.futures.ThreadPoolExecutor() as threads:
+            names.host("out.good.test", "127.0.0.2")
+            names.txt("forged.test", "v=spf1 -all")
+            for name, text in self.texts.items():
+                names.txt(name, text)
+            orders = [[case] for case in cases] + [cases, cases[::-1], cases[3:] + cases[:3]]
+            replies = [threads.submit(send_all, server, [case[:2] for case in order]) for order in orders]
+            for order, got in zip(orders, replies):
+                self.assertEqual([reply[:len(case[2])] for case, reply in zip(order, got.result())],
+                                 [expected for _, _, expected in order])
+
     def check(self, texts_from, settings):
         """The addresses always come from the name server of the machine."""
         list_entry = {"name": "list", "dnslookupstr": "####REVERSEFROMIP####.list.test", "useip4": True, "useip6": False}
@@ -69,7 +107,7 @@ class NameServers(unittest.TestCase):
                     "spamrbls": {"-": [list_entry]}} | settings
         for name, text in self.texts.items():
             texts_from.txt(name, text)
-        signed = dkim.sign(MAIL, b"s", b"good.test", self.key) + MAIL
+        signed = self.sign(MAIL)
         with MailServer(settings={"smtp": settings}) as server, concurrent.futures.ThreadPoolExecutor() as threads:
             cases = {  # at the same time, since each refusal of this kind takes its time
                 self.ACCEPTED: ("eve@good.test", signed),

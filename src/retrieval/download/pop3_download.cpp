@@ -182,7 +182,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     EmailPtr mail = createEmail(false, getRemoteIp());  // anybody can have sent it
     if (!mail) return failHere(withCause("Unable to allocate resources for email.", whyNoEmailIsMade()));
     const unsigned largest = account_ ? account_->getMaxMailSizeKb() : general_->maxMailSizeKB;
-    IncomingText text(*mail, largest, settings_.useConvertBareLFs);
+    IncomingText text(*mail, largest);
     if (!delivery_.addReceivedLine(text, getRemoteIp())) return failHere(withCause(accessError, mail->whyNotWritten()));
 
     const Answer answer = ask("RETR " + uintToString(message.number));
@@ -216,7 +216,7 @@ bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
     for (bool continues = false; readLine(line); continues = isLineContinued()) {
         // A server that doubles dots only behind CR LF lets a sender forge the end, and the replies behind it. The true
         // end is the last thing that the server says.
-        isWhole = IncomingText::isEnd(line, continues) && !(bareLFs && hasBufferedInput());
+        isWhole = text.isEnd({line, continues}) && !(bareLFs && hasBufferedInput());
         if (isWhole) break;
         isWritten = isWritten && text.addAsIs(line, continues, isLineContinued());
     }

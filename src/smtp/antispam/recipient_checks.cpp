@@ -36,7 +36,7 @@ SpamVerdict RecipientChecks::checkBlackList() {
 SpamVerdict RecipientChecks::checkTarpitting() const {
     if (!spam_.useTarpitting || !context_.memory.tarpitting.isBlocked(context_.remote, context_.local)) return {};
     logRefused("Tarpitting triggered.");
-    return refuse("Tarpitting triggered.");
+    return refuse("Tarpitting triggered.", SpamRefusal::forNow);  // others may send from there too
 }
 
 SpamVerdict RecipientChecks::checkSenderDomain() const {
