@@ -128,6 +128,9 @@ TEST_F(OutMailTest, ARefusalForGoodIsNotWaitedFor) {
     ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
     ASSERT_EQ(queue({"x@far.org"}, ""), OutMail::Queued::yes);        // nobody to tell
     ASSERT_EQ(queue({"x@far.org"}, "no one"), OutMail::Queued::yes);  // nor here
+    const EmailPtr strangers = makeMail({"x@far.org"});               // who can have named anybody
+    strangers->setSenderTrusted(false);
+    ASSERT_EQ(outMail.addToQueue(*strangers), OutMail::Queued::yes);
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
     EXPECT_EQ(intake.count(), 1u);
     changeOutMail([](OutMailSettings& settings) { settings.useSendFailureMails = false; });

@@ -50,14 +50,14 @@ EmailPtr createEmail(bool trustedSender, const IPAddress& remoteIp) {
     if (liveEmails > mostEmails || !mail->reset(true)) return nullptr;
     return mail;
 }
-EmailPtr copyEmail(const Email& source, std::string_view firstLine) {
+EmailPtr copyEmail(const Email& source, LongLines longLines) {
     if (!source.isReaderFinished()) return nullptr;
     EmailPtr copy = createEmail(source.wasSenderTrustedAtCreation(), source.getRemoteIp());
     if (!copy) return nullptr;
     copy->copyEnvelopeFrom(source);
-    const bool isWhole = (firstLine.empty() || copy->appendLine(firstLine)) &&
-                         copy->appendFileAsIs(source.getTempFilePath()) && copy->finishData();
-    return isWhole ? std::move(copy) : nullptr;
+    const std::string& path = source.getTempFilePath();
+    const bool isWritten = longLines == LongLines::kept ? copy->appendFileAsIs(path) : copy->appendFile(path);
+    return isWritten && copy->finishData() ? std::move(copy) : nullptr;
 }
 
 Email::Email(Key, bool trustedSender, const IPAddress& remoteIp)
@@ -81,7 +81,7 @@ bool Email::reset(bool deleteOldFile) {
     fromPersonalData_ = {};
     size_ = 0;
     openLine_.reset();
-    isAsIs_ = isFlushed_ = false;
+    isAsIs_ = hasLongLines_ = isFlushed_ = false;
     uniqueId_.clear();
     failure_ = openNewFile() ? platform::Cause() : file_.whyNotOpen();
     return !failure_;
@@ -129,15 +129,16 @@ bool Email::appendLongLine(std::string_view line) {
     return true;
 }
 bool Email::appendPhysicalLine(std::string_view line) {
-    if (!write(line) || !write("\r\n")) return false;
+    if (!write(line, true)) return false;
     reader_.feedLine(line);
     return true;
 }
-bool Email::write(std::string_view text) {
+bool Email::write(std::string_view text, bool endsLine) {
     if (!isFileOpen()) return false;
-    if (buffer_.size() + text.size() > writtenAtOnce && !flushBuffer()) return false;
-    buffer_.append(text);
-    size_ += text.size();
+    const std::string_view end = endsLine ? "\r\n" : "";
+    if (buffer_.size() + text.size() + end.size() > writtenAtOnce && !flushBuffer()) return false;
+    buffer_.append(text).append(end);
+    size_ += text.size() + end.size();
     return !failure_;
 }
 // What failed once stays failed: a message with a hole must never count as finished.
@@ -173,15 +174,16 @@ bool Email::appendAsIs(std::string_view piece, bool endsLine) {
     isAsIs_ = true;
     std::string harmless;
     piece = makeHarmless(piece, harmless);
+    hasLongLines_ |= piece.size() + (openLine_ ? openLine_->size : 0) > longestWrittenLine;
     if (!openLine_ && endsLine) return appendPhysicalLine(piece);
     if (!openLine_) openLine_.emplace();
     openLine_->start += piece.substr(0, longestLineStart - openLine_->start.size());
     openLine_->size += piece.size();
-    if (!write(piece)) return false;
+    if (!write(piece, endsLine)) return false;
     if (!endsLine) return true;
     const OpenLine line = *std::exchange(openLine_, {});
     reader_.feedLine(line.start, line.size + 2);
-    return write("\r\n");
+    return true;
 }
 bool Email::appendFileAsIs(std::string_view path, std::uint64_t offset) {
     MessageLines lines;

@@ -128,13 +128,24 @@ TEST_F(EmailTest, CopiesTextAndEnvelope) {
     mail->setSPFResult(SPFResult::fail);
     mail->fromPersonalData().surname = "Doe";
     ASSERT_TRUE(mail->addRecipient(EmailAddress("a@x"), 2, true));
-    const auto copy = copyEmail(*mail, "X-First: 1");
+    const auto copy = copyEmail(*mail);
     ASSERT_TRUE(copy);
-    EXPECT_EQ(TestEmails::textOf(*copy), "X-First: 1\r\nSubject: s\r\n\r\n");
+    EXPECT_EQ(TestEmails::textOf(*copy), "Subject: s\r\n\r\n");
     EXPECT_EQ(copy->getEnvelope(), mail->getEnvelope());
     EXPECT_EQ(copy->fromPersonalData(), mail->fromPersonalData());
     EXPECT_TRUE(copy->wasSenderTrustedAtCreation());
     EXPECT_NE(copy->getUniqueId(), mail->getUniqueId());
+}
+
+TEST_F(EmailTest, KeepsLongLinesUntilTheMessageLeaves) {
+    const std::string start(2000, 'x'), rest(1000, 'y');
+    const auto mail = createEmail(false, {});
+    ASSERT_TRUE(mail && mail->appendAsIs("Subject: s", true) && mail->appendAsIs("", true) &&
+                mail->appendAsIs(start, false) && mail->appendAsIs(rest, true) && mail->finishData());
+    EXPECT_EQ(TestEmails::textOf(*copyEmail(*mail)), "Subject: s\r\n\r\n" + start + rest + "\r\n");
+    EXPECT_EQ(mail->getReader().getPartBodySize(0), 3002u);
+    EXPECT_TRUE(mail->hasLongLines());
+    EXPECT_FALSE(copyEmail(*mail, LongLines::wrapped)->hasLongLines());
 }
 
 TEST_F(EmailTest, TakesRecipientsUpToALimit) {

@@ -259,8 +259,10 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
 
 std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const {
     if (mail.getRecipientCount() == 0) return {};
+    const EmailPtr wrapped = mail.hasLongLines() ? copyEmail(mail, LongLines::wrapped) : nullptr;
+    if (mail.hasLongLines() && !wrapped) return mail.getRecipients();
     std::string reason;
-    switch (around_.outMail.addToQueue(mail)) {
+    switch (around_.outMail.addToQueue(wrapped ? *wrapped : mail)) {
         case OutMail::Queued::yes: return {};
         case OutMail::Queued::notNow: return mail.getRecipients();
         case OutMail::Queued::disabled: reason = "The Outgoing Email service is not enabled."; break;

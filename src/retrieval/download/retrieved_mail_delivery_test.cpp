@@ -49,9 +49,11 @@ TEST_F(RetrievedMailTest, SortsADomainsMailByItsHeader) {
     offerText("To: bob@example.com\nContent-Type: multipart/mixed; boundary=b\n\n" + times(3000, "--b\n\nx\n"));
     offerText("Bcc: nobody@example.com\n");
     offerText("To: eve@far.example\n\nTo: ann@example.com\n");
+    offerText("To: " + times(5000, "eve@far.example,\n ") + "ann@example.com\n");
     EXPECT_THAT(fetch(byHeader), HasSubstr("Retrieved email contained no recipients."));
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com bob@example.com", "mail bob@example.com",
-                                              "mail bob@example.com", "mail nobody@example.com"));
+                                              "mail bob@example.com", "mail nobody@example.com",
+                                              "mail ann@example.com"));
     EXPECT_THAT(remote.ids(), IsEmpty());
 
     byHeader.useOnlyDeliverToExistentUsers = true;
