@@ -30,8 +30,11 @@ platform::Done LDAPSearch::open(std::string_view path, Fields wanted) {
 bool LDAPSearch::next() {
     if (left_ == 0) return false;
     --left_;
-    if (sections_.empty())
-        return fill(records_, longestRecord) && (takeRecord(records_.ahead, record_) || fail(Cause::malformed()));
+    if (sections_.empty()) {
+        if (!fill(records_, longestRecord)) return false;
+        recordOffset_ = std::uint32_t(records_.end - records_.ahead.size());
+        return takeRecord(records_.ahead, record_) || fail(Cause::malformed());
+    }
     for (auto& [field, window] : sections_) {
         if (!fill(window, longestIndexEntry)) return false;
         if (!takeIndexEntry(window.ahead, record_[field], recordOffset_)) return fail(Cause::malformed());
@@ -39,9 +42,9 @@ bool LDAPSearch::next() {
     return true;
 }
 
-bool LDAPSearch::loadRecord() {
-    if (sections_.empty()) return true;
-    return moveTo(records_, recordOffset_) && fill(records_, longestRecord) &&
+bool LDAPSearch::loadRecord() { return sections_.empty() || loadRecordAt(recordOffset_); }
+bool LDAPSearch::loadRecordAt(std::uint32_t place) {
+    return moveTo(records_, place) && fill(records_, longestRecord) &&
            (takeRecord(records_.ahead, record_) || fail(Cause::malformed()));
 }
 

@@ -17,7 +17,10 @@ public:
 
     [[nodiscard]] bool next();                                   // false at the end, and when `failure` tells why
     [[nodiscard]] bool loadRecord();                             // brings the fields that were not wanted
-    const directory::Record& record() const { return record_; }  // until the next of those two calls
+    const directory::Record& record() const { return record_; }  // until the next of these calls
+    // Brings a whole record from its place once more, after the walk.
+    std::uint32_t place() const { return recordOffset_; }
+    [[nodiscard]] bool loadRecordAt(std::uint32_t place);
     platform::Cause failure() const { return failure_; }
 
 private:

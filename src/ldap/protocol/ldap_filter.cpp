@@ -91,15 +91,18 @@ directory::Fields LDAPFilter::fields() const {
     return all;
 }
 
-bool LDAPFilter::matches(LDAPEntry& entry) const {
-    const auto holds = [&](const LDAPFilter& part) { return part.matches(entry); };
-    switch (kind_) {
-        case Kind::never: return false;
-        case Kind::allOf: return std::all_of(parts_.begin(), parts_.end(), holds);
-        case Kind::anyOf: return std::any_of(parts_.begin(), parts_.end(), holds);
-        case Kind::noneOf: return std::none_of(parts_.begin(), parts_.end(), holds);
-        case Kind::test: break;
+int LDAPFilter::countWays(LDAPEntry& entry) const {
+    if (kind_ == Kind::never) return 0;
+    if (kind_ == Kind::test) return holds(entry) ? 1 : 0;
+    int all = 0;
+    for (const LDAPFilter& part : parts_) {
+        const int ways = part.countWays(entry);
+        if (ways == 0 && kind_ == Kind::allOf) return 0;
+        all += ways;
     }
+    return kind_ != Kind::noneOf ? all : all == 0 ? 1 : 0;
+}
+bool LDAPFilter::holds(LDAPEntry& entry) const {
     for (std::string_view value : entry.values(*attribute_))
         if (std::ranges::all_of(tests_, [&](const Test& test) { return test.compare(value, test.asserted); }))
             return !tests_.empty();

@@ -12,8 +12,8 @@ class LDAPFilter {
 public:
     explicit LDAPFilter(const BerElement& element);
 
-    directory::Fields fields() const;  // that it looks at
-    bool matches(LDAPEntry& entry) const;
+    directory::Fields fields() const;       // that it looks at
+    int countWays(LDAPEntry& entry) const;  // in how many ways it matches; 0 when it does not
 
 private:
     enum class Kind { never, allOf, anyOf, noneOf, test };
@@ -26,6 +26,7 @@ private:
     void compare(Comparison comparison, const BerElement& element);
     void compareParts(const BerElement& element);
     void lookAt(std::optional<std::string_view> attributeName);
+    bool holds(LDAPEntry& entry) const;
 
     Kind kind_ = Kind::never;
     std::vector<LDAPFilter> parts_;

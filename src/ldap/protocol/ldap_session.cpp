@@ -1,5 +1,7 @@
 #include "ldap/protocol/ldap_session.h"
 
+#include <algorithm>
+
 #include "core/crypto/digests.h"
 #include "core/text/strings.h"
 #include "ldap/directory/ldap_search.h"
@@ -19,6 +21,18 @@ const LDAPDatabaseSettings* databaseFor(const LDAPSettings& settings, std::strin
 std::string_view textOfRefusal(LDAPResult result) {
     if (result == LDAPResult::invalidCredentials) return "Invalid credentials provided.";
     return result == LDAPResult::authMethodNotSupported ? "Authentication method not supported." : protocolError;
+}
+
+struct Match {
+    int ways;  // in which it fits the filter
+    std::uint32_t place;
+};
+// Those that fit in the most ways come first, and else the file's order holds: mail programs look for "pat jones" in
+// every kind of name, and one of them is also that of all other Pats.
+std::vector<Match> chooseBest(std::vector<Match> matches, std::size_t most) {
+    std::ranges::stable_sort(matches, std::greater(), &Match::ways);
+    if (matches.size() > most) matches.resize(most);
+    return matches;
 }
 
 }  // namespace
@@ -133,24 +147,38 @@ void LDAPSession::searchDirectory(const Request& request, const LDAPSearchReques
 
     LDAPEntry entry(bound_->name);
     const auto end = platform::steadyNow() + search.timeLimit;
-    std::int64_t matched = 0, scanned = 0;
+    std::int64_t scanned = 0, sent = 0;
+    const auto send = [&] {
+        entry.show(reader.record());
+        replies_.sendEntry(request.id, entry, search.attributes, search.typesOnly);
+        ++sent;
+    };
+    // Without its result: the client must not take what it has for all there is.
+    const auto isGone = [&] { return connection_.isEnding() || !replies_.isHeard(); };
+    std::vector<Match> matches;  // for a client that takes only so many
     while (reader.next()) {
         entry.show(reader.record());
-        if ((!search.isBaseObject || equalsNoCase(entry.entryDN(), search.base)) && search.filter.matches(entry)) {
-            if (!reader.loadRecord()) break;
-            entry.show(reader.record());
-            replies_.sendEntry(request.id, entry, search.attributes, search.typesOnly);
-            ++matched;
+        const bool isInPlace = !search.isBaseObject || equalsNoCase(entry.entryDN(), search.base);
+        if (const int ways = isInPlace ? search.filter.countWays(entry) : 0; ways > 0) {
+            if (search.sizeLimit != 0)
+                matches.push_back({ways, reader.place()});
+            else if (reader.loadRecord())
+                send();
+            else
+                break;
         }
         ++scanned;
-        // Without its result: the client must not take what it has for all there is.
-        if (connection_.isEnding() || !replies_.isHeard()) return connection_.close();
-        if (search.sizeLimit != 0 && matched >= search.sizeLimit) break;
+        if (isGone()) return connection_.close();
         if (search.timeLimit.count() != 0 && platform::steadyNow() >= end) break;
+    }
+    for (const Match& match : chooseBest(std::move(matches), std::size_t(search.sizeLimit))) {
+        if (reader.failure() || !reader.loadRecordAt(match.place)) break;
+        send();
+        if (isGone()) return connection_.close();
     }
     if (reader.failure()) return fail(reader.failure());
     answer(request, LDAPResult::success,
-           intToString(matched) + " of " + intToString(scanned) + " records matched and sent.");
+           intToString(sent) + " of " + intToString(scanned) + " records matched and sent.");
 }
 
 void LDAPSession::handleExtended(const Request& request) {

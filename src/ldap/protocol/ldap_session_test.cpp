@@ -125,7 +125,9 @@ TEST_F(LDAPSessionTest, Filters) {
         {holds("cn", "müller"), "zed ."},
         {holds("cn", "z\\E9"), "zed ."}};
     ask(bind("staff"));
-    for (const auto& [filter, users] : cases) EXPECT_EQ(usersFoundBy({filter}), users) << bytesToHex(filter);
+    for (const auto& [filter, users] : cases)
+        for (const int limit : {0, 100})
+            EXPECT_EQ(usersFoundBy({.filter = filter, .sizeLimit = limit}), users) << bytesToHex(filter);
 }
 
 TEST_F(LDAPSessionTest, SendsTheAttributesAskedFor) {
@@ -149,8 +151,9 @@ TEST_F(LDAPSessionTest, HeedsScopeAndSizeLimit) {
                 ElementsAre(R"(dc="Staff" objectClass=inetOrgPerson=dcObject)", "5:0"));
     EXPECT_EQ(usersFoundBy({.base = R"(MAIL="bob@example.org", dc="staff")", .scope = 0}), "Bob .");
     EXPECT_EQ(usersFoundBy({.base = "o=elsewhere", .scope = 1, .sizeLimit = 2}), "ann Bob .");
+    EXPECT_EQ(usersFoundBy({.filter = element(0xA1, has("mail") + holds("cn", "bob")), .sizeLimit = 1}), "Bob .");
     EXPECT_THAT(ask(search({.scope = 3}) + search({.filter = text("cn")})), ElementsAre("5:2", "5:2"));
-    for (const char* details : {"[Root Entry Search.]", "[1 of 3 records matched and sent.]", "[2 of 2 records"})
+    for (const char* details : {"[Root Entry Search.]", "[1 of 3 records matched and sent.]", "[2 of 3 records"})
         EXPECT_THAT(logText(), HasSubstr(details));
 }
 
