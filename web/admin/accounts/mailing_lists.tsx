@@ -141,7 +141,7 @@ const tabs: Tabs = {
                 "autoAddSubject",
                 "With this in the subject",
                 text,
-                "Without it, an email with an empty subject makes its sender a member.",
+                "While this is off, an email with an empty subject makes its sender a member.",
             ),
             amount("maxAddressesPerDay", "Maximum new members per day"),
             amount("maxAddressesPerIPPerDay", "Maximum per IP address per day"),

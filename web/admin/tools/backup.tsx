@@ -128,7 +128,7 @@ const restoreTable = rows(
 /** What people would learn too late, by what the archive holds. */
 const consequences: Record<string, string> = {
     accounts: "Users who were added since can no longer log in, and all passwords are the old ones.",
-    config: "The administrator's login is the old one, too.",
+    config: "The administrator’s login is the old one, too.",
     mails: "No email is deleted.",
     outmail: "Mail that waited in the outgoing queue is sent again, or reported as failed.",
 };
@@ -136,7 +136,7 @@ const consequences: Record<string, string> = {
 async function restore({ summary = [] }: Job) {
     const held = new Set(summary.filter(({ files }) => files > 0).map(({ subset }) => subset));
     const text = [
-        "What the archive holds takes the place of today's settings, accounts and files.",
+        "What the archive holds takes the place of today’s settings, accounts and files.",
         ...Object.keys(consequences).map((subset) => held.has(subset) && consequences[subset]),
     ]
         .filter(Boolean)
