@@ -2,7 +2,6 @@
 import email.message
 import imaplib
 import pathlib
-import re
 import smtplib
 import sys
 import unittest
@@ -78,15 +77,13 @@ class Antivirus(unittest.TestCase):
     def test_a_virus_in_an_odd_message_reaches_the_scanner(self):
         """Decoded, or in the whole message, which scanners take apart themselves."""
         self.set_scanner('case "$1" in *.mailscan) exit 1;; esac; grep -q "is a virus" "$1" && exit 1; exit 0')
-        # A CR alone becomes a blank on the way in, and then nobody finds a part behind it.
-        odd = [content for content in ODD.values() if not re.search(rb"\r(?!\n)", content)]
         with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"]) as client:
-            for content in odd:
+            for content in ODD.values():
                 client.sendmail("ann@example.org", "ann@example.org", content)
 
         def judged():
             log = self.server.log("antivirusfiltering")
-            return log.count("Virus Found, Performing Actions") + log.count("No Virus Found") >= len(odd) and log
+            return log.count("Virus Found, Performing Actions") + log.count("No Virus Found") >= len(ODD) and log
 
         self.assertNotIn("No Virus Found", mail_server.wait_until(judged, "scan"))
 

@@ -57,7 +57,7 @@ void MimeParser::feedLine(std::string_view line, std::uint64_t size) {
     const Position lineStart = now_;
     now_ = {now_.bytes + size, now_.lines + 1, size >= line.size() + 2};
     // Some programs end a line at a CR alone, and could find a part there.
-    if (line.find("\r--") != line.npos) message_.hasUnreadParts_ = true;
+    if (line.find('\r') != line.npos && line.find("\r--") != line.npos) message_.hasUnreadParts_ = true;
     // An outer delimiter ends whatever is open inside.
     if (line.size() >= 3 && line.starts_with("--")) {
         const std::string_view mark = trimRight(line);
