@@ -16,22 +16,33 @@ constexpr std::string_view blocks[] = {
 constexpr std::string_view paragraphs[] = {"h1", "h2", "h3", "h4", "h5", "h6", "p"};
 // clang-format on
 
+// Word writes each line as a paragraph, and takes their distance away in a style sheet.
+bool isLineOfWord(const HtmlScanner::Token& paragraph) {
+    return std::ranges::any_of(paragraph.attributes, [](const HtmlScanner::Attribute& attribute) {
+        return equalsNoCase(attribute.name, "class") && attribute.value.starts_with("Mso");
+    });
+}
+
 // Lays text out as a browser does: blanks and line ends of the source are one blank, blocks begin and end lines.
 class TextLayout {
 public:
     void handle(const HtmlScanner::Token& token) {
-        const auto isIn = [&](const auto& names) { return std::ranges::find(names, token.name) != std::end(names); };
-        if (token.kind == HtmlScanner::Token::text)
-            write(decodeHtmlEntities(token.content));
-        else if (token.name == "br")
-            endLine();
-        else if (token.name == "td" || token.name == "th")
-            isBlankDue_ = true;
-        else if (isIn(paragraphs))
-            lineEndsDue_ = 2;
-        else if (isIn(blocks))
-            lineEndsDue_ = std::max(lineEndsDue_, 1);
-        if (token.name == "pre") isPreformatted_ = token.kind == HtmlScanner::Token::openingTag;
+        if (token.kind == HtmlScanner::Token::text) return write(decodeHtmlEntities(token.content));
+        const bool isOpening = token.kind == HtmlScanner::Token::openingTag;
+        if (token.name == "br") endLine();
+        if (token.name == "pre") isPreformatted_ = isOpening;
+        if (token.name == "td" || token.name == "th") {
+            if (!isOpening && !isAtCellStart_) lineEndsDue_ = 0;  // the next cell stands in the same line
+            isBlankDue_ = isBlankDue_ || isOpening;
+            isAtCellStart_ = isOpening;
+        } else if (!isAtCellStart_ || token.name == "tr") {
+            const auto isIn = [&](const auto& names) {
+                return std::ranges::find(names, token.name) != std::end(names);
+            };
+            const bool isParagraph = isIn(paragraphs);
+            const int lineEnds = isParagraph && isOpening && !isLineOfWord(token) ? 2 : isParagraph || isIn(blocks);
+            lineEndsDue_ = std::max(lineEndsDue_, lineEnds);
+        }
     }
     std::string take() { return std::move(out_); }
 
@@ -55,7 +66,7 @@ private:
     void put(char c) {
         beginText();
         if (isBlankDue_ && lineEnds_ == 0 && !out_.empty()) out_ += ' ';
-        isBlankDue_ = false;
+        isBlankDue_ = isAtCellStart_ = false;
         out_ += c;
         lineEnds_ = 0;
     }
@@ -77,7 +88,7 @@ private:
     std::string out_;
     int lineEnds_ = 0;     // at the end of it
     int lineEndsDue_ = 0;  // before more text comes
-    bool isBlankDue_ = false, isPreformatted_ = false;
+    bool isBlankDue_ = false, isPreformatted_ = false, isAtCellStart_ = false;
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 namespace ovx {
 
 // What a reader without HTML gets to see: no markup, comments, scripts or styles. Blocks, rows and items end a line,
-// with CR LF, and an empty line parts paragraphs; a blank parts the cells of a row.
+// with CR LF, and an empty line stands before a paragraph; a blank parts the cells of a row.
 std::string htmlToText(std::string_view html);
 // "<div>...</div>" with each line end as "<br>". A lone CR vanishes with the byte behind it.
 std::string textToHtml(std::string_view text);

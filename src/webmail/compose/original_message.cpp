@@ -60,13 +60,12 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
     auto text = readPartText(original_, part, most);
     if (!text || (!takesHtml && !wantsHtml)) return text;
     if (!takesHtml) return textToHtml(*text = withLineEnds(*text));
+    if (!wantsHtml) return htmlToText(*text);
 
-    HtmlFilterOptions options{.isQuote = true};
-    if (wantsHtml) options.linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); };
+    const HtmlFilterOptions options{
+        .isQuote = true, .linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); }};
     std::string html;
     (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
-    text.reset();
-    if (!wantsHtml) html = htmlToText(html);
     return html;
 }
 
