@@ -71,6 +71,7 @@ def main():
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
+        "antivirusfiltering": {"maxsimultaneousscans": 4},  # each may need a gigabyte
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
     }, aliases={"postmaster": MAILBOX})
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off

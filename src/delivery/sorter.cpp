@@ -8,6 +8,7 @@
 namespace ovx {
 namespace {
 constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for what comes in
+constexpr unsigned mostScans = 40;                          // the rest is for what needs none
 constexpr unsigned oftenCutShort = 9;
 constexpr std::chrono::milliseconds sortingStopLimit = std::chrono::hours(1);
 }  // namespace
@@ -55,6 +56,7 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                       const Lock hold(lock_);
                       return mailboxesFreed_;
                   },
+              .takeScanPlace = [this] { return takeScanPlace(); },
               .isStopping =
                   [this] {
                       const Lock hold(lock_);
@@ -113,9 +115,12 @@ void Sorter::jobEnded() {
 // --- What waits ---
 
 void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
+    using End = SortMail::Pause::End;
+    mail.scanPlace.reset();
     const Lock hold(lock_);
-    if (pause.endsWithMailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {Time::zero()};
-    (pause.endsWithMailbox ? waitingForMailbox_ : waiting_)
+    if (pause.end == End::scanPlace && scanPlaces_ == mostScans) return waitingForScan_.push_back(std::move(mail));
+    if (pause.end == End::mailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {};
+    (pause.end == End::mailbox ? waitingForMailbox_ : waiting_)
         .emplace(platform::steadyNow() + pause.length, std::move(mail));
     due_.notify_all();
 }
@@ -124,6 +129,24 @@ void Sorter::mailboxIsFree() {
     ++mailboxesFreed_;
     const Time now = platform::steadyNow();
     for (auto& [time, mail] : std::exchange(waitingForMailbox_, {})) waiting_.emplace(now, std::move(mail));
+    due_.notify_all();
+}
+
+AcceptedMail::ScanPlace Sorter::takeScanPlace() {
+    const Lock hold(lock_);
+    if (scanPlaces_ == mostScans) return {};
+    ++scanPlaces_;
+    return makeScanPlace();
+}
+AcceptedMail::ScanPlace Sorter::makeScanPlace() {
+    return {this, [](Sorter* sorter) { sorter->passOnScanPlace(); }};
+}
+void Sorter::passOnScanPlace() {
+    const Lock hold(lock_);
+    if (waitingForScan_.empty()) return (void)--scanPlaces_;
+    waitingForScan_.front().scanPlace = makeScanPlace();
+    waiting_.emplace(platform::steadyNow(), std::move(waitingForScan_.front()));
+    waitingForScan_.pop_front();
     due_.notify_all();
 }
 
@@ -209,9 +232,11 @@ void Sorter::deinit() {
     for (PoolJob<SortMail>& job : open) job->requestStop();
     for (PoolJob<SortMail>& job : open) job->stop(sortingStopLimit);
     std::multimap<Time, AcceptedMail> unfinished;  // they are in the spool
+    std::list<AcceptedMail> unscanned;
     const Lock hold(lock_);
     unfinished.swap(waiting_);
     unfinished.merge(waitingForMailbox_);
+    unscanned.swap(waitingForScan_);
     spoolIsDue_.reset();
     isEnding_ = isStopping_ = false;
 }

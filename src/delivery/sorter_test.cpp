@@ -26,8 +26,9 @@ struct TestFilters : EmailFiltering, EmailScanning {
         note("content ");
         return content ? content(mail, newMails) : FilterResult::passed;
     }
-    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) override {
-        note(noLocalRecipient ? "scan-remote " : "scan ");
+    bool hasScanners() const override { return true; }
+    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, Circumstances circumstances) override {
+        note(circumstances.noLocalRecipient ? "scan-remote " : circumstances.isLastTry ? "scan-last " : "scan ");
         return antivirus ? antivirus(mail, newMails) : FilterResult::passed;
     }
     std::string takeCalls() {
@@ -182,6 +183,7 @@ TEST_F(SorterTest, AFilterThatNeverHasTimeEndsWithANotice) {
         ASSERT_TRUE(submit(makeMail({"bob@a.com"}), true));
         EXPECT_TRUE(waitUntil([&] { return later(60), inbox("ann").size() == 1u + changesText && isQuiet(); }));
         EXPECT_TRUE(containsText(inbox("ann").back(), "bob@a.com - General account error."));
+        EXPECT_TRUE(filters.takeCalls().ends_with(" scan-last "));  // once, and nothing behind it
     }
     EXPECT_EQ(inbox("bob").size(), 0u);
     EXPECT_TRUE(logGets("From=ann@a.com, To=bob@a.com: Given up after many tries."));
@@ -402,6 +404,23 @@ TEST_F(SorterTest, AFullDiskLosesNothing) {
     }));
     EXPECT_EQ(inbox("ann").size(), 1u);
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+}
+
+TEST_F(SorterTest, ScansLeaveRoomForOtherMail) {
+    change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
+    start();
+    platform::WakeUp go;
+    filters.antivirus = [&](EmailPtr&, std::vector<EmailPtr>&) {
+        platform::waitForAny({&go});
+        return FilterResult::passed;
+    };
+    for (int i = 0; i < 110; ++i) ASSERT_TRUE(submit(makeMail({"bob@a.com"}), true));
+    ASSERT_TRUE(submit(makeMail({"ann@a.com"})));
+    EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 1; }));
+    EXPECT_EQ(inbox("bob").size(), 0u);
+    go.set();
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(inbox("bob").size(), 110u);
 }
 
 TEST_F(SorterTest, AFullSorterThatStopsRefuses) {

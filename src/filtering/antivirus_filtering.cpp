@@ -66,7 +66,12 @@ private:
     bool isTaken_ = false;
 };
 
-FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) {
+bool AntivirusFiltering::hasScanners() const {
+    const auto now = settings().get();
+    return now->enabled && now->scanners.countEnabled() > 0;
+}
+FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails,
+                                           Circumstances circumstances) {
     if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->scanners.countEnabled() == 0) return FilterResult::passed;
@@ -85,9 +90,11 @@ FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>
             log().logError("Extract Antivirus Scanner", scanner.name, valid.error());
             continue;
         }
-        if (!concerns(scanner, noLocalRecipient)) continue;
+        if (!concerns(scanner, circumstances.noLocalRecipient)) continue;
+        const auto ifItFails =
+            circumstances.isLastTry ? AntivirusScanner::IfItFails::decide : AntivirusScanner::IfItFails::wait;
         const FilterResult result =
-            AntivirusScanner(scanner, systems(), log(), stop_).check(mail, newMails, stopFiltering);
+            AntivirusScanner(scanner, systems(), log(), stop_, ifItFails).check(mail, newMails, stopFiltering);
         if (result != FilterResult::passed) return result;
     }
     return FilterResult::passed;

@@ -16,8 +16,10 @@ class AntivirusFiltering : public WithSettings<Service, AntivirusFilteringSettin
 public:
     explicit AntivirusFiltering(GenSystems& systems);
 
-    // Not now: once the service is asked to stop, until it starts again, and when a file to scan cannot be written.
-    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool noLocalRecipient) override;
+    bool hasScanners() const override;
+    // Not now: once the service is asked to stop, until it starts again, when a file to scan cannot be written and when
+    // a scanner fails.
+    FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, Circumstances circumstances) override;
     // Whether a scanner, which need not be one of the settings, knows the standard test virus from a harmless file.
     Status testScanner(const AntivirusScannerSettings& scanner);
 

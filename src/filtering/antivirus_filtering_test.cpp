@@ -89,9 +89,9 @@ protected:
         (void)mail->addRecipient(EmailAddress("bob@example.com"), 100, false);
         return mail;
     }
-    FilterResult scan(EmailPtr& mail, bool noLocalRecipient = false) {
+    FilterResult scan(EmailPtr& mail, EmailScanning::Circumstances circumstances = {}) {
         newMails_.clear();
-        return filtering_.scanEmail(mail, newMails_, noLocalRecipient);
+        return filtering_.scanEmail(mail, newMails_, circumstances);
     }
     static std::string textOf(const EmailPtr& mail) { return mail ? TestEmails::textOf(*mail) : "(deleted)"; }
     static std::string log() { return platform::readFile("config\\logs\\antivirusfiltering_0.txt").value_or(""); }
@@ -229,20 +229,8 @@ TEST_F(AntivirusFilteringTest, TheVerdictFollowsTheSettings) {
     } cases[] = {
         {"exit code", "exit 1", {}, true, "Virus Found, Performing Actions"},
         {"clean", "exit 0", {}, false, "Success: Action=[No Virus Found], Details=[Test Scanner]"},
-        {"other codes", "exit 1", [](Scanner& s) { (void)s.setReturnValueText("2:4,7"); }, false, "No Virus Found"},
         {"deleted file", "rm \"$1\"", [](Scanner& s) { s.checkForFileDeletion = true; }, true, "Virus Found"},
         {"kept file", "exit 1", [](Scanner& s) { s.checkForFileDeletion = true; }, false, "No Virus Found"},
-        {"killed", "kill -9 $$", {}, true, "Action=[Scan File], Details=[Test Scanner], Error=[Access failed.]"},
-        {"killed, ignored", "kill -9 $$", [](Scanner& s) { s.useFailureIsVirus = false; }, false, "No Virus Found"},
-        {"missing", "", [](Scanner& s) { s.application = "gone"; }, true,
-         "Error=[The antivirus application file does not exist.]"},
-        {"missing, ignored", "",
-         [](Scanner& s) {
-             s.application = "gone";
-             s.useFailureIsVirus = false;
-         },
-         false, "Error=[The antivirus application file does not exist.]"},
-        {"no program", "", [](Scanner& s) { s.application = "scanner.sh"; }, true, "Action=[Scan File]"},
         {"raised priority", "exit 0", [](Scanner& s) { s.scanPriority = Scanner::high; }, false, "No Virus Found"},
         {"incoming", "exit 1", [](Scanner& s) { s.scanOrigin = Scanner::incoming; }, true, "Virus Found"},
         {"outgoing", "exit 1", [](Scanner& s) { s.scanOrigin = Scanner::outgoing; }, false, "accepted for scanning"},
@@ -260,6 +248,35 @@ TEST_F(AntivirusFilteringTest, TheVerdictFollowsTheSettings) {
         EXPECT_EQ(scan(mail), c.isInfected ? FilterResult::dropped : FilterResult::passed);
         EXPECT_EQ(mail == nullptr, c.isInfected);
         EXPECT_THAT(log().substr(logged), HasSubstr(c.log));
+    }
+}
+
+TEST_F(AntivirusFilteringTest, AScannerThatFailsHoldsMailUpUntilItsSettingsDecide) {
+    const struct {
+        std::string_view commands, codes, application, log;
+    } cases[] = {
+        {"exit 2", "1,3:5", {}, "Details=[Test Scanner: ended with code 2], Error=[Invalid application return value.]"},
+        {"kill -9 $$", "1:*", {}, "Details=[Test Scanner: was ended by signal 9], Error=[Access failed.]"},
+        {"gone", "1:*", {}, "Details=[Test Scanner: ended with code 127]"},
+        {"", "1:*", "gone", "Error=[The antivirus application file does not exist.]"},
+        {"", "1:*", "scanner.sh", "Details=[Test Scanner: permission denied]"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.log);
+        Scanner made = scanner(c.commands, {action(Type::stripAllInfectedParts)});
+        ASSERT_TRUE(made.setReturnValueText(c.codes));
+        if (!c.application.empty()) made.application = c.application;
+        for (const bool isVirus : {true, false}) {
+            made.useFailureIsVirus = isVirus;
+            use({made});
+            const std::size_t logged = log().size();
+            EmailPtr mail = make("Subject: Hello\n\nharmless");
+            EXPECT_EQ(scan(mail), FilterResult::notNow);
+            EXPECT_THAT(textOf(mail), HasSubstr("harmless"));
+            EXPECT_THAT(log().substr(logged), HasSubstr(c.log));
+            EXPECT_EQ(scan(mail, {.isLastTry = true}), FilterResult::passed);
+            EXPECT_EQ(textOf(mail).find("harmless") == std::string::npos, isVirus);
+        }
     }
 }
 
@@ -320,7 +337,7 @@ TEST_F(AntivirusFilteringTest, ACleanedMessageTakesThePlaceOfTheOldOne) {
     made.scanEntireMail = true;
     use({made});
     mail = make("Subject: Hello\n\ntext");
-    ASSERT_EQ(scan(mail), FilterResult::passed);
+    ASSERT_EQ(scan(mail, {.isLastTry = true}), FilterResult::passed);
     EXPECT_EQ(textOf(mail), "Subject: Hello\r\n\r\ntext\r\n");
     EXPECT_TRUE(mail->isSpamFlagged());
 }
@@ -356,7 +373,7 @@ TEST_F(AntivirusFilteringTest, AStopEndsScannersAtOnceAndLeavesTheirMail) {
     const auto scanOne = [this] {
         EmailPtr mail = make("Subject: Hello\n\ntext");
         std::vector<EmailPtr> newMails;
-        return filtering_.scanEmail(mail, newMails, false);
+        return filtering_.scanEmail(mail, newMails, {});
     };
     auto running = std::async(std::launch::async, scanOne), waiting = std::async(std::launch::async, scanOne);
     while (!platform::fileExists("started")) std::this_thread::yield();
@@ -377,7 +394,7 @@ TEST_F(AntivirusFilteringTest, OnlySoManyAreScannedAtATime) {
         scans.push_back(std::async(std::launch::async, [this] {
             EmailPtr mail = make("Subject: Hello\n\ntext");
             std::vector<EmailPtr> newMails;
-            return filtering_.scanEmail(mail, newMails, false);
+            return filtering_.scanEmail(mail, newMails, {});
         }));
     for (auto& one : scans) EXPECT_EQ(one.get(), FilterResult::passed);
 }

@@ -15,6 +15,7 @@ namespace {
 using std::chrono::minutes;
 
 constexpr minutes longestScan(5), longestTest(1);
+constexpr int mostParts = 50;  // each is a start of the program
 constexpr int lowNiceness = 10, highNiceness = -5;
 
 // "scan\AV7~1": no two scans of this process share one.
@@ -62,11 +63,12 @@ EmailPtr readCleaned(const Email& old, const std::string& path) {
 }  // namespace
 
 AntivirusScanner::AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
-                                   const platform::WakeUp& stop)
+                                   const platform::WakeUp& stop, IfItFails ifItFails)
     : settings_(settings),
       systems_(systems),
       log_(std::move(log)),
       stop_(stop),
+      ifItFails_(ifItFails),
       tags_(FilterTagContext::Kind::scanner, settings.name, systems.general.get()->adminEmail) {}
 
 FilterResult AntivirusScanner::check(EmailPtr& mail, std::vector<EmailPtr>& newMails, bool& stopFiltering) const {
@@ -79,21 +81,22 @@ FilterResult AntivirusScanner::check(EmailPtr& mail, std::vector<EmailPtr>& newM
 
 // --- Scanning ---
 
-// Where parts may have been missed, the raw message is scanned whatever the settings say.
+// Where parts may have been missed, or are too many, the raw message is scanned whatever the settings say.
 AntivirusScanner::Findings AntivirusScanner::scan(EmailPtr& mail, What what) const {
     Findings found;
     const std::string file = nextFile();
-    const bool isReadable = !mail->getReader().isBadEmailNotice();
-    if (what == What::rawMessage || settings_.scanEntireMail || !isReadable || mail->getReader().hasUnreadParts()) {
-        const Answer answer = scanRawMessage(mail, file, found.isCleaned);
+    const bool isSplit = what == What::everything && !mail->getReader().isBadEmailNotice() &&
+                         mail->getReader().getPartCount() <= mostParts;
+    if (!isSplit || settings_.scanEntireMail || mail->getReader().hasUnreadParts()) {
+        const Answer answer = judge(scanRawMessage(mail, file, found.isCleaned));
         if (answer == Answer::notNow) found.verdict = Verdict::notNow;
-        found.rawMessage = isInfected(answer);
+        found.rawMessage = answer == Answer::virus;
     }
-    const int partCount = what == What::everything && isReadable ? mail->getReader().getPartCount() : 0;
+    const int partCount = isSplit ? mail->getReader().getPartCount() : 0;
     for (int part = 0; part < partCount && found.verdict != Verdict::notNow; ++part) {
-        const Answer answer = scanPart(*mail, part, file);
+        const Answer answer = judge(scanPart(*mail, part, file));
         if (answer == Answer::notNow) found.verdict = Verdict::notNow;
-        if (isInfected(answer)) found.parts.push_back(part);
+        if (answer == Answer::virus) found.parts.push_back(part);
     }
     const bool isFound = found.rawMessage || !found.parts.empty();
     if (isFound && found.verdict != Verdict::notNow) found.verdict = Verdict::infected;
@@ -133,6 +136,12 @@ AntivirusScanner::Answer AntivirusScanner::cannotScan() const {
     return Answer::notNow;
 }
 
+AntivirusScanner::Answer AntivirusScanner::judge(Answer answer) const {
+    if (answer != Answer::failed) return answer;
+    if (ifItFails_ == IfItFails::wait) return Answer::notNow;
+    return settings_.useFailureIsVirus ? Answer::virus : Answer::clean;
+}
+
 // --- Running the program ---
 
 AntivirusScanner::Answer AntivirusScanner::run(const Email& mail, const std::string& file) const {
@@ -157,11 +166,15 @@ AntivirusScanner::Answer AntivirusScanner::start(ProgramStart& program, const st
     if (result.end == End::stopped) return Answer::notNow;
     if (result.end != End::finished) {
         error = {result.end == End::notStarted ? MessageId::notEnoughResources : MessageId::accessFailed,
-                 result.whyNotStarted};
+                 result.describeEnd()};
         return Answer::failed;
     }
-    if (!settings_.checkForFileDeletion)
-        return settings_.returnValues.contains(unsigned(result.exitCode)) ? Answer::virus : Answer::clean;
+    if (!settings_.checkForFileDeletion) {
+        if (const auto hasVirus = settings_.reportsVirus(result.exitCode))
+            return *hasVirus ? Answer::virus : Answer::clean;
+        error = {MessageId::invalidApplicationReturnValue, result.describeEnd()};
+        return Answer::failed;
+    }
     const auto left = platform::getFileSize(file);
     if (left || left.isAbsent()) return left ? Answer::clean : Answer::virus;
     error = {MessageId::accessFailed, left.cause()};

@@ -17,8 +17,9 @@ namespace ovx {
 // it.
 class AntivirusScanner {
 public:
+    enum class IfItFails { wait, decide };  // the message comes again later, or the settings say what it is
     AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
-                     const platform::WakeUp& stop);
+                     const platform::WakeUp& stop, IfItFails ifItFails = IfItFails::wait);
 
     // Scans the message and, when that finds a virus, carries out the scanner's actions. A scanner that cleans the raw
     // message gives it back in the place of the old one. `stopFiltering` is set when no further scanner is to run.
@@ -41,20 +42,19 @@ private:
     Answer scanRawMessage(EmailPtr& mail, const std::string& name, bool& isCleaned) const;
     Answer scanPart(const Email& mail, int part, const std::string& name) const;
     Answer cannotScan() const;
+    Answer judge(Answer answer) const;  // without "failed"
     Answer run(const Email& mail, const std::string& file) const;
     Answer start(ProgramStart& program, const std::string& file, Status& error) const;  // an error when it failed
     FilterResult performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
                                 bool& stopFiltering) const;
     FilterResult destroyIfInfected(EmailPtr& mail) const;
     Result<bool> findsVirusIn(std::string_view content) const;
-    bool isInfected(Answer answer) const {
-        return answer == Answer::virus || (answer == Answer::failed && settings_.useFailureIsVirus);
-    }
 
     const AntivirusScannerSettings& settings_;
     GenSystems& systems_;
     const Logging log_;
     const platform::WakeUp& stop_;
+    const IfItFails ifItFails_;
     const FilterTagContext tags_;
 };
 

@@ -145,9 +145,9 @@ std::optional<bool> ContentFilterCondition::testApplication(const ContentFilterC
     const ProgramRun run = runProgram(program);
     switch (run.end) {
         case ProgramRun::End::stopped: return {};
-        case ProgramRun::End::notStarted: return fail({MessageId::notEnoughResources, run.whyNotStarted});
+        case ProgramRun::End::notStarted: return fail({MessageId::notEnoughResources, run.describeEnd()});
         case ProgramRun::End::timeout:
-        case ProgramRun::End::killed: return fail(MessageId::accessFailed);
+        case ProgramRun::End::killed: return fail({MessageId::accessFailed, run.describeEnd()});
         case ProgramRun::End::finished: break;
     }
     log_.logResult(action, description, true);  // it ran, whatever it found

@@ -69,6 +69,7 @@ ChildProcess& ChildProcess::operator=(ChildProcess&& other) noexcept {
     pid_ = std::exchange(other.pid_, -1);
     pidDescriptor_ = std::exchange(other.pidDescriptor_, -1);
     exitCode_ = std::exchange(other.exitCode_, {});
+    endSignal_ = std::exchange(other.endSignal_, {});
     ended_ = std::exchange(other.ended_, false);
     return *this;
 }
@@ -78,6 +79,7 @@ void ChildProcess::letGo() {
     if (pid_ > 0 && !ended_) reapWhenItEnds(pid_);
     pid_ = pidDescriptor_ = -1;
     exitCode_.reset();
+    endSignal_.reset();
     ended_ = false;
 }
 
@@ -126,11 +128,12 @@ bool ChildProcess::wait(std::chrono::milliseconds limit, const WakeUp* stop) {
     }
     // The entry in the system's table stays, so that `kill` cannot meet a stranger who got the same id.
     siginfo_t info{};
-    if (::waitid(P_PID, id_t(pid_), &info, WEXITED | WNOWAIT) == 0 && info.si_code == CLD_EXITED)
-        exitCode_ = info.si_status;
+    if (::waitid(P_PID, id_t(pid_), &info, WEXITED | WNOWAIT) == 0)
+        (info.si_code == CLD_EXITED ? exitCode_ : endSignal_) = info.si_status;
     return ended_ = true;
 }
 std::optional<int> ChildProcess::exitCode() const { return exitCode_; }
+std::optional<int> ChildProcess::endSignal() const { return endSignal_; }
 void ChildProcess::kill() {
     if (pid_ > 0) (void)::kill(-pid_, SIGKILL);
 }

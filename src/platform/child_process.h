@@ -28,15 +28,16 @@ public:
     bool isRunning();
     // True when it has ended; returns early, false, when `stop` is set.
     bool wait(std::chrono::milliseconds limit, const WakeUp* stop = nullptr);
-    std::optional<int> exitCode() const;  // nothing while it runs and when a signal ended it
-    void kill();                          // with its whole group
+    std::optional<int> exitCode() const;   // nothing while it runs and when a signal ended it
+    std::optional<int> endSignal() const;  // the other way round
+    void kill();                           // with its whole group
     int id() const { return pid_; }
     int descriptor() const { return pidDescriptor_; }  // readable once it has ended
 
 private:
     void letGo();
     int pid_ = -1, pidDescriptor_ = -1;
-    std::optional<int> exitCode_;
+    std::optional<int> exitCode_, endSignal_;
     bool ended_ = false;
 };
 

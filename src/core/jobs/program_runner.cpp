@@ -16,12 +16,22 @@ ProgramRun runProgram(const ProgramStart& start) {
     if (const auto started = program.start(prepare(start, false)); !started) return {.whyNotStarted = started.cause()};
     if (program.wait(start.limit.count() > 0 ? start.limit : forEver, start.stop)) {
         if (const auto code = program.exitCode()) return {End::finished, *code};
-        return {End::killed, 0};
+        return {.end = End::killed, .signal = program.endSignal().value_or(0)};
     }
     const bool stopped = start.stop && start.stop->wait(std::chrono::milliseconds(0));
     program.kill();
     (void)program.wait(std::chrono::seconds(5));  // so that the files it had open are free again
-    return {stopped ? End::stopped : End::timeout, 0};
+    return {.end = stopped ? End::stopped : End::timeout};
+}
+std::string ProgramRun::describeEnd() const {
+    switch (end) {
+        case End::finished: return "ended with code " + std::to_string(exitCode);
+        case End::notStarted: return whyNotStarted.text();
+        case End::timeout: return "took too long";
+        case End::killed: return "was ended by signal " + std::to_string(signal);
+        case End::stopped: break;
+    }
+    return "was stopped";
 }
 platform::Done startDetached(const ProgramStart& start) {
     platform::ChildProcess program;

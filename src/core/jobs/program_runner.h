@@ -13,7 +13,10 @@ struct ProgramRun {
     enum class End { finished, notStarted, timeout, killed, stopped };
     End end = End::notStarted;
     int exitCode = 0;  // when it finished
+    int signal = 0;    // that killed it
     platform::Cause whyNotStarted = {};
+
+    std::string describeEnd() const;  // for a log line: "ended with code 2"
 };
 struct ProgramStart {
     std::vector<std::string> arguments;  // the program first

@@ -22,7 +22,7 @@ using Stage = SortingStage;
 
 constexpr unsigned deepest = 200, mostGenerated = 20'000;
 constexpr unsigned mostCrashes = 3;
-constexpr milliseconds shortDelay = seconds(3);
+constexpr milliseconds shortDelay = seconds(3), longDelay = std::chrono::minutes(30);
 
 bool hasRecipients(const Email& mail) {
     return mail.getRecipientCount() > 0 || !mail.getRecipientDomains().empty() || !mail.getRecipientGroups().empty();
@@ -86,7 +86,7 @@ void SortMail::route(AcceptedMail& item) {
         if (item.caused.empty()) save(item, {});
         return around_.tryLater(std::move(item), {shortDelay});
     }
-    Pause pause{.length = retryDelay, .mailboxesFreed = around_.countMailboxesFreed()};
+    const unsigned mailboxesFreed = around_.countMailboxesFreed();
     Next next = Next::goOn;
     std::optional<Progress> inFile;
     if (!item.mail && item.record.stage != Stage::served) {
@@ -102,8 +102,7 @@ void SortMail::route(AcceptedMail& item) {
         save(item, inFile);
     }
     if (inFile) around_.spool.putBack(item.place);
-    pause.endsWithMailbox = next == Next::whenMailboxIsFree;
-    if (pause.endsWithMailbox) pause.length = std::clamp<milliseconds>(timeHeldUp(item) / 2, shortDelay, retryDelay);
+    const Pause pause = pauseFor(next, item, mailboxesFreed);
     around_.tryLater(std::move(item), pause);
 }
 
@@ -194,6 +193,7 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
         item.record.stage = Stage::filtered;
         return Next::goOn;
     }
+    const bool isLastTry = item.record.failingSince != 0 && isTooOld(item);
     const Progress before{item.record, item.mail->getEnvelope()};
     const SenderPersonalData card = item.mail->fromPersonalData();
     const auto isLocal = [&](const EmailAddress& to) { return around_.systems.accounts->lookupRecipient(to); };
@@ -204,16 +204,20 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
 
     for (const Stage passed : order) {
         if (passed == before.record.stage) continue;
+        if (passed == Stage::scanned && !mayScan(item)) return Next::whenScansEnd;
         EmailEnvelope envelope = item.mail->getEnvelope();
         const std::string text = item.mail->getTempFilePath();
         std::vector<EmailPtr> made;
         const FilterResult result = passed == Stage::scanned
-                                        ? around_.antivirus.scanEmail(item.mail, made, noLocalRecipient)
+                                        ? around_.antivirus.scanEmail(item.mail, made, {noLocalRecipient, isLastTry})
                                         : around_.content.filterEmail(item.mail, made);
+        item.scanPlace.reset();
         if (result == FilterResult::notNow) {
-            if (!item.mail || item.mail->getTempFilePath() != text) return restoreText(item, before, card);
-            item.mail->setEnvelope(std::move(envelope));
-            return waitOrGiveUp(item, Next::later);
+            if (item.mail && item.mail->getTempFilePath() == text)
+                item.mail->setEnvelope(std::move(envelope));
+            else if (const Next next = restoreText(item, before, card); next != Next::goOn)
+                return next;
+            return waitForFilters(item, isLastTry);
         }
         std::ranges::move(made, std::back_inserter(item.caused));
         if (!item.mail) {
@@ -226,6 +230,11 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
     return Next::goOn;
 }
 
+bool SortMail::mayScan(AcceptedMail& item) const {
+    if (!item.scanPlace && around_.antivirus.hasScanners()) item.scanPlace = around_.takeScanPlace();
+    return item.scanPlace || !around_.antivirus.hasScanners();
+}
+
 // A filter that did not come to its end has changed the text. Only the file has one to begin anew with.
 SortMail::Next SortMail::restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card) {
     item.mail.reset();
@@ -236,7 +245,11 @@ SortMail::Next SortMail::restoreText(AcceptedMail& item, const Progress& before,
         item.mail->setEnvelope(before.envelope);
         item.mail->fromPersonalData() = card;
     }
-    return waitOrGiveUp(item, Next::later);
+    return Next::goOn;
+}
+// When its time is over they are asked once more, and know it.
+SortMail::Next SortMail::waitForFilters(AcceptedMail& item, bool wasLastTry) const {
+    return isTooOld(item) && !wasLastTry ? Next::whenFiltersWork : waitOrGiveUp(item, Next::whenFiltersWork);
 }
 
 // Leaves those on the envelope who are to be tried again.
@@ -290,6 +303,18 @@ milliseconds SortMail::timeHeldUp(AcceptedMail& item) const {
 bool SortMail::isTooOld(AcceptedMail& item) const {
     const std::chrono::minutes life(around_.outMail.settings().get()->lifeMins());
     return !around_.isStopping() && timeHeldUp(item) >= life;
+}
+
+// What holds a filter up for minutes each time may be the message itself.
+SortMail::Pause SortMail::pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const {
+    switch (next) {
+        case Next::whenFiltersWork: return {std::clamp<milliseconds>(timeHeldUp(item) / 2, retryDelay, longDelay)};
+        case Next::whenMailboxIsFree:
+            return {std::clamp<milliseconds>(timeHeldUp(item) / 2, shortDelay, retryDelay), Pause::End::mailbox,
+                    mailboxesFreed};
+        case Next::whenScansEnd: return {.end = Pause::End::scanPlace};
+        default: return {retryDelay};
+    }
 }
 
 SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {

@@ -23,11 +23,14 @@ struct MailLoopEvent {
 // An accepted message that is still to be brought to somebody. While it waits its place in the spool is enough, unless
 // the disk has refused to take what has become of it.
 struct AcceptedMail {
+    using ScanPlace = std::shared_ptr<void>;  // whoever drops it gives it to the next message that waits for one
+
     AcceptedMailSpool::Place place;
     EmailPtr mail = {};  // null before it is served: the file has it, with its record
     SortingRecord record = {};
     std::vector<EmailPtr> caused = {};  // that have no files yet
     std::string toldTrouble = {};       // with its file; the log tells each once
+    ScanPlace scanPlace = {};           // while it is scanned, or about to be
 };
 
 // Routes one message and, one after the other, all that it causes: notices, answers, copies of mailing lists. Whatever
@@ -35,9 +38,11 @@ struct AcceptedMail {
 class SortMail : public SingleThreadByPool {
 public:
     struct Pause {
-        std::chrono::milliseconds length;
-        bool endsWithMailbox = false;  // sooner, when a mailbox that was in somebody's way comes free
-        unsigned mailboxesFreed = 0;   // how many had, before it met its own
+        // Its time; that at the latest, when a mailbox that was in somebody's way comes free; a place to be scanned.
+        enum class End { time, mailbox, scanPlace };
+        std::chrono::milliseconds length{0};
+        End end = End::time;
+        unsigned mailboxesFreed = 0;  // how many had, before it met its own
     };
     struct Surroundings {
         GenSystems& systems;
@@ -51,6 +56,7 @@ public:
         std::function<void(AcceptedMail, Pause)> tryLater;
         std::function<void()> mailboxIsFree;  // may be called long after the job has gone
         std::function<unsigned()> countMailboxesFreed;
+        std::function<AcceptedMail::ScanPlace()> takeScanPlace;  // null while there is none
         std::function<bool()> isStopping;
         std::function<void()> ended;  // the last thing that the job does
     };
@@ -61,7 +67,7 @@ public:
 
 private:
     // What comes after a step.
-    enum class Next { goOn, later, whenMailboxIsFree, nothing };
+    enum class Next { goOn, later, whenFiltersWork, whenMailboxIsFree, whenScansEnd, nothing };
     // What can change in a message that has to wait.
     struct Progress {
         SortingRecord record;
@@ -80,12 +86,15 @@ private:
     Next addSenderData(AcceptedMail& item);  // to described
     Next applyFilters(AcceptedMail& item);   // over one of the two stages between to filtered
     Next deliver(AcceptedMail& item);        // to served
+    bool mayScan(AcceptedMail& item) const;
     Next restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card);
+    Next waitForFilters(AcceptedMail& item, bool wasLastTry) const;
     std::vector<EmailAddress> deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const;
 
     std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
     bool isTooOld(AcceptedMail& item) const;
     Next waitOrGiveUp(AcceptedMail& item, Next wait) const;
+    Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
     bool saveCaused(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);
 

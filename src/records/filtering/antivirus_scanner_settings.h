@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,11 +21,11 @@ struct AntivirusScannerSettings {
     std::string name;
     std::string application;
     std::string arguments;                     // "%s" is the file to scan; may hold tags
-    NumberList  returnValues = anyBut0();      // the exit codes that mean a virus
+    NumberList  returnValues = usualCodes();   // the exit codes that mean a virus
     bool        checkForFileDeletion = false;  // a virus is what makes it delete the file, whatever its exit code
     bool        scanEntireMail       = false;  // the raw message too
     bool        scanBodyParts        = true;   // also the texts that are shown as the message
-    bool        useFailureIsVirus    = true;   // when the scanner fails
+    bool        useFailureIsVirus    = true;   // when the scanner still fails after many tries
     bool        hideWindow           = true;   // kept for those who edit it; programs have no window
     unsigned    scanOrigin           = all;
     unsigned    scanPriority         = normal;
@@ -52,6 +53,9 @@ struct AntivirusScannerSettings {
 
     Status validate(MissingFiles missing = MissingFiles::refused) const;  // a disabled one needs only its name
 
+    // What it says of a file: a virus or none. Nothing when it says neither, since it failed.
+    std::optional<bool> reportsVirus(int exitCode) const;
+
     std::string getReturnValueText() const { return returnValues.toText(); }
     [[nodiscard]] bool setReturnValueText(std::string_view text) { return returnValues.parse(text); }
 
@@ -63,7 +67,7 @@ struct AntivirusScannerSettings {
     void applyPreset(unsigned index);  // the program and how it is called; all else stays
 
 private:
-    static NumberList anyBut0();
+    static NumberList usualCodes();
 };
 // clang-format on
 

@@ -255,7 +255,7 @@ TEST(ScannerSettings, AreKeptAndChecked) {
 
     SettingsFileIni file(true);
     writeFields(file, scanner, {});
-    EXPECT_EQ(file.getValue("returnvalue"), "1:*");
+    EXPECT_EQ(file.getValue("returnvalue"), "1");
     const auto stored = read<AntivirusScannerSettings>(file.text());
     EXPECT_EQ(stored.scanOrigin, AntivirusScannerSettings::all);
     EXPECT_EQ(stored.actions, scanner.actions);
@@ -267,6 +267,32 @@ TEST(ScannerSettings, AreKeptAndChecked) {
     EXPECT_EQ(refusal(scanner.validate()), MessageId::noScannerActions);
     EXPECT_EQ(refusal(read<AntivirusFilteringSettings>("maxsimultaneousscans=0\n").validate()),
               MessageId::maxScansIsZero);
+}
+
+TEST(ScannerSettings, TellVirusesFromFailures) {
+    const std::optional<bool> virus = true, none = false, failure;
+    const struct {
+        std::string_view codes, application;
+        int exitCode;
+        std::optional<bool> expected;
+    } cases[] = {
+        {"1", "scan", 0, none},
+        {"1", "scan", 1, virus},
+        {"1", "scan", 2, failure},
+        {"1:*", "scan", 2, virus},
+        {"1:*", "scan", 127, failure},
+        {"1:255", "scan", 127, virus},
+        {"0", "grep", 0, virus},
+        {"0", "grep", 1, none},
+        {"1:*", "/usr/bin/clamscan", 1, virus},
+        {"1:*", "/usr/bin/clamscan", 2, failure},
+    };
+    for (const auto& c : cases) {
+        AntivirusScannerSettings scanner;
+        scanner.application = c.application;
+        ASSERT_TRUE(scanner.setReturnValueText(c.codes));
+        EXPECT_EQ(scanner.reportsVirus(c.exitCode), c.expected) << c.codes << " " << c.application << c.exitCode;
+    }
 }
 
 TEST(RuleTemplates, FillWhatIsAskedFor) {

@@ -27,7 +27,8 @@ inline std::vector<std::string> listAcceptedMails(const std::string& configurati
 // For tests: every mail passes.
 struct NoFilters : EmailFiltering, EmailScanning {
     FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
-    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, bool) override { return FilterResult::passed; }
+    bool hasScanners() const override { return false; }
+    FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, Circumstances) override { return FilterResult::passed; }
 };
 
 // For tests: all other servers in one. It takes every mail unless it is told otherwise.

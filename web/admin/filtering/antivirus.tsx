@@ -42,7 +42,11 @@ const table = rows(
         "Priority",
         choice(() => known.scanners.appPriorities.map(({ key, label }) => [key, label])),
     ),
-    flag("failIsVirus", "Treat a failure of the scanner as a virus"),
+    flag(
+        "failIsVirus",
+        "Treat a failure of the scanner as a virus",
+        "Once it has failed for as long as mail may wait in the outgoing queue. Until then the email is scanned again.",
+    ),
     buttons(({ values, set }) => (
         <>
             <Button
