@@ -81,7 +81,7 @@ bool Email::reset(bool deleteOldFile) {
     fromPersonalData_ = {};
     size_ = 0;
     openLine_.reset();
-    isAsIs_ = hasLongLines_ = isFlushed_ = false;
+    isAsIs_ = hasLongLines_ = isFlushed_ = hasChangedLines_ = false;
     uniqueId_.clear();
     failure_ = openNewFile() ? platform::Cause() : file_.whyNotOpen();
     return !failure_;
@@ -105,6 +105,7 @@ bool Email::appendLine(std::string_view text) {
         const auto end = text.find("\r\n");
         std::string harmless;
         const std::string_view line = makeHarmless(text.substr(0, end), harmless);
+        hasChangedLines_ |= !harmless.empty() || line.size() > longestWrittenLine;
         if (!(line.size() <= longestWrittenLine ? appendPhysicalLine(line) : appendLongLine(line))) return false;
         if (end == std::string_view::npos) return true;
         text.remove_prefix(end + 2);
@@ -175,6 +176,7 @@ bool Email::appendAsIs(std::string_view piece, bool endsLine) {
     std::string harmless;
     piece = makeHarmless(piece, harmless);
     hasLongLines_ |= piece.size() + (openLine_ ? openLine_->size : 0) > longestWrittenLine;
+    hasChangedLines_ |= !harmless.empty();
     if (!openLine_ && endsLine) return appendPhysicalLine(piece);
     if (!openLine_) openLine_.emplace();
     openLine_->start += piece.substr(0, longestLineStart - openLine_->start.size());

@@ -29,11 +29,11 @@ std::string fillRefuseText(std::string_view text, const Email& mail, const Email
 std::optional<std::string> checkDKIM(Email& mail, const SPAMSettings& settings, DNSResolver& dns,
                                      const platform::WakeUp& stop, const Logging& log) {
     if (!settings.useDKIM) return {};
-    const DKIMResult result =
-        DKIMProcessor(dns, settings.useDNS, settings.dns, &stop).verifyEmail(mail.getTempFilePath());
+    using Outcome = DKIMResult::Outcome;
+    DKIMResult result = DKIMProcessor(dns, settings.useDNS, settings.dns, &stop).verifyEmail(mail.getTempFilePath());
+    if (result.getOutcome() == Outcome::fail && mail.hasChangedLines()) result.code = DKIMResult::changedLines;
     mail.setDKIMResult(result);
 
-    using Outcome = DKIMResult::Outcome;
     const Outcome outcome = result.getOutcome();
     if (outcome != Outcome::none && outcome != Outcome::pass) (void)stop.wait(std::chrono::seconds(5));
     std::optional<std::string> refuseText;

@@ -298,9 +298,17 @@ TEST_F(SMTPSpamTest, ChecksSignatures) {
     EXPECT_THAT(takeOne()->getCustomEvents(), ElementsAre("SPAM-DKIM-NONE", "ORIGIN-SMTP"));
     EXPECT_EQ(send(*dialogue, *field + "\r\n" + text), accepted);
     EXPECT_THAT(takeOne()->getCustomEvents(), ElementsAre("SPAM-DKIM-PASS", "ORIGIN-SMTP"));
-    EXPECT_THAT(send(*dialogue, *field + "\r\n" + text + "more\r\n"), HasSubstr("554 Delivery failed: DKIM failed: "));
+    // A mailing list's footer. Whoever wants to may refuse it, though nothing of which the server broke the signature.
+    const std::string withFooter = *field + "\r\n" + text + "more\r\n";
+    EXPECT_EQ(send(*dialogue, withFooter), accepted);
+    EXPECT_TRUE(takeOne()->isSpamFlagged());
+    setSpam([](SPAMSettings& s) { s.dkimFail.refuse = true; });
+    const auto strict = connect();
+    EXPECT_THAT(send(*strict, withFooter), HasSubstr("554 Delivery failed: DKIM failed: "));
     EXPECT_THAT(log(), HasSubstr("Action=[DKIM], Details=[Result=FAIL, Detail="));
     EXPECT_THAT(mails.take(), IsEmpty());
+    EXPECT_EQ(send(*strict, withFooter + std::string(999, 'x') + "\r\n"), accepted);
+    EXPECT_THAT(takeOne()->getCustomEvents(), ElementsAre("SPAM-DKIM-NONE", "ORIGIN-SMTP"));
 }
 
 TEST_F(SMTPSpamTest, ScoresEachMailForItself) {

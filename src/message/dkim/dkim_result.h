@@ -11,6 +11,7 @@ struct DKIMResult {
     enum Code : int {
         notChecked = 0,
         fileNotOpened = 1,
+        changedLines = fileNotOpened,  // the message was no sound mail, and is no longer what was signed
         noSignature = 2,
         noDNSServer = 3,
         invalidSignatureField = 4,

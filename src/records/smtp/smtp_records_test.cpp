@@ -68,7 +68,7 @@ TEST(SMTPSettings, NamesTheFirstFault) {
         {MessageId::invalidRblIP4Lookup,
          [](auto& s) { s.spam.useSpamRBL = true, s.spam.spamRBLs.emplace_back("example"); }},
         {MessageId::invalidDkimFailRefuseMessage,
-         [&](auto& s) { s.spam.useDKIM = true, s.spam.dkimFail.refuseText = longText; }},
+         [&](auto& s) { s.spam.useDKIM = s.spam.dkimFail.refuse = true, s.spam.dkimFail.refuseText = longText; }},
         {MessageId::invalidSpfNeutralEvent,
          [](auto& s) {
              s.spam.useSPF = true, s.spam.spfNeutralEvent = {true, ""};
@@ -158,8 +158,10 @@ TEST(SPAMSettings, KeepsItsBlackListsInOrderAndApart) {
 
 TEST(SPAMSettings, EachLevelIsValidAndBuildsOnTheOneBelow) {
     SPAMSettings s;
+    s.dkimFail.refuse = true;
     s.applyLevelMaximum();
     s.applyLevelGood();
+    EXPECT_FALSE(s.dkimFail.refuse);
     EXPECT_TRUE(s.validate());
     EXPECT_EQ(s.spamRBLs.size(), 9u);
     EXPECT_EQ(s.spamRBLs.back().name, "UCEPROTECT");

@@ -18,6 +18,10 @@ void SPAMSettings::applyLevelDisabled() {
 void SPAMSettings::applyLevelMinimal() {
     applyLevelDisabled();
     useSpam = useSpamBlackList = useSpamRBL = useDKIM = useSPF = useTarpitting = useHost = true;
+    for (SpamActions* actions : {&dkimFail, &dkimPermError}) {
+        actions->refuse = false;
+        actions->setSpamFlag = true;
+    }
     for (const unsigned preset : {1, 2, 3, 4, 5, 6, 7, 9}) addSpamRBLPreset(preset);
     spamRBLTriggerCount = 3;
     tarpittingTriggerCount = 50;

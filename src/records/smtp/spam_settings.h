@@ -34,10 +34,10 @@ struct SPAMSettings {
     IPGate      spamBlackList;  // clients, senders and recipients
     SpamActions spamBlackListActions{true, "This mail was Black Listed.", true, {false, "SPAM-BLACK"}};
 
-    bool        useDKIM = false;
+    bool        useDKIM = false;  // a mailing list's footer breaks signatures, so a wrong one alone refuses nothing
     CustomEvent dkimPassEvent{false, "SPAM-DKIM-PASS"};
-    SpamActions dkimFail{true, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-FAIL"}};
-    SpamActions dkimPermError{true, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-PERMERROR"}};
+    SpamActions dkimFail{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-FAIL"}};
+    SpamActions dkimPermError{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-PERMERROR"}};
     CustomEvent dkimTempErrorEvent{false, "SPAM-DKIM-TEMPERROR"};
     CustomEvent dkimNoneEvent{false, "SPAM-DKIM-NONE"};
 
