@@ -11,7 +11,8 @@ namespace {
 using Mechanism = SPFTerm::Mechanism;
 using Outcome = DNSAnswer::Outcome;
 
-constexpr unsigned mostLookups = 20;  // records followed and terms that ask name servers
+constexpr unsigned mostLookups = 10;   // terms that ask name servers, in all records of a check
+constexpr std::size_t mostHosts = 10;  // of one term
 constexpr std::chrono::seconds longestAnswer(10);
 
 bool isPolicy(std::string_view text) { return startsWithNoCase(text, SPFRecord::start); }
@@ -53,12 +54,18 @@ SPFResult SPF::check(const IPAddress& client, std::string_view heloName, const E
     lookups_ = openIncludes_ = 0;
     end_ = platform::steadyNow() + longestCheck;
     isCutShort_ = false;
-    return checkHost(domain_);
+    return hasDomain(sender) ? checkHost(domain_) : SPFResult::none;
+}
+
+// Many a server calls itself by a name that only its own network knows, and its bounces are honest.
+bool SPF::hasDomain(const EmailAddress& sender) {
+    if (domain_.empty() || domain_.starts_with('[')) return false;
+    return !sender.empty() ||
+           (isValidMailDomain(domain_) && ask(&DNSResolver::queryTXT, domain_).outcome != Outcome::noSuchName);
 }
 
 SPFResult SPF::checkHost(const std::string& domain) {
     if (!isValidMailDomain(domain)) return fail("Malformed domain found.");
-    if (++lookups_ > mostLookups) return SPFResult::permError;
     const DNSAnswer answer = ask(&DNSResolver::queryTXT, domain);
     if (answer.outcome == Outcome::noSuchName) return fail("Domain does not exist.");
     if (answer.outcome == Outcome::failed) return SPFResult::tempError;
@@ -80,7 +87,8 @@ SPFResult SPF::evaluate(const SPFRecord& record, const std::string& domain) {
         }
         return *result;
     }
-    return record.redirect ? checkHost(expand(*record.redirect, domain, Use::domain)) : SPFResult::neutral;
+    if (!record.redirect) return SPFResult::neutral;
+    return ++lookups_ > mostLookups ? SPFResult::permError : checkHost(expand(*record.redirect, domain, Use::domain));
 }
 
 std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& domain) {
@@ -91,6 +99,7 @@ std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& d
         case Mechanism::ip6: return matched(client_.isInSubnet(IPAddress(term.value), term.ip6Prefix));
         default: break;
     }
+    if (++lookups_ > mostLookups) return SPFResult::permError;
     const std::string target = expand(term.value, domain, Use::domain);
     if (term.mechanism == Mechanism::include) {
         ++openIncludes_;
@@ -100,13 +109,13 @@ std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& d
         if (other == SPFResult::none || other == SPFResult::permError) return SPFResult::permError;
         return matched(other == SPFResult::pass);
     }
-    if (++lookups_ > mostLookups) return SPFResult::permError;
     const std::string& host = target.empty() ? domain : target;
     if (term.mechanism == Mechanism::ptr) return matched(isNamedUnder(host));
     const Found found = term.mechanism == Mechanism::a    ? findClient(host, term.ip4Prefix, term.ip6Prefix)
                         : term.mechanism == Mechanism::mx ? findClientAsMX(host, term)
                                                           : findAnyAddress(target);
-    return found == Found::unknown ? SPFResult::tempError : matched(found == Found::yes);
+    if (found == Found::unknown) return SPFResult::tempError;
+    return found == Found::tooMany ? SPFResult::permError : matched(found == Found::yes);
 }
 
 SPFResult SPF::fail(std::string_view reason) {
@@ -126,9 +135,7 @@ void SPF::explain(const SPFRecord& record, const std::string& domain) {
 }
 
 SPF::Found SPF::findClient(const std::string& host, int ip4Prefix, int ip6Prefix) {
-    // Addresses of the other kind cannot match.
-    const bool isIPv4 = client_.isIPv4();
-    if (resolver_.getLookupMode() == (isIPv4 ? IPLookupMode::ip6 : IPLookupMode::ip4)) return Found::no;
+    const bool isIPv4 = client_.isIPv4();  // addresses of the other kind cannot match
     const auto addresses = lookUp(isIPv4 ? IPLookupMode::ip4 : IPLookupMode::ip6, host);
     if (!addresses) return Found::unknown;
     const auto isClient = [&](const IPAddress& a) { return client_.isInSubnet(a, isIPv4 ? ip4Prefix : ip6Prefix); };
@@ -137,16 +144,17 @@ SPF::Found SPF::findClient(const std::string& host, int ip4Prefix, int ip6Prefix
 SPF::Found SPF::findClientAsMX(const std::string& domain, const SPFTerm& term) {
     if (!canBeAsked(domain)) return Found::no;
     const DNSAnswer answer = ask(&DNSResolver::queryMX, domain);
-    Found all = answer.outcome == Outcome::failed ? Found::unknown : Found::no;
-    for (const DNSAnswer::Record& mx : answer.records) {
-        const Found one = findClient(mx.text, term.ip4Prefix, term.ip6Prefix);
+    if (answer.outcome == Outcome::failed) return Found::unknown;
+    Found all = answer.records.size() > mostHosts ? Found::tooMany : Found::no;
+    for (std::size_t i = 0; i < std::min(answer.records.size(), mostHosts); ++i) {
+        const Found one = findClient(answer.records[i].text, term.ip4Prefix, term.ip6Prefix);
         if (one == Found::yes) return one;
         if (one == Found::unknown) all = one;
     }
     return all;
 }
 SPF::Found SPF::findAnyAddress(const std::string& host) {
-    const auto addresses = lookUp(resolver_.getLookupMode(), host);
+    const auto addresses = lookUp(IPLookupMode::ip4, host);  // whatever the client has
     return !addresses ? Found::unknown : addresses->empty() ? Found::no : Found::yes;
 }
 bool SPF::isNamedUnder(const std::string& domain) {

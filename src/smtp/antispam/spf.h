@@ -35,6 +35,7 @@ public:
 private:
     using Query = DNSAnswer (DNSResolver::*)(std::string_view, std::string_view, const DNSOptions&);
 
+    bool hasDomain(const EmailAddress& sender);
     // `domain` is the one whose record is followed: includes and redirections lead to others.
     SPFResult checkHost(const std::string& domain);
     SPFResult evaluate(const SPFRecord& record, const std::string& domain);
@@ -42,7 +43,7 @@ private:
     SPFResult fail(std::string_view reason);
     void explain(const SPFRecord& record, const std::string& domain);
 
-    enum class Found { no, yes, unknown };  // unknown: a lookup failed for the moment
+    enum class Found { no, yes, unknown, tooMany };  // unknown: a lookup failed for the moment
     Found findClient(const std::string& host, int ip4Prefix = 32, int ip6Prefix = 128);
     Found findClientAsMX(const std::string& domain, const SPFTerm& term);
     Found findAnyAddress(const std::string& host);

@@ -26,6 +26,7 @@ protected:
         server.addAddress("helo.example", "192.0.2.5");
         server.addMX("half.example", 10, "broken.example");
         server.addMX("half.example", 20, "host.example");
+        for (unsigned i = 0; i < 11; ++i) server.addMX("many.example", i, i == 9 ? "host.example" : "none.example");
         server.addTXT("passes.example", "v=spf1 ip4:192.0.2.0/24 -all");
         server.addTXT("fails.example", "v=spf1 -all exp=why.example");
         server.addTXT("silent.example", "no policy");
@@ -131,8 +132,10 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 ip4:192.0.2.0/24/8 -all", SPFResult::permError},
         {"v=spf1 " + repeated("ip4:10.0.0.1 ", 49) + "-all", SPFResult::fail},
         {"v=spf1 " + repeated("ip4:10.0.0.1 ", 50) + "-all", SPFResult::permError},
-        {"v=spf1 " + repeated("a:nobody.example ", 19) + "-all", SPFResult::fail},
-        {"v=spf1 " + repeated("a:nobody.example ", 20) + "-all", SPFResult::permError},
+        {"v=spf1 " + repeated("a:nobody.example ", 10) + "-all", SPFResult::fail},
+        {"v=spf1 " + repeated("a:nobody.example ", 11) + "-all", SPFResult::permError},
+        {"v=spf1 mx:many.example -all", SPFResult::pass},
+        {"v=spf1 mx:many.example -all", SPFResult::permError, "192.0.2.4"},
     };
     for (const auto& [policy, result, client] : cases) EXPECT_EQ(follow(policy, client), result) << policy;
 }
@@ -148,7 +151,6 @@ TEST_F(SPFTest, TellsDomainsWithoutAPolicyApart) {
     const std::pair<std::string_view, std::string_view> failures[] = {
         {"ann@nobody.example", "Domain does not exist."},
         {"ann@no body", "Malformed domain found."},
-        {"ann", "Malformed domain found."},
     };
     for (const auto& [sender, reason] : failures) {
         SPF spf = make();
@@ -158,6 +160,9 @@ TEST_F(SPFTest, TellsDomainsWithoutAPolicyApart) {
     SPF spf = make();
     EXPECT_EQ(spf.check(IPAddress("192.0.2.3"), "passes.example", {}), SPFResult::pass);
     EXPECT_EQ(spf.getDomain(), "passes.example");
+    // Nobody's policy.
+    for (const std::string_view sender : {"ann", "ann@[192.0.2.3]", ""})
+        EXPECT_EQ(spf.check(IPAddress("192.0.2.3"), "inside.nobody.example", EmailAddress(sender)), SPFResult::none);
 }
 
 // The second server answers what the first does not know.
@@ -186,10 +191,10 @@ TEST_F(SPFTest, ExplainsFailures) {
 }
 
 TEST_F(SPFTest, EndsChainsOfPolicies) {
-    for (int i = 1; i <= 21; ++i) {
+    for (int i = 1; i <= 12; ++i) {
         const std::string next = std::to_string(i + 1) + ".example";
         server.addTXT("include" + std::to_string(i) + ".example",
-                      i == 21 ? "v=spf1 +all" : "v=spf1 include:include" + next);
+                      i == 12 ? "v=spf1 +all" : "v=spf1 include:include" + next);
     }
     EXPECT_EQ(check("include2.example"), SPFResult::pass);
     EXPECT_EQ(check("include1.example"), SPFResult::permError);
