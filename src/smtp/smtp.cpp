@@ -83,8 +83,9 @@ void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& ac
 // --- The Bayesian filter
 
 Status SMTP::canQueueBayesAction() const { return maintenance_->canQueue(); }
-Result<SMTP::BayesRequest> SMTP::queueBayesAction(const BayesLearnSource& source) {
-    return maintenance_->queue(source);
+Result<SMTP::BayesRequest> SMTP::queueBayesAction(const BayesLearnSource& source,
+                                                  std::shared_ptr<BayesFailures> failures) {
+    return maintenance_->queue(source, std::move(failures));
 }
 void SMTP::cancelBayesAction(BayesRequest request) { maintenance_->cancel(request); }
 bool SMTP::isBayesianBusy() const { return maintenance_->isBusy(); }
@@ -105,12 +106,13 @@ std::string SMTP::bayesStatusText() const {
         return "Not Loaded";
     }
     const auto [tokens, spam, good] = filter.getStatus();
-    const std::string learned = uintToString(spam) + " SPAM and " + uintToString(good) + " non-SPAM.";
+    std::string learned = uintToString(spam) + " SPAM and " + uintToString(good) + " non-SPAM.";
     constexpr unsigned least = BayesianFilter::minimumLearned;
-    if (spam < least || good < least)
-        return learned + " Learning required, minimum " + uintToString(least) + " of each.";
-    if (tokens < now->spam.bayesMaxTokens) return uintToString(tokens) + " tokens - " + learned;
-    return uintToString(tokens) + " tokens - Database full! Increase maximum tokens or reduce expire time.";
+    const bool canScore = spam >= least && good >= least;
+    if (!canScore) learned += " Learning required, minimum " + uintToString(least) + " of each.";
+    const std::string size = uintToString(tokens) + " tokens - ";
+    if (tokens < now->spam.bayesMaxTokens) return canScore ? size + learned : learned;
+    return size + "Database full! Increase maximum tokens or reduce expire time." + (canScore ? "" : " " + learned);
 }
 
 BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {

@@ -11,6 +11,7 @@
 #include "service/service_listening.h"
 #include "smtp/antispam/client_checks.h"
 #include "smtp/antispam/pop_before_smtp.h"
+#include "smtp/bayes_failures.h"
 namespace ovx {
 class SMTPMaintenance;
 
@@ -40,7 +41,8 @@ public:
     // --- What administrators ask of the Bayesian filter; one thing at a time ---
     using BayesRequest = std::uint32_t;  // never 0
     Status canQueueBayesAction() const;
-    Result<BayesRequest> queueBayesAction(const BayesLearnSource& source);
+    // What goes wrong also stands in `failures`, when there is one.
+    Result<BayesRequest> queueBayesAction(const BayesLearnSource& source, std::shared_ptr<BayesFailures> failures = {});
     void cancelBayesAction(BayesRequest request);  // nothing happens when it is over, whatever runs since
     bool isBayesianBusy() const;                   // also with what it does by the clock
     std::string bayesStatusText() const;

@@ -45,7 +45,8 @@ protected:
     }
     // Does it and waits for its end.
     void ask(BayesLearnSource source) {
-        const auto request = smtp.queueBayesAction(source);
+        failures = std::make_shared<BayesFailures>();
+        const auto request = smtp.queueBayesAction(source, failures);
         ASSERT_TRUE(request);
         waitUntil([&] { return !smtp.isBayesianBusy(); });
     }
@@ -60,7 +61,7 @@ protected:
         const auto account = open(user);
         (void)account->createDirectory("TEST", folder);
         for (int i = 0; i < count; ++i) {
-            const auto mail = TestEmails::make("Subject: " + std::string(text) + "\n\n" + std::string(text) + " " +
+            const auto mail = TestEmails::make("Subject: " + std::string(text) + "\n\n" + std::string(text) + " word" +
                                                std::to_string(i));
             EXPECT_TRUE(account->insertEmail("TEST", *mail, folder, {}));
         }
@@ -76,6 +77,7 @@ protected:
     NoIntake intake;
     SMTP smtp{server.systems, intake};
     SMTPSettings settings;
+    std::shared_ptr<BayesFailures> failures;  // of the last thing asked
 };
 
 TEST_F(SMTPService, LoadsAndSavesItsDatabases) {
@@ -176,6 +178,30 @@ TEST_F(SMTPService, LearnsFromWhatUsersSorted) {
     EXPECT_EQ(smtp.bayesStatusText(), "0 SPAM and 0 non-SPAM. Learning required, minimum 25 of each.");
 }
 
+TEST_F(SMTPService, AFullInboxLeavesRoomForSpam) {
+    auto& spam = settings.spam;
+    spam.useBayesLearnByUsers = true;
+    spam.bayesLearnFromGroups.add(defaultGroupName);
+    spam.bayesLearnByMailsOnlyOfAgeDays = 0;
+    spam.bayesMaxTokens = 100;
+    putMails("ann", "Inbox", 150, "hello");
+    ASSERT_TRUE(start());
+    ask({.action = Action::learnFromUsers});
+    putMails("ben", "Junk", 30, "pills");
+    ask({.action = Action::learnFromUsers});
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().spamMessages, 30u);
+
+    spam.bayesMaxTokens = 10;
+    smtp.applySettings(settings);
+    ask({.action = Action::reset, .resetMailStates = true});
+    EXPECT_TRUE(failures->get().empty());
+    ask({.action = Action::learnNonSpam, .user = "ann", .domain = "a.com", .folder = "Inbox"});
+    EXPECT_THAT(smtp.bayesStatusText(), ::testing::MatchesRegex("[0-9]+ tokens - Database full!.*Learning required.*"));
+    EXPECT_EQ(failures->get().size(), 2u);
+    ask({.action = Action::learnSpam, .user = "ben", .domain = "a.com", .folder = "Junk"});
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().spamMessages, BayesianFilter::minimumLearned);
+}
+
 TEST_F(SMTPService, KeepsWhatItCouldNotLearn) {
     auto& spam = settings.spam;
     spam.useBayesLearnByUsers = spam.bayesDeleteSpamMailsAfterLearn = true;
@@ -202,8 +228,17 @@ TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {
     EXPECT_EQ(countMails("ben", "Inbox", MailFlags::learnedAsSpam), 2);
     ask({.action = Action::learnNonSpam, .fileFolder = "mails", .extensions = {"*.eml;txt"}});
     EXPECT_THAT(log(), HasSubstr("Action=[Manual Learn], Details=[Emails=3]"));
-    ask({.action = Action::learnSpam, .user = "nobody", .domain = "a.com", .folder = "Inbox"});
-    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Manual Learn], Details=[User=nobody@a.com]"));
+    EXPECT_TRUE(failures->get().empty());
+    const BayesLearnSource nowhere[] = {
+        {.action = Action::learnSpam, .user = "nobody", .domain = "a.com", .folder = "Inbox"},
+        {.action = Action::learnSpam, .user = "ben", .domain = "a.com", .folder = "Nowhere"},
+        {.action = Action::learnSpam, .fileFolder = "nowhere", .extensions = {"eml"}},
+    };
+    for (const BayesLearnSource& source : nowhere) {
+        ask(source);
+        ASSERT_EQ(failures->get().size(), 1u) << source.user << source.fileFolder;
+        EXPECT_THAT(log(), HasSubstr("Failed: Action=[Manual Learn], Details=[" + failures->get()[0].details));
+    }
     const auto status = smtp.shared().stores.bayes.getStatus();
     EXPECT_EQ(std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages), "2/3");
 }
@@ -228,6 +263,7 @@ TEST_F(SMTPService, DoesOneThingAtATimeAndCancelsOnlyThat) {
     const auto third = smtp.queueBayesAction({.action = Action::reset});
     smtp.cancelBayesAction(*third);  // before it begins, or too late: it ends in any case
     waitUntil([&] { return !smtp.isBayesianBusy(); });
+    ask({.action = Action::learnNonSpam, .user = "ann", .domain = "a.com", .folder = "Inbox"});
 
     smtp.suspendAntiSpamDatabases();
     EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianBusy);

@@ -9,21 +9,27 @@ constexpr std::string_view actionFailed = "errorBayesActionFailed";
 // The SMTP service does the work; the status is that of whatever its filter does just now.
 class BayesActionRun : public StreamingJobRun {
 public:
-    BayesActionRun(SMTP& smtp, std::string_view kind, SMTP::BayesRequest request)
-        : smtp_(smtp), kind_(kind), request_(request) {}
+    BayesActionRun(const MailServer& server, SMTP& smtp, std::string_view kind, SMTP::BayesRequest request,
+                   std::shared_ptr<const BayesFailures> failures)
+        : server_(server), smtp_(smtp), kind_(kind), request_(request), failures_(std::move(failures)) {}
 
     JobStatusRecord getStatus() const override {
         const bool running = smtp_.isBayesianBusy();
         JobStatusRecord status{kind_, smtp_.bayesStatusText(), running, !running};
         if (!status.action.empty()) status.lines = {status.action};
+        std::vector<ToolLogLine> lines;
+        for (const auto& [details, failure] : failures_->get()) lines.push_back(ToolLogLine::of(details, failure));
+        addFailureRows(server_, lines, status);
         return status;
     }
     void requestStop() override { smtp_.cancelBayesAction(request_); }
 
 private:
+    const MailServer& server_;
     SMTP& smtp_;
     const std::string kind_;
     const SMTP::BayesRequest request_;
+    const std::shared_ptr<const BayesFailures> failures_;
 };
 
 BaseVM startLearning(RAApi& api, std::string_view name, std::string_view logAction, const BayesLearnSource& source) {
@@ -31,9 +37,10 @@ BaseVM startLearning(RAApi& api, std::string_view name, std::string_view logActi
     SMTP& smtp = api.server().services().smtp;
     if (const Status free = smtp.canQueueBayesAction(); !free) return refuseJob(api, kind, {}, free);
     return startJob(api, kind, {}, [&]() -> BegunJob {
-        const auto request = smtp.queueBayesAction(source);
+        const auto failures = std::make_shared<BayesFailures>();
+        const auto request = smtp.queueBayesAction(source, failures);
         if (!request) return request.status();
-        return BegunJob(std::make_unique<BayesActionRun>(smtp, name, *request));
+        return BegunJob(std::make_unique<BayesActionRun>(api.server(), smtp, name, *request, failures));
     });
 }
 

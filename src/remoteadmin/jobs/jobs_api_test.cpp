@@ -255,6 +255,9 @@ TEST_F(JobsApi, TeachesTheBayesianFilter) {
         tool("bayesaddspam/start", {{"source", "directory"}, {"dir", "scan"}, {"exts", "txt; eml"}});
     EXPECT_EQ(learned["kind"].asText(), "bayes-addspam");
     EXPECT_NE(learned["lines"].at(0).asText(before), before);
+    EXPECT_TRUE(learned["failures"].size() == 0);
+    const AdminReply lost = tool("bayesaddspam/start", {{"source", "directory"}, {"dir", "nowhere"}, {"exts", "eml"}});
+    EXPECT_EQ(lost["failures"].at(0).get("system").asText(), "nowhere");
     EXPECT_EQ(admin.post("bayesreset").text(), noJob);
 }
 

@@ -22,7 +22,7 @@ std::string position(std::size_t done, std::size_t all) { return uintToString(do
 // Why it was not learned; empty when it was.
 std::string_view bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens, bool isSpam) {
     if (!filter.isLoaded()) return "Bayesian database not loaded.";
-    if (filter.getTokenCount() >= maxTokens) return "Bayesian database is full.";
+    if (!filter.hasRoomFor(isSpam, maxTokens, true)) return "Bayesian database is full.";
     return filter.learnMail(isSpam, mail) ? "" : "Access error.";
 }
 
@@ -49,6 +49,20 @@ BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const S
                              Control control)
     : accounts_(accounts), stores_(stores), settings_(settings), log_(std::move(log)), control_(std::move(control)) {}
 
+bool BayesLearning::hasRoomFor(bool isSpam, Origin origin) const {
+    return stores_.bayes.hasRoomFor(isSpam, settings_.bayesMaxTokens, origin == Origin::automatic);
+}
+
+void BayesLearning::fail(std::string_view action, const std::string& details, const Status& status) {
+    log_.logError(action, details, status);
+    control_.tellFailure(details, status);
+}
+
+void BayesLearning::tellIfFull(std::string_view action) {
+    if (stores_.bayes.getTokenCount() >= settings_.bayesMaxTokens)
+        fail(action, "", MessageId::bayesianMaxTokensReached);
+}
+
 void BayesLearning::learnFromUsers() {
     if (!settings_.useBayesLearnByUsers) return;
     control_.showAction("Auto-learn from users...");
@@ -61,7 +75,7 @@ void BayesLearning::learnFromUsers() {
         const EmailAddress account(address);
         if (!mustEnd()) learnFromUser(account.getLocalPart(), account.getDomain(), address);
     }
-    if (isFull()) log_.logError("Auto-Learn From Users", "", MessageId::bayesianMaxTokensReached);
+    tellIfFull("Auto-Learn From Users");
     log_.logResult("End Auto-Learn From Users", "", true);
     save(Origin::automatic);
 }
@@ -75,7 +89,7 @@ void BayesLearning::learnFromUser(std::string_view user, std::string_view domain
                            ", Learned Non-SPAM=" + uintToString(counts.nonSpam),
                        true);
     else
-        log_.logError("Auto-Learn From Users", "User=" + shownName, status);
+        fail("Auto-Learn From Users", "User=" + shownName, status);
 }
 
 Status BayesLearning::learnFromAccount(std::string_view user, std::string_view domain, Counts& counts) {
@@ -93,7 +107,7 @@ Status BayesLearning::learnFromAccount(std::string_view user, std::string_view d
         if (!how) continue;
         // What goes wrong in one folder does not keep the others from being learned, unless there is no more room.
         const Status status = learnFromFolder(**account, folder.name, *how, how->isSpam ? counts.spam : counts.nonSpam);
-        if (!status && isFull()) return status;
+        if (!status && !hasRoom()) return status;
     }
     return {};
 }
@@ -132,8 +146,8 @@ Status BayesLearning::learnFromFolder(AccountControl& account, const std::string
             known.push_back(mail.uid);
             continue;
         }
-        if (isFull()) {
-            status = MessageId::bayesianMaxTokensReached;
+        if (!hasRoomFor(how.isSpam, how.origin)) {
+            if (!hasRoom() || how.origin == Origin::manual) status = MessageId::bayesianMaxTokensReached;
             break;
         }
         control_.showAction(action + ": " + position(i + 1, listing->getCount()) + ")...");
@@ -162,7 +176,7 @@ void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
         learnOneFolder(isSpam, source);
     else
         learnFromFiles(isSpam, source);
-    if (isFull()) log_.logError("Manual Learn", "", MessageId::bayesianMaxTokensReached);
+    tellIfFull("Manual Learn");
     log_.logResult("End Manual Learn", "", true);
     save(Origin::manual);
 }
@@ -170,7 +184,7 @@ void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
 void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) {
     std::string user = "User=" + source.user + "@" + source.domain;
     const auto account = accounts_.openAccount(client, source.user, source.domain, false);
-    if (!account) return log_.logError("Manual Learn", user, account.status());
+    if (!account) return fail("Manual Learn", user, account.status());
 
     user = "User=" + (*account)->getEmailAddress().getAddress();
     unsigned learned = 0;
@@ -179,20 +193,22 @@ void BayesLearning::learnOneFolder(bool isSpam, const BayesLearnSource& source) 
     if (status)
         log_.logResult("Manual Learn", user + ", Learned=" + uintToString(learned), true);
     else
-        log_.logError("Manual Learn", user, status);
+        fail("Manual Learn", user, status);
 }
 
 void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) {
     control_.showAction("Manual learn from folder (searching)...");
     const auto files = findFiles(source);
-    if (!files) return log_.logResult("Manual Learn", withCause("Emails=0", files.cause()), false);
+    if (!files) return fail("Manual Learn", source.fileFolder, Status(MessageId::accessFailed, files.cause()));
     std::size_t learned = 0;
-    for (std::size_t i = 0; i < files->size() && !mustEnd(); ++i) {
+    const auto mayGoOn = [&] { return !control_.isCancelled() && hasRoomFor(isSpam, Origin::manual); };
+    for (std::size_t i = 0; i < files->size() && mayGoOn(); ++i) {
         control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
         if (stores_.bayes.learnFile(isSpam, (*files)[i])) ++learned;
         saveNowAndThen(Origin::manual);
     }
-    log_.logResult("Manual Learn", "Emails=" + uintToString(learned), learned > 0 || files->empty());
+    if (learned == 0 && !files->empty() && mayGoOn()) return fail("Manual Learn", "Emails=0", MessageId::accessFailed);
+    log_.logResult("Manual Learn", "Emails=" + uintToString(learned), true);
 }
 
 platform::Outcome<std::vector<std::string>> BayesLearning::findFiles(const BayesLearnSource& source) const {

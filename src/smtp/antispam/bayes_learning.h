@@ -32,6 +32,7 @@ public:
     struct Control {
         std::function<bool()> isCancelled;                   // asked before every message
         std::function<void(std::string action)> showAction;  // what it does now, for those who watch
+        std::function<void(const std::string& details, const Status& status)> tellFailure;
     };
     BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
                   Control control);
@@ -50,8 +51,10 @@ private:
     struct Counts {
         unsigned spam = 0, nonSpam = 0;
     };
-    bool isFull() const { return stores_.bayes.getTokenCount() >= settings_.bayesMaxTokens; }
-    bool mustEnd() const { return control_.isCancelled() || isFull(); }
+    bool hasRoomFor(bool isSpam, Origin origin) const;
+    bool hasRoom() const { return hasRoomFor(true, Origin::manual) || hasRoomFor(false, Origin::manual); }
+    bool mustEnd() const { return control_.isCancelled() || !hasRoom(); }
+    void tellIfFull(std::string_view action);
     void learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName);
     Status learnFromAccount(std::string_view user, std::string_view domain, Counts& counts);
     std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options) const;
@@ -61,6 +64,7 @@ private:
     void learnOneFolder(bool isSpam, const BayesLearnSource& source);
     void resetMailStates();
     void resetMailStates(AccountControl& account);
+    void fail(std::string_view action, const std::string& details, const Status& status);
     void saveNowAndThen(Origin origin);
     void save(Origin origin);
 

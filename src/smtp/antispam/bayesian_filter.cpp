@@ -145,6 +145,11 @@ BayesianFilter::Status BayesianFilter::getStatus() const {
     std::scoped_lock hold(lock_);
     return {database_.getTokenCount(), database_.getSpamMessages(), database_.getGoodMessages()};
 }
+bool BayesianFilter::hasRoomFor(bool isSpam, std::size_t maxTokens, bool isShared) const {
+    const auto [tokens, spam, good] = getStatus();
+    const auto ofKind = isSpam ? spam : good, ofOther = isSpam ? good : spam;
+    return ofKind < minimumLearned || tokens < (isShared && ofKind > ofOther ? maxTokens / 2 : maxTokens);
+}
 bool BayesianFilter::isLoaded() const {
     std::scoped_lock hold(lock_);
     return loaded_;

@@ -49,6 +49,9 @@ public:
         std::uint32_t spamMessages = 0, goodMessages = 0;
     };
     Status getStatus() const;
+    // Whether one more of this kind may be learned. The filter needs enough of both kinds to score at all, so that even
+    // a full database takes those. With `isShared` a kind that is ahead of the other leaves it half of the room.
+    bool hasRoomFor(bool isSpam, std::size_t maxTokens, bool isShared) const;
     std::size_t getTokenCount() const { return getStatus().tokens; }
     bool isLoaded() const;
 

@@ -60,11 +60,11 @@ Status SMTPMaintenance::canQueue() const {
     return takesRequest();
 }
 
-Result<std::uint32_t> SMTPMaintenance::queue(const BayesLearnSource& source) {
+Result<std::uint32_t> SMTPMaintenance::queue(const BayesLearnSource& source, std::shared_ptr<BayesFailures> failures) {
     std::scoped_lock hold(lock_);
     if (const Status taken = takesRequest(); !taken) return taken;
     if (++lastNumber_ == 0) ++lastNumber_;
-    request_ = Request{lastNumber_, source};
+    request_ = Request{lastNumber_, source, std::move(failures)};
     work_.set();
     return lastNumber_;
 }
@@ -99,7 +99,8 @@ void SMTPMaintenance::perform(const BayesLearnSource& source, const SMTPSettings
 
 BayesLearning SMTPMaintenance::learning(const SMTPSettings& settings) {
     return BayesLearning(*systems_.accounts, stores_, settings.spam, log_,
-                         {[this] { return isCancelled(); }, [this](std::string a) { showAction(std::move(a)); }});
+                         {[this] { return isCancelled(); }, [this](std::string a) { showAction(std::move(a)); },
+                          [this](const std::string& details, const Status& status) { tellFailure(details, status); }});
 }
 
 // --- What is due
@@ -162,6 +163,11 @@ bool SMTPMaintenance::isCancelled() const {
 void SMTPMaintenance::showAction(std::string action) {
     std::scoped_lock hold(lock_);
     action_ = std::move(action);
+}
+
+void SMTPMaintenance::tellFailure(const std::string& details, const Status& status) {
+    std::scoped_lock hold(lock_);
+    if (request_ && request_->begun && request_->failures) request_->failures->add(details, status);
 }
 
 bool SMTPMaintenance::isBusy() const {

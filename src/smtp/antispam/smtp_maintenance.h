@@ -2,6 +2,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -14,6 +15,7 @@
 #include "service/gen_systems.h"
 #include "smtp/antispam/anti_spam_stores.h"
 #include "smtp/antispam/learning_schedule.h"
+#include "smtp/bayes_failures.h"
 namespace ovx {
 class BayesLearning;
 
@@ -29,7 +31,8 @@ public:
     void settingsChanged() { work_.set(); }
 
     Status canQueue() const;
-    Result<std::uint32_t> queue(const BayesLearnSource& source);  // the request's number
+    Result<std::uint32_t> queue(const BayesLearnSource& source,
+                                std::shared_ptr<BayesFailures> failures);  // the request's number
     void cancel(std::uint32_t number);
     bool isBusy() const;
     std::string actionText() const;  // empty when it does nothing
@@ -43,6 +46,7 @@ private:
     struct Request {
         std::uint32_t number;
         BayesLearnSource source;
+        std::shared_ptr<BayesFailures> failures;  // may be null
         bool begun = false, cancelled = false;
     };
     void run() override;
@@ -54,6 +58,7 @@ private:
     bool isCancelled() const;
     bool isRequestCancelled() const { return request_ && request_->begun && request_->cancelled; }
     void showAction(std::string action);
+    void tellFailure(const std::string& details, const Status& status);
 
     void perform(const BayesLearnSource& source, const SMTPSettings& settings);
     BayesLearning learning(const SMTPSettings& settings);
