@@ -25,6 +25,7 @@ std::string pathIn(std::string_view folder, const std::string& prefix, std::stri
     constexpr std::size_t longestName = 250;
     const std::size_t room = longestName - std::min(longestName, prefix.size());
     name.remove_prefix(name.size() - std::min(name.size(), room));
+    while (!name.empty() && (name.front() & 0xC0) == 0x80) name.remove_prefix(1);  // the rest of a character
     return ensureTrailingBackslash(platform::findAnyCase(folder)) + prefix + std::string(name);
 }
 

@@ -64,9 +64,8 @@ std::string makeName(const MailPart& part) { return makeStem(part).append(".").a
 // left of it, the rest is made up.
 std::string cleanName(const MailPart& part, std::string given) {
     (void)decodeEncodedWords(given);
-    std::string name = given;
-    removeInvalidChars(name, {.extra = " !$^()+={}~][',@_-.`\xEF\xBF\xBD"});
-    if (!isValidUtf8(name)) std::erase_if(name, [](char c) { return (c & 0x80) != 0; });  // pieces of other characters
+    std::string name = toReadableFileName(given);
+    std::erase_if(name, [](char c) { return (c & 0x80) == 0 && !isMadeOf({&c, 1}, " !$^()+={}~][',@_-.`"); });
     if (name.find_first_not_of(". ") == std::string::npos) return makeName(part);
     const bool lostStem = name.starts_with('.') && !given.starts_with('.');
     return lostStem ? makeStem(part) + name : name;

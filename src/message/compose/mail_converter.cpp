@@ -45,7 +45,7 @@ std::string renamedField(std::string_view start, const std::vector<HeaderParamet
         if (isName && listContainsNoCase(renamed, plainName)) continue;
         if (isName) renamed.push_back(plainName);
         field += isFirst ? "\r\n\t" : "; \r\n\t";
-        field += isName ? quotedParameter(plainName, newName) : quotedParameter(parameter.name, parameter.value);
+        field += isName ? fileNameParameter(plainName, newName) : quotedParameter(parameter.name, parameter.value);
         isFirst = false;
     }
     return field;
@@ -124,12 +124,14 @@ private:
             return reader_.partHasFileName(part, PartNames::attachments);
         });
         if (c_.addNotice_ && named != stripped_.end()) noticePart_ = *named;
-        if (c_.addHtmlBody_ && reader_.hasTextPart() && !reader_.hasHtmlPart() &&
+        const bool hasText = reader_.hasTextPart() && !isSealed(reader_.getTextPartIndex());
+        if (c_.addHtmlBody_ && hasText && !reader_.hasHtmlPart() &&
             RewrittenText::canBeRewritten(reader_, reader_.getTextPartIndex()))
             rewriteText(reader_.getTextPartIndex());
-        else if (c_.addSignature_ && reader_.hasTextPart())
+        else if (c_.addSignature_ && hasText)
             sign(reader_.getTextPartIndex(), c_.signatureText_);
-        if (c_.addSignature_ && reader_.hasHtmlPart()) sign(reader_.getHtmlPartIndex(), c_.signatureHtml_);
+        if (c_.addSignature_ && reader_.hasHtmlPart() && !isSealed(reader_.getHtmlPartIndex()))
+            sign(reader_.getHtmlPartIndex(), c_.signatureHtml_);
         std::stable_sort(changes_.begin(), changes_.end(),
                          [](const Change& a, const Change& b) { return a.offset < b.offset; });
     }
@@ -143,6 +145,21 @@ private:
             stripsRoot_ = true;
         else if (reader_.getPartLineCount(part) > 0)
             changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
+    }
+    // In a part that its sender has signed or encrypted, which a single new letter would spoil.
+    bool isSealed(int part) const {
+        const auto isSeal = [&](int container) {
+            const MailHeader& header = reader_.getPartHeader(container);
+            return header.isType("multipart") && (equalsNoCase(header.getMediaSubtype(), "signed") ||
+                                                  equalsNoCase(header.getMediaSubtype(), "encrypted"));
+        };
+        std::string_view id = reader_.getPartId(part);
+        for (std::size_t dot; (dot = id.rfind('.')) != id.npos;) {
+            id = id.substr(0, dot);
+            if (const int container = reader_.findPartById(id); container != MailReader::none && isSeal(container))
+                return true;
+        }
+        return isSeal(0);
     }
     void sign(int part, const std::string& signature) {
         if (!RewrittenText::canBeContinued(reader_, part)) return;
@@ -339,22 +356,34 @@ private:
     bool signPart(int part, const std::string& signature) {
         const std::string& encoding = reader_.getPartHeader(part).getContentTransferEncoding();
         if (equalsNoCase(encoding, "base64")) return signBase64(endOf(part), signature);
-        if (!copyTo(endOf(part))) return false;
-        if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(signature, target_);
-        return writeWrapped(signature, target_) && target_.appendLine({});
+        if (equalsNoCase(encoding, "quoted-printable")) return signQuotedPrintable(endOf(part), signature);
+        return copyTo(endOf(part)) && writeWrapped(signature, target_) && target_.appendLine({});
+    }
+    bool signQuotedPrintable(std::uint64_t end, const std::string& signature) {
+        bool lineGoesOn = false;
+        std::string_view line;
+        while (lines_.position() < end && lines_.next(line)) {
+            lineGoesOn = trimRight(line).ends_with('=');
+            if (!target_.appendLine(line)) return false;
+        }
+        return !lines_.hasFailed() && (!lineGoesOn || target_.appendLine({})) &&
+               writeQuotedPrintable(signature, target_);
     }
     bool signBase64(std::uint64_t end, const std::string& signature) {
         Base64Decoder decoder;
         Base64Body body(target_);
         std::string bytes;
         std::string_view line;
+        char last = '\n';
         while (lines_.position() < end && lines_.next(line)) {
             bytes.clear();
             decoder.decodeChunk(line, bytes);
+            if (!bytes.empty()) last = bytes.back();
             if (!body.add(bytes)) return false;
         }
         bytes.clear();
         decoder.finish(bytes);
+        if ((bytes.empty() ? last : bytes.back()) != '\n') bytes += "\r\n";
         return !lines_.hasFailed() && body.add(bytes + signature + "\r\n") && body.finish() && target_.appendLine({});
     }
 

@@ -132,9 +132,11 @@ TEST_F(MailConverterTest, SignsInTheEncodingOfThePart) {
     EXPECT_EQ(convert("A: b\n\nbody\n"), "A: b\n\nbody\na=b\n\n");
     const std::string quoted = "Content-Transfer-Encoding: Quoted-Printable\n\n";
     EXPECT_EQ(convert(quoted + "body"), quoted + "body\na=3Db\n\n");
+    EXPECT_EQ(convert(quoted + "body="), quoted + "body=\n\na=3Db\n\n");
 
     const std::string bytes(100, 'x');
-    const std::string lines = base64Encode(bytes).insert(30, "\n"), joined = base64Encode(bytes + "<b>html</b>\r\n");
+    const std::string lines = base64Encode(bytes).insert(30, "\n"),
+                      joined = base64Encode(bytes + "\r\n<b>html</b>\r\n").insert(152, "\n");
     const std::string encoded = "Content-Type: text/html\nContent-Transfer-Encoding: base64\n\n";
     EXPECT_EQ(convert(encoded + lines), encoded + joined.substr(0, 76) + "\n" + joined.substr(76) + "\n\n");
 
@@ -145,6 +147,17 @@ TEST_F(MailConverterTest, SignsInTheEncodingOfThePart) {
     after.replace(after.find('%'), 1, "a=b\n\n");
     after.replace(after.find('%'), 1, "<b>html</b>\n\n");
     EXPECT_EQ(convert(before), after);
+}
+
+TEST_F(MailConverterTest, LeavesSignedAndEncryptedPartsAlone) {
+    converter_.setSignature("a=b", "<b>html</b>");
+    converter_.setAddHtmlBody(true);
+    for (const std::string kind : {"signed", "encrypted"}) {
+        const std::string sealed = "Content-Type: multipart/" + kind + "; boundary=s\n\n--s\n\ntext\n--s--\n";
+        EXPECT_EQ(convert(sealed), sealed);
+        const std::string inside = "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + sealed + "--b--\n";
+        EXPECT_EQ(convert(inside), inside);
+    }
 }
 
 TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {

@@ -223,10 +223,10 @@ private:
         const std::string_view extension = getFileExtension(file.name);
         const std::string_view type = getMimeTypeForExtension(extension.empty() ? file.name : extension);
         line("Content-Type: " + std::string(type) + ";");
-        line("\t" + quotedParameter("name", file.name));
+        line("\t" + fileNameParameter("name", file.name));
         line("Content-Transfer-Encoding: base64");
         line("Content-Disposition: attachment;");
-        line("\t" + quotedParameter("filename", file.name));
+        line("\t" + fileNameParameter("filename", file.name));
         if (!file.contentId.empty()) field("Content-ID", "<" + file.contentId + ">");
         line();
         if (ok_) check(encodeFileToEmail(file.path, email_));

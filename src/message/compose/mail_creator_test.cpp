@@ -150,6 +150,26 @@ TEST_F(MailCreatorTest, NestsTextsAndAttachments) {
                                   "Subject: old\r\n\r\nold body\r\n\r\n--B1--\r\n"));
 }
 
+TEST_F(MailCreatorTest, EncodesTheNamesOfAttachments) {
+    const std::string path = emails_.folder() / "file";
+    const std::string name = std::string("\xC3\x9C") + "bersicht 2026.pdf";
+    ASSERT_TRUE(platform::replaceFile(path, "a"));
+    std::string longName;
+    for (int i = 0; i < 20; ++i) longName += "\xC3\xBC ";
+    longName += "\".pdf";
+    creator_.addAttachment(MailCreator::Attachment::file, name, path);
+    creator_.addAttachment(MailCreator::Attachment::file, longName, path);
+    std::string text = create();
+    EXPECT_FALSE(containsNonAscii(text));
+    EXPECT_THAT(text, HasSubstr("name=\"=?utf-8?B?w5xiZXJzaWNodCAyMDI2LnBkZg==?=\"\r\n"));
+    EXPECT_THAT(text, HasSubstr("filename*=utf-8''%C3%9Cbersicht%202026.pdf\r\n"));
+    replaceAll(text, "\r\n", "\n");
+    const EmailPtr mail = TestEmails::make(text);
+    ASSERT_EQ(mail->getReader().getPartCount(), 4);
+    EXPECT_EQ(mail->getReader().getPartFileName(2, PartNames::given), name);
+    EXPECT_EQ(mail->getReader().getPartFileName(3, PartNames::given), longName.erase(longName.find('"'), 1));
+}
+
 TEST_F(MailCreatorTest, AnswersAMessageWithAReceipt) {
     creator_.setReceiptMode(true, false);
     creator_.setInReplyTo("7@example.org");

@@ -1,14 +1,39 @@
 #include "message/compose/mime_writing.h"
 
+#include <vector>
+
 #include "core/crypto/random_text.h"
+#include "core/text/charsets.h"
 #include "core/text/hex.h"
 #include "core/text/strings.h"
 #include "core/text/word_wrapping.h"
+#include "message/compose/header_field.h"
 namespace ovx {
 namespace {
 
 constexpr std::size_t lineWidth = 76;
 constexpr std::size_t cutColumn = 512;  // of a word without end
+
+// name*=utf-8''%C3%9Cber, and a long one in sections: name*0*=utf-8''%C3%9Cber; name*1*=sicht
+std::string extendedParameter(std::string_view name, std::string_view value) {
+    constexpr std::size_t longestSection = 50;
+    std::vector<std::string> sections{"utf-8''"};
+    for (const char c : value) {
+        if (sections.back().size() > longestSection) sections.emplace_back();
+        if (isMadeOf({&c, 1}, "-._"))
+            sections.back() += c;
+        else
+            sections.back().append("%").append(byteToHex(static_cast<unsigned char>(c)));
+    }
+    std::string out;
+    for (std::size_t i = 0; i < sections.size(); ++i)
+        out.append(i == 0 ? "" : ";\r\n\t")
+            .append(name)
+            .append(sections.size() == 1 ? "" : "*" + uintToString(i))
+            .append("*=")
+            .append(sections[i]);
+    return out;
+}
 
 }  // namespace
 
@@ -17,6 +42,14 @@ std::string quotedParameter(std::string_view name, std::string_view value) {
     replaceAll(text, "\\", "\\\\");
     replaceAll(text, "\"", "\\\"");
     return std::string(name) + "=\"" + text + '"';
+}
+
+std::string fileNameParameter(std::string_view name, std::string_view fileName) {
+    if (!containsNonAscii(fileName)) return quotedParameter(name, fileName);
+    if (!equalsNoCase(name, "name")) return extendedParameter(name, toUtf8(fileName));
+    std::string words = encodeHeaderValue(name, std::string(fileName));
+    replaceAll(words, " ", "\r\n\t");
+    return std::string(name) + "=\"" + words + '"';
 }
 
 std::string makeBoundary() { return randomAlnum(45) + "====="; }
