@@ -17,6 +17,12 @@ bool isPlainDomain(std::string_view text, std::string_view further) {
     return isName(text) && allBytesAllowed(text, "!#$%&-'+^_`{}~.", further);
 }
 
+// Without the marks that end an address where it stands among others.
+bool isQuotedName(std::string_view text) {
+    return text.size() > 2 && text.front() == '"' && text.back() == '"' &&
+           allBytesAllowed(text.substr(1, text.size() - 2), "!#$%&-='+^_`{}~. @,:()[]", {});
+}
+
 }  // namespace
 
 bool isValidLocalPart(std::string_view name, std::string_view furtherAllowed) {
@@ -31,8 +37,8 @@ bool isValidMailDomain(std::string_view domain, std::string_view furtherAllowed)
 
 bool isValidEmailAddress(std::string_view address, std::string_view furtherAllowed) {
     const auto at = address.rfind('@');
-    return at != address.npos && isValidLocalPart(address.substr(0, at), furtherAllowed) &&
-           isValidMailDomain(address.substr(at + 1), furtherAllowed);
+    if (at == address.npos || !isValidMailDomain(address.substr(at + 1), furtherAllowed)) return false;
+    return isValidLocalPart(address.substr(0, at), furtherAllowed) || isQuotedName(address.substr(0, at));
 }
 
 }  // namespace ovx

@@ -13,7 +13,10 @@ void EmailAddress::setPersonalName(std::string_view name) { personalName_ = trun
 
 std::string_view EmailAddress::getLocalPart() const {
     const auto at = address_.rfind('@');
-    return at == address_.npos ? std::string_view{} : std::string_view(address_).substr(0, at);
+    if (at == address_.npos) return {};
+    const std::string_view name = std::string_view(address_).substr(0, at);
+    const bool isQuoted = name.size() > 2 && name.front() == '"' && name.back() == '"';
+    return isQuoted && isValidLocalPart(name.substr(1, at - 2)) ? name.substr(1, at - 2) : name;
 }
 std::string_view EmailAddress::getDomain() const {
     const auto at = address_.rfind('@');
@@ -21,6 +24,11 @@ std::string_view EmailAddress::getDomain() const {
 }
 void EmailAddress::setDomain(std::string_view domain) {
     setAddress(address_.substr(0, address_.rfind('@')) + '@' + std::string(domain));
+}
+
+bool EmailAddress::isSameAddress(const EmailAddress& other) const {
+    if (equalsNoCase(address_, other.address_)) return true;
+    return !getDomain().empty() && hasDomain(other.getDomain()) && equalsNoCase(getLocalPart(), other.getLocalPart());
 }
 
 std::string EmailAddress::formatForHeader(bool encodeName, std::string_view charset) const {

@@ -22,15 +22,17 @@ public:
     void clear() { *this = {}; }
     bool empty() const { return address_.empty(); }
 
-    // Both sides of the last "@"; empty when there is none. They look into this object.
+    // Both sides of the last "@"; empty when there is none. They look into this object. A name that needs no quotes has
+    // none here.
     std::string_view getLocalPart() const;
     std::string_view getDomain() const;
     void setDomain(std::string_view domain);
     bool hasDomain(std::string_view domain) const { return equalsNoCase(getDomain(), domain); }
 
     bool isValid() const { return address_.size() <= longestAddress && isValidEmailAddress(address_); }
-    // Whether both lead to the same mailbox: letter case and personal names do not count. `==` compares every byte.
-    bool isSameAddress(const EmailAddress& other) const { return equalsNoCase(address_, other.address_); }
+    // Whether both lead to the same mailbox: letter case and personal names do not count, nor quotes that change
+    // nothing. `==` compares every byte.
+    bool isSameAddress(const EmailAddress& other) const;
     bool operator==(const EmailAddress&) const = default;
 
     // As it stands in a header: "Name" <address>, or <address> alone. With `encodeName` a name beyond ASCII becomes an

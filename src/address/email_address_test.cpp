@@ -24,6 +24,11 @@ TEST(AddressRules, JudgeAddresses) {
         {"me@[::1]", false},
         {"me@a=b", false},
         {"m e@x", false},
+        {"\"m e\"@x", true},
+        {"\"m\"e\"@x", false},
+        {"\"m;e\"@x", false},
+        {"\"../m\"@x", false},
+        {"\"\"@x", false},
         {"m*@x", false},
         {"m\xC3\xA9@x", false},
         {"a/b@x", false},
@@ -59,6 +64,11 @@ TEST(EmailAddress, ComparesMailboxesWithoutLetterCase) {
     b.setPersonalName("Me");
     EXPECT_TRUE(a.isSameAddress(b));
     EXPECT_FALSE(a == b);
+    const EmailAddress quoted("\"ME\"@example.com"), spaced("\"m e\"@example.com");
+    EXPECT_TRUE(quoted.isSameAddress(a) && quoted.isValid());
+    EXPECT_EQ(quoted.getLocalPart(), "ME");
+    EXPECT_EQ(spaced.getLocalPart(), "\"m e\"");
+    EXPECT_FALSE(spaced.isSameAddress(a) || EmailAddress("me").isSameAddress(EmailAddress("you")));
 }
 
 TEST(EmailAddress, CannotBreakOutOfItsHeader) {

@@ -6,17 +6,25 @@ namespace ovx {
 namespace {
 constexpr std::uint64_t smallestMail = 512;  // counts as one KB
 
+// Up to the first of these marks that stands outside of a name in quotes.
+std::string_view cutAtAny(std::string_view text, std::string_view marks) {
+    std::size_t begin = 0;
+    if (text.starts_with('"')) {
+        std::size_t end = 1;
+        while (end < text.size() && text[end] != '"') end += text[end] == '\\' ? 2 : 1;
+        if (end < text.size()) begin = end;
+    }
+    return text.substr(0, text.find_first_of(marks, begin));
+}
+
 // The address of "MAIL FROM:<address> PARAMETERS", which may also stand without brackets. Nothing when the line has
 // none, and for one with control characters: it would end up in headers and in the commands to other servers.
 std::optional<EmailAddress> readPath(std::string_view line) {
-    std::string_view text;
-    if (!extractBetween(line, '<', '>', text)) {
-        const auto colon = line.find(':');
-        if (colon == line.npos) return {};
-        text = line.substr(colon + 1);
-    }
-    text = trimLeft(text);
-    text = trimRight(text.substr(0, text.find(' ')));
+    const auto open = line.find('<'), colon = line.find(':');
+    const bool hasBrackets = open != line.npos && line.find('>', open) != line.npos;
+    if (!hasBrackets && colon == line.npos) return {};
+    const std::string_view text =
+        cutAtAny(trimLeft(line.substr((hasBrackets ? open : colon) + 1)), hasBrackets ? "> " : " ");
     if (controlCharactersToBlanks(text) != text) return {};
     EmailAddress address;
     address.setAddress(text);

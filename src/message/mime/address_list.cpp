@@ -14,6 +14,7 @@ bool isAddressCharacter(char c) {
 }
 std::string addressCharacters(std::string_view text) {
     std::string out(trim(text));
+    if (const EmailAddress whole(out); whole.isValid()) return joinAddress(whole.getLocalPart(), whole.getDomain());
     // Without its letters beyond ASCII an address would be somebody else's.
     const bool isInternational = containsNonAscii(out) && isValidUtf8(out);
     std::erase_if(out, [&](char c) { return (c & 0x80) != 0 ? !isInternational : !isAddressCharacter(c); });
@@ -35,7 +36,7 @@ public:
                     inComment_ = false;
             } else if (c == '\\' && (state_ == phrase || state_ == angle)) {
                 if (++i < text.size()) (state_ == phrase ? phrase_ : angle_) += text[i];
-            } else if (c == '(' && !(state_ == phrase && quoted_)) {
+            } else if (c == '(' && !((state_ == phrase || state_ == angle) && quoted_)) {
                 inComment_ = true;
             } else {
                 take(c);
@@ -64,7 +65,7 @@ private:
         } else if (skipping_ || c == ' ' || c == '\t') {
             return;
         } else if (c == '<') {
-            state_ = angle;
+            beginAngle();
         } else if (c == ':' && !inGroup_) {
             inGroup_ = true;
         } else {
@@ -79,7 +80,7 @@ private:
         else if (quoted_)
             phrase_ += c;
         else if (c == '<')
-            state_ = angle;
+            beginAngle();
         else if (c == '"')
             quoted_ = true;
         else if (c == ':' && !inGroup_)
@@ -93,18 +94,23 @@ private:
         if (c == ',' || c == ';')
             add({}, addressCharacters(phrase_)), end(c);
         else if (c == '<')
-            state_ = angle;
+            beginAngle();
         else if (c != ' ' && c != '\t') {
-            state_ = phrase;  // a name of quoted and plain words
+            state_ = phrase;  // a name of quoted and plain words, or an address that begins with one
             quoted_ = c == '"';
+            if (c == '@' && !isValidLocalPart(phrase_)) phrase_ = '"' + phrase_ + '"';
             if (!quoted_) phrase_ += c;
         }
     }
+    void beginAngle() {
+        state_ = angle;
+        quoted_ = false;
+    }
     void takeAngle(char c) {
-        if (c == ',' || c == '>' || c == ';')
-            add(addressCharacters(angle_), trim(phrase_)), end(c);
-        else
-            angle_ += c;
+        if (!quoted_ && (c == ',' || c == '>' || c == ';'))
+            return add(addressCharacters(angle_), trim(phrase_)), end(c);
+        if (c == '"' && (quoted_ || trim(angle_).empty())) quoted_ = !quoted_;
+        angle_ += c;
     }
 
     void end(char c) {

@@ -143,6 +143,7 @@ TEST(MailHeaderTest, ReadsAddressLists) {
         {"a@x, John Doe", "<a@x> John Doe<>"},
         {"John \"Q\" Doe <a@x>", "John QDoe<a@x>"},
         {"\"john.doe\"@x, b@x", "<john.doe@x> <b@x>"},
+        {"\"a, b\"@x, C <\"c (d)\"@x>, <\"e\"@x>", "<\"a, b\"@x> C<\"c (d)\"@x> <e@x>"},
         {"g: a@x, B <b@x>; c@x", "<a@x> B<b@x> <c@x>"},
         {"A (x\\)y) <a@x> junk, <b(c)@x", "A<a@x> <b@x>"},
         {"\"a\\\"b\" <a@x>", "a\"b<a@x>"},

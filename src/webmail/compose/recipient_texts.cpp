@@ -52,15 +52,21 @@ private:
 
 std::vector<EmailAddress> splitRecipients(std::string_view text, const AddressBook& book) {
     Recipients recipients(book);
-    std::string token;
+    std::string token, quoted;  // the latter is a name, unless an address begins with it
     bool inQuotes = false;
     for (const char c : text) {
-        if (c == '"')
+        if (c == '"') {
             inQuotes = !inQuotes;
-        else if (!inQuotes && (c == ',' || c == ';' || c == '<' || c == '>'))
+            if (inQuotes) quoted.clear();
+        } else if (inQuotes) {
+            if (quoted.size() <= longestToken) quoted += c;
+        } else if (c == ',' || c == ';' || c == '<' || c == '>') {
             recipients.addToken(std::exchange(token, {}), c);
-        else if (!inQuotes && token.size() <= longestToken)
+            quoted.clear();
+        } else if (token.size() <= longestToken) {
+            if (c == '@' && !quoted.empty() && trim(token).empty()) token = '"' + quoted + '"';
             token += c;
+        }
     }
     recipients.addToken(token, ';');
     return std::move(recipients.all);

@@ -22,6 +22,7 @@ TEST(RecipientTexts, MeanAddressesAndNamesOfTheBook) {
     const std::pair<std::string, std::string_view> cases[] = {
         {" a@example.org ,b@example.org;A@EXAMPLE.ORG", "|a@example.org |b@example.org "},
         {"\"Doe; c@example.org\" <doe@example.org>, Mr X <x@example.org>", "|doe@example.org |x@example.org "},
+        {"\"a b\"@example.org, \"X\" <\"c, d\"@example.org>", "|\"a b\"@example.org |\"c, d\"@example.org "},
         {"smith, john ; nobody", "Smith|john@example.org "},
         {"JOHN@example.org", "Smith|JOHN@example.org "},
         {"team;ann@example.org", "|ann@example.org Smith|john@example.org "},
