@@ -103,8 +103,8 @@ class NameServers(unittest.TestCase):
     def check(self, texts_from, settings):
         """The addresses always come from the name server of the machine."""
         list_entry = {"name": "list", "dnslookupstr": "####REVERSEFROMIP####.list.test", "useip4": True, "useip6": False}
-        settings = {"usespam": True, "usespf": True, "usedkim": True, "usespamrbl": True,
-                    "spamrbls": {"-": [list_entry]}} | settings
+        settings = {"usespam": True, "usespf": True, "usedkim": True, "usedkimfailrefusemail": True,
+                    "usespamrbl": True, "spamrbls": {"-": [list_entry]}} | settings
         for name, text in self.texts.items():
             texts_from.txt(name, text)
         signed = self.sign(MAIL)
