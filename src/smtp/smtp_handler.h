@@ -90,8 +90,9 @@ private:
     // Each answers the reply to the client.
     std::string completeData();
     std::string dropLooping();
-    std::string dropTooLarge();
+    std::string dropTooLarge(std::string_view why);
     bool hasRoomSomewhere() const;
+    bool isTooLargeForAll() const;
     std::string handOver(const MessageChecks& checks);
     LimitNotices notices() const;
 

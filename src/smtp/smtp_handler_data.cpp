@@ -2,6 +2,7 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
+#include "message/server_mails.h"
 #include "service/mail_send_usage.h"
 #include "smtp/antispam/message_checks.h"
 #include "smtp/smtp_handler.h"
@@ -116,8 +117,12 @@ std::string SMTPHandler::completeData() {
         return "554 Delivery failed: Lines must end with <CRLF>.";
     }
     if (text_->hasMoreHopsThan(settings_->maxHopCount)) return dropLooping();
-    if (text_->isTooLarge()) return dropTooLarge();  // before the rest is judged: its text was cut
-    if (!hasRoomSomewhere()) {                       // the sender's server keeps it and tries again
+    if (text_->isTooLarge())  // before the rest is judged: its text was cut
+        return dropTooLarge("Email exceeded the general maximum mail size of " + uintToString(general_->maxMailSizeKB) +
+                            " KB.");
+    if (!maySenderBeTold(*email_) && isTooLargeForAll())  // so only this reply can tell
+        return dropTooLarge("The mail is larger than the accounts maximum mail size.");
+    if (!hasRoomSomewhere()) {  // the sender's server keeps it and tries again
         log().logResult(completing, mailboxFull, false);
         return "452 Delivery failed: " + std::string(mailboxFull);
     }
@@ -141,17 +146,23 @@ std::string SMTPHandler::dropLooping() {
     return isAnswered ? accepted : notNow;
 }
 
-std::string SMTPHandler::dropTooLarge() {
-    const std::string why =
-        "Email exceeded the general maximum mail size of " + uintToString(general_->maxMailSizeKB) + " KB.";
+std::string SMTPHandler::dropTooLarge(std::string_view why) {
     log().logResult(completing, why, false);
     (void)notices().sendTooLarge(*email_);  // a courtesy: the reply tells the sender
-    return "552 Delivery failed: " + why;
+    return "552 Delivery failed: " + std::string(why);
 }
 
 bool SMTPHandler::hasRoomSomewhere() const {
     return std::ranges::any_of(email_->getRecipients(), [this](const EmailAddress& recipient) {
         return accounts_.hasRoomFor(recipient, email_->getSizeBytes());
+    });
+}
+
+bool SMTPHandler::isTooLargeForAll() const {
+    return std::ranges::all_of(email_->getRecipients(), [this](const EmailAddress& to) {
+        const auto account = accounts_.openAccount("SMTP", to.getLocalPart(), to.getDomain(), true);
+        return account && email_->getSizeKB() > (*account)->getMaxMailSizeKb() &&
+               (*account)->getOnwardAddresses().empty();
     });
 }
 

@@ -148,6 +148,22 @@ TEST_F(SMTPDataTest, RefusesWhatIsTooLargeAndTellsEachRecipient) {
     EXPECT_THAT(log(), HasSubstr("Email exceeded the general maximum mail size of 20 KB."));
 }
 
+// A stranger gets no notice, so he hears it here.
+TEST_F(SMTPDataTest, RefusesAStrangersMailThatNoRecipientMayHave) {
+    Group small = *registry.findGroup(defaultGroupName);
+    small.name = "Small";
+    small.useMaxMailSizeKB = true;
+    small.maxMailSizeKB = 2;
+    registry.groups.put(small);
+    user("ann", "example.com", "secret", "Small");
+    load();
+    const std::string large = "\r\n" + std::string(5 * 1024, 'x') + "\r\n.\r\n";
+    EXPECT_EQ(send(large), "552 Delivery failed: The mail is larger than the accounts maximum mail size.");
+    EXPECT_THAT(mails.take(), SizeIs(1));  // the recipient is told too
+    EXPECT_EQ(send(large, "ann@example.com bob@example.com"), accepted);
+    EXPECT_EQ(send(large, "ann@example.com", base64Encode(std::string("\0bob\0secret", 11))), accepted);
+}
+
 TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     change([](MailServerSettings& s) { s.maxAccountSizeKB = 30; });
     const std::string large = "\r\n" + std::string(25 * 1024, 'x') + "\r\n.\r\n";
