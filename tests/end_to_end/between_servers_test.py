@@ -1,6 +1,7 @@
 """A mail travels from one server to another, and word comes back when it does not arrive."""
 import poplib
 import smtplib
+import socket
 import unittest
 
 from mail_server import LIMIT, MailServer, OtherServer, run_tests, wait_until
@@ -32,6 +33,25 @@ class BetweenServers(unittest.TestCase):
                 (notice,) = [text for text in inbox(here, "ann") if not text.endswith("\n.Hello")]
                 self.assertIn(NOBODY, notice)
                 self.assertNotIn(BOB, notice)
+
+    def test_a_hundred_silent_hosts_hold_up_nobody(self):
+        def relay(address, port):
+            return {"method": 1, "relayhost": address, "relayport": port}
+
+        # It takes every call and never says a word.
+        with OtherServer({"bob": "secret"}) as there, socket.create_server(("", 0), backlog=200) as silence:
+            silent = [f"silent{number}.example" for number in range(100)]
+            routes = [{"domain": domain, "route": relay(f"127.0.1.{number}", silence.getsockname()[1])}
+                      for number, domain in enumerate(silent, 1)]
+            outmail = {"route": there.route(), "staticroutes": {"-": routes}}
+            with MailServer({"ann": "secret"}, {"outmail": outmail}) as here:
+                with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
+                    client.login(ANN, "secret")
+                    for domain in silent + silent[:1] * 60:
+                        client.sendmail(ANN, [f"x@{domain}"], "Subject: Into the void\r\n\r\n")
+                    client.sendmail(ANN, [BOB], "Subject: In time\r\n\r\n")
+                wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
+                self.assertEqual(len(list((here.config / "outmail").glob("*.ini"))), 160)
 
 
 if __name__ == "__main__":
