@@ -11,7 +11,7 @@ namespace {
 constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
 constexpr std::size_t mostAddresses = 10;
 constexpr unsigned mostSilentHosts = 5;  // in one attempt at a domain, which may name thousands
-constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(10);
+constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(5);
 
 constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
 constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
