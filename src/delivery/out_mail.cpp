@@ -4,7 +4,7 @@
 #include "message/dkim/dkim_processor.h"
 namespace ovx {
 namespace {
-constexpr std::chrono::milliseconds transferStopLimit = std::chrono::hours(1);
+constexpr std::chrono::milliseconds transferStopLimit = std::chrono::hours(1), patienceBeforeFlush(50);
 constexpr std::string_view statusEnding = ".ini", bodyEnding = ".ini.txt";
 
 bool isStatusName(std::string_view name) {
@@ -66,17 +66,30 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
         sequence = sequence_++;
     }
     (void)platform::makeFolder(queueFolder());
-    OutMailStatus status;
-    const platform::Done isSafe =
-        status.createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence, folderFlush_);
+    const auto status = std::make_shared<OutMailStatus>();
+    platform::Done isSafe = status->createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence);
+    const std::string size = kbText(*status);
+    const OutMailStatus copy = *status;  // whoever delivers it takes the other
+    bool isAtWork = false;
+    OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
         --inProcess_;
-        if (isSafe) queue_.add(OutMailQueueEntry(status));
+        isAtWork = thread_ && !isPaused_;
+        if (isSafe) {
+            OutMailQueueEntry entry(*status);
+            entry.status = status;
+            number = queue_.add(std::move(entry));
+        }
         wake_.notify_all();
     }
+    if (isSafe) isSafe = copy.makeSafe(folderFlush_, isAtWork ? patienceBeforeFlush : patienceBeforeFlush.zero());
+    if (isSafe) {
+        const Lock hold(lock_);
+        queue_.forgetStatus(number);
+    }
     if (isSafe)
-        log().logResult("Add Email To Queue", kbText(status), true);
+        log().logResult("Add Email To Queue", size, true);
     else
         log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB",
                        statusOf(isSafe, MessageId::accessFailed));

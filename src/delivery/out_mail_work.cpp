@@ -87,7 +87,7 @@ bool OutMail::takeBackTransfer(Lock& hold) {
     StatusPtr status = endTransfer(taken.front());
     if (status && status->isServed())
         finish(std::move(status));
-    else if (status)
+    else if (status && !status->areFilesRemoved())
         putBack(std::move(status));
     taken.clear();
     hold.lock();
@@ -114,7 +114,7 @@ void OutMail::carryOut(OutMailQueue::Choice choice) {
 
 // Null when it must wait, is damaged or was taken away.
 OutMail::StatusPtr OutMail::loadStatus(OutMailQueueEntry entry) {
-    if (entry.status) return entry.status;
+    if (entry.status) return entry.status->areFilesRemoved() ? nullptr : entry.status;  // its sender keeps it
     auto status = std::make_shared<OutMailStatus>();
     switch (status->load(queueFolder(), entry.fileName)) {
         case OutMailStatus::Loaded::yes: return status;

@@ -220,8 +220,23 @@ platform::Done Email::flushFile() const {
     isFlushed_ = flushed;
     return flushed;
 }
+platform::Done Email::writeOutFile() const {
+    if (isFlushed_) return {};
+    platform::File file(path_, platform::File::Open::read);
+    if (!file.isOpen()) return file.whyNotOpen();
+    file.writeOut();
+    return {};
+}
 bool Email::copyFileTo(std::string_view path) const { return platform::copyFile(path_, path, true); }
 platform::Done Email::linkFileTo(std::string_view path) const { return platform::linkOrCopy(path_, path); }
+// One flush for the text and its new name, where the file system keeps both in one journal.
+platform::Done Email::linkSafelyTo(std::string_view path) const {
+    platform::Done done = linkFileTo(path);
+    if (!done) return done;
+    done = flushFile();
+    if (!done) (void)platform::removeFile(path);
+    return done;
+}
 bool Email::readText(const std::function<bool(std::string_view piece)>& take) const {
     platform::File from(path_, platform::File::Open::read);
     if (!from.isOpen()) return false;

@@ -102,6 +102,10 @@ std::uint64_t File::size() const {
     return ::fstat(fd_, &s) == 0 ? std::uint64_t(s.st_size) : 0;
 }
 Done File::truncate(std::uint64_t size) { return resultOf(::ftruncate(fd_, off_t(size))); }
+void File::writeOut() {
+    constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+    (void)::sync_file_range(fd_, 0, 0, all);
+}
 Done File::flush() { return resultOf(::fsync(fd_)); }
 Done File::flushData() { return resultOf(::fdatasync(fd_)); }
 Outcome<FileTime> File::lastWriteTime() const {

@@ -128,6 +128,7 @@ private:
     }
 
     Status store() {
+        (void)mail_.writeOutFile();  // before anybody has to wait for this account
         Access access(account_, Access::changing);
         if (!access) return access.status();
         hasBegun_ = true;
@@ -167,9 +168,8 @@ private:
         if (!place) place = access->folders.find(inboxName);
         if (!place) return place.status();
         folder = place->entry.name;
-        if (const auto flushed = mail.flushFile(); !flushed) return accessStatus(flushed);
         const auto made =
-            access->mails.store(*place, flags, [&](const std::string& path) { return mail.linkFileTo(path); });
+            access->mails.store(*place, flags, [&](const std::string& path) { return mail.linkSafelyTo(path); });
         if (made) stored.emplace_back(*place, made->uid);
         return made.status();
     }

@@ -33,7 +33,7 @@ MailChange changeOf(Status status, Uids uids, Uids oldUids = {}) {
 
 // --- New ones ---
 
-// The text was `flushed` where it lies, before anybody had to wait for that; `link` brings it to a path.
+// The text was written where it lies, before anybody had to wait for that; `link` brings it to a path.
 Result<std::uint32_t> AccountControl::insert(std::string_view client, std::string_view name, MailFlags flags,
                                              std::uint64_t size, platform::Done flushed, const MailFiles::Put& link) {
     const std::string details = "Directory=" + std::string(name);
@@ -51,8 +51,8 @@ Result<std::uint32_t> AccountControl::insert(std::string_view client, std::strin
 }
 Result<std::uint32_t> AccountControl::insertEmail(std::string_view client, const Email& mail, std::string_view folder,
                                                   MailFlags flags) {
-    return insert(client, folder, withAttachmentsOf(mail.getReader(), flags), mail.getSizeBytes(), mail.flushFile(),
-                  [&](const std::string& path) { return mail.linkFileTo(path); });
+    return insert(client, folder, withAttachmentsOf(mail.getReader(), flags), mail.getSizeBytes(), mail.writeOutFile(),
+                  [&](const std::string& path) { return mail.linkSafelyTo(path); });
 }
 Result<std::uint32_t> AccountControl::insertFinishedFile(std::string_view client, std::string_view file,
                                                          std::string_view folder, MailFlags flags) {

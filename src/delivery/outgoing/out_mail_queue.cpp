@@ -10,15 +10,16 @@ platform::FileTime minutes(unsigned count) {
     return std::min<platform::FileTime>(count, 50'000'000) * 60 * second;  // a century is as good as more
 }
 
+std::string nameOf(const OutgoingRoute& relay) { return relay.relayHost + ":" + intToString(relay.relayPort); }
+
 // Recipients of the general relay come last in a delivery.
 std::string firstDestination(const OutMailSettings& settings, const std::vector<std::string>& domains) {
-    const auto relay = [](const OutgoingRoute& route) { return route.relayHost + ":" + intToString(route.relayPort); };
     for (const std::string& domain : domains) {
         const OutgoingRoute* const own = settings.findStaticRoute(domain);
-        if (own && own->isRelay()) return relay(*own);
+        if (own && own->isRelay()) return nameOf(*own);
         if (own || !settings.route.isRelay()) return domain;
     }
-    return relay(settings.route);
+    return nameOf(settings.route);
 }
 }  // namespace
 
@@ -33,12 +34,18 @@ OutMailQueueEntry::OutMailQueueEntry(const OutMailStatus& status)
 
 void OutMailQueue::applySettings(std::shared_ptr<const OutMailSettings> settings) {
     settings_ = std::move(settings);
-    starts_.setMostConnections(std::max(settings_->mostConnections() / 4, 1u));
+    const unsigned most = settings_->mostConnections(), share = std::max(most / 4, 1u);
+    const bool usesRelay = settings_->route.isRelay();
+    starts_.setShares({share, usesRelay ? nameOf(settings_->route) : "", std::max(most - share, 1u)});
     scheduleAll();
 }
-void OutMailQueue::add(OutMailQueueEntry entry) {
+OutMailQueue::Number OutMailQueue::add(OutMailQueueEntry entry) {
     const Number number = next_++;
     schedule(number, entries_[number] = {std::move(entry)});
+    return number;
+}
+void OutMailQueue::forgetStatus(Number number) {
+    if (const auto found = entries_.find(number); found != entries_.end()) found->second.entry.status.reset();
 }
 std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
     std::vector<OutMailQueueEntry> all;

@@ -52,12 +52,14 @@ public:
 
     // Another state of the settings orders all entries anew.
     void applySettings(std::shared_ptr<const OutMailSettings> settings);
-    void add(OutMailQueueEntry entry);
+    using Number = std::uint64_t;
+    Number add(OutMailQueueEntry entry);
+    void forgetStatus(Number number);  // its files say all; nothing happens when it was taken out
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return entries_.size(); }
 
-    // Takes out what is due. Without `allowStart` no delivery is chosen, nor to a destination that has a quarter of the
-    // connections already.
+    // Takes out what is due. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter
+    // of the connections already. The general relay, the way to many, leaves others a quarter.
     std::optional<Choice> selectNext(platform::FileTime now, bool allowStart);
     std::optional<platform::FileTime> nextDue(bool allowStart) const;
     void connect(const std::string& destination) { starts_.connect(destination); }
@@ -66,7 +68,6 @@ public:
     static Limits computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry);
 
 private:
-    using Number = std::uint64_t;
     struct Scheduled {
         OutMailQueueEntry entry;
         platform::FileTime start = 0, decision = 0;  // when a delivery is due, and when something that needs none

@@ -1,9 +1,11 @@
 #include "delivery/outgoing/out_mail_starts.h"
+
+#include <utility>
 namespace ovx {
 
-void OutMailStarts::show(const Destination& destination) {
-    if (!destination.waiting.empty() && destination.connections < mostOfOne_)
-        first_.insert(*destination.waiting.begin());
+void OutMailStarts::show(const std::string& name, const Destination& destination) {
+    const unsigned most = equalsNoCase(name, shares_.relay) ? shares_.ofRelay : shares_.ofOne;
+    if (!destination.waiting.empty() && destination.connections < most) first_.insert(*destination.waiting.begin());
 }
 template <class Change>
 void OutMailStarts::change(const std::string& name, Change&& change) {
@@ -11,14 +13,14 @@ void OutMailStarts::change(const std::string& name, Change&& change) {
     Destination& destination = found->second;
     if (!destination.waiting.empty()) first_.erase(*destination.waiting.begin());
     change(destination);
-    show(destination);
+    show(name, destination);
     if (destination.waiting.empty() && destination.connections == 0) destinations_.erase(found);
 }
 
-void OutMailStarts::setMostConnections(unsigned mostOfOne) {
-    mostOfOne_ = mostOfOne;
+void OutMailStarts::setShares(Shares shares) {
+    shares_ = std::move(shares);
     first_.clear();
-    for (const auto& [name, destination] : destinations_) show(destination);
+    for (const auto& [name, destination] : destinations_) show(name, destination);
 }
 void OutMailStarts::add(const std::string& destination, Item item) {
     change(destination, [&](Destination& d) { d.waiting.insert(item); });

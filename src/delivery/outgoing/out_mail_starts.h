@@ -16,7 +16,12 @@ class OutMailStarts {
 public:
     using Item = std::pair<platform::FileTime, std::uint64_t>;  // when, and the number of the message
 
-    void setMostConnections(unsigned mostOfOne);
+    struct Shares {
+        unsigned ofOne = 1;  // connections that one destination may have
+        std::string relay;   // the way to many destinations
+        unsigned ofRelay = 1;
+    };
+    void setShares(Shares shares);
     void add(const std::string& destination, Item item);
     void remove(const std::string& destination, Item item);
     void clear();  // what waits; the connections stay
@@ -32,9 +37,9 @@ private:
     };
     template <class Change>
     void change(const std::string& name, Change&& change);
-    void show(const Destination& destination);
+    void show(const std::string& name, const Destination& destination);
 
-    unsigned mostOfOne_ = 1;
+    Shares shares_;
     std::map<std::string, Destination, LessNoCase> destinations_;
     std::set<Item> first_;  // of each destination that has room
 };

@@ -42,15 +42,16 @@ std::string makeFileName(unsigned sequence, platform::FileTime time) {
     return uintToString(sequence) + "_" + toLocalText(time) + "_" +
            uintToString(std::uniform_int_distribution<unsigned>(0, 999999)(random)) + ".ini";
 }
-platform::Done writeBody(const Email& mail, std::string_view firstField, const std::string& path) {
-    if (firstField.empty())
-        return mail.flushFile() ? platform::linkOrCopy(mail.getTempFilePath(), path) : whyUnreadable(mail);
+platform::Done writeText(const Email& mail, std::string_view firstField, const std::string& path) {
+    if (firstField.empty()) {
+        const platform::Done linked = platform::linkOrCopy(mail.getTempFilePath(), path);
+        return linked.isAbsent() ? whyUnreadable(mail) : linked;
+    }
     platform::File file(path, platform::File::Open::createNew);
     if (!file.isOpen()) return file.whyNotOpen();
     platform::Done done = file.write(std::string(firstField) + "\r\n");
     if (done && !mail.readText([&](std::string_view piece) { return bool(done = file.write(piece)); }) && done)
         done = whyUnreadable(mail);
-    if (done) done = file.flush();
     if (!done) (void)platform::removeFile(path);
     return done;
 }
@@ -61,7 +62,7 @@ unsigned OutMailStatus::getBodySizeKB() const {
 }
 
 platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
-                                              unsigned sequence, SharedFlush& folderFlush) {
+                                              unsigned sequence) {
     *this = {};
     folder_ = folder;
     queueEntryTime = platform::now();
@@ -73,13 +74,19 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     int attempts = 0;
     do {
         fileName_ = makeFileName(sequence, queueEntryTime);
-        done = writeBody(mail, firstField, getBodyPath());
+        done = writeText(mail, firstField, getBodyPath());
     } while (done.cause().isTaken() && ++attempts < 5);
-    if (!done) return done;
-    done = save();
+    return done;
+}
+
+platform::Done OutMailStatus::makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience) const {
+    std::unique_lock hold(files_->lock);
+    files_->settled.wait_for(hold, patience, [&] { return files_->isSaved || files_->isRemoved; });
+    if (files_->isRemoved) return {};
+    platform::Done done = files_->isSaved ? platform::Done() : write();
+    hold.unlock();
     if (done) done = folderFlush.flush(folder_);
     if (!done) (void)removeFiles();
-    if (!done) (void)platform::removeFile(getBodyPath());
     return done;
 }
 
@@ -112,11 +119,25 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
         for (std::size_t i = 0; i < section->getValueCount(); ++i) sentTo.emplace_back().loadAddressAt(*section, i);
     notLoaded_ = platform::getFileSize(getBodyPath()).cause();
     if (notLoaded_.isAbsent() || (notSentTo.empty() && sentTo.empty())) return Loaded::damaged;
+    files_->isTextFlushed = files_->isSaved = true;
     return notLoaded_ ? Loaded::notNow : Loaded::yes;
 }
 
 platform::Done OutMailStatus::save() const {
-    if (isRemoved_) return {};
+    const std::scoped_lock hold(files_->lock);
+    return files_->isRemoved ? platform::Done() : write();
+}
+// The text first: nobody finds a status and half a message.
+platform::Done OutMailStatus::flushText() const {
+    if (files_->isTextFlushed) return {};
+    platform::File text(getBodyPath(), platform::File::Open::read);
+    const platform::Done flushed = text.isOpen() ? text.flush() : text.whyNotOpen();
+    files_->isTextFlushed = flushed;
+    return flushed;
+}
+platform::Done OutMailStatus::write() const {
+    if (fileName_.empty()) return platform::Cause::absent();
+    if (const platform::Done flushed = flushText(); !flushed) return flushed;
     SettingsFileIni file(true);
     const int zone = platform::toLocal(queueEntryTime).offsetMinutes;
     const FileTimes times(zone);
@@ -136,15 +157,24 @@ platform::Done OutMailStatus::save() const {
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");
-    return fileName_.empty() ? platform::Done(platform::Cause::absent()) : file.save(getStatusPath());
+    const platform::Done saved = file.save(getStatusPath());
+    files_->isSaved |= bool(saved);
+    files_->settled.notify_all();
+    return saved;
 }
 
 // The status goes first: without it nobody takes the message up again.
 platform::Done OutMailStatus::removeFiles() const {
+    const std::scoped_lock hold(files_->lock);
     if (const auto removed = platform::removeFile(getStatusPath()); !removed && !removed.isAbsent()) return removed;
-    isRemoved_ = true;
+    files_->isRemoved = true;
+    files_->settled.notify_all();
     (void)platform::removeFile(getBodyPath());
     return {};
+}
+bool OutMailStatus::areFilesRemoved() const {
+    const std::scoped_lock hold(files_->lock);
+    return files_->isRemoved;
 }
 void OutMailStatus::setAside() const {
     (void)platform::renameOver(getBodyPath(), getStatusPath() + ".damaged.txt");

@@ -1,5 +1,9 @@
 #pragma once
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,10 +42,13 @@ public:
 
     // --- The files.
 
-    // The pair for a message with the recipients that it has now, after `firstField` when there is one. True once both
-    // files would survive a power cut; the message itself stays with the caller.
+    // For a message with the recipients that it has now, after `firstField` when there is one. Its text alone has a
+    // file then, which the next start throws away: the message itself stays with the caller.
     platform::Done createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
-                                   unsigned sequence, SharedFlush& folderFlush);
+                                   unsigned sequence);
+    // Makes the pair survive a power cut, unless somebody who has a copy of this gets the message off his hands within
+    // `patience`: most mail leaves at once, and a flush costs more than the whole delivery.
+    platform::Done makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience) const;
     enum class Loaded {
         yes,
         gone,     // somebody took it away
@@ -50,9 +57,10 @@ public:
     };
     [[nodiscard]] Loaded load(std::string_view folder, std::string_view fileName);
     platform::Cause whyNotLoaded() const { return notLoaded_; }
-    platform::Done save() const;         // does nothing once the files are removed
+    platform::Done save() const;         // does nothing once the files are removed, through this or a copy of it
     platform::Done removeFiles() const;  // fails when the status is still there
-    void setAside() const;               // out of the queue, for a person to look at
+    bool areFilesRemoved() const;
+    void setAside() const;  // out of the queue, for a person to look at
 
     // --- Who has it, as the servers answer. Letter case and personal names do not count.
 
@@ -65,9 +73,18 @@ public:
     bool isServed() const { return notSentTo.empty(); }
 
 private:
+    // What all copies share.
+    struct Files {
+        std::mutex lock;  // held while they are written or removed
+        std::condition_variable settled;
+        bool isTextFlushed = false, isSaved = false, isRemoved = false;
+    };
+    platform::Done flushText() const;  // these two: with the files' lock
+    platform::Done write() const;
+
     std::string folder_, fileName_;
     platform::Cause notLoaded_;
-    mutable bool isRemoved_ = false;
+    std::shared_ptr<Files> files_ = std::make_shared<Files>();
 };
 
 }  // namespace ovx

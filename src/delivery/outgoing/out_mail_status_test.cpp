@@ -31,7 +31,8 @@ TEST(OutMailStatus, LivesInAPairOfFiles) {
         ASSERT_TRUE(mail->addRecipient(EmailAddress(recipient), 10, false));
     SharedFlush flush;
     OutMailStatus status;
-    ASSERT_TRUE(status.createFromEmail(folder, *mail, "First: field", 7, flush));
+    ASSERT_TRUE(status.createFromEmail(folder, *mail, "First: field", 7));
+    ASSERT_TRUE(status.makeSafe(flush, {}));
     EXPECT_TRUE(status.getFileName().starts_with("7_20")) << status.getFileName();
     EXPECT_EQ(platform::readFile(status.getStatusPath() + ".txt"), "First: field\r\n" + TestEmails::textOf(*mail));
 
