@@ -165,13 +165,17 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
         fail(errand, "Unable to connect to the destination SMTP.");
         return false;
     }
-    bool connected = false;
+    bool connected = false, wasSilent = false;
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
         if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
-        if (Session(*this, errand, host, addresses[i], port).run()) connected = true;
-        errand.silentHosts += hasTimedOut();
+        const std::chrono::milliseconds begin = platform::steadyNow(),
+                                        limit = std::min(errand.patience, ConnectOptions().limit);
+        const bool isThere = Session(*this, errand, host, addresses[i], port).run();
+        connected |= isThere;
+        wasSilent |= hasTimedOut() || (!isThere && platform::steadyNow() - begin >= limit);
         touch();  // a time-out ends that session only
     }
+    errand.silentHosts += wasSilent;
     return connected;
 }
 
