@@ -6,7 +6,6 @@ namespace ovx {
 
 bool UserEdit::operator==(const UserEdit& other) const {
     AccountSettings same = other.settings;
-    same.pop3RetrievalChanges = settings.pop3RetrievalChanges;
     return user == other.user && domain == other.domain && aliases == other.aliases && settings == same;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
+#include <any>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <span>
 #include <string>
@@ -24,8 +26,25 @@ struct RAContext {
     const Logging log;
     EndingJobs endingJobs = {};
     DKIMKeys dkimKeys = {};
-    std::mutex changingSettings = {};  // held from a record's copy to its save, so that no change undoes another
-    std::mutex changingAccounts = {};  // the same, from the beginning of an edit of the registry to its end
+    std::mutex changingAccounts = {};  // held from the beginning of an edit of the registry to its end
+};
+
+// What a session's forms were filled with: a record as each path showed or saved it last. What a form sends is held
+// against that, and only what somebody changed in it is a change.
+class ShownRecords {
+public:
+    template <class Record>
+    void keep(std::string_view path, const Record& record) {
+        records_[std::string(path)] = record;
+    }
+    template <class Record>
+    const Record* find(std::string_view path) const {  // null before the first look
+        const auto found = records_.find(path);
+        return found == records_.end() ? nullptr : std::any_cast<Record>(&found->second);
+    }
+
+private:
+    std::map<std::string, std::any, std::less<>> records_;
 };
 
 // What one administrator's session keeps between its requests.
@@ -34,6 +53,7 @@ struct RASessionState {
         : adminPassword(std::move(password)), testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
     std::string adminPassword;  // the session ends when there is another that it has not set
     HandedFiles files;
+    ShownRecords shown;
     JobSlot testsSlot, toolsSlot;
 };
 

@@ -286,10 +286,10 @@ bool MailServer::save(Errors& errors, Save which) {
     std::scoped_lock operation(operation_);
     std::scoped_lock hold(updating_);
     const auto encrypt = [&] { return general_.get()->encryptPasswords; };
-    // Whoever edited a file meanwhile finds it read, and not written over.
-    const auto renew = [&](bool exists, auto&& read, auto&& write) {
-        if (exists && which == Save::onlyMissing) return;
-        const Status current = read();
+    // Whoever edited a file meanwhile finds it read, and not written over. A missing one gets what is in force.
+    const auto renew = [&](bool exists, auto&& read, auto&& write, bool always = false) {
+        if (exists && which == Save::onlyMissing && !always) return;
+        const Status current = exists ? read() : Status();
         note(errors, "Save", current ? write() : current);
     };
 
@@ -300,11 +300,13 @@ bool MailServer::save(Errors& errors, Save which) {
 
     const std::string loggingFile = pathOf("logging.ini");
     renew(
-        false, [&] { return statusOf(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
+        !platform::fileIsAbsent(loggingFile),
+        [&] { return statusOf(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
         [&] {
             recordLogNumbers();
             return statusOf(logging_.save(loggingFile, encrypt()), MessageId::loggingSettingsNotSaved);
-        });
+        },
+        true);
 
     const std::string guiFile = pathOf("gui.ini");
     renew(

@@ -109,9 +109,9 @@ TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
     EXPECT_EQ(server.getSettings<SMTPSettings>()->ports.join(), "2525");
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Update Settings], Details=[SMTP], Error=["));
 
-    auto spam = copyOf<SPAMSettings>();
-    spam.useSpam = false;
-    EXPECT_TRUE(server.updateSettings(spam));
+    smtp = copyOf<SMTPSettings>();
+    smtp.spam.useSpam = false;
+    EXPECT_TRUE(server.updateSettings(smtp));
     EXPECT_FALSE(server.isSPAMEnabled());
     EXPECT_EQ(server.getSettings<SMTPSettings>()->ports.join(), "2525");
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP (SPAM)]"));

@@ -1,3 +1,4 @@
+#include "records/retrieval/download_histories.h"
 #include "server/mail_server.h"
 #include "webmail/front_end_files.h"
 namespace ovx {
@@ -20,20 +21,16 @@ Status MailServer::loadChangedSettings<LoggingSettings>() {
     std::scoped_lock hold(updating_);
     return statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
 }
-template <>
-Status MailServer::loadChangedSettings<SPAMSettings>() {
-    return loadChangedSettings<SMTPSettings>();
-}
 
 Status MailServer::updateSettings(const SMTPSettings& settings) {
     std::scoped_lock hold(updating_);
-    return update(settings, settings.validateSMTP());
-}
-Status MailServer::updateSettings(const SPAMSettings& settings) {
-    std::scoped_lock hold(updating_);
-    SMTPSettings all = *getSettings<SMTPSettings>();
-    all.spam = settings;
-    return update(all, settings.validate(), " (SPAM)");
+    const auto before = getSettings<SMTPSettings>();
+    SMTPSettings others = settings;
+    others.spam = before->spam;
+    const bool isSpamNew = settings.spam != before->spam, isSpamAlone = isSpamNew && others == *before;
+    Status valid = isSpamAlone ? Status() : settings.validateSMTP();
+    if (valid && isSpamNew) valid = settings.spam.validate();
+    return update(settings, valid, isSpamAlone ? " (SPAM)" : "");
 }
 
 bool MailServer::haveSameAccounts(const MailServerSettings& a, const MailServerSettings& b) {
@@ -97,9 +94,16 @@ Status MailServer::updateMessages(const MessageStore& workingCopy) {
     return logUpdate("Messages", statusOf(messages_.copyFrom(workingCopy), MessageId::messagesNotSaved));
 }
 
-Status MailServer::updatePOP3RetrSettings(const POP3RetrSettings& settings, POP3RetrChangeLog& changes) {
-    const Status updated = updateSettings(settings);
-    if (updated) changes.applyToStateFiles(pathOf("pop3retr\\"));
+Status MailServer::updateSettings(const POP3RetrSettings& settings) {
+    std::scoped_lock hold(updating_);
+    const auto mailboxesOf = [](const POP3RetrSettings& s) {
+        std::vector<POP3RetrConnection> all;
+        for (const POP3RetrAuto& retrieval : s.retrievals) all.push_back(retrieval.connection);
+        return all;
+    };
+    const std::vector<POP3RetrConnection> before = mailboxesOf(*getSettings<POP3RetrSettings>());
+    const Status updated = update(settings, settings.validate());
+    if (updated) followRetrievals(pathOf("pop3retr\\"), before, mailboxesOf(settings));
     return updated;
 }
 

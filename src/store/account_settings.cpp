@@ -1,5 +1,6 @@
 // What an account keeps besides its mail, as its owner and administrators edit it.
 #include "records/store/account_settings.h"
+#include "records/retrieval/download_histories.h"
 
 #include <functional>
 #include <type_traits>
@@ -67,6 +68,13 @@ public:
         return (account->settings.*file).save(std::move(record), encryptPasswords_);
     }
 
+    Status writeRetrievals(Access& account, const POP3RetrUser& record) {
+        const auto former = account->settings.pop3Retrievals.load();
+        const Status written = write(account, &KeptSettings::pop3Retrievals, record);
+        if (written && former) followRetrievals(stateRoot(account), (*former)->connections(), record.connections());
+        return written;
+    }
+
     // A file's record, or one `part` of it.
     template <class File, class Part = std::identity>
     auto load(std::string_view action, FileIn<File> file, Part part = {})
@@ -78,8 +86,7 @@ public:
         return std::invoke(part, record);
     }
     template <class Record, class File, class Part = std::identity>
-    Status save(std::string_view action, const Record& record, FileIn<File> file, Part part = {},
-                const std::function<void(Access& account)>& afterwards = {}) {
+    Status save(std::string_view action, const Record& record, FileIn<File> file, Part part = {}) {
         if (const Status valid = record.validate(); !valid) return valid;
         return run(action, Access::changing, [&](Access& account) -> Status {
             File whole;
@@ -87,7 +94,6 @@ public:
                 if (Status others = read(account, file, whole); !others) return others;
             std::invoke(part, whole) = record;
             if (Status written = write(account, file, std::move(whole)); !written) return written;
-            if (afterwards) afterwards(account);
             (void)account->data.save();  // tells others that something changed
             return {};
         });
@@ -170,9 +176,14 @@ Status AccountControl::savePersonalData(const PersonalData& record) {
 Status AccountControl::saveSignatures(const Signatures& record) {
     return Settings(*this).save("Signatures Save", record, &KeptSettings::signatures);
 }
-Status AccountControl::savePop3Retrievals(const POP3RetrUser& record, POP3RetrChangeLog& changes) {
-    return Settings(*this).save("POP3 Retrievals Save", record, &KeptSettings::pop3Retrievals, std::identity(),
-                                [&](Access& account) { changes.applyToStateFiles(Settings::stateRoot(account)); });
+Status AccountControl::savePop3Retrievals(const POP3RetrUser& record) {
+    if (const Status valid = record.validate(); !valid) return valid;
+    Settings settings(*this);
+    return settings.run("POP3 Retrievals Save", Access::changing, [&](Access& account) {
+        const Status written = settings.writeRetrievals(account, record);
+        if (written) (void)account->data.save();  // tells others that something changed
+        return written;
+    });
 }
 
 Status AccountControl::changeFilter(const std::function<Status(AccountFilter&)>& change) {
@@ -231,9 +242,8 @@ Status AccountControl::saveAllSettings(AccountSettings& record) {
     if (const Status valid = record.validate(); !valid) return valid;
     Settings settings(*this);
     return settings.run("Settings Save", Access::changing, [&](Access& account) -> Status {
-        const Status retrievals = settings.write(account, &KeptSettings::pop3Retrievals, record.pop3Retrievals);
-        if (retrievals) record.pop3RetrievalChanges.applyToStateFiles(Settings::stateRoot(account));
-        return firstFailure({retrievals, settings.write(account, &KeptSettings::personalData, record.personalData),
+        return firstFailure({settings.writeRetrievals(account, record.pop3Retrievals),
+                             settings.write(account, &KeptSettings::personalData, record.personalData),
                              settings.write(account, &KeptSettings::addressBook, record.addressBook),
                              settings.write(account, &KeptSettings::signatures, record.signatures),
                              settings.write(account, &KeptSettings::delivery,

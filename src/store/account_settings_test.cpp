@@ -65,7 +65,7 @@ TEST(AccountSettings, AllAtOnce) {
     POP3RetrConnection remote;
     remote.host = "mail.example";
     remote.password = "secret";
-    ASSERT_TRUE(settings.pop3Retrievals.addConnection(remote, settings.pop3RetrievalChanges));
+    ASSERT_TRUE(settings.pop3Retrievals.addConnection(remote));
     ASSERT_TRUE(a->saveAllSettings(settings));
     EXPECT_THAT(platform::readFile(a.file("pop3retr.ini")).value(), Not(HasSubstr("secret")));
 
@@ -117,20 +117,18 @@ TEST(AccountSettings, ADisabledAccountCanBeSetUpButItsOptionsAreItsOwn) {
 TEST(AccountSettings, DownloadHistoriesFollowTheRetrievals) {
     TestAccount a;
     POP3RetrUser list;
-    POP3RetrChangeLog changes;
     POP3RetrConnection remote;
     EXPECT_EQ(a->savePop3RetrServerState(remote, {}).error(), MessageId::noHostAddress);
     remote.host = "mail.example";
-    ASSERT_TRUE(list.addConnection(remote, changes));
-    ASSERT_TRUE(a->savePop3Retrievals(list, changes));
+    ASSERT_TRUE(list.addConnection(remote));
+    ASSERT_TRUE(a->savePop3Retrievals(list));
     POP3RetrServerState state;
     state.markDownloaded("one", DateTime::now());
     ASSERT_TRUE(a->savePop3RetrServerState(remote, state));
 
     remote.password = "new";
-    ASSERT_TRUE(list.updateConnection(remote, 0, changes));
-    ASSERT_TRUE(a->savePop3Retrievals(list, changes));
-    EXPECT_TRUE(changes.empty());
+    ASSERT_TRUE(list.updateConnection(remote, 0));
+    ASSERT_TRUE(a->savePop3Retrievals(list));
     EXPECT_TRUE(a->loadPop3RetrServerState(remote)->find("one"));
 }
 

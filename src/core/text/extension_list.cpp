@@ -41,8 +41,9 @@ std::string ExtensionList::join(char separator) const {
 }
 
 ExtensionList linesToList(std::string_view text) {
-    std::string lines;
-    for (const std::string& line : splitString(stripCarriageReturns(text), '\n')) lines.append(trim(line)).append("\n");
+    std::string lines, given = stripCarriageReturns(text);
+    replaceChar(given, ';', '\n');  // as the next look at the file would part them
+    for (const std::string& line : splitString(given, '\n')) lines.append(trim(line)).append("\n");
     return ExtensionList(lines, '\n');
 }
 std::string listToLines(const ExtensionList& list) { return list.join('\n'); }

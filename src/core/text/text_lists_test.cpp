@@ -19,7 +19,7 @@ TEST(ExtensionList, KeepsEachTextOnce) {
     list.add("*.example.com");
     EXPECT_TRUE(list.matchesAny("Mail.Example.com"));
     EXPECT_FALSE(list.matchesAny("example.com"));
-    EXPECT_EQ(listToLines(linesToList(" one \r\n\r\nONE\ntwo words\t")), "one\ntwo words");
+    EXPECT_EQ(listToLines(linesToList(" one \r\n\r\nONE\ntwo words\t; three")), "one\ntwo words\nthree");
 }
 
 TEST(NumberList, ReadsAndWrites) {

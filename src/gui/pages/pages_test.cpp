@@ -48,10 +48,11 @@ TEST_F(GeneralPages, AFileEditedByHandIsNotWrittenOver) {
     std::filesystem::create_symlink("logging.ini", logging);
     goTo("Logging");
     person.type("File size (KB)", "9");
+    EXPECT_THAT(refusedSave(), HasSubstr("logging settings"));
     std::filesystem::remove(logging);
     write(logging, "cachesizekb=4\n");
-    EXPECT_THAT(refusedSave(), HasSubstr("logging settings"));
-    EXPECT_EQ(read(logging), "cachesizekb=4\n");
+    save();
+    EXPECT_THAT(read(logging), testing::AllOf(HasSubstr("cachesizekb=4"), HasSubstr("filesizekb=9")));
 }
 
 TEST_F(GeneralPages, OnlyLeavingTheLoginRuleAsks) {

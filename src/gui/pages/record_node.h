@@ -6,8 +6,8 @@
 #include "server/mail_server.h"
 namespace ovx {
 
-// A node that edits one record of the engine. While it is selected it has two copies: its pages work on one, and the
-// other tells whether there is something to save. A record with a switch "enabled" gives the node its look.
+// A node that edits one record of the engine while it is selected. What its pages leave alone stays as others have it
+// by the time of the save. A record with a switch "enabled" gives the node its look.
 template <class Record>
 class RecordNode : public SettingsNode {
 public:
@@ -19,16 +19,16 @@ public:
 
 protected:
     virtual void addPages(Record& settings) = 0;
-    // Hands a copy of the working copy to the engine. What it changes in that is taken over when it was saved.
+    // Hands what is to be saved to the engine. What it changes in that is taken over when it was saved.
     virtual Status update(Record& settings) { return server().updateSettings(settings); }
     virtual std::optional<MessageId> findWarning(const Record&) const { return {}; }  // about what was saved
 
-    Record& working() { return copies_->working; }
+    Record& working() { return edited_->made; }
     std::shared_ptr<const Record> inForce() const { return server().template getSettings<Record>(); }
 
     // It is asked at every keystroke, so what can be typed is compared before any long list.
     bool isUnchanged() const override {
-        return typedValuesOf(copies_->working) == typedValuesOf(copies_->saved) && copies_->working == copies_->saved;
+        return typedValuesOf(edited_->made) == typedValuesOf(edited_->shown()) && edited_->made == edited_->shown();
     }
     bool apply() override {
         if (!save()) return false;
@@ -36,13 +36,12 @@ protected:
         return true;
     }
     bool save() {
-        Record settings = working();
-        const Status saved = isFileKnown() ? update(settings) : copies_->loaded;
+        const Status saved = server().saveEdited(*edited_, [this](Record& settings) { return update(settings); });
         if (!saved) {
             showSaveError(saved);
             return false;
         }
-        copies_->saved = copies_->working = settings;
+        const Record& settings = edited_->shown();
         setEnabled(isOn(settings));
         if (const auto warning = findWarning(settings)) sheet().showMessageCode(*warning, "Warning");
         return true;
@@ -66,29 +65,17 @@ private:
     }
 
     bool createPages() final {
-        const Status loaded = server().template loadChangedSettings<Record>();
-        const auto settings = inForce();
-        copies_.emplace(Copies{*settings, *settings, loaded});
-        setEnabled(isOn(*settings));
+        (void)server().template loadChangedSettings<Record>();  // a save asks again, and tells why it cannot be
+        edited_.emplace(*inForce());
+        setEnabled(isOn(working()));
         addPages(working());
         return true;
     }
-    void releasePages() final { copies_.reset(); }
-    bool isSettingDisabled() const final { return !isOn(copies_->working); }
+    void releasePages() final { edited_.reset(); }
+    bool isSettingDisabled() const final { return !isOn(edited_->made); }
 
-    // A file that could not be read is not written over, unless it turns out to say what the pages began with.
-    bool isFileKnown() {
-        if (!copies_->loaded && server().template loadChangedSettings<Record>() && *inForce() == copies_->saved)
-            copies_->loaded = {};
-        return bool(copies_->loaded);
-    }
-
-    struct Copies {
-        Record saved, working;
-        Status loaded;
-    };
     const std::string helpTopic_;
-    std::optional<Copies> copies_;
+    std::optional<EditedRecord<Record>> edited_;
 };
 
 }  // namespace ovx

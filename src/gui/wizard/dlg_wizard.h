@@ -3,6 +3,7 @@
 #include <set>
 
 #include "accounts/user_edit.h"
+#include "core/settings/edited_record.h"
 #include "gui/dialogs.h"
 #include "gui/wizard/wizard.h"
 #include "records/access/imap4_settings.h"
@@ -87,17 +88,18 @@ private:
     // A stored setting that the wizard does not show is wrong: tells so, and greys what depends on it.
     void checkStored(const Status& valid, const std::string& subject, const std::string& captionSubject);
     form::Rule isSound(std::string subject) const;
+    template <class Record>
+    bool save(EditedRecord<Record>& edited, std::string_view failureCaption);  // else it has told why not
 
     const WizardRun& run_;
-    MailServerSettings general_;
-    SMTPSettings smtp_;
-    POP3Settings pop3_;
-    IMAP4Settings imap4_;
-    WebMailSettings webMail_;
-    LDAPSettings ldap_;
-    RemoteAdminSettings remoteAdmin_;
-    OutMailSettings outMail_;
-    SPAMSettings spam_;
+    EditedRecord<MailServerSettings> general_;
+    EditedRecord<SMTPSettings> smtp_, spam_;  // the latter for its anti-spam options
+    EditedRecord<POP3Settings> pop3_;
+    EditedRecord<IMAP4Settings> imap4_;
+    EditedRecord<WebMailSettings> webMail_;
+    EditedRecord<LDAPSettings> ldap_;
+    EditedRecord<RemoteAdminSettings> remoteAdmin_;
+    EditedRecord<OutMailSettings> outMail_;
     int spamLevel_ = -1;
     std::set<std::string> unsound_;  // by subject
 };

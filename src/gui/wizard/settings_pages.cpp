@@ -26,17 +26,29 @@ constexpr struct {
 WizardSettingsPages::WizardSettingsPages(const WizardRun& run) : run_(run) {
     takeCopies();
     if (run_.start.page != Page::welcome) return;
-    smtp_.enabled = smtp_.useSmtpAuth = smtp_.useSmtpAuthLogin = true;
-    pop3_.enabled = imap4_.enabled = outMail_.enabled = true;
-    webMail_.enabled = ldap_.enabled = remoteAdmin_.enabled = false;
-    spam_.applyLevelDisabled();
+    smtp_.made.enabled = smtp_.made.useSmtpAuth = smtp_.made.useSmtpAuthLogin = true;
+    pop3_.made.enabled = imap4_.made.enabled = outMail_.made.enabled = true;
+    webMail_.made.enabled = ldap_.made.enabled = remoteAdmin_.made.enabled = false;
+    spam_.made.spam.applyLevelDisabled();
 }
 
 void WizardSettingsPages::takeCopies() {
-    const auto take = [&server = run_.system.server()]<class... Records>(Records&... copies) {
-        ((copies = *server.getSettings<Records>()), ...);
+    const auto take = [&server = run_.system.server()]<class... Records>(EditedRecord<Records>&... copies) {
+        (copies.restart(*server.getSettings<Records>()), ...);
     };
-    take(general_, smtp_, pop3_, imap4_, webMail_, ldap_, remoteAdmin_, outMail_, spam_);
+    take(general_, smtp_, spam_, pop3_, imap4_, webMail_, ldap_, remoteAdmin_, outMail_);
+}
+
+template <class Record>
+bool WizardSettingsPages::save(EditedRecord<Record>& edited, std::string_view failureCaption) {
+    MailServer& server = run_.system.server();
+    const auto update = [&](const Record& settings) {
+        if constexpr (std::same_as<Record, MailServerSettings>)
+            return server.updateServerSettingsFromWizard(settings);
+        else
+            return server.updateSettings(settings);
+    };
+    return run_.succeeded(server.saveEdited(edited, update), failureCaption);
 }
 
 void WizardSettingsPages::checkStored(const Status& valid, const std::string& subject,
@@ -90,13 +102,10 @@ void WizardSettingsPages::transfer() {
 }
 
 WizardStep WizardSettingsPages::general() {
-    MailServerSettings& s = general_;
-    const auto next = [this] {
-        const Status applied = run_.system.server().updateServerSettingsFromWizard(general_);
-        return onlyIf(run_.succeeded(applied, "Save general settings"), Page::services);
-    };
+    MailServerSettings& s = general_.made;
+    const auto next = [this] { return onlyIf(save(general_, "Save general settings"), Page::services); };
     const auto check = [this] {
-        MailServerSettings others = general_;  // than the four of this page
+        MailServerSettings others = general_.made;  // than the four of this page
         others.primaryDomain = "example.org";
         others.adminEmail = EmailAddress("admin@example.org");
         others.adminUser = others.adminPass.text = "user";
@@ -131,41 +140,40 @@ WizardStep WizardSettingsPages::general() {
 
 struct WizardSettingsPages::ServiceRow {
     template <class Record>
-    ServiceRow(MailServer& server, Record& copy, std::string text, std::string subject, std::string captionSubject,
-               std::string saveCaption, QString hint)
-        : enabled(copy.enabled),
-          validate([&copy] { return copy.validate(); }),
-          apply([&] { return server.updateSettings(copy); }),
+    ServiceRow(WizardSettingsPages& pages, EditedRecord<Record>& copy, std::string text, std::string subject,
+               std::string captionSubject, std::string saveCaption, QString hint)
+        : enabled(copy.made.enabled),
+          validate([&copy] { return copy.made.validate(); }),
+          apply([&pages, &copy, saveCaption] { return pages.save(copy, saveCaption); }),
           text(text),
           subject(subject),
           captionSubject(captionSubject),
-          saveCaption(saveCaption),
           hint(hint) {}
 
     bool& enabled;
-    std::function<Status()> validate, apply;
-    std::string text, subject, captionSubject, saveCaption;
+    std::function<Status()> validate;
+    std::function<bool()> apply;
+    std::string text, subject, captionSubject;
     QString hint;
 };
 
 std::vector<WizardSettingsPages::ServiceRow> WizardSettingsPages::serviceRows() {
-    MailServer& server = run_.system.server();
     // clang-format off
     return {
-        {server, smtp_, "Enable &SMTP", "SMTP", "SMTP", "Save SMTP settings",
+        {*this, smtp_, "Enable &SMTP", "SMTP", "SMTP", "Save SMTP settings",
          "SMTP is almost always required and allows email to be received from other email servers. SMTP "
          "Authentication is recommended as it will prevent your SMTP from being an open relay."},
-        {server, pop3_, "Enable &POP3", "POP3", "POP3", "Save POP3 settings",
+        {*this, pop3_, "Enable &POP3", "POP3", "POP3", "Save POP3 settings",
          "POP3 allows users to use email clients such as Outlook to access their email."},
-        {server, imap4_, "Enable &IMAP4", "IMAP4", "IMAP4", "Save IMAP4 settings",
+        {*this, imap4_, "Enable &IMAP4", "IMAP4", "IMAP4", "Save IMAP4 settings",
          "IMAP4 allows users to use email clients such as Outlook to access their email."},
-        {server, webMail_, "Enable &webmail", "WebMail", "WebMail", "Save WebMail settings",
+        {*this, webMail_, "Enable &webmail", "WebMail", "WebMail", "Save WebMail settings",
          "Webmail allows users to access their email, send email and also manage their account through any web browser."},
-        {server, ldap_, "Enable &LDAP", "LDAP", "LDAP", "Save LDAP settings",
+        {*this, ldap_, "Enable &LDAP", "LDAP", "LDAP", "Save LDAP settings",
          "LDAP allows the use of shared address books and fast account information querying."},
-        {server, remoteAdmin_, "Enable &remote admin", "Remote Admin", "Remote admin", "Save remote admin settings",
+        {*this, remoteAdmin_, "Enable &remote admin", "Remote Admin", "Remote admin", "Save remote admin settings",
          "Remote admin allows full server administration from a remote location using any web browser."},
-        {server, outMail_, "Enable &outgoing email", "Outgoing Email", "Outgoing email", "Save outgoing email settings",
+        {*this, outMail_, "Enable &outgoing email", "Outgoing Email", "Outgoing email", "Save outgoing email settings",
          "Outgoing email allows emails to be sent from this email server to other email servers."},
     };
     // clang-format on
@@ -177,19 +185,19 @@ WizardStep WizardSettingsPages::services() {
         const Rule sound = isSound(service.subject);
         const auto text = [=] { return sound() ? service.text : "Enable " + service.subject + " (Settings Error)"; };
         Rows below{hint(service.hint)};
-        if (&service.enabled == &smtp_.enabled)
-            below.insert(below.begin(), check("Use SMTP &authentication", smtp_.useSmtpAuth));
+        if (&service.enabled == &smtp_.made.enabled)
+            below.insert(below.begin(), check("Use SMTP &authentication", smtp_.made.useSmtpAuth));
         rows.push_back(check(toQt(service.text), service.enabled).titled(text).when(sound).under(below));
     }
     const auto back = [this] {
-        smtp_.useSmtpAuthLogin = smtp_.useSmtpAuth;
+        smtp_.made.useSmtpAuthLogin = smtp_.made.useSmtpAuth;
         return Page::general;
     };
     const auto next = [this]() -> std::optional<Page> {
-        smtp_.useSmtpAuthLogin = smtp_.useSmtpAuth;
+        smtp_.made.useSmtpAuthLogin = smtp_.made.useSmtpAuth;
         for (const ServiceRow& service : serviceRows())
-            if (!unsound_.contains(service.subject) && !run_.succeeded(service.apply(), service.saveCaption)) return {};
-        return outMail_.enabled ? Page::outMailRoute : Page::spam;
+            if (!unsound_.contains(service.subject) && !service.apply()) return {};
+        return outMail_.made.enabled ? Page::outMailRoute : Page::spam;
     };
     const auto checkAll = [this] {
         for (const ServiceRow& service : serviceRows())
@@ -199,31 +207,28 @@ WizardStep WizardSettingsPages::services() {
 }
 
 WizardStep WizardSettingsPages::outMailRoute() {
-    OutgoingRoute& route = outMail_.route;
+    OutgoingRoute& route = outMail_.made.route;
     const auto test = [this, &route] {
         runBasicTool(&run_.window, run_.system,
                      route.useDns ? BasicToolMode::testListedDNSServers : BasicToolMode::testDetectedDNSServers,
                      listToLines(route.dns));
     };
-    const auto next = [this] {
-        const Status applied = run_.system.server().updateSettings(outMail_);
-        return onlyIf(run_.succeeded(applied, "Save outgoing email settings"), Page::spam);
-    };
+    const auto next = [this] { return onlyIf(save(outMail_, "Save outgoing email settings"), Page::spam); };
     const auto back = [this] {
-        return onlyIf(run_.succeeded(outMail_.validate(), "Check outgoing email settings"), Page::services);
+        return onlyIf(run_.succeeded(outMail_.made.validate(), "Check outgoing email settings"), Page::services);
     };
     return {.title = "Outgoing email route",
             .icon = Icon::outMail,
             .rows = {section(wizardRouteRows(route, button("Test DNS", test))).when(isSound("Outgoing Email"))},
             .next = next,
             .back = back,
-            .check = [this] { checkStored(outMail_.validate(), "Outgoing Email", "Outgoing email"); }};
+            .check = [this] { checkStored(outMail_.made.validate(), "Outgoing Email", "Outgoing email"); }};
 }
 
 // --- Anti-spam ---
 
 WizardStep WizardSettingsPages::spam() {
-    SPAMSettings& s = spam_;
+    SPAMSettings& s = spam_.made.spam;
     spamLevel_ = -1;
     const bool isAlone = run_.start.page == Page::spam;
     const Rule sound = isSound("SPAM");
@@ -266,16 +271,14 @@ WizardStep WizardSettingsPages::spam() {
         "- SPF requires DNS records to be configured.\n"
         "- Bayesian filtering is complex and must be configured separately.\n- All other settings should be checked.");
     const auto next = [=, this] {
-        const bool mayLeave =
-            !sound() || run_.succeeded(run_.system.server().updateSettings(spam_), "Save SPAM settings");
-        return onlyIf(mayLeave, isAlone ? Page::finished : Page::askDomain);
+        return onlyIf(!sound() || save(spam_, "Save SPAM settings"), isAlone ? Page::finished : Page::askDomain);
     };
     return {.title = "SPAM filtering",
             .icon = Icon::filters,
             .rows = {all.when(sound), remarks},
             .next = next,
-            .back = isAlone ? nullptr : to(outMail_.enabled ? Page::outMailRoute : Page::services),
-            .check = [this] { checkStored(spam_.validate(), "SPAM", "SPAM"); }};
+            .back = isAlone ? nullptr : to(outMail_.made.enabled ? Page::outMailRoute : Page::services),
+            .check = [this] { checkStored(spam_.made.spam.validate(), "SPAM", "SPAM"); }};
 }
 
 void WizardSettingsPages::loadSpamLevel() {
@@ -284,7 +287,7 @@ void WizardSettingsPages::loadSpamLevel() {
                 "Warning, this will overwrite some existing SPAM filtering settings with new values determined by the "
                 "selected preset level. This includes deleting all existing RBLs regardless of whether or not others "
                 "are added. Bayesian filtering will be unaffected.\r\n\r\nAre you sure you want to continue?"))
-        (spam_.*spamLevels[spamLevel_].apply)();
+        (spam_.made.spam.*spamLevels[spamLevel_].apply)();
 }
 
 // --- The end ---

@@ -35,6 +35,16 @@ private:
     SortedByName<Entry, &Entry::domain> items_;
 };
 
+template <class Entry, MessageId taken>
+std::vector<Entry> itemsOf(const DomainEntries<Entry, taken>& list) {
+    return {list.begin(), list.end()};
+}
+template <class Entry, MessageId taken>
+void setItems(DomainEntries<Entry, taken>& list, const std::vector<Entry>& items) {
+    list.clear();
+    for (const Entry& item : items) (void)list.add(item);
+}
+
 // Of a domain that stands there twice the later record counts; what is not valid is dropped.
 template <class Entry, MessageId taken>
 void readValue(const SettingsFileIni& file, std::string_view key, DomainEntries<Entry, taken>& list) {

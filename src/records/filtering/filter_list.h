@@ -60,6 +60,15 @@ private:
 };
 
 template <class Entry, MessageId taken>
+const std::vector<Entry>& itemsOf(const FilterList<Entry, taken>& list) {
+    return list.items;
+}
+template <class Entry, MessageId taken>
+void setItems(FilterList<Entry, taken>& list, std::vector<Entry> items) {
+    list.items = std::move(items);
+}
+
+template <class Entry, MessageId taken>
 void readValue(const SettingsFileIni& file, std::string_view key, FilterList<Entry, taken>& list) {
     readValue(file, key, list.items);
 }

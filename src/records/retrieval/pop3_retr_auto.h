@@ -40,6 +40,7 @@ struct POP3RetrAuto {
     bool               useOnlyDeliverToExistentUsers = false;  // of those that the header names
 
     bool operator==(const POP3RetrAuto&) const = default;
+    std::string nameInList() const { return connection.nameInList(); }
     Status validate() const;
 
     Status addForAddress(const EmailAddress& address);  // in place of another spelling of it

@@ -43,6 +43,7 @@ struct POP3RetrConnection {
 
     bool operator==(const POP3RetrConnection&) const = default;
     bool isSameRemoteAccount(const POP3RetrConnection& other) const;
+    std::string nameInList() const { return user.str() + "@" + host.str(); }
     Status validate() const;
     std::string describe(bool withState) const;  // "user@host", with "Enabled: " or "Disabled: " in front
 

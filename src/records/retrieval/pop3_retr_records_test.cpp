@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "core/crypto/hash.h"
+#include "records/retrieval/download_histories.h"
 #include "records/retrieval/pop3_retr_server_state.h"
 #include "records/retrieval/pop3_retr_user.h"
 #include "testing/test_folder.h"
@@ -52,16 +53,15 @@ TEST(POP3RetrConnection, NothingBreaksOutOfItsLine) {
 
 TEST(POP3RetrUser, KeepsEachRemoteAccountOnce) {
     POP3RetrUser list;
-    POP3RetrChangeLog log;
-    EXPECT_EQ(list.addConnection(mailbox("", "ann"), log).error(), MessageId::noHostAddress);
-    EXPECT_TRUE(list.addConnection(mailbox("a.example", "ann"), log));
-    EXPECT_EQ(list.addConnection(mailbox("A.example", "ANN"), log).error(), MessageId::pop3RetrAlreadyExists);
-    EXPECT_TRUE(list.addConnection(mailbox("A.example", "ANN", "PW"), log));
-    EXPECT_TRUE(list.addConnection(mailbox("b.example", "ann"), log));
-    EXPECT_EQ(list.addConnection(mailbox("c.example", "ann"), log).error(), MessageId::maxPop3RetrReached);
-    EXPECT_TRUE(list.updateConnection(mailbox("B.example", "ann"), 2, log));
-    EXPECT_EQ(list.updateConnection(mailbox("b.example", "ann"), 0, log).error(), MessageId::pop3RetrAlreadyExists);
-    EXPECT_EQ(list.updateConnection(mailbox("c.example", "ann"), 3, log).error(), MessageId::pop3RetrDoesNotExist);
+    EXPECT_EQ(list.addConnection(mailbox("", "ann")).error(), MessageId::noHostAddress);
+    EXPECT_TRUE(list.addConnection(mailbox("a.example", "ann")));
+    EXPECT_EQ(list.addConnection(mailbox("A.example", "ANN")).error(), MessageId::pop3RetrAlreadyExists);
+    EXPECT_TRUE(list.addConnection(mailbox("A.example", "ANN", "PW")));
+    EXPECT_TRUE(list.addConnection(mailbox("b.example", "ann")));
+    EXPECT_EQ(list.addConnection(mailbox("c.example", "ann")).error(), MessageId::maxPop3RetrReached);
+    EXPECT_TRUE(list.updateConnection(mailbox("B.example", "ann"), 2));
+    EXPECT_EQ(list.updateConnection(mailbox("b.example", "ann"), 0).error(), MessageId::pop3RetrAlreadyExists);
+    EXPECT_EQ(list.updateConnection(mailbox("c.example", "ann"), 3).error(), MessageId::pop3RetrDoesNotExist);
     EXPECT_EQ(list.connectionListText(2, true), "3 - Enabled: ann@B.example");
     EXPECT_EQ(recordFrom<POP3RetrUser>(textOf(list) + "{ -\nenabled=0\n}\n"), list);
 }
@@ -80,25 +80,21 @@ struct StateFiles : ::testing::Test {
     TestFolder folder;
 };
 
-TEST_F(StateFiles, FollowTheEditedList) {
-    POP3RetrUser list;
-    POP3RetrChangeLog log;
-    ASSERT_TRUE(list.addConnection(mailbox("a.example", "ann"), log));
-    ASSERT_TRUE(list.addConnection(mailbox("b.example", "bob"), log));
-    store(list.connections()[0], "one");
-    store(list.connections()[1], "two");
-    ASSERT_TRUE(list.updateConnection(mailbox("z.example", "ann", "new"), 0, log));
-    ASSERT_TRUE(list.removeConnection(1, log));
-    log.applyToStateFiles(folder.path());
-    EXPECT_TRUE(log.empty());
-    EXPECT_TRUE(knows(mailbox("z.example", "ann", "new"), "one"));
+TEST_F(StateFiles, FollowTheRetrievals) {
+    const auto ann = mailbox("a.example", "ann"), bob = mailbox("b.example", "bob");
+    const auto moved = mailbox("z.example", "ann", "new"), second = mailbox("b.example", "bob");
+    store(ann, "one");
+    store(bob, "two");
+    followRetrievals(folder.path(), {ann, bob, second}, {second, ann});  // another one still names the mailbox
+    EXPECT_TRUE(knows(ann, "one") && knows(bob, "two"));
+    followRetrievals(folder.path(), {ann, bob}, {moved});
+    EXPECT_TRUE(knows(moved, "one"));
     EXPECT_THAT(platform::listNames(folder.path()).value(), ElementsAre("za"));
 
     // A history that cannot move stays where it was.
-    ASSERT_TRUE(list.updateConnection(mailbox("y.example", "ann", "new"), 0, log));
     ASSERT_TRUE(platform::replaceFile(folder / "ya", "in the way"));
-    log.applyToStateFiles(folder.path());
-    EXPECT_TRUE(knows(mailbox("z.example", "ann", "new"), "one"));
+    followRetrievals(folder.path(), {moved}, {mailbox("y.example", "ann", "new")});
+    EXPECT_TRUE(knows(moved, "one"));
 }
 
 TEST_F(StateFiles, KeepTheNamesOfEarlierReleases) {

@@ -45,22 +45,19 @@ std::vector<std::string> POP3RetrSettings::describe() const {
     return lines;
 }
 
-Status POP3RetrSettings::addRetrieval(const POP3RetrAuto& retrieval, POP3RetrChangeLog& log) {
+Status POP3RetrSettings::addRetrieval(const POP3RetrAuto& retrieval) {
     if (const Status fits = fitsInto(retrievals, retrievals.size(), retrieval); !fits) return fits;
     retrievals.push_back(retrieval);
-    log.recordAdded(retrieval.connection);
     return {};
 }
-Status POP3RetrSettings::updateRetrieval(std::size_t index, const POP3RetrAuto& retrieval, POP3RetrChangeLog& log) {
+Status POP3RetrSettings::updateRetrieval(std::size_t index, const POP3RetrAuto& retrieval) {
     if (index >= retrievals.size()) return MessageId::pop3RetrDoesNotExist;
     if (const Status fits = fitsInto(retrievals, index, retrieval); !fits) return fits;
-    log.recordChanged(retrievals[index].connection, retrieval.connection);
     retrievals[index] = retrieval;
     return {};
 }
-bool POP3RetrSettings::removeRetrieval(std::size_t index, POP3RetrChangeLog& log) {
+bool POP3RetrSettings::removeRetrieval(std::size_t index) {
     if (index >= retrievals.size()) return false;
-    log.recordRemoved(retrievals[index].connection);
     retrievals.erase(retrievals.begin() + std::ptrdiff_t(index));
     return true;
 }

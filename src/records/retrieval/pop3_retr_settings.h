@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "records/retrieval/pop3_retr_auto.h"
-#include "records/retrieval/pop3_retr_change_log.h"
 #include "records/service/service_settings.h"
 namespace ovx {
 
@@ -80,9 +79,9 @@ struct POP3RetrSettings : ServiceSettings {
 
     // Whoever edits the retrievals hands in a log, with which the download histories then follow. What is refused
     // changes nothing.
-    Status addRetrieval(const POP3RetrAuto& retrieval, POP3RetrChangeLog& log);
-    Status updateRetrieval(std::size_t index, const POP3RetrAuto& retrieval, POP3RetrChangeLog& log);
-    bool removeRetrieval(std::size_t index, POP3RetrChangeLog& log);  // false when there is none
+    Status addRetrieval(const POP3RetrAuto& retrieval);
+    Status updateRetrieval(std::size_t index, const POP3RetrAuto& retrieval);
+    bool removeRetrieval(std::size_t index);  // false when there is none
     std::string retrievalListText(std::size_t index, bool withState) const;  // with its number, for lists
 };
 // clang-format on

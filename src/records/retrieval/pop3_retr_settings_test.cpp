@@ -64,15 +64,12 @@ TEST(POP3RetrSettings, NameTheirFirstFault) {
 
 TEST(POP3RetrSettings, HoldARemoteAccountOnce) {
     POP3RetrSettings settings;
-    POP3RetrChangeLog log;
-    ASSERT_TRUE(settings.addRetrieval(retrievalFrom("a.example"), log));
-    ASSERT_TRUE(settings.addRetrieval(retrievalFrom("b.example"), log));
-    EXPECT_EQ(settings.addRetrieval(retrievalFrom("A.example"), log).error(), MessageId::pop3RetrAlreadyExists);
-    EXPECT_EQ(settings.updateRetrieval(1, retrievalFrom("a.example"), log).error(), MessageId::pop3RetrAlreadyExists);
-    EXPECT_TRUE(log.empty());
-    EXPECT_TRUE(settings.updateRetrieval(1, retrievalFrom("B.example"), log));
-    EXPECT_TRUE(settings.removeRetrieval(0, log));
-    EXPECT_FALSE(log.empty());
+    ASSERT_TRUE(settings.addRetrieval(retrievalFrom("a.example")));
+    ASSERT_TRUE(settings.addRetrieval(retrievalFrom("b.example")));
+    EXPECT_EQ(settings.addRetrieval(retrievalFrom("A.example")).error(), MessageId::pop3RetrAlreadyExists);
+    EXPECT_EQ(settings.updateRetrieval(1, retrievalFrom("a.example")).error(), MessageId::pop3RetrAlreadyExists);
+    EXPECT_TRUE(settings.updateRetrieval(1, retrievalFrom("B.example")));
+    EXPECT_TRUE(settings.removeRetrieval(0));
     EXPECT_EQ(settings.retrievalListText(0, true), "1 - Enabled: @B.example");
 }
 

@@ -24,25 +24,22 @@ bool POP3RetrUser::isKnown(const POP3RetrConnection& connection, std::size_t exc
     return false;
 }
 
-Status POP3RetrUser::addConnection(const POP3RetrConnection& connection, POP3RetrChangeLog& log) {
+Status POP3RetrUser::addConnection(const POP3RetrConnection& connection) {
     if (const Status valid = connection.validate(); !valid) return valid;
     if (const Status room = hasRoom(); !room) return room;
     if (isKnown(connection, connections_.size())) return MessageId::pop3RetrAlreadyExists;
     connections_.push_back(connection);
-    log.recordAdded(connection);
     return {};
 }
-Status POP3RetrUser::updateConnection(const POP3RetrConnection& connection, std::size_t index, POP3RetrChangeLog& log) {
+Status POP3RetrUser::updateConnection(const POP3RetrConnection& connection, std::size_t index) {
     if (const Status valid = connection.validate(); !valid) return valid;
     if (index >= connections_.size()) return MessageId::pop3RetrDoesNotExist;
     if (isKnown(connection, index)) return MessageId::pop3RetrAlreadyExists;
-    log.recordChanged(connections_[index], connection);
     connections_[index] = connection;
     return {};
 }
-bool POP3RetrUser::removeConnection(std::size_t index, POP3RetrChangeLog& log) {
+bool POP3RetrUser::removeConnection(std::size_t index) {
     if (index >= connections_.size()) return false;
-    log.recordRemoved(connections_[index]);
     connections_.erase(connections_.begin() + std::ptrdiff_t(index));
     return true;
 }

@@ -3,11 +3,10 @@
 #include <vector>
 
 #include "records/accounts/group.h"
-#include "records/retrieval/pop3_retr_change_log.h"
+#include "records/retrieval/pop3_retr_connection.h"
 namespace ovx {
 
-// An account's remote mailboxes, in their owner's order; the file "pop3retr.ini". Whoever edits the list hands in a
-// log, with which the download histories then follow.
+// An account's remote mailboxes, in their owner's order; the file "pop3retr.ini".
 class POP3RetrUser {
 public:
     bool operator==(const POP3RetrUser& other) const { return connections_ == other.connections_; }
@@ -20,9 +19,9 @@ public:
     Status validate() const;
 
     // What is refused changes nothing. The limit counts only when one is added.
-    Status addConnection(const POP3RetrConnection& connection, POP3RetrChangeLog& log);
-    Status updateConnection(const POP3RetrConnection& connection, std::size_t index, POP3RetrChangeLog& log);
-    bool removeConnection(std::size_t index, POP3RetrChangeLog& log);  // false when there is none
+    Status addConnection(const POP3RetrConnection& connection);
+    Status updateConnection(const POP3RetrConnection& connection, std::size_t index);
+    bool removeConnection(std::size_t index);  // false when there is none
 
     // The file itself holds a section "-" for each.
     template <class Record, class Field>
@@ -32,11 +31,15 @@ public:
 
 private:
     friend void readValue(const SettingsFileIni& file, std::string_view key, POP3RetrUser& list);
+    friend void setItems(POP3RetrUser& list, std::vector<POP3RetrConnection> items) {
+        list.connections_ = std::move(items);
+    }
     bool isKnown(const POP3RetrConnection& connection, std::size_t except) const;
 
     unsigned maximum_ = 3;
     std::vector<POP3RetrConnection> connections_;
 };
+inline const std::vector<POP3RetrConnection>& itemsOf(const POP3RetrUser& list) { return list.connections(); }
 void readValue(const SettingsFileIni& file, std::string_view key, POP3RetrUser& list);  // leaves out what is invalid
 void writeValue(SettingsFileIni& file, std::string_view key, const POP3RetrUser& list, const WriteOptions& options);
 

@@ -42,6 +42,12 @@ struct LogCategories {
     const Entry* find(std::string_view name) const;
     Entry* find(std::string_view name) { return const_cast<Entry*>(std::as_const(*this).find(name)); }
 };
+inline std::vector<LogCategories::Entry> itemsOf(const LogCategories& all) {
+    return {all.entries.begin(), all.entries.end()};
+}
+inline void setItems(LogCategories& all, const std::vector<LogCategories::Entry>& items) {
+    std::copy(items.begin(), items.end(), all.entries.begin());
+}
 // clang-format on
 // Each category is a section of the file itself, whatever the key.
 inline void readValue(const SettingsFileIni& file, std::string_view, LogCategories& value) {

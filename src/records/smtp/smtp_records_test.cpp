@@ -173,7 +173,10 @@ TEST(SPAMSettings, EachLevelIsValidAndBuildsOnTheOneBelow) {
     EXPECT_THAT(names(s), ElementsAre("Spamhaus (ZEN)", "SpamCop", "CBL", "PSBL", "UBL", "VIRBL", "MSRBL", "SORBS"));
     EXPECT_THAT(s.spamRBLs, Each(Field(&SPAMRBL::useIP6, false)));
     s.applyLevelMaximum();
-    EXPECT_EQ(s.validate().error(), MessageId::noSpamTrapAddresses);  // only the administrator knows them
+    EXPECT_TRUE(s.validate() && !s.useSpamTrap);  // only the administrator knows the addresses
+    s.spamTrapAddresses.add("trap@example.org");
+    s.applyLevelMaximum();
+    EXPECT_TRUE(s.validate() && s.useSpamTrap);
     s.applyLevelDisabled();
     EXPECT_TRUE(s.validate() && s.spamRBLs.empty() && !s.useSpam);
 }

@@ -48,7 +48,7 @@ void SPAMSettings::applyLevelMaximum() {
     transactionDelaySecsConnect = transactionDelaySecsHELO = 2;
     transactionDelaySecsMAIL = transactionDelaySecsRCPT = 10;
     tarpittingBlockTimeMins = 60;
-    useSpamTrap = true;
+    useSpamTrap = !spamTrapAddresses.empty();  // without an address it would be refused
     useSenderDomainCheck = senderDomainCheckAuthReq = senderDomainCheckUserExistReq = true;
 }
 

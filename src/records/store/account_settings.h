@@ -1,5 +1,4 @@
 #pragma once
-#include "records/retrieval/pop3_retr_change_log.h"
 #include "records/retrieval/pop3_retr_user.h"
 #include "records/store/account_options.h"
 #include "records/store/delivery_control.h"
@@ -15,7 +14,6 @@ struct AccountSettings {
     AddressBook       addressBook;
     Signatures        signatures;
     POP3RetrUser      pop3Retrievals;
-    POP3RetrChangeLog pop3RetrievalChanges;  // what the pages did to them
     Redirection       redirection;
     AccountFilter     filter;
     AccountOptions    options;

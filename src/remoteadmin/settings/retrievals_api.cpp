@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <map>
 #include <queue>
 
@@ -60,60 +59,32 @@ void retrievalFields(Fields& field, POP3RetrAuto& r) {
     });
 }
 
-// Tells which stored retrieval a posted one was: among those of one host and user, the n-th is the n-th.
-class Predecessors {
+// The passwords of the stored retrievals: among those of one host and user, the n-th posted one has the n-th.
+class StoredPasswords {
 public:
-    explicit Predecessors(const std::vector<POP3RetrAuto>& stored) {
-        for (const POP3RetrAuto& retrieval : stored) {
-            unclaimed_[{retrieval.connection.host, retrieval.connection.user}].push(pairs_.size());
-            pairs_.push_back({retrieval.connection, {}});
-        }
+    explicit StoredPasswords(const std::vector<POP3RetrAuto>& stored) {
+        for (const POP3RetrAuto& retrieval : stored)
+            passwords_[{retrieval.connection.host, retrieval.connection.user}].push(retrieval.connection.password);
     }
-
     POP3RetrAuto read(const JsonValue& element) {
-        auto& places = unclaimed_[{element.get("originalHost").asText(), element.get("originalUser").asText()}];
-        Pair* pair = places.empty() ? nullptr : &pairs_[places.front()];
-        if (pair) places.pop();
-
+        auto& passwords = passwords_[{element.get("originalHost").asText(), element.get("originalUser").asText()}];
         POP3RetrAuto retrieval;
-        if (pair) retrieval.connection.password = pair->stored.password;
+        if (!passwords.empty()) {
+            retrieval.connection.password = passwords.front();
+            passwords.pop();
+        }
         (void)fieldsFromJson(element, retrieval, retrievalFields);
-        if (pair) pair->posted = retrieval.connection;
         return retrieval;
     }
 
-    // A download history stays with its remote account for as long as any retrieval names that. Otherwise it follows
-    // the retrieval to its new login data, unless those have a history of their own.
-    void recordChanges(const std::vector<POP3RetrAuto>& now, POP3RetrChangeLog& changes) const {
-        for (const auto& [stored, posted] : pairs_) {
-            if (contains(now, stored, &POP3RetrAuto::connection)) continue;
-            if (posted && !contains(pairs_, *posted, &Pair::stored))
-                changes.recordChanged(stored, *posted);
-            else
-                changes.recordRemoved(stored);
-        }
-    }
-
 private:
-    struct Pair {
-        POP3RetrConnection stored;
-        std::optional<POP3RetrConnection> posted;
-    };
-    template <class Item>
-    static bool contains(const std::vector<Item>& items, const POP3RetrConnection& account,
-                         POP3RetrConnection Item::*member) {
-        return std::ranges::any_of(items, [&](const Item& item) { return account.isSameRemoteAccount(item.*member); });
-    }
-
-    std::vector<Pair> pairs_;
-    std::map<std::pair<std::string, std::string>, std::queue<std::size_t>> unclaimed_;
+    std::map<std::pair<std::string, std::string>, std::queue<RemotePassword>> passwords_;
 };
 
-void retrievals(Fields& field, std::string_view key, POP3RetrSettings& s, POP3RetrChangeLog& changes) {
-    Predecessors predecessors(s.retrievals);
+void retrievals(Fields& field, std::string_view key, POP3RetrSettings& s) {
+    StoredPasswords stored(s.retrievals);
     field.records(key, s.retrievals, retrievalFields,
-                  [&](const JsonValue& element) { return s.addRetrieval(predecessors.read(element), changes); });
-    if (field.isPosted(key)) predecessors.recordChanges(s.retrievals, changes);
+                  [&](const JsonValue& element) { return s.addRetrieval(stored.read(element)); });
 }
 
 }  // namespace
@@ -128,7 +99,7 @@ void remoteLoginFields(Fields& field, POP3RetrConnection& c) {
     field("requireSSL",        c.requireSSL);
 }
 
-void retrievalsFields(Fields& field, POP3RetrSettings& s, POP3RetrChangeLog& changes) {
+void retrievalsFields(Fields& field, POP3RetrSettings& s) {
     field("isEnabled",                         s.enabled);
     field("maxOutboundConnections",            s.maxConnections);
     field("maxQueueSize",                      s.maxQueueSize);
@@ -154,26 +125,19 @@ void retrievalsFields(Fields& field, POP3RetrSettings& s, POP3RetrChangeLog& cha
     field("useSpamBayesianForUsers",           s.useBayesForUsers);
     field("useSendSpamBayesianFailure",        s.useSendBayesFailure);
     field("pollFreqMins",                      s.pollFrequencyMins);
-    retrievals(field, "autos", s, changes);
+    retrievals(field, "autos", s);
 }
 // clang-format on
 
 BaseVM getPOP3Retrievals(RAApi& api) {
-    POP3RetrChangeLog unused;
-    BaseVM reply =
-        showSettings<POP3RetrSettings>(api, [&](Fields& field, auto& s) { retrievalsFields(field, s, unused); });
+    BaseVM reply = showSettings<POP3RetrSettings>(api, retrievalsFields);
     reply.data["account-domains"] = jsonList(api.accounts().getDomainNames());
     return reply;
 }
 
 BaseVM postPOP3Retrievals(RAApi& api) {
-    MailServer& server = api.server();
-    const Status saved = changeSettings<POP3RetrSettings>(api, [&](POP3RetrSettings& settings) {
-        POP3RetrChangeLog changes;
-        const Status read =
-            fieldsFromForm(api.form(), settings, [&](Fields& field, auto& s) { retrievalsFields(field, s, changes); });
-        return read ? server.updatePOP3RetrSettings(settings, changes) : read;
-    });
+    const MailServer& server = api.server();
+    const Status saved = updateFromForm<POP3RetrSettings>(api, retrievalsFields);
     BaseVM reply = answerSave(api, "Update POP3Retr Settings", saved, retrievalErrors);
     if (saved && server.hasPOP3RetrSettingsWarning(*server.getSettings<POP3RetrSettings>()))
         reply.data["warnings"].append("warningPop3RetrBayesNotAvailable");

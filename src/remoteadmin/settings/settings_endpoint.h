@@ -1,5 +1,4 @@
 #pragma once
-#include <mutex>
 #include <string_view>
 
 #include "remoteadmin/settings/settings_api.h"
@@ -18,24 +17,24 @@ Record getCurrentSettings(RAApi& api) {
 
 template <class Record, class Table>
 BaseVM showSettings(RAApi& api, Table&& table) {
-    return makeResponseWith(fieldsToJson(getCurrentSettings<Record>(api), table));
+    Record settings = getCurrentSettings<Record>(api);
+    api.session().shown.keep(api.path(), settings);
+    return makeResponseWith(fieldsToJson(std::move(settings), table));
 }
 
-// `change` gets a copy of the settings, to change it and hand it to the server.
-template <class Record, class Change>
-Status changeSettings(RAApi& api, Change&& change) {
-    std::scoped_lock hold(api.context().changingSettings);
-    if (const Status loaded = api.server().loadChangedSettings<Record>(); !loaded) return loaded;
-    Record settings = *api.server().getSettings<Record>();
-    return change(settings);
-}
-
-// What was posted is checked, put in force and saved; after a refusal nothing has changed.
+// What somebody changed in the form is put in force and saved; after a refusal nothing has changed. Without a look at
+// the settings before, every key that he names counts.
 template <class Record, class Table>
 Status updateFromForm(RAApi& api, Table&& table) {
-    return changeSettings<Record>(api, [&](Record& settings) {
-        const Status read = fieldsFromForm(api.form(), settings, table);
-        return read ? api.server().updateSettings(settings) : read;
+    ShownRecords& shown = api.session().shown;
+    return api.server().changeSettings<Record>([&](Record& settings) {
+        const Record* seen = shown.find<Record>(api.path());
+        EditedRecord<Record> edited(seen ? *seen : settings);
+        if (const Status read = fieldsFromForm(api.form(), edited.made, table); !read) return read;
+        edited.putInto(settings);
+        const Status updated = api.server().updateSettings(settings);
+        if (updated) shown.keep(api.path(), settings);
+        return updated;
     });
 }
 

@@ -17,7 +17,6 @@ struct LoggingSettings;
 struct MailServerSettings;
 struct OutgoingRoute;
 struct OutMailSettings;
-class POP3RetrChangeLog;
 struct POP3RetrConnection;
 struct POP3RetrSettings;
 struct ServiceSettingsListening;
@@ -39,8 +38,7 @@ void ldapFields(Fields& field, LDAPSettings& s, const std::function<bool(std::st
 void outMailFields(Fields& field, OutMailSettings& s, DKIMKeys& keys);
 void routeFields(Fields& field, OutgoingRoute& r);
 Password getStaticRoutePassword(const OutMailSettings& s, std::string_view domain);  // by its exact spelling
-// `changes` learns which remote mailboxes got other login data and which are gone.
-void retrievalsFields(Fields& field, POP3RetrSettings& s, POP3RetrChangeLog& changes);
+void retrievalsFields(Fields& field, POP3RetrSettings& s);
 void remoteLoginFields(Fields& field, POP3RetrConnection& c);  // what it takes to log in there
 
 void spamFields(Fields& field, SPAMSettings& s);

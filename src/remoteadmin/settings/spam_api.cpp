@@ -204,9 +204,10 @@ void spamFields(Fields& field, SPAMSettings& s) {
 }
 // clang-format on
 
-BaseVM getSPAM(RAApi& api) { return showSettings<SPAMSettings>(api, spamFields); }
+static void spamTable(Fields& field, SMTPSettings& s) { spamFields(field, s.spam); }
+BaseVM getSPAM(RAApi& api) { return showSettings<SMTPSettings>(api, spamTable); }
 BaseVM postSPAM(RAApi& api) {
-    return answerSave(api, "Update SPAM Settings", updateFromForm<SPAMSettings>(api, spamFields), spamErrors);
+    return answerSave(api, "Update SPAM Settings", updateFromForm<SMTPSettings>(api, spamTable), spamErrors);
 }
 
 }  // namespace ovx

@@ -49,7 +49,7 @@ BaseVM getWizardServices(RAApi& api) {
     BaseVM reply;
     Fields field = Fields::writing(reply.data);
     eachService([&]<class Record>(std::type_identity<Record>, std::string_view, const auto& table) {
-        Record settings = getCurrentSettings<Record>(api);
+        Record settings = getCurrentSettings<Record>(api);  // not kept: a form of switches alone names what it changes
         table(field, settings);
         return true;
     });
@@ -73,7 +73,7 @@ BaseVM getWizardStaticRoute(RAApi&) { return makeSaveResponse({}); }
 BaseVM postWizardStaticRoute(RAApi& api) {
     StaticRoute route;
     (void)fieldsFromForm(api.form(), route, newStaticRouteFields);
-    const Status saved = changeSettings<OutMailSettings>(api, [&](OutMailSettings& settings) {
+    const Status saved = api.server().changeSettings<OutMailSettings>([&](OutMailSettings& settings) {
         const Status added = settings.staticRoutes.add(route);
         return added ? api.server().updateSettings(settings) : added;
     });

@@ -22,11 +22,10 @@ public:
 
     static void addRemoteMailbox(AccountControl& account, std::string_view host) {
         POP3RetrUser list;
-        POP3RetrChangeLog changes;
         POP3RetrConnection remote;
         remote.host = host;
-        (void)list.addConnection(remote, changes);
-        (void)account.savePop3Retrievals(list, changes);
+        (void)list.addConnection(remote);
+        (void)account.savePop3Retrievals(list);
     }
 };
 

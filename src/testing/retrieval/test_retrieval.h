@@ -46,8 +46,7 @@ protected:
     }
     Status trigger(const std::vector<POP3RetrConnection>& all, std::string_view client = "10.0.0.1") {
         POP3RetrUser list;
-        POP3RetrChangeLog changes;
-        for (const POP3RetrConnection& one : all) EXPECT_TRUE(list.addConnection(one, changes));
+        for (const POP3RetrConnection& one : all) EXPECT_TRUE(list.addConnection(one));
         return service.triggerUserRetrievals(IPAddress(client), EmailAddress("ann@example.com"), list);
     }
     void awaitEnd() {

@@ -55,12 +55,11 @@ struct EditedRetrievals {
     }
 
     // The list changes only when it is saved.
-    Status change(AccountControl& account, const std::function<Status(POP3RetrUser&, POP3RetrChangeLog&)>& work) {
+    Status change(AccountControl& account, const std::function<Status(POP3RetrUser&)>& work) {
         if (Status loaded = load(account); !loaded) return loaded;
         POP3RetrUser changed = *list;
-        POP3RetrChangeLog changes;
-        Status status = work(changed, changes);
-        if (status) status = account.savePop3Retrievals(changed, changes);
+        Status status = work(changed);
+        if (status) status = account.savePop3Retrievals(changed);
         if (status) list = std::move(changed);
         return status;
     }
@@ -95,8 +94,8 @@ BaseVM getPop3Retrievals(WebMailApiSession& api) {
 BaseVM postPop3RetrievalsDelete(WebMailApiSession& api) {
     const std::vector<std::size_t> indexes = readIndexes(api.field("indexes"));
     if (!api.account().canEditPop3Retrievals() || indexes.empty()) return {};
-    const Status saved = EditedRetrievals::of(api).change(api.account(), [&](auto& list, auto& changes) {
-        for (const std::size_t index : indexes) list.removeConnection(index, changes);
+    const Status saved = EditedRetrievals::of(api).change(api.account(), [&](auto& list) {
+        for (const std::size_t index : indexes) list.removeConnection(index);
         return Status();
     });
     const std::string details = saved ? uintToString(indexes.size()) + " deleted." : "";
@@ -122,10 +121,9 @@ BaseVM postPop3Retrieval(WebMailApiSession& api) {
     edited.entry.password = unmaskPassword(api.field("password"), edited.entry.password.str());
     readForm(retrievalKeys, api, edited.entry);
 
-    const Status saved = edited.change(api.account(), [&](POP3RetrUser& list, POP3RetrChangeLog& changes) {
-        if (!edited.index || *edited.index >= list.connections().size())
-            return list.addConnection(edited.entry, changes);
-        return list.updateConnection(edited.entry, *edited.index, changes);
+    const Status saved = edited.change(api.account(), [&](POP3RetrUser& list) {
+        if (!edited.index || *edited.index >= list.connections().size()) return list.addConnection(edited.entry);
+        return list.updateConnection(edited.entry, *edited.index);
     });
     if (api.logOutcome("Update POP3 Retrievals", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), retrievalErrors, "errorUpdate"));

@@ -57,10 +57,8 @@ struct PagePOP3RetrsSPAM : SettingsPage {
 
 class PagePOP3RetrsAuto : public SettingsPage {
 public:
-    PagePOP3RetrsAuto(SettingsNode& node, POP3RetrSettings& s, POP3RetrChangeLog& changes)
-        : SettingsPage(node, "Automatic POP3 retrievals", "automatic-pop3-retrievals"),
-          settings_(s),
-          changes_(changes) {
+    PagePOP3RetrsAuto(SettingsNode& node, POP3RetrSettings& s)
+        : SettingsPage(node, "Automatic POP3 retrievals", "automatic-pop3-retrievals"), settings_(s) {
         const auto items = [&s] {
             ListItems all;
             for (std::size_t i = 0; i < s.retrievals.size(); ++i)
@@ -86,7 +84,7 @@ public:
     void add() {
         POP3RetrAuto retrieval;
         DlgPOP3Retr(this, node, "<New POP3 Retrieval>", retrieval).runUntilStored("Add POP3 retrieval", [&] {
-            return settings_.addRetrieval(retrieval, changes_);
+            return settings_.addRetrieval(retrieval);
         });
     }
 
@@ -95,13 +93,13 @@ private:
         const std::size_t index = *list.focusedSelectedIndex();
         POP3RetrAuto retrieval = settings_.retrievals[index];
         DlgPOP3Retr(this, node, list.itemText(index), retrieval).runUntilStored("Edit POP3 retrieval", [&] {
-            return settings_.updateRetrieval(index, retrieval, changes_);
+            return settings_.updateRetrieval(index, retrieval);
         });
     }
     void remove(ListCtrlEx& list) {
         if (!confirm(this, "Delete POP3 retrievals", "Are you sure you want to delete the selected POP3 retrievals?"))
             return;
-        for (const std::size_t index : list.getSelectedIndices(true)) settings_.removeRetrieval(index, changes_);
+        for (const std::size_t index : list.getSelectedIndices(true)) settings_.removeRetrieval(index);
     }
 
     void download(ListCtrlEx& list) {
@@ -125,7 +123,6 @@ private:
     POP3Retr& service() const { return node.server().services().pop3Retr; }
 
     POP3RetrSettings& settings_;
-    POP3RetrChangeLog& changes_;
 };
 
 class NodePOP3Retr : public RecordNode<POP3RetrSettings> {
@@ -139,17 +136,14 @@ public:
 
 private:
     void addPages(POP3RetrSettings& s) override {
-        changes_.clear();
         addPage<PagePOP3Retrs>(*this, s);
         addPage<PagePOP3RetrsSPAM>(*this, s);
-        automatic_ = &addPage<PagePOP3RetrsAuto>(*this, s, changes_);
+        automatic_ = &addPage<PagePOP3RetrsAuto>(*this, s);
     }
-    Status update(POP3RetrSettings& s) override { return server().updatePOP3RetrSettings(s, changes_); }
     std::optional<MessageId> findWarning(const POP3RetrSettings& s) const override {
         return server().hasPOP3RetrSettingsWarning(s);
     }
 
-    POP3RetrChangeLog changes_;               // with which the download histories follow their mailboxes
     PagePOP3RetrsAuto* automatic_ = nullptr;  // while the node is selected
 };
 

@@ -70,16 +70,18 @@ TEST_F(ServicePages, WhatIsGoneIsEmptiedBySaveAlone) {
 TEST_F(ServicePages, SMTPLeavesTheAntiSpamOptionsAloneAndWarnsAfterSaving) {
     configure("smtp", "enabled=1\nusesmtpauth=0\nusesmtpauthlogin=0\n");
     goTo("SMTP", "Relaying access");
-    SPAMSettings spam = inForce<SPAMSettings>();
-    spam.useBayes = !spam.useBayes;
-    ASSERT_TRUE(server.updateSettings(spam));
+    SMTPSettings elsewhere = inForce<SMTPSettings>();  // as Remote Admin saves it meanwhile
+    elsewhere.spam.useBayes = !elsewhere.spam.useBayes;
+    elsewhere.maxHopCount = 31;
+    ASSERT_TRUE(server.updateSettings(elsewhere));
     person.press("Enable SMTP authentication");
     person.press("Save");
     EXPECT_EQ(person.answer("Warning", "OK"),
               "SMTP authentication has been enabled but no authentication method is enabled.");
     EXPECT_FALSE(person.isEnabled("Save"));
     EXPECT_TRUE(inForce<SMTPSettings>().useSmtpAuth);
-    EXPECT_EQ(inForce<SPAMSettings>(), spam);
+    EXPECT_EQ(inForce<SMTPSettings>().spam, elsewhere.spam);
+    EXPECT_EQ(inForce<SMTPSettings>().maxHopCount, 31u);
 }
 
 TEST_F(ServicePages, SignUpsPickAmongTheAccounts) {

@@ -74,11 +74,6 @@ private:
         addPage<PageSMTPRelaying>(*this, s);
         addPage<PageSMTPSecurity>(*this, s);
     }
-    // No page here shows the anti-spam options, which Remote Admin may have changed meanwhile.
-    Status update(SMTPSettings& s) override {
-        s.spam = inForce()->spam;
-        return ListeningNode::update(s);
-    }
     std::optional<MessageId> findWarning(const SMTPSettings& s) const override {
         return server().hasSMTPSettingsWarning(s);
     }
