@@ -3,10 +3,10 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/registry/record_files.h"
-#include "accounts/registry/without_change.h"
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
+#include "core/settings/edited_record.h"
 #include "store/mailbox_files.h"
 
 // How administrators make users and change them.
@@ -31,29 +31,39 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
            isFreeForMailbox(user.dir);
 }
 
-// As `now`, but for the parts that are still as `after` has them: those are as they were `before`.
-AccountSettings settingsWithoutChange(const AccountSettings& before, const AccountSettings& after,
-                                      AccountSettings now) {
-    const auto takeBack = [&](auto AccountSettings::*part) {
+template <class Work>
+void eachPart(Work&& work) {
+    work(&AccountSettings::autoResponses);
+    work(&AccountSettings::personalData);
+    work(&AccountSettings::addressBook);
+    work(&AccountSettings::signatures);
+    work(&AccountSettings::pop3Retrievals);
+    work(&AccountSettings::redirection);
+    work(&AccountSettings::filter);
+    work(&AccountSettings::options);
+}
+void putChange(const AccountSettings& shown, const AccountSettings& made, AccountSettings& now) {
+    eachPart([&](auto part) { ovx::putChange(shown.*part, made.*part, now.*part); });
+}
+// Those parts that are still as `after` has them become as they were `before`.
+void takeBackChange(const AccountSettings& before, const AccountSettings& after, AccountSettings& now) {
+    eachPart([&](auto part) {
         if (now.*part == after.*part) now.*part = before.*part;
-    };
-    takeBack(&AccountSettings::autoResponses);
-    takeBack(&AccountSettings::personalData);
-    takeBack(&AccountSettings::addressBook);
-    takeBack(&AccountSettings::signatures);
-    takeBack(&AccountSettings::pop3Retrievals);
-    takeBack(&AccountSettings::redirection);
-    takeBack(&AccountSettings::filter);
-    now.options = withoutChange(before.options, after.options, std::move(now.options));
-    return now;
+    });
 }
 
 // What the editor left as it was read becomes as it is now. `settings` is null when they cannot be read.
 void takeOverUntouched(UserEdit& edit, const User& user, const std::vector<EmailAddress>& aliases,
                        const AccountSettings* settings) {
     const UserEdit& read = *edit.asRead;
-    edit.user = withoutChange(user, read.user, std::move(edit.user));
-    if (settings) edit.settings = settingsWithoutChange(*settings, read.settings, std::move(edit.settings));
+    User userNow = user;
+    ovx::putChange(read.user, edit.user, userNow);
+    edit.user = std::move(userNow);
+    if (settings) {
+        AccountSettings settingsNow = *settings;
+        putChange(read.settings, edit.settings, settingsNow);
+        edit.settings = std::move(settingsNow);
+    }
     for (const EmailAddress& alias : read.aliases)
         if (std::find(aliases.begin(), aliases.end(), alias) == aliases.end()) edit.removeAlias(alias);
     for (const EmailAddress& alias : aliases)
@@ -76,10 +86,11 @@ void writeUserRow(UserTable& users, const std::optional<Registry::Renaming>& ren
     users.warn(change);
 }
 
-void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change) {
+void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change,
+                         const AccountSettings* before = nullptr) {
     const auto account = accounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
     if (!account) return;
-    if (const Status saved = account->saveAllSettings(edit.settings); !saved) {
+    if (const Status saved = account->saveAllSettings(edit.settings, before); !saved) {
         if (change.warning) return;
         change.warning = saved.error();
         change.detail = withCause("Account settings failed to save.", saved.cause());
@@ -93,8 +104,8 @@ void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address
     AccountSettings now;
     if (!account || !account->loadAllSettings(now)) return;
     saved.personalData.card.setEmailAddress(now.personalData.card.getEmailAddress());  // he has his old name again
-    now = settingsWithoutChange(former, saved, std::move(now));
-    (void)account->saveAllSettings(now);
+    takeBackChange(former, saved, now);
+    (void)account->saveAllSettings(now, &former);
 }
 
 // Sorted, and without the account's logs. Nothing when not all can be seen.
@@ -165,7 +176,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
                                   isKnown ? &former : nullptr);
             }
             const bool hasOwnFolder = chooseFolder(*this, next, *target->settings, before, oldDomain, edit.user);
-            const Status valid = edit.validate();
+            const Status valid = edit.validate(before, isKnown ? &former : nullptr);
             isValid = bool(valid);
             if (!valid) return AccountChange::refuse(valid.error());
             if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
@@ -184,7 +195,7 @@ AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser,
     }
     if (!isValid) return made;
     if (made && !(isSameAccount && isKnown && edit.settings == former)) {
-        saveAccountSettings(state_->openAccounts, edit, made);
+        saveAccountSettings(state_->openAccounts, edit, made, isKnown ? &former : nullptr);
         if (isFolderNew) takeBackNewFolder(session, edit.user.dir);
         if (isKnown)
             session.changes_->takeBackOthers.push_back(

@@ -15,11 +15,11 @@ Status UserEdit::addAlias(const EmailAddress& address) {
     return {};
 }
 
-Status UserEdit::validate() const {
-    if (const Status valid = user.validate(); !valid) return valid;
-    if (const Status valid = settings.validate(); !valid) return valid;
+Status UserEdit::validate(const User* userBefore, const AccountSettings* settingsBefore) const {
+    if (const Status valid = user.validate(userBefore); !valid) return valid;
+    if (const Status valid = settings.validate(settingsBefore); !valid) return valid;
     const AccountOptions& options = settings.options;
-    if (options.useWebMailDefaultFromAddress &&
+    if (options.useWebMailDefaultFromAddress && !(settingsBefore && options == settingsBefore->options) &&
         std::find(aliases.begin(), aliases.end(), options.webMailDefaultFromAddress) == aliases.end())
         return MessageId::webmailFromMustBeAlias;
     return {};

@@ -23,7 +23,8 @@ struct UserEdit {
     void removeAlias(const EmailAddress& address) { aliases.remove(address.getAddress()); }
     std::vector<EmailAddress> getAliases() const { return {aliases.begin(), aliases.end()}; }
 
-    Status validate() const;  // the account alone, not the registry around it
+    // The account alone, not the registry around it. What is as it was stored passes, whatever is allowed now.
+    Status validate(const User* userBefore = nullptr, const AccountSettings* settingsBefore = nullptr) const;
 };
 
 }  // namespace ovx

@@ -15,7 +15,10 @@ void RAApi::handleRequest(HTTPCall& call) {
     if (!endpoint) return HTTPApi::handleRequest(call);
 
     call_ = &call;
-    BaseVM reply = endpoint(*this);
+    // What is no form has no fields: it would seem to change nothing, successfully.
+    const HTTPBody* body = isGet ? nullptr : call.request.getBody();
+    const bool isForm = !body || body->getKind() != HTTPBodyKind::other || body->getSize() == 0;
+    BaseVM reply = isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed");
     if (call.reply.hasReply()) return;
     // The data may be a whole log: it is moved into the envelope, not copied.
     JsonValue data = std::exchange(reply.data, {}), envelope;

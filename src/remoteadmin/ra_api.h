@@ -29,22 +29,27 @@ struct RAContext {
     std::mutex changingAccounts = {};  // held from the beginning of an edit of the registry to its end
 };
 
-// What a session's forms were filled with: a record as each path showed or saved it last. What a form sends is held
-// against that, and only what somebody changed in it is a change.
+// What a session's forms were filled with: the record that each path showed or saved last, by its name where there are
+// several. What a form sends is held against that, and only what somebody changed in it is a change.
 class ShownRecords {
 public:
     template <class Record>
-    void keep(std::string_view path, const Record& record) {
-        records_[std::string(path)] = record;
+    void keep(std::string_view path, const Record& record, std::string_view name = {}) {
+        records_[std::string(path)] = {std::string(name), record};
     }
     template <class Record>
-    const Record* find(std::string_view path) const {  // null before the first look
+    const Record* find(std::string_view path, std::string_view name = {}) const {  // null before the first look
         const auto found = records_.find(path);
-        return found == records_.end() ? nullptr : std::any_cast<Record>(&found->second);
+        if (found == records_.end() || !equalsNoCase(found->second.name, name)) return nullptr;
+        return std::any_cast<Record>(&found->second.record);
     }
 
 private:
-    std::map<std::string, std::any, std::less<>> records_;
+    struct Shown {
+        std::string name;
+        std::any record;
+    };
+    std::map<std::string, Shown, std::less<>> records_;
 };
 
 // What one administrator's session keeps between its requests.

@@ -238,8 +238,8 @@ Status AccountControl::loadAllSettings(AccountSettings& out) {
     });
 }
 // What can be saved is saved, whatever fails.
-Status AccountControl::saveAllSettings(AccountSettings& record) {
-    if (const Status valid = record.validate(); !valid) return valid;
+Status AccountControl::saveAllSettings(AccountSettings& record, const AccountSettings* before) {
+    if (const Status valid = record.validate(before); !valid) return valid;
     Settings settings(*this);
     return settings.run("Settings Save", Access::changing, [&](Access& account) -> Status {
         return firstFailure({settings.writeRetrievals(account, record.pop3Retrievals),

@@ -116,6 +116,11 @@ void Registry::removeUserRecord(std::string_view user, std::string_view domain) 
     if (!findUser(user, domain)) return;
     RegistryDomain next = *findDomain(domain);
     next.users.remove(user);
+    if (next->domainAdmins.contains(user)) {  // whoever gets his name later is nobody's administrator
+        Domain settings = *next.settings;
+        settings.domainAdmins.remove(user);
+        next.settings = std::make_shared<const Domain>(std::move(settings));
+    }
     domains.put(std::move(next));
 }
 

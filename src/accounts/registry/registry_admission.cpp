@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "accounts/registry/registry.h"
 
 // How a record enters the registry when somebody creates, changes or renames it.
@@ -84,7 +86,8 @@ AccountChange Registry::checkUserAliases(std::string_view oldUser, std::string_v
 
 AccountChange Registry::validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domainName,
                                      const User& user, const std::vector<EmailAddress>& addresses) {
-    if (const Status valid = user.validate(); !valid) return refuseRecord(valid.error(), {});
+    const User* before = findUser(oldUser, oldDomain);
+    if (const Status valid = user.validate(before); !valid) return refuseRecord(valid.error(), {});
     const RegistryDomain* domain = findDomain(domainName);
     if (!domain) return refuseRecord(MessageId::domainDoesNotExist, {});
     const std::string& name = user.name;
@@ -97,10 +100,12 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     if (const Alias* alias = aliases.lookup(name, domainName))
         return refuseRecord(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
     if (AccountChange free = checkUserAliases(oldUser, oldDomain, domainName, user, addresses); !free) return free;
-    if (!findGroup(user.group.str())) return refuseRecord(MessageId::groupDoesNotExist, {});
+    const bool keepsGroup = before && before->group == user.group;
+    if (!keepsGroup && !findGroup(user.group.str())) return refuseRecord(MessageId::groupDoesNotExist, {});
 
     const Domain& limits = *domain->settings;
-    if (limits.useMaxAliasesPerUser && addresses.size() > limits.maxAliasesPerUser)
+    const std::size_t hadAliases = before ? aliases.getAliasesOf(oldUser, oldDomain).size() : 0;
+    if (limits.useMaxAliasesPerUser && addresses.size() > std::max<std::size_t>(limits.maxAliasesPerUser, hadAliases))
         return refuseRecord(MessageId::maxAliasesReached, {});
     // With bare user names, name and password together must tell who logs in.
     if (!useOnlyEmailLogin && user.enabled) {
@@ -120,7 +125,14 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     AccountChange entered = renamed ? aliases.moveUserAliases(oldUser, oldDomain, name, domainName, addresses)
                                     : aliases.setUserAliases(name, domainName, addresses);
     if (!entered) return entered;
+    const RegistryDomain* from = renamed ? findDomain(oldDomain) : nullptr;
+    const bool staysAdmin = from && !moved && (*from)->domainAdmins.contains(oldUser);
     if (renamed) removeUserRecord(oldUser, oldDomain);
+    if (staysAdmin) {
+        Domain settings = *findDomain(domainName)->settings;
+        settings.domainAdmins.add(name);
+        putDomain(settings);
+    }
     forgetKept(RecordKind::users, {domainName, name});
     putUser(domainName, user);
     return {};

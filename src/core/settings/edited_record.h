@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/settings/settings_fields.h"
+#include "core/text/sorted_by_name.h"
 #include "core/text/strings.h"
 
 // Several people and every hand in a file change the same records. What an editor saves is therefore a difference: what
@@ -31,6 +32,15 @@ inline const std::vector<std::string>& itemsOf(const ExtensionList& list) { retu
 inline void setItems(ExtensionList& list, const std::vector<std::string>& items) {
     list.clear();
     for (const std::string& item : items) list.add(item);
+}
+template <class Item, auto nameOf>
+std::vector<Item> itemsOf(const SortedByName<Item, nameOf>& list) {
+    return {list.begin(), list.end()};
+}
+template <class Item, auto nameOf>
+void setItems(SortedByName<Item, nameOf>& list, const std::vector<Item>& items) {
+    list.clear();
+    for (const Item& item : items) list.put(item);
 }
 
 // What makes an item the same one after a change: its name, or else all that it says, so that a changed one is a new

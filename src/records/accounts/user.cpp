@@ -32,10 +32,12 @@ bool User::checkPassword(std::string_view text) const {
     return !password.empty() && equalSecrets(password.str(), text);
 }
 
-Status User::validate() const {
-    if (!isValidLocalPart(name.str()) || containsText(name.str(), "..")) return MessageId::invalidUserName;
-    if (!isPasswordText(password.str())) return MessageId::invalidPassword;
-    if (!isValidAccountFolder(dir)) return MessageId::invalidAccountDirectory;
+Status User::validate(const User* before) const {
+    const auto isNew = [&](auto User::*field) { return !before || !(this->*field == before->*field); };
+    if (isNew(&User::name) && (!isValidLocalPart(name.str()) || containsText(name.str(), "..")))
+        return MessageId::invalidUserName;
+    if (isNew(&User::password) && !isPasswordText(password.str())) return MessageId::invalidPassword;
+    if (isNew(&User::dir) && !isValidAccountFolder(dir)) return MessageId::invalidAccountDirectory;
     return {};
 }
 

@@ -33,7 +33,8 @@ struct User {
     void setDir(std::string_view folder);  // at most 255 characters
     // An account without a password cannot be logged in to.
     bool checkPassword(std::string_view text) const;
-    Status validate() const;  // the record alone: neither its group nor its folder need exist
+    // The record alone: neither its group nor its folder need exist. What is as it was `before` passes.
+    Status validate(const User* before = nullptr) const;
 
     static User fromOdbcRow(const ODBCUserRow& row);
     void toOdbcRow(ODBCUserRow& row, bool scramble) const;  // leaves the row's domain to its caller

@@ -19,7 +19,7 @@ struct AccountSettings {
     AccountOptions    options;
 
     bool operator==(const AccountSettings&) const = default;
-    Status validate() const;
+    Status validate(const AccountSettings* before = nullptr) const;  // parts that are as they were pass
 };
 // clang-format on
 

@@ -124,4 +124,24 @@ Status SharedAddressBook::validate() const {
     return book.validate();
 }
 
+void putChange(const AddressBook& shown, const AddressBook& made, AddressBook& now) {
+    const auto put = [](const auto& before, const auto& after, auto&& remove, auto&& update) {
+        for (const auto& item : before)
+            if (!after.contains(item.commonName.str())) remove(item.commonName.str());
+        for (const auto& item : after)
+            if (const auto* former = before.find(item.commonName.str()); !former || !(*former == item))
+                update(item.commonName.str(), item);
+    };
+    put(
+        shown.entries(), made.entries(), [&](const std::string& name) { now.deleteEntry(name); },
+        [&](const std::string& name, const AddressBookEntry& entry) {
+            (void)now.changeEntry(name, entry, AddressBook::noLimit);
+        });
+    put(
+        shown.groups(), made.groups(), [&](const std::string& name) { now.deleteGroup(name); },
+        [&](const std::string& name, const AddressBookGroup& group) {
+            (void)now.changeGroup(name, group, AddressBook::noLimit);
+        });
+}
+
 }  // namespace ovx

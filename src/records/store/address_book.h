@@ -77,6 +77,7 @@ public:
 
 private:
     friend void readValue(const SettingsFileIni& file, std::string_view key, AddressBook& book);
+    friend void putChange(const AddressBook& shown, const AddressBook& made, AddressBook& now);
     Status changeEntry(std::string_view oldName, const AddressBookEntry& entry, unsigned capacity);
     Status changeGroup(std::string_view oldName, const AddressBookGroup& group, unsigned capacity);
     bool canTakeName(std::string_view oldName, const std::string& newName) const;
@@ -89,6 +90,9 @@ private:
 // does not count.
 void readValue(const SettingsFileIni& file, std::string_view key, AddressBook& book);
 void writeValue(SettingsFileIni& file, std::string_view key, const AddressBook& book, const WriteOptions& options);
+// What somebody changed in a book that he was shown, contact by contact, into the book as it is by then. That it had
+// room was asked when he changed it.
+void putChange(const AddressBook& shown, const AddressBook& made, AddressBook& now);
 
 // A book that the registry keeps for the groups of users that are granted it.
 struct SharedAddressBook {

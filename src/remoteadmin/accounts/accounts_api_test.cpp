@@ -2,6 +2,8 @@
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/user_edit.h"
 #include "core/files/lock_file.h"
+#include "records/store/signatures.h"
+#include "store/account_control.h"
 #include "testing/accounts/test_database.h"
 #include "testing/remoteadmin/test_admin_accounts.h"
 namespace ovx {
@@ -76,6 +78,63 @@ TEST_F(AdminAccountsTest, EveryKeyIsStoredAndPostingItBackChangesNoFile) {
         EXPECT_EQ(changedSince(before), "") << path;
     }
     EXPECT_TRUE(accounts.logIn("TEST", "bob@a.com", "password@x.org", true));
+}
+
+TEST_F(AdminAccountsTest, AFormLeavesAloneWhatOthersChangedSinceItWasFilled) {
+    ASSERT_EQ(change("mailinglist", {{"domain", "a.com"}},
+                     {{"user", "news"}, {"addresses", R"(["old@x.org","stays@x.org"])"}}),
+              "saved");
+    const Form ofList{{"domain", "a.com"}, {"mailinglist", "news"}}, ofUser{{"domain", "a.com"}, {"user", "ann"}};
+    Texts list = textsOf(admin.get("mailinglist", ofList)), ann = textsOf(admin.get("user", ofUser));
+
+    // Meanwhile one unsubscribes and another subscribes, by mail; and Ann writes a signature and a contact in WebMail.
+    MailingList members = *accounts.getMailingList("news", "a.com");
+    ASSERT_TRUE(members.removeAddress(EmailAddress("old@x.org")) && members.addAddress(EmailAddress("new@x.org")) &&
+                members.saveState());
+    const auto account = *accounts.openAccount("TEST", "ann", "a.com", false);
+    Signatures signatures = *account->loadSignatures();
+    signatures.signature = "Ann";
+    ASSERT_TRUE(account->saveSignatures(signatures));
+    ASSERT_TRUE(account->changeAddressBook([](AddressBook& book) {
+        AddressBookEntry entry;
+        entry.commonName = "Zoe";
+        entry.setEmailAddress(EmailAddress("z@x.org"));
+        return book.addEntry(entry);
+    }));
+
+    list["originalUser"] = "news", list["originalDomain"] = "a.com";
+    list["addresses"] = R"(["old@x.org","stays@x.org","mine@x.org"])";
+    EXPECT_EQ(told(admin.post("mailinglist", {list.begin(), list.end()})), "saved");
+    EXPECT_EQ(textsOf(admin.get("mailinglist", ofList))["addresses"], R"(["mine@x.org","new@x.org","stays@x.org"])");
+
+    ann["originalUser"] = "ann", ann["originalDomain"] = "a.com";
+    ann["townCity"] = "Leeds";
+    EXPECT_EQ(told(admin.post("user", {ann.begin(), ann.end()})), "saved");
+    EXPECT_EQ(user("ann")["townCity"], "Leeds");
+    EXPECT_EQ(account->loadSignatures()->signature.str(), "Ann");
+    EXPECT_TRUE(account->loadAddressBook()->findEntry("Zoe"));
+}
+
+TEST_F(AdminAccountsTest, WhatIsNoLongerAllowedStaysAndStandsInNobodysWay) {
+    ASSERT_EQ(changeUser("ann", {{"aliasAddresses", R"(["one@a.com","two@a.com"])"},
+                                 {"useWebMailDefaultFrom", "true"},
+                                 {"webMailDefaultFrom", "two@a.com"}}),
+              "saved");
+    ASSERT_EQ(change("domain", {{"domain", "a.com"}},
+                     {{"originalDomain", "a.com"},
+                      {"useMaxAliasesPerUser", "true"},
+                      {"maxAliasesPerUser", "1"},
+                      {"domainAdmins", R"(["ann"])"}}),
+              "saved");
+    EXPECT_EQ(changeUser("ann", {{"isEnabled", "false"}, {"password", "fresh"}}), "saved");
+    EXPECT_EQ(changeUser("ann", {{"aliasAddresses", R"(["one@a.com","two@a.com","three@a.com"])"}}),
+              "errorUserMaxAliasesReached");
+
+    // An administrator's name is nobody's right once he has another one, or is gone.
+    EXPECT_EQ(changeUser("ann", {{"user", "anna"}}), "saved");
+    EXPECT_EQ(accounts.getDomain("a.com")->domainAdmins.join(), "anna");
+    EXPECT_EQ(told(admin.post("users", {{"domain", "a.com"}, {"names", "anna"}})), "");
+    EXPECT_EQ(accounts.getDomain("a.com")->domainAdmins.join(), "");
 }
 
 TEST_F(AdminAccountsTest, ANewRecordGetsThePlaceOfItsName) {

@@ -53,7 +53,7 @@ TEST_F(AdminAccountsTest, ContactsOfAnotherLayoutAreMappedByHand) {
     const AdminReply taken = upload(
         "a.csv", csv,
         {{"phase", "commit"}, {"format", "9"}, {"mapped", "true"}, {"displayName", "Nick"}, {"emailAddress", "Mail"}});
-    EXPECT_THAT(taken.text(), HasSubstr(R"("imported":1,"notImported":1,"stage":4,"total":2)"));
+    EXPECT_THAT(taken.text(), HasSubstr(R"("imported":2,"notImported":0,"stage":4,"total":2)"));
 
     const Form commit{{"phase", "commit"}};
     EXPECT_EQ(upload("a.csv", csv, commit).error(), "errorImport");

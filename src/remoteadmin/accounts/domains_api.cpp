@@ -68,7 +68,10 @@ Result<Domain> domainOrNew(const Accounts& accounts, std::string_view name) {
 BaseVM getDomain(RAApi& api) {
     const std::string name = api.query("domain");
     const Result<Domain> domain = domainOrNew(api.accounts(), name);
-    if (domain) return makeResponseWith(fieldsToJson(*domain, domainFields));
+    if (domain) {
+        api.session().shown.keep(api.path(), *domain, name);
+        return makeResponseWith(fieldsToJson(*domain, domainFields));
+    }
     api.log().logError("Edit Domain", name, domain.status());
     return makeErrorResponse(RegistryEdit::loadFailed);
 }
@@ -79,10 +82,13 @@ BaseVM postDomain(RAApi& api) {
     const std::string original = api.form().getField("originalDomain");
     Result<Domain> domain = domainOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(domain.status(), "Update Domain", original)) return edit.refusal();
-    const Status read = fieldsFromForm(api.form(), *domain, domainFields);
+    const Status read = edit.takeChanges(*domain, original,
+                                         [&](Domain& made) { return fieldsFromForm(api.form(), made, domainFields); });
     const AccountChange saved =
         read ? api.accounts().saveDomain(edit.session(), original, *domain) : AccountChange::refuse(read.error());
-    return edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
+    const BaseVM reply = edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
+    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *domain, domain->name.str());
+    return reply;
 }
 
 BaseVM postDomainsDelete(RAApi& api) {

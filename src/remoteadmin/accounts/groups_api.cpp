@@ -68,8 +68,11 @@ Result<Group> groupOrNew(const Accounts& accounts, std::string_view name) {
 }  // namespace
 
 BaseVM getGroup(RAApi& api) {
-    const Result<Group> group = groupOrNew(api.accounts(), api.query("group"));
-    return group ? makeResponseWith(fieldsToJson(*group, groupFields)) : makeErrorResponse(RegistryEdit::loadFailed);
+    const std::string name = api.query("group");
+    const Result<Group> group = groupOrNew(api.accounts(), name);
+    if (!group) return makeErrorResponse(RegistryEdit::loadFailed);
+    api.session().shown.keep(api.path(), *group, name);
+    return makeResponseWith(fieldsToJson(*group, groupFields));
 }
 
 BaseVM postGroup(RAApi& api) {
@@ -78,9 +81,12 @@ BaseVM postGroup(RAApi& api) {
     const std::string original = api.form().getField("originalGroup");
     Result<Group> group = groupOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(group.status(), "Update Group", original)) return edit.refusal();
-    (void)fieldsFromForm(api.form(), *group, groupFields);
-    return edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group", original.empty(),
-                           group->name.str(), groupErrors);
+    (void)edit.takeChanges(*group, original,
+                           [&](Group& made) { return fieldsFromForm(api.form(), made, groupFields); });
+    const BaseVM reply = edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group",
+                                         original.empty(), group->name.str(), groupErrors);
+    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *group, group->name.str());
+    return reply;
 }
 
 BaseVM postGroupsDelete(RAApi& api) {

@@ -112,9 +112,10 @@ Result<MailingList> listOrNew(const Accounts& accounts, std::string_view name, s
 }  // namespace
 
 BaseVM getMailingList(RAApi& api) {
-    const std::string domain = api.query("domain");
-    Result<MailingList> list = listOrNew(api.accounts(), api.query("mailinglist"), domain);
+    const std::string domain = api.query("domain"), name = api.query("mailinglist");
+    Result<MailingList> list = listOrNew(api.accounts(), name, domain);
     if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
+    api.session().shown.keep(api.path(), *list, joinAddress(name, domain));
     BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), listFields));
     reply.data["domain"] = domain;
     return reply;
@@ -134,7 +135,15 @@ BaseVM postMailingList(RAApi& api) {
     if (!edit.acceptLoaded(list.status(), "Update Mailing List", joinAddress(original, domain))) return edit.refusal();
 
     const std::string formerFile = list->settings.file;
+    MailingListSettings settings = list->settings;
+    // Of the members the list itself keeps what mail and others did to them since they were shown.
+    if (const auto* seen = api.session().shown.find<MailingList>(api.path(), joinAddress(original, domain)))
+        *list = *seen;
+    EditedRecord<MailingListSettings> edited(list->settings);
     const Status read = fieldsFromForm(form, *list, listFields, Absent::clears);
+    edited.made = list->settings;
+    edited.putInto(settings);
+    list->settings = settings;
     const auto save = [&] {
         if (!read) return AccountChange::refuse(read.error());
         const std::string& file = list->settings.file;
@@ -144,8 +153,11 @@ BaseVM postMailingList(RAApi& api) {
         return original.empty() ? accounts.addMailingList(edit.session(), domain, *list)
                                 : accounts.saveMailingList(edit.session(), original, domain, domain, *list);
     };
+    const AccountChange saved = save();
     const std::string address = joinAddress(list->settings.name.str(), domain);
-    return edit.finishSave(save(), "Mailing List", original.empty(), address, listErrors);
+    const BaseVM reply = edit.finishSave(saved, "Mailing List", original.empty(), address, listErrors);
+    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *list, address);
+    return reply;
 }
 
 BaseVM postMailingListsDelete(RAApi& api) {

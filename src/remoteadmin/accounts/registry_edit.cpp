@@ -51,7 +51,8 @@ BaseVM RegistryEdit::refuse(std::string_view action, std::string_view details, c
     fail(action, details, failure, error);
     return refusal();
 }
-BaseVM RegistryEdit::succeed(std::string_view action, std::string_view details) const {
+BaseVM RegistryEdit::succeed(std::string_view action, std::string_view details) {
+    hasSucceeded_ = true;
     api_.log().logResult(action, details, true);
     return makeSaveResponse({.reinitRequired = true});
 }

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "accounts/accounts.h"
+#include "core/settings/edited_record.h"
 #include "remoteadmin/accounts/accounts_api.h"
 namespace ovx {
 
@@ -31,11 +32,23 @@ public:
                               ErrorKeys errors = {});
     [[nodiscard]] bool end(std::string_view action, std::string_view details = {});
 
+    bool hasSucceeded() const { return hasSucceeded_; }
+
     BaseVM refusal() const;
     BaseVM refuse(std::string_view action, std::string_view details, const Status& failure,
                   std::string_view error = saveFailed);
-    BaseVM succeed(std::string_view action, std::string_view details = {}) const;
+    BaseVM succeed(std::string_view action, std::string_view details = {});
 
+    // What a form makes of the stored record `now`: the differences from what the session was shown of it. `read` takes
+    // the form over into a copy, and its refusal is the answer.
+    template <class Record, class Read>
+    Status takeChanges(Record& now, std::string_view name, Read&& read) const {
+        const Record* seen = api_.session().shown.find<Record>(api_.path(), name);
+        EditedRecord<Record> edited(seen ? *seen : now);
+        const Status taken = read(edited.made);
+        edited.putInto(now);
+        return taken;
+    }
     // All that follows the save of one record. `kind` is as in "Create Domain", "Update Domain" and "Save Domain".
     BaseVM finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
                       ErrorKeys errors);
@@ -50,6 +63,7 @@ private:
     EditHandle session_;
     std::string_view error_ = saveFailed;
     bool isLocked_ = false;  // by another process
+    bool hasSucceeded_ = false;
 };
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.

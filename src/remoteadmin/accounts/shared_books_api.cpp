@@ -35,8 +35,10 @@ AddressBookEntry makeCandidate(const AddressBookEntry& card, const std::string& 
 }  // namespace
 
 BaseVM getSharedAddressBook(RAApi& api) {
-    Result<SharedAddressBook> book = bookOrNew(api.accounts(), api.query("name"));
+    const std::string name = api.query("name");
+    Result<SharedAddressBook> book = bookOrNew(api.accounts(), name);
     if (!book) return makeErrorResponse(RegistryEdit::loadFailed);
+    api.session().shown.keep(api.path(), *book, name);
     return makeResponseWith(fieldsToJson(std::move(*book), sharedBookFields));
 }
 
@@ -46,9 +48,13 @@ BaseVM postSharedAddressBook(RAApi& api) {
     const std::string original = api.form().getField("originalName");
     Result<SharedAddressBook> book = bookOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(book.status(), "Update Shared Address Book", original)) return edit.refusal();
-    (void)fieldsFromForm(api.form(), *book, sharedBookFields, Absent::clears);
-    return edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book), "Shared Address Book",
-                           original.empty(), book->name, bookErrors);
+    (void)edit.takeChanges(*book, original, [&](SharedAddressBook& made) {
+        return fieldsFromForm(api.form(), made, sharedBookFields, Absent::clears);
+    });
+    const BaseVM reply = edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book),
+                                         "Shared Address Book", original.empty(), book->name, bookErrors);
+    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *book, book->name);
+    return reply;
 }
 
 BaseVM postSharedAddressBooksDelete(RAApi& api) {

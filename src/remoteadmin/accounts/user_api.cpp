@@ -231,6 +231,7 @@ BaseVM getUser(RAApi& api) {
     const std::string name = api.query("user"), domain = api.query("domain");
     Result<UserEdit> user = name.empty() ? accounts.initNewUser({}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
+    api.session().shown.keep(api.path(), *user, joinAddress(name, domain));
     return makeResponseWith(fieldsToJson(std::move(*user), userTable(accounts)));
 }
 
@@ -245,10 +246,18 @@ BaseVM postUser(RAApi& api) {
         isNew ? accounts.initNewUser({}, form.getField("domain")) : accounts.getUser(oldUser, oldDomain);
     if (!edit.acceptLoaded(user.status(), "Update User", joinAddress(oldUser, oldDomain))) return edit.refusal();
 
+    // The registry puts into the user what differs from how he was read for the form.
+    const UserEdit* seen =
+        isNew ? nullptr : api.session().shown.find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
+    if (seen) *user = *seen;
     const Status read = fieldsFromForm(form, *user, userTable(accounts), Absent::clears);
     const AccountChange saved =
         read ? accounts.saveUser(edit.session(), oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
-    return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
+    const BaseVM reply = edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
+    if (edit.hasSucceeded())
+        if (const auto now = accounts.getUser(user->user.name.str(), user->domain.str()))
+            api.session().shown.keep(api.path(), *now, addressOf(*user));
+    return reply;
 }
 
 BaseVM getWizardUser(RAApi&) { return makeSaveResponse({}); }

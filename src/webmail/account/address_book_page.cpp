@@ -28,10 +28,11 @@ JsonValue::Object contactItem(const AddressBookEntry& contact) {
 BaseVM deleteItems(WebMailApiSession& api, bool (AddressBook::*remove)(std::string_view), std::string_view action,
                    std::string_view errorOfOne, std::string_view errorOfSeveral) {
     if (!api.account().canEditAddressBook()) return {};
-    const std::vector<std::string> names = splitString(api.field("names"), ',');
+    const std::string all = api.field("names");
+    const std::vector<std::string> names = splitString(all, ',');
     std::optional<std::size_t> count;  // once the book has been read
     const Status saved = api.account().changeAddressBook([&](AddressBook& book) {
-        count = 0;
+        count = (book.*remove)(all);  // of one whose name has a comma
         for (const std::string& name : names) *count += (book.*remove)(name);
         return count == 0u ? Status(MessageId::anErrorOccurred) : Status();  // there is nothing to save
     });
@@ -43,6 +44,8 @@ BaseVM deleteItems(WebMailApiSession& api, bool (AddressBook::*remove)(std::stri
 
 BaseVM getAddressBook(WebMailApiSession& api) {
     const AddressBook book = shownBook(api);
+    const auto own = api.account().loadAddressBook();
+    const bool hasRoom = api.account().canEditAddressBook() && own && own->hasRoom();
     const auto groupItem = [](const AddressBookGroup& group) {
         return JsonValue::Object{{"displayName", group.commonName.str()},
                                  {"description", group.description.str()},
@@ -50,8 +53,8 @@ BaseVM getAddressBook(WebMailApiSession& api) {
     };
     return dataResponse({
         {"canEditAddressBook", api.account().canEditAddressBook()},
-        {"canAddContact", bool(book.hasRoom())},
-        {"canAddGroup", bool(book.hasRoom())},
+        {"canAddContact", hasRoom},
+        {"canAddGroup", hasRoom},
         {"contacts", jsonListOf(book.entries(), contactItem)},
         {"groups", jsonListOf(book.groups(), groupItem)},
     });

@@ -30,7 +30,7 @@ BaseVM show(const AutoResponses& response, bool canEdit) {
 
 BaseVM getAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return show({}, false);
-    return show(orDefault(api.account().loadAutoResponses()), true);
+    return show(ShownRecord<AutoResponses>::keep(api, orDefault(api.account().loadAutoResponses())), true);
 }
 
 BaseVM getAutoResponseDefault(WebMailApiSession& api) {
@@ -44,8 +44,10 @@ BaseVM getAutoResponseDefault(WebMailApiSession& api) {
 BaseVM postAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
     auto response = api.account().loadAutoResponses();
-    if (response) readForm(autoResponseKeys, api, *response);
+    const auto read = [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); };
+    if (response) ShownRecord<AutoResponses>::putForm(api, *response, read);
     const Status saved = response ? api.account().saveAutoResponses(*response) : response.status();
+    if (saved) ShownRecord<AutoResponses>::keep(api, *response);
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
 }

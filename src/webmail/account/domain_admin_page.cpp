@@ -13,7 +13,7 @@ std::optional<std::string_view> checkDeletion(const WebMailApi& api, const Domai
         api.log().logResult(action, user.getAddress() + ": " + std::string(reason), false);
         return error;
     };
-    if (!scope.hasDomain(user.getDomain())) return "";
+    if (!scope.hasUser(user)) return "";
     if (scope.isSelf(user)) return refuse("You cannot delete the account you are in.", "errorDeleteUser");
     if (scope.isAdmin(user)) return refuse("You cannot delete an admin account.", "errorDeleteAdmin");
     return {};
@@ -51,6 +51,7 @@ BaseVM getDomainAdmin(WebMailApiSession& api) {
     for (const std::string& domain : scope.domains) {
         for (const UserListEntry& user : api.accounts().listUsers(domain)) {
             const EmailAddress address(joinAddress(user.name, domain));
+            if (!scope.hasUser(address)) continue;
             users.append(JsonValue::Object{{"enabled", user.enabled},
                                            {"username", user.name},
                                            {"domain", domain},

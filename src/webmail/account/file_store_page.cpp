@@ -34,7 +34,8 @@ BaseVM postFileStoreUpload(WebMailApiSession& api) {
 BaseVM postFileStoreDelete(WebMailApiSession& api) {
     if (!api.account().canUseFileStore()) return {};
     const FileStoreDirState store = api.session().fileStore();
-    const std::vector<std::string> names = splitString(api.field("names"), ',');
+    const std::string all = api.field("names");
+    const auto names = store.contains(all) ? std::vector{all} : splitString(all, ',');  // one name may have commas
     std::vector<bool> isGone(store.getCount());
     std::size_t count = 0;
     for (const std::string& name : names) {

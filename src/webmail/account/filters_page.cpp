@@ -26,15 +26,16 @@ constexpr auto customFilterKeys = [](auto& r, auto&& key) {
 // clang-format on
 
 // Empty until the stored filter has been read.
-using EditedFilter = std::optional<AccountFilter>;
+using EditedFilter = std::optional<EditedRecord<AccountFilter>>;
 
 Status load(WebMailApiSession& api, EditedFilter& edited) {
     const auto stored = api.account().loadFilter();
-    edited = stored ? EditedFilter(*stored) : std::nullopt;
+    edited.reset();
+    if (stored) edited.emplace(*stored);
     return stored.status();
 }
 
-// Every POST works on the copy, which is never anything but what was stored.
+// Every POST works on the copy.
 BaseVM edit(WebMailApiSession& api, const std::function<BaseVM(AccountFilter& filter)>& change) {
     if (!api.account().canEditFilters()) return errorResponse("cannotEditFilters");
     auto& edited = api.session().workingCopy<EditedFilter>();
@@ -42,7 +43,7 @@ BaseVM edit(WebMailApiSession& api, const std::function<BaseVM(AccountFilter& fi
         api.log().logError("Update Filters", {}, loaded);
         return errorResponse("errorUpdate");
     }
-    return change(*edited);
+    return change(edited->made);
 }
 
 std::optional<std::size_t> postedIndex(const WebMailApi& api, const AccountFilter& filter) {
@@ -90,7 +91,7 @@ BaseVM getFilters(WebMailApiSession& api) {
     if (!api.account().canEditFilters()) return dataResponse(blankPage());
     auto& edited = api.session().workingCopy<EditedFilter>();
     (void)load(api, edited);
-    const AccountFilter filter = edited.value_or(AccountFilter());
+    const AccountFilter filter = edited ? edited->made : AccountFilter();
     return dataResponse(
         withBlockList(filter, withCustomFilters(filter, toJson(filterKeys, filter, {{"canEditSpam", true}}))));
 }
@@ -98,8 +99,15 @@ BaseVM getFilters(WebMailApiSession& api) {
 BaseVM postFilters(WebMailApiSession& api) {
     return edit(api, [&](AccountFilter& filter) {
         readForm(filterKeys, api, filter);
-        const bool isSaved = api.logOutcome("Update Filters", {}, api.account().saveFilter(filter));
-        return isSaved ? BaseVM() : errorResponse("errorUpdate");
+        auto& edited = *api.session().workingCopy<EditedFilter>();
+        AccountFilter saved;
+        const Status outcome = api.account().changeFilter([&](AccountFilter& now) {
+            edited.putInto(now);
+            saved = now;
+            return Status();
+        });
+        if (outcome) edited.restart(saved);
+        return api.logOutcome("Update Filters", {}, outcome) ? BaseVM() : errorResponse("errorUpdate");
     });
 }
 
@@ -109,7 +117,7 @@ BaseVM getFiltersCustomFilter(WebMailApiSession& api) {
             customFilterKeys, {{"canEditFilters", false}, {"canAddCustomFilter", false}}));
     auto& edited = api.session().workingCopy<EditedFilter>();
     if (!edited) (void)load(api, edited);
-    const bool canAdd = edited && edited->canAddCustomFilter();
+    const bool canAdd = edited && edited->made.canAddCustomFilter();
     return dataResponse(
         toJson(customFilterKeys, AccountCustomFilter(), {{"canEditFilters", true}, {"canAddCustomFilter", canAdd}}));
 }

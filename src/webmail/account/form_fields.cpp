@@ -1,6 +1,7 @@
 #include "webmail/account/form_fields.h"
 
 #include <set>
+#include <utility>
 namespace ovx {
 
 std::vector<std::size_t> readIndexes(std::string_view text) {
@@ -11,11 +12,16 @@ std::vector<std::size_t> readIndexes(std::string_view text) {
 }
 
 Status setAddresses(Redirection& redirection, std::string_view list, char separator) {
-    redirection.addresses.clear();
+    const AddressesInOrder stored = std::exchange(redirection.addresses, {});
+    std::vector<EmailAddress> others;
     for (const std::string& address : splitString(list, separator)) {
-        if (redirection.addresses.contains(address)) continue;
-        if (Status added = redirection.addAddress(EmailAddress(address)); !added) return added;
+        if (const EmailAddress* known = stored.find(address))
+            redirection.addresses.put(*known);
+        else if (!redirection.addresses.contains(address))
+            others.emplace_back(address);
     }
+    for (const EmailAddress& address : others)
+        if (Status added = redirection.addAddress(address); !added) return added;
     return {};
 }
 

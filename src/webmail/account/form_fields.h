@@ -1,9 +1,11 @@
 #pragma once
 #include <concepts>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "core/settings/edited_record.h"
 #include "records/store/redirection.h"
 #include "webmail/session/line_ends.h"
 #include "webmail/session/web_mail_api.h"
@@ -75,8 +77,26 @@ std::string joinAddresses(const auto& addresses, char separator) {
     return text.substr(0, text.size() - 1);
 }
 
-// In place of those that it has. Stops at the first that it refuses; a repeated one counts once.
+// In place of those that it has, which may be more than are allowed now. Stops at the first that it refuses; a repeated
+// one counts once.
 Status setAddresses(Redirection& redirection, std::string_view list, char separator);
+
+// What a page's form was filled with. A save takes over only what differs from that, into the record as it is by then.
+template <class Record>
+struct ShownRecord {
+    std::optional<Record> record;
+
+    static const Record& keep(WebMailApiSession& api, const Record& shown) {
+        return api.session().template workingCopy<ShownRecord>().record.emplace(shown);
+    }
+    template <class Read>
+    static void putForm(WebMailApiSession& api, Record& now, Read&& read) {
+        const std::optional<Record>& shown = api.session().template workingCopy<ShownRecord>().record;
+        EditedRecord<Record> edited(shown ? *shown : now);
+        read(edited.made);
+        edited.putInto(now);
+    }
+};
 
 // For showing, never for saving.
 template <class Record>

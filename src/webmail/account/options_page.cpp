@@ -62,7 +62,7 @@ bool canEditDefaultFrom(WebMailApiSession& api) {
 
 Status saveOptions(WebMailApiSession& api) {
     const bool withDefaultFrom = canEditDefaultFrom(api);
-    return api.account().changeAccountOptions([&](AccountOptions& options) {
+    const auto read = [&](AccountOptions& options) {
         readForm(optionKeys, api, options);
         if (withDefaultFrom) readForm(defaultFromKeys, api, options);
         if (api.settings().allowHTMLComposing)
@@ -70,8 +70,15 @@ Status saveOptions(WebMailApiSession& api) {
         options.setSendReadReceiptMode(textToULong(api.field("sendReadReceiptMode")));
         std::string& answer = options.passwordResetAnswer.text;
         answer = unmaskPassword(toKeep(api.field("passwordResetAnswer")), answer);
+    };
+    AccountOptions now;
+    const Status saved = api.account().changeAccountOptions([&](AccountOptions& options) {
+        ShownRecord<AccountOptions>::putForm(api, options, read);
+        now = options;
         return Status();
     });
+    if (saved) ShownRecord<AccountOptions>::keep(api, now);
+    return saved;
 }
 
 BaseVM refuse(const WebMailApi& api, std::string_view action, const Status& failure, ErrorKeys keys) {
@@ -97,8 +104,8 @@ BaseVM postPersonalInformation(WebMailApiSession& api) {
 }
 
 BaseVM getAccountOptions(WebMailApiSession& api) {
-    const AccountOptions& options = api.session().accountOptions();
-    const Redirection redirection = orDefault(api.account().loadRedirection());
+    const AccountOptions& options = ShownRecord<AccountOptions>::keep(api, api.session().accountOptions());
+    const Redirection& redirection = ShownRecord<Redirection>::keep(api, orDefault(api.account().loadRedirection()));
     JsonValue::Object form{
         {"canEditDefaultFrom", canEditDefaultFrom(api)},
         {"canEditComposeHtml", api.settings().allowHTMLComposing},
@@ -123,15 +130,19 @@ BaseVM postAccountOptions(WebMailApiSession& api) {
     if (account.canEditRedirection()) {
         const auto stored = account.loadRedirection();
         if (!stored) return refuse(api, "Update Redirection", stored.status(), {});
-        readForm(redirectionKeys, api, redirection.emplace(*stored));
-        if (!setAddresses(*redirection, api.field("redirectTo"), ';'))
-            return errorResponse("errorRedirectionAddresses");
+        Status taken;
+        ShownRecord<Redirection>::putForm(api, redirection.emplace(*stored), [&](Redirection& made) {
+            readForm(redirectionKeys, api, made);
+            taken = setAddresses(made, api.field("redirectTo"), ';');
+        });
+        if (!taken) return errorResponse("errorRedirectionAddresses");
     }
     if (const Status saved = saveOptions(api); !saved)
         return refuse(api, "Update Account Options", saved, optionErrors);
     if (const Status saved = redirection ? account.saveRedirection(*redirection) : Status(); !saved)
         return refuse(api, "Update Redirection", saved, optionErrors);
 
+    if (redirection) ShownRecord<Redirection>::keep(api, *redirection);
     api.log().logResult("Update Account Options", {}, true);
     return dataResponse({{"id", api.session().sessionId()},
                          {"user", account.getUserName()},

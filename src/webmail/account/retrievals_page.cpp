@@ -1,3 +1,4 @@
+#include "core/settings/edited_record.h"
 #include "core/settings/password_mask.h"
 #include "http/error_keys.h"
 #include "message/service_neighbours.h"
@@ -59,8 +60,12 @@ struct EditedRetrievals {
         if (Status loaded = load(account); !loaded) return loaded;
         POP3RetrUser changed = *list;
         Status status = work(changed);
-        if (status) status = account.savePop3Retrievals(changed);
-        if (status) list = std::move(changed);
+        if (!status) return status;
+        auto now = account.loadPop3Retrievals();
+        if (!now) return now.status();
+        putChange(*list, changed, *now);
+        status = account.savePop3Retrievals(*now);
+        if (status) list = std::move(*now);
         return status;
     }
 };

@@ -16,13 +16,16 @@ constexpr auto signatureKeys = [](auto& r, auto&& key) {
 }  // namespace
 
 BaseVM getSignatures(WebMailApiSession& api) {
-    return dataResponse(toJson(signatureKeys, orDefault(api.account().loadSignatures())));
+    return dataResponse(
+        toJson(signatureKeys, ShownRecord<Signatures>::keep(api, orDefault(api.account().loadSignatures()))));
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
     auto signatures = api.account().loadSignatures();  // when that fails, the page has shown none
-    if (signatures) readForm(signatureKeys, api, *signatures);
+    const auto read = [&](Signatures& made) { readForm(signatureKeys, api, made); };
+    if (signatures) ShownRecord<Signatures>::putForm(api, *signatures, read);
     const Status saved = signatures ? api.account().saveSignatures(*signatures) : signatures.status();
+    if (saved) ShownRecord<Signatures>::keep(api, *signatures);
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 

@@ -43,6 +43,7 @@ struct EditedUser {
     EmailAddress stored;  // empty for a new user
     std::string domain;
     AddressesInOrder aliases;
+    std::shared_ptr<const UserEdit> shown = {};  // as the form was filled: the registry takes over what differs
 
     static EditedUser& of(WebMailApiSession& api) { return api.session().workingCopy<EditedUser>(); }
 
@@ -99,7 +100,7 @@ std::optional<UserEdit> openUser(WebMailApiSession& api, const DomainAdminScope&
         user.domain = *domain;
         return user;
     }
-    if (!scope.hasDomain(address.getDomain())) return {};
+    if (!scope.hasUser(address)) return {};
     auto user = api.accounts().getUser(address.getLocalPart(), address.getDomain());
     if (user) return std::move(*user);
     api.log().logError("Edit User", {}, user.status());
@@ -114,8 +115,10 @@ public:
 
     BaseVM run() {
         const EmailAddress& old = edited_.stored;
-        if (!isNew_ && !scope_.hasDomain(old.getDomain())) return errorResponse("errorDomain");
-        auto user = isNew_ ? Result(makeUser()) : api_.accounts().getUser(old.getLocalPart(), old.getDomain());
+        if (!isNew_ && !scope_.hasUser(old)) return errorResponse("errorDomain");
+        auto user = isNew_          ? Result(makeUser())
+                    : edited_.shown ? Result(*edited_.shown)
+                                    : api_.accounts().getUser(old.getLocalPart(), old.getDomain());
         if (!user) return fail(old, user.status(), {});
         if (auto refusal = isNew_ ? std::nullopt : guardAdmin(*user)) return std::move(*refusal);
 
@@ -213,7 +216,8 @@ BaseVM getUser(WebMailApiSession& api) {
     form["canEditUsers"] = api.account().isDomainAdmin();
     form["canEditRedirections"] = api.account().canEditRedirection();
     if (user) {
-        edited = {wanted.empty() ? wanted : user->getAddress(), user->domain, user->aliases};
+        edited = {wanted.empty() ? wanted : user->getAddress(), user->domain, user->aliases,
+                  wanted.empty() ? nullptr : std::make_shared<const UserEdit>(*user)};
         form[wanted.empty() ? "canAddUser" : "canEditUser"] = true;
         form["emailAddress"] = edited.stored.getAddress();
         form["isAdmin"] = scope.isAdmin(edited.stored);
@@ -236,7 +240,9 @@ BaseVM postUser(WebMailApiSession& api) {
         api.log().logResult("Add/Update User", address + ": Passwords don't match.", false);
         return errorResponse("errorPasswordsDoNotMatch");
     }
-    return UserSave(api, scope, edited).run();
+    BaseVM reply = UserSave(api, scope, edited).run();
+    if (reply.errors.empty()) edited.shown.reset();  // the next form is another one
+    return reply;
 }
 
 BaseVM postUserAlias(WebMailApiSession& api) {

@@ -24,9 +24,12 @@ void send(HTTPResp& reply, std::string_view path, std::string_view extension, bo
 }  // namespace
 
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
-    auto book = account().loadAddressBook();
-    if (book) (void)accounts().mergeGroupSharedAddressBooks(account().getGroupName(), *book);
-    return book;
+    const auto own = account().loadAddressBook();
+    if (!own) return own.status();
+    AddressBook whole(AddressBook::noLimit);  // his own limit is none for what others share
+    whole.mergeFrom(*own);
+    (void)accounts().mergeGroupSharedAddressBooks(account().getGroupName(), whole);
+    return whole;
 }
 
 BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
