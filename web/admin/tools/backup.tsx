@@ -117,10 +117,7 @@ const restoreTable = rows(
             [true, "On the server"],
         ]),
     ),
-    when(
-        is("onServer", false),
-        needed(field("file", "Archive", file(".ovx"))),
-    ),
+    when(is("onServer", false), needed(field("file", "Archive", file(".ovx")))),
     when("onServer", needed(field("path", "Archive", path({ ending: ".ovx" })))),
     progressRow,
 );
