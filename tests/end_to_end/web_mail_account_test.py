@@ -63,8 +63,10 @@ class AccountTest(unittest.TestCase):
         self.assertEqual([ann.post("addressbookimportoverwrite")[key] for key in ("total", "stage")], [5, 4])
         book = ann.get("addressbook")
         self.assertEqual(([c["displayName"] for c in book["contacts"]], book["canAddContact"]), (["n0", "n1", "n2", "Rob"], False))
-        ann.get("addressbookimport")
-        self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid")
+        for leave in "addressbookimport", "navbar":  # the file goes with whoever begins anew, or turns to something else
+            self.assertEqual(ann.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
+            ann.get(leave)
+            self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid")
 
     def test_what_a_page_saves_it_shows_in_the_next_session(self):
         pages = {
