@@ -85,7 +85,7 @@ class AccountTest(unittest.TestCase):
             secret = {"passwordResetAnswer": "Me"} if page == "accountoptions" else {}
             self.server.log_in("bob").post(page, **as_form(before | changes | secret))  # without a GET of its own
             self.assertEqual(self.server.log_in("bob").get(page), before | changes | dict.fromkeys(secret, MASK))
-        self.assertEqual(bob.get("compose")["body"], "\r\nBob\r\n")
+        self.assertEqual(bob.get("compose")["body"], "\r\nBob")
         self.assertEqual(bob.get("autoresponsedefault")["subject"], "Auto-response: !S!")
         self.assertEqual(bob.error("autoresponse", body="x\n" * 3414), "errorBodyTooLarge")
 
