@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <malloc.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -44,6 +45,12 @@ void raiseDescriptorLimit() {
     limit.rlim_cur = limit.rlim_max;
     (void)::setrlimit(RLIMIT_NOFILE, &limit);
 }
+void keepLittleFreeMemory() {
+    constexpr int oneMB = 1 << 20;
+    (void)::mallopt(M_TRIM_THRESHOLD, oneMB);
+    (void)::mallopt(M_MMAP_THRESHOLD, oneMB);
+}
+void giveBackFreeMemory() { (void)::malloc_trim(0); }
 void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
 
 void keepNewFilesPrivate() { (void)::umask(077); }

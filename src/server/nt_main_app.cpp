@@ -43,6 +43,7 @@ std::string NTMainApp::linkName() const {
 int NTMainApp::runLifeCycle() {
     platform::ignoreStopRequests();  // the loader alone ends it
     platform::raiseDescriptorLimit();
+    platform::keepLittleFreeMemory();
     log_.write("Loaded");
     const bool done = endsWith("-uninstall")    ? uninstallService()
                       : endsWith("-install")    ? removeEarlierServices()

@@ -4,6 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "platform/system.h"
+
 namespace ovx {
 namespace {
 constexpr std::size_t mostKept = 9999;  // messages in listings that nobody looks at
@@ -43,7 +45,10 @@ Result<MailFiles::Known*> MailFiles::load(const MailFolder& folder, Need need) {
     }
     if (need == Need::listing) known->lastListed = ++listings_;
     if (mustRead) dropUnused(*known);
-    if (need == Need::size && known->lastListed == 0) known->content.dropListing();  // mail comes, and nobody looks
+    if (need == Need::size && known->lastListed == 0) {  // mail comes, and nobody looks
+        known->content.dropListing();
+        if (mustRead && known->content.totals().messageCount > mostKept) platform::giveBackFreeMemory();
+    }
     return known;
 }
 
