@@ -210,6 +210,15 @@ TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     EXPECT_TRUE(registry.aliases.lookup("info", "a.com"));
     EXPECT_TRUE(logHas("Details=[Load users. Successfully read 1 records, 1 bad records found.]"));
 
+    // Something else was missing: the users are not read once more.
+    ASSERT_EQ(table.open(), "");
+    ASSERT_EQ(table.openTable(false), "");
+    ASSERT_EQ(table.writeUser({true, "a.com", "bob", "secret", "staff", "C:/mail/bob"}), "");
+    table.close();
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(files.load(registry, settings, passwords, errors, RegistryLoad::missing));
+    EXPECT_EQ(users(), "ann@a.com ");
+
     settings.odbcUserField = "nosuchfield";
     write("domains.ini", domainSection("a.com") + domainSection("b.com"));
     EXPECT_EQ(load(), std::vector<MessageId>{MessageId::odbcTableNotOpened});
