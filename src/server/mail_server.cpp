@@ -54,7 +54,7 @@ void MailServer::setBaseFolder(std::string_view configurationRoot) {
     log_.setBaseName(pathOf("logs\\server_"));
     messages_.setFolder(folder_);
     accounts_.setBaseFolder(folder_);
-    automaticAnswers_.keepIn(pathOf("automaticanswers.txt"));
+    automaticAnswers_.keepIn(pathOf("anti-hammering\\automatic-answers.txt"));
     for (const auto& service : services_.all()) service->setBaseFolder(folder_);
 }
 
