@@ -51,7 +51,7 @@ class BetweenServers(unittest.TestCase):
                         client.sendmail(ANN, [f"x@{domain}"], "Subject: Into the void\r\n\r\n")
                     client.sendmail(ANN, [BOB], "Subject: In time\r\n\r\n")
                 wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
-                self.assertEqual(len(list((here.config / "outmail").glob("*.ini"))), 160)
+                wait_until(lambda: len(list((here.config / "outmail").glob("*.ini"))) == 160, "the others waiting")
 
 
 if __name__ == "__main__":
