@@ -178,7 +178,7 @@ bool Email::appendAsIs(std::string_view piece, bool endsLine) {
     hasLongLines_ |= piece.size() + (openLine_ ? openLine_->size : 0) > longestWrittenLine;
     hasChangedLines_ |= !harmless.empty();
     if (!openLine_ && endsLine) return appendPhysicalLine(piece);
-    if (!openLine_) openLine_.emplace();
+    if (!openLine_) openLine_ = OpenLine();
     openLine_->start += piece.substr(0, longestLineStart - openLine_->start.size());
     openLine_->size += piece.size();
     if (!write(piece, endsLine)) return false;
