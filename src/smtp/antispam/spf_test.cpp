@@ -20,6 +20,7 @@ protected:
         server.addMX("mail.example", 20, "other.example");
         server.addMX("mail.example", 30, "host.example");
         server.addReverse("192.0.2.3", "host.example");
+        server.addReverse("2001:db8::3", "host.example");
         server.addReverse("192.0.2.4", "host.example");  // which it is not
         server.addAddress("3.2.0.192.in-addr.ann.known.example", "127.0.0.2");
         server.addAddress("1.0.0.2.ip6.known.example", "127.0.0.2");
@@ -89,6 +90,8 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 mx mx:host.example mx:mail.example -all", SPFResult::fail, "192.0.2.4"},
         {"v=spf1 ptr:example -all", SPFResult::pass},
         {"v=spf1 ptr:HOST.example -all", SPFResult::pass},
+        {"v=spf1 ptr:example -all", SPFResult::pass, "2001:db8::3"},
+        {"v=spf1 mx:mail.example -all", SPFResult::pass, "2001:db8::3"},
         {"v=spf1 ptr:st.example ptr -all", SPFResult::fail},
         {"v=spf1 ptr:example -all", SPFResult::fail, "192.0.2.4"},
         {"v=spf1 exists:%{ir}.%{v}.%{l}.known.example -all", SPFResult::pass},

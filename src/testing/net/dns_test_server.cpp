@@ -7,6 +7,7 @@
 #include <array>
 #include <stdexcept>
 
+#include "core/text/hex.h"
 #include "core/text/strings.h"
 #include "net/socket_address.h"
 namespace ovx {
@@ -85,7 +86,11 @@ void DNSTestServer::addTXT(std::string_view name, std::string_view text) {
     add(name, typeTXT, data);
 }
 void DNSTestServer::addReverse(std::string_view ip, std::string_view name) {
-    add(IPAddress(ip).toReversedText() + ".in-addr.arpa", typePTR, encodeName(name));
+    const IPAddress address(ip);
+    std::string place = address.isIPv4() ? address.toReversedText() + ".in-addr.arpa" : "ip6.arpa";
+    for (std::size_t i = 0; i < 16 && !address.isIPv4(); ++i)
+        for (const char digit : byteToHex(address.getByte(i))) place = std::string(1, digit) + "." + place;
+    add(place, typePTR, encodeName(name));
 }
 void DNSTestServer::addEmpty(std::string_view name) { setCode(name, 0); }
 void DNSTestServer::setCode(std::string_view name, unsigned code) {
