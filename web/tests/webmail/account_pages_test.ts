@@ -194,7 +194,7 @@ journey("filters and blocked senders sort incoming mail", usual, async (page, se
     for (const rule of [
         { Contains: "news", Folder: "Archive" },
         { When: "The sender’s address", Contains: "@example.com", Then: "Delete it" },
-        { Contains: "old" },
+        { Contains: "old", Folder: "Inbox" },
     ] as Record<string, string>[]) {
         await button(page, "New filter").click();
         await answer(page, "Save", rule);
