@@ -147,64 +147,97 @@ UserEdit Accounts::initNewUser(std::string_view user, std::string_view domain) c
 
 AccountChange Accounts::addUser(EditSession& session, const UserEdit& edit) { return saveUser(session, {}, {}, edit); }
 
-AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser, std::string_view oldDomain,
-                                 const UserEdit& given) {
-    UserEdit edit = given;
-    const std::string &name = edit.user.name, &domain = edit.domain;
-    const bool isNew = oldUser.empty() && oldDomain.empty();
-    std::optional<Registry::Renaming> renaming;
-    if (!isNew && (!equalsNoCase(oldUser, name) || !equalsNoCase(oldDomain, domain)))
-        renaming = Registry::Renaming{RecordKind::users, std::string(oldDomain), std::string(oldUser), domain, name};
+// One user on his way into the registry and its database, and then into his account.
+class Accounts::UserSave {
+public:
+    UserSave(Accounts& accounts, EditSession& session, std::string_view oldUser, std::string_view oldDomain,
+             const UserEdit& edit)
+        : accounts_(accounts),
+          state_(*accounts.state_),
+          session_(session),
+          oldUser_(oldUser),
+          oldDomain_(oldDomain),
+          edit_(edit) {
+        const std::string &name = edit_.user.name, &domain = edit_.domain;
+        if (!isNew() && (!equalsNoCase(oldUser_, name) || !equalsNoCase(oldDomain_, domain)))
+            renaming_ = Registry::Renaming{RecordKind::users, oldDomain_, oldUser_, domain, name};
+    }
 
-    AccountSettings former;
-    bool isKnown = false;  // what the account has now
-    if (const auto account = state_->openAccounts.open(oldUser, oldDomain, OpenAccounts::Purpose::session))
-        isKnown = bool(account->loadAllSettings(former));
+    AccountChange run() {
+        readFormerSettings();
+        AccountChange made = enterRecord();
+        if (!isWellFormed_) return made;  // that is between the editor and his form: no line in the log
+        if (made && !(isSameAccount_ && former_ && edit_.settings == *former_)) writeSettings(made);
+        return state_.reportSave("User", isNew() ? std::string() : joinAddress(oldUser_, oldDomain_),
+                                 joinAddress(edit_.user.name.str(), edit_.domain.str()), std::move(made));
+    }
 
-    bool isValid = true, isFolderNew = false, isSameAccount = false;
-    AccountChange made;
-    {
-        const UserSource::Turn turn(state_->userSource);
-        made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
-            const RegistryDomain* target = next.findDomain(domain);
-            if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
-            const User* before = next.findUser(oldUser, oldDomain);
-            if (edit.asRead && edit.asRead->user.hasName(oldUser) &&
-                equalsNoCase(edit.asRead->domain.str(), oldDomain)) {
-                if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
-                takeOverUntouched(edit, *before, next.aliases.getAliasesOf(oldUser, oldDomain),
-                                  isKnown ? &former : nullptr);
-            }
-            const bool hasOwnFolder = chooseFolder(*this, next, *target->settings, before, oldDomain, edit.user);
-            const Status valid = edit.validate(before, isKnown ? &former : nullptr);
-            isValid = bool(valid);
-            if (!valid) return AccountChange::refuse(valid.error());
-            if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
-            const bool hasSameFolder = before && before->dir == edit.user.dir;
-            isFolderNew = !hasSameFolder && platform::folderIsAbsent(edit.user.dir);
-            isSameAccount = hasSameFolder && !renaming;
-            return next.validateUser(oldUser, oldDomain, domain, edit.user, edit.getAliases());
-        });
-        if (made) {
-            auto& series = session.changes_->series;
-            if (series && !renaming) session.changes_->joinUserSteps();
-            auto table = series && series->table ? std::move(series->table) : turn.openTable("Update User");
-            if (table) writeUserRow(*table, renaming, edit, made);
-            if (series && table && table->status()) series->table = std::move(table);
+private:
+    bool isNew() const { return oldUser_.empty() && oldDomain_.empty(); }
+
+    void readFormerSettings() {
+        const auto account = state_.openAccounts.open(oldUser_, oldDomain_, OpenAccounts::Purpose::session);
+        AccountSettings all;
+        if (account && account->loadAllSettings(all)) former_ = std::move(all);
+    }
+
+    AccountChange enterRecord() {
+        const UserSource::Turn turn(state_.userSource);
+        AccountChange made =
+            state_.writer.change(*session_.changes_, renaming_, [this](Registry& next) { return enterInto(next); });
+        if (!made) return made;
+        auto& series = session_.changes_->series;
+        if (series && !renaming_) session_.changes_->joinUserSteps();
+        auto table = series && series->table ? std::move(series->table) : turn.openTable("Update User");
+        if (table) writeUserRow(*table, renaming_, edit_, made);
+        if (series && table && table->status()) series->table = std::move(table);
+        return made;
+    }
+
+    AccountChange enterInto(Registry& next) {
+        const RegistryDomain* target = next.findDomain(edit_.domain.str());
+        if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
+        const User* before = next.findUser(oldUser_, oldDomain_);
+        const AccountSettings* former = former_ ? &*former_ : nullptr;
+        if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
+            equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
+            if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
+            takeOverUntouched(edit_, *before, next.aliases.getAliasesOf(oldUser_, oldDomain_), former);
         }
+        const bool hasOwnFolder = chooseFolder(accounts_, next, *target->settings, before, oldDomain_, edit_.user);
+        const Status valid = edit_.validate(before, former);
+        isWellFormed_ = bool(valid);
+        if (!valid) return AccountChange::refuse(valid.error());
+        if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
+        const bool keepsFolder = before && before->dir == edit_.user.dir;
+        isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
+        isSameAccount_ = keepsFolder && !renaming_;
+        return next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
     }
-    if (!isValid) return made;
-    if (made && !(isSameAccount && isKnown && edit.settings == former)) {
-        saveAccountSettings(state_->openAccounts, edit, made, isKnown ? &former : nullptr);
-        if (isFolderNew) takeBackNewFolder(session, edit.user.dir);
-        if (isKnown)
-            session.changes_->takeBackOthers.push_back(
-                [this, was = joinAddress(oldUser, oldDomain), former, saved = edit.settings] {
-                    takeBackAccountSettings(state_->openAccounts, EmailAddress(was), former, saved);
-                });
+
+    void writeSettings(AccountChange& made) {
+        saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
+        if (isFolderNew_) accounts_.takeBackNewFolder(session_, edit_.user.dir);
+        if (!former_) return;
+        session_.changes_->takeBackOthers.push_back(
+            [&state = state_, was = joinAddress(oldUser_, oldDomain_), former = *former_, saved = edit_.settings] {
+                takeBackAccountSettings(state.openAccounts, EmailAddress(was), former, saved);
+            });
     }
-    return state_->reportSave("User", isNew ? std::string() : joinAddress(oldUser, oldDomain),
-                              joinAddress(name, domain), std::move(made));
+
+    Accounts& accounts_;
+    State& state_;
+    EditSession& session_;
+    const std::string oldUser_, oldDomain_;
+    UserEdit edit_;
+    std::optional<Registry::Renaming> renaming_;
+    std::optional<AccountSettings> former_;  // what the account has now; nothing when that cannot be read
+    bool isWellFormed_ = true, isFolderNew_ = false, isSameAccount_ = false;  // as `enterInto` found
+};
+
+AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser, std::string_view oldDomain,
+                                 const UserEdit& edit) {
+    return UserSave(*this, session, oldUser, oldDomain, edit).run();
 }
 
 AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, std::string_view domain,

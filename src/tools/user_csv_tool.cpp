@@ -151,7 +151,7 @@ private:
         const bool exists = accounts_.userExists(user, domain);
         if (exists && !updateExisting_) return count(&Counts::skipped);
         const std::string step = (exists ? "Update User" : "Create User") + which;
-        if (UserPassword(field(password_)).str() != field(password_)) return fail(step, MessageId::invalidPassword);
+        if (const Status fits = User().setPassword(field(password_)); !fits) return fail(step, fits);
         if (!exists && !accounts_.domainExists(domain))
             if (const auto made = accounts_.addDomain(session_, accounts_.initNewDomain(domain)); !made)
                 return fail("Create Domain (" + domain + ")", made.status);

@@ -117,10 +117,11 @@ const std::string& MessageStore::refresh(std::size_t number) const {
     return slot.text;
 }
 
-platform::Done MessageStore::edit(std::size_t number, std::string_view text) {
+platform::Done MessageStore::edit(std::size_t number, std::string_view given) {
+    const std::string text(truncateString(given, mostTemplateBytes));  // no more would be read again
     if (refresh(number) == text) return {};
     Slot& slot = slots_[number];
-    slot = {Slot::State::edited, std::string(text), 0};
+    slot = {Slot::State::edited, text, 0};
     if (keepEditsInMemory_) return {};
 
     const std::string folder = folder_ + "messages";

@@ -55,6 +55,15 @@ TEST_F(GeneralPages, AFileEditedByHandIsNotWrittenOver) {
     EXPECT_THAT(read(logging), testing::AllOf(HasSubstr("cachesizekb=4"), HasSubstr("filesizekb=9")));
 }
 
+TEST_F(GeneralPages, WhoeverLeavesThemFindsHimselfThere) {
+    goTo("General");
+    person.type("Maximum email size (KB)", "778");
+    person.goTo("Logging");
+    person.answer("Unsaved changes", "Save");
+    awaitSheet();
+    EXPECT_EQ(person.node(), "Logging");
+}
+
 TEST_F(GeneralPages, OnlyLeavingTheLoginRuleAsks) {
     const std::string either = "Either the 'user' or email address (recommended)",
                       only = "Only the email address (allow same user and password pairs to be created)";
@@ -289,7 +298,7 @@ TEST_F(ToolsPage, EachButtonOpensItsTool) {
     person.key(Qt::Key_Escape);
     person.answer("Close setup wizard", "Yes");
     awaitSheet();
-    EXPECT_EQ(person.node(), "General");
+    EXPECT_EQ(person.node(), "Tools");
 }
 
 TEST_F(ToolsPage, RestoreAndTransferNeedTheAccountsForThemselves) {
@@ -308,7 +317,7 @@ TEST_F(ToolsPage, RestoreAndTransferNeedTheAccountsForThemselves) {
         EXPECT_EQ(accounts.getEditHandleCount(), 0u);
         person.press("Close");
         awaitSheet();
-        EXPECT_EQ(person.node(), "General");
+        EXPECT_EQ(person.node(), "Tools");
     }
 }
 

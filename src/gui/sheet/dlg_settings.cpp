@@ -64,12 +64,15 @@ MailServer& SettingsNode::server() const { return system().server(); }
 void runSettings(QWidget* owner, MailSystem& system) {
     system.server().setSettingsEditing(true);
     QByteArray place;
+    CTreePropSheetNode::Names path;  // whoever left a node for another one finds himself there
     for (bool opens = true; opens;) {
         DlgSettings sheet(owner, system);
         addRootNodes(sheet);
+        sheet.enterPath(path);
         sheet.restoreGeometry(place);
         sheet.run();
         place = sheet.saveGeometry();
+        path = sheet.currentPath();
         opens = sheet.reopenRequested();
     }
     system.server().setSettingsEditing(false);

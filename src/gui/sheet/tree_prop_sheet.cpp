@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QTabWidget>
 #include <QTreeWidget>
+#include <algorithm>
 #include <utility>
 
 #include "gui/banner.h"
@@ -222,6 +223,22 @@ void CTreePropSheet::reject() {
     if (closes) CTreeDialogBasic::reject();
 }
 
+CTreePropSheetNode::Names CTreePropSheet::currentPath() const {
+    Node::Names path;
+    for (const Node* node = current_; node; node = node->parent()) path.insert(path.begin(), node->caption());
+    return path;
+}
+void CTreePropSheet::enterPath(const Node::Names& path) {
+    const Node::Children* level = &roots_;
+    Node* found = nullptr;
+    for (const std::string& caption : path) {
+        const auto next = std::ranges::find(*level, caption, [](const auto& node) { return node->caption(); });
+        if (next == level->end()) break;
+        found = next->get();
+        level = &found->children();
+    }
+    if (found) enter(*found);
+}
 void CTreePropSheet::restartSheet() {
     if (current_->needsSave() &&
         confirm(this, "Refresh required",

@@ -23,7 +23,9 @@ public:
     // Closes the sheet for its owner to open a new one: after what changed more than one node can show.
     void restartSheet();
     bool reopenRequested() const { return reopenRequested_; }
-    void reject() override;  // Close
+    Node::Names currentPath() const;          // the captions from the root to the current node
+    void enterPath(const Node::Names& path);  // as far as there are such nodes
+    void reject() override;                   // Close
 
 protected:
     void dropNodes();  // for a destructor, while what the nodes borrow is still there

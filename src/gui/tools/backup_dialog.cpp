@@ -117,8 +117,7 @@ private:
         const bool hasSelection = selection_ != S();
         look_->setText(isBusy() && isLooking_ ? "Stop" : isBackup_ ? "Estimate" : "Read");
         work_->setText(isBusy() && !isLooking_ ? "Stop" : isBackup_ ? "Backup" : "Restore");
-        look_->setEnabled(isBusy() ? isLooking_
-                                   : !isReady() && (isBackup_ ? hasSelection : platform::fileExists(path_)));
+        look_->setEnabled(isBusy() ? isLooking_ : !isReady() && (isBackup_ ? hasSelection : !path_.empty()));
         work_->setEnabled(isBusy() ? !isLooking_ : isReady() && hasSelection);
         (isReady() ? work_ : look_)->setDefault(true);
         summary_->setItems(isBusy() && isLooking_ ? summaryOf(tool_->getSections())

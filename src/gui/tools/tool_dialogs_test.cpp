@@ -68,8 +68,8 @@ TEST_F(Tools, ABackupFollowsItsEstimateAndARestoreItsReading) {
     person.awaitEnabled("Restore");
     EXPECT_TRUE(person.isChecked("SSL certificates") && !person.isEnabled("Logs"));
     person.screenshot("restore");
-    person.type("File path", "other.ovx");
-    EXPECT_EQ(state(), "Close");
+    person.type("File path", "other.ovx");  // which may be there in a moment
+    EXPECT_EQ(state(), "Read Close");
     person.type("File path", "all.ovx");
     person.press("Restore");
     person.answer("Warning", "Yes");

@@ -41,7 +41,7 @@ private:
     }
     void showButtons() override {
         start_->setText(isBusy() ? "Stop" : "Start");
-        start_->setEnabled(isBusy() || (!folder_.empty() && platform::folderExists(folder_)));
+        start_->setEnabled(isBusy() || !folder_.empty());
     }
 
     const PoolJob<OVXTransferTool> tool_ = makePoolJob<OVXTransferTool>(system_);

@@ -32,6 +32,10 @@ bool User::checkPassword(std::string_view text) const {
     return !password.empty() && equalSecrets(password.str(), text);
 }
 
+Status User::setPassword(const std::string& text) {
+    password = text;
+    return password.str() == text ? Status() : Status(MessageId::invalidPassword);
+}
 Status User::validate(const User* before) const {
     const auto isNew = [&](auto User::*field) { return !before || !(this->*field == before->*field); };
     if (isNew(&User::name) && (!isValidLocalPart(name.str()) || containsText(name.str(), "..")))

@@ -31,6 +31,8 @@ struct User {
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
 
     void setDir(std::string_view folder);  // at most 255 characters
+    // Refuses one that would be cut: it could never be typed again.
+    Status setPassword(const std::string& text);
     // An account without a password cannot be logged in to.
     bool checkPassword(std::string_view text) const;
     // The record alone: neither its group nor its folder need exist. What is as it was `before` passes.

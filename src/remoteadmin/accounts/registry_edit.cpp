@@ -4,25 +4,23 @@
 namespace ovx {
 
 RegistryEdit::RegistryEdit(RAApi& api, Length length)
-    : api_(api), turn_(api.context().changingAccounts, std::defer_lock) {
+    : api_(api), turn_(api.context().changingAccounts, std::defer_lock), edit_(api.accounts()) {
     if (length == Length::brief) turn_.lock();
 }
 
 bool RegistryEdit::fail(std::string_view action, std::string_view details, const Status& failure,
                         std::string_view error) {
-    api_.accounts().cancelEdit(session_);
+    edit_.cancel();
     api_.log().logError(action, details, failure);
     error_ = error;
     return false;
 }
 
 bool RegistryEdit::begin(std::string_view action, std::string_view details) {
-    Accounts::Errors errors;
-    session_ = api_.accounts().beginEdit(true, errors);
-    if (session_) return true;
-    const MessageId code = errors.empty() ? MessageId::accountsDirectoryLocked : errors.front();
-    isLocked_ = code == MessageId::accountsDirectoryLocked;
-    return fail(action, details, code, saveFailed);
+    const Status begun = edit_.begin();
+    if (begun) return true;
+    isLocked_ = begun.error() == MessageId::accountsDirectoryLocked;
+    return fail(action, details, begun, saveFailed);
 }
 
 bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, std::string_view details) {
@@ -33,14 +31,14 @@ bool RegistryEdit::accept(const AccountChange& change, std::string_view action, 
                           ErrorKeys errors) {
     if (!change) return fail(action, details, change.status, errorKeyOf(change.error(), errors));
     if (!change.warning) return true;
-    api_.accounts().cancelEdit(session_);
+    edit_.cancel();
     api_.log().logResult(action, std::string(details) + " (minor update failure: " + change.detail + ")", false);
     return false;
 }
 
 bool RegistryEdit::end(std::string_view action, std::string_view details) {
-    Accounts::Errors errors;
-    return api_.accounts().endEdit(session_, errors) || fail(action, details, errors.front(), saveFailed);
+    const Status ended = edit_.end();
+    return ended || fail(action, details, ended, saveFailed);
 }
 
 BaseVM RegistryEdit::refusal() const {

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/accounts.h"
+#include "accounts/whole_edit.h"
 #include "core/settings/edited_record.h"
 #include "remoteadmin/accounts/accounts_api.h"
 namespace ovx {
@@ -23,7 +23,7 @@ public:
     explicit RegistryEdit(RAApi& api, Length length = Length::brief);
 
     [[nodiscard]] bool begin(std::string_view action, std::string_view details = {});
-    EditSession& session() const { return *session_; }
+    EditSession& session() const { return edit_.session(); }
 
     // Of the stored record that is to be changed.
     [[nodiscard]] bool acceptLoaded(const Status& loaded, std::string_view action, std::string_view details);
@@ -60,7 +60,7 @@ private:
 
     RAApi& api_;
     std::unique_lock<std::mutex> turn_;
-    EditHandle session_;
+    WholeEdit edit_;
     std::string_view error_ = saveFailed;
     bool isLocked_ = false;  // by another process
     bool hasSucceeded_ = false;

@@ -9,12 +9,6 @@
 namespace ovx {
 namespace {
 
-// One that would be cut could never be typed again.
-Status setPassword(User& user, const std::string& text) {
-    user.password = text;
-    return user.password.str() == text ? Status() : Status(MessageId::invalidPassword);
-}
-
 void customFilterFields(Fields& field, AccountCustomFilter& f) {
     field("ifSubjectContains", f.ifSubjectContains);
     field("subjectContains", f.subjectContains);
@@ -189,7 +183,7 @@ void identityFields(Fields& field, UserEdit& e) {
               [&](const std::string& folder) { user.setDir(folder); });
     field.shown("password", [&] { return maskPassword(user.password.str()); });
     field.posted("password", [&](const PostedValue& value) {
-        return setPassword(user, unmaskPassword(value.text(), user.password.str()));
+        return user.setPassword(unmaskPassword(value.text(), user.password.str()));
     });
     addressesField(field, "aliasAddresses", e.aliases);
 }
@@ -270,7 +264,7 @@ BaseVM postWizardUser(RAApi& api) {
     user.user.group = groupOrDefault(form.getField("inGroup"));
     (void)fieldsFromForm(form, user.settings.personalData.card, cardFields, Absent::clears);
 
-    const Status fits = setPassword(user.user, form.getField("password"));
+    const Status fits = user.user.setPassword(form.getField("password"));
     const AccountChange added =
         fits ? api.accounts().addUser(edit.session(), user) : AccountChange::refuse(fits.error());
     return edit.finishSave(added, "Wizard User", true, addressOf(user), wizardUserErrors);

@@ -1,6 +1,6 @@
+#include "accounts/whole_edit.h"
 #include "webmail/account/account_endpoints.h"
 #include "webmail/account/domain_admin_scope.h"
-#include "webmail/session/accounts_edit.h"
 namespace ovx {
 namespace {
 
@@ -22,19 +22,19 @@ std::optional<std::string_view> checkDeletion(const WebMailApi& api, const Domai
 // In one edit, and a domain at a time, since each deletion writes the registry. It ends at the first domain that fails;
 // the users before it stay deleted.
 bool deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std::vector<EmailAddress>& users) {
-    auto session = beginAccountsEdit(api.accounts());
-    if (!session) return api.logOutcome(action, users.front().getAddress(), session.status());
+    WholeEdit edit(api.accounts());
+    if (const Status begun = edit.begin(); !begun) return api.logOutcome(action, users.front().getAddress(), begun);
     const bool areDeleted = std::ranges::all_of(scope.domains, [&](const std::string& domain) {
         Accounts::Names names;
         for (const EmailAddress& user : users)
             if (equalsNoCase(user.getDomain(), domain)) names.emplace_back(user.getLocalPart());
         if (names.empty()) return true;
-        const AccountChange deleted = api.accounts().deleteUsers(**session, names, domain, true);
+        const AccountChange deleted = api.accounts().deleteUsers(edit.session(), names, domain, true);
         for (const std::string& name : names) api.logOutcome(action, joinAddress(name, domain), deleted.status);
         return bool(deleted);
     });
-    const AccountChange ended = endAccountsEdit(api.accounts(), std::move(*session), {});
-    if (!ended) api.log().logError(action, {}, ended.status);
+    const Status ended = edit.end();
+    if (!ended) api.log().logError(action, {}, ended);
     return areDeleted && ended;
 }
 

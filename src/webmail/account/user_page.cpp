@@ -1,10 +1,10 @@
 #include "accounts/user_edit.h"
+#include "accounts/whole_edit.h"
 #include "core/settings/password_mask.h"
 #include "http/error_keys.h"
 #include "webmail/account/account_endpoints.h"
 #include "webmail/account/domain_admin_scope.h"
 #include "webmail/account/form_fields.h"
-#include "webmail/session/accounts_edit.h"
 #include "webmail/session/contact_form.h"
 namespace ovx {
 namespace {
@@ -128,10 +128,9 @@ public:
         if (user->user.password.empty())
             return refuse(isNew_ ? address : old, "Please provide a password.", "errorBlankPassword");
 
-        auto session = beginAccountsEdit(api_.accounts());
-        if (!session) return fail(address, session.status(), {});
-        if (const AccountChange saved = save(std::move(*session), *user); !saved)
-            return fail(address, saved.status, userErrors);
+        WholeEdit edit(api_.accounts());
+        if (const Status begun = edit.begin(); !begun) return fail(address, begun, {});
+        if (const AccountChange saved = save(edit, *user); !saved) return fail(address, saved.status, userErrors);
         if (old.isSameAddress(api_.account().getEmailAddress()))
             api_.session().goOnWithPassword(user->user.password.str());
         api_.log().logResult(action(), address.getAddress(), true);
@@ -176,8 +175,7 @@ private:
     Status applyForm(UserEdit& user) const {
         readForm(userKeys, api_, user);
         const std::string password = unmaskPassword(api_.field("password"), user.user.password.str());
-        user.user.password = password;
-        if (user.user.password.str() != password) return MessageId::invalidPassword;  // too long
+        if (const Status fits = user.user.setPassword(password); !fits) return fits;
         user.aliases = edited_.aliases;
 
         AddressBookEntry& card = user.settings.personalData.card;
@@ -190,12 +188,10 @@ private:
         return setAddresses(user.settings.redirection, api_.field("redirectionAddresses"), ',');
     }
 
-    AccountChange save(EditHandle session, const UserEdit& user) const {
-        Accounts& accounts = api_.accounts();
+    AccountChange save(WholeEdit& edit, const UserEdit& user) const {
         const EmailAddress& old = edited_.stored;
-        AccountChange change = accounts.saveUser(*session, old.getLocalPart(), old.getDomain(), user);
-        return isNew_ ? endNewUser(accounts, std::move(session), user, std::move(change))
-                      : endAccountsEdit(accounts, std::move(session), std::move(change));
+        AccountChange change = api_.accounts().saveUser(edit.session(), old.getLocalPart(), old.getDomain(), user);
+        return isNew_ ? edit.endNewUser(user, std::move(change)) : edit.end(std::move(change));
     }
 
     WebMailApiSession& api_;

@@ -1,6 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/user_edit.h"
-#include "webmail/session/accounts_edit.h"
+#include "accounts/whole_edit.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/sign_up_mails.h"
@@ -66,8 +66,7 @@ private:
     }
 
     Refusal checkPassword() {
-        if (password_.empty() || UserPassword(password_).str() != password_)  // too long
-            return refuse("Illegal password.", "errorPassword");
+        if (password_.empty() || !User().setPassword(password_)) return refuse("Illegal password.", "errorPassword");
         if (password_ != api_.field("confirmPassword"))
             return refuse("The passwords do not match.", "errorPasswordsDoNotMatch");
         return {};
@@ -137,15 +136,15 @@ private:
 
     Refusal create() {
         Accounts& accounts = api_.accounts();
-        auto session = beginAccountsEdit(accounts);
-        if (!session)
+        WholeEdit edit(accounts);
+        if (!edit.begin())
             return refuse(address_ + ": System currently under administration, please try again later.",
                           "errorRegister");
 
         const bool clones = settings_.useCloneUser;
-        AccountChange entered = clones ? cloneTemplate(**session) : accounts.addUser(**session, edit_);
+        AccountChange entered = clones ? cloneTemplate(edit.session()) : accounts.addUser(edit.session(), edit_);
         const auto complete = [&](EditSession& open) { return clones ? completeClone(open) : AccountChange(); };
-        const AccountChange change = endNewUser(accounts, std::move(*session), edit_, std::move(entered), complete);
+        const AccountChange change = edit.endNewUser(edit_, std::move(entered), complete);
         if (change) return {};
 
         const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;

@@ -1,0 +1,32 @@
+#pragma once
+#include <functional>
+
+#include "accounts/accounts.h"
+namespace ovx {
+
+// One request's change of the registry: whole and saved, or not at all. What is not ended is taken back.
+class WholeEdit {
+public:
+    explicit WholeEdit(Accounts& accounts) : accounts_(accounts) {}
+    ~WholeEdit() { cancel(); }
+    WholeEdit(const WholeEdit&) = delete;
+    WholeEdit& operator=(const WholeEdit&) = delete;
+
+    Status begin();  // `accountsDirectoryLocked` while another process edits
+    EditSession& session() const { return *session_; }
+    Status end();
+    void cancel();
+
+    // Ends with what `change` has come to. One that was refused, or was made only in part, is taken back and says why.
+    AccountChange end(AccountChange change);
+    // The same for a user who has just been `entered`, after a last step. When he is taken back, his new folder goes
+    // too.
+    AccountChange endNewUser(const UserEdit& user, AccountChange entered,
+                             const std::function<AccountChange(EditSession&)>& complete = {});
+
+private:
+    Accounts& accounts_;
+    EditHandle session_;
+};
+
+}  // namespace ovx
