@@ -33,8 +33,7 @@ struct Server : TestDelivery {
     }
     void fetch() {
         POP3RetrUser list;
-        POP3RetrChangeLog changes;
-        (void)list.addConnection(mailbox, changes);
+        (void)list.addConnection(mailbox);
         (void)retrievals.triggerUserRetrievals({}, EmailAddress("ann@a.com"), list);
         while (retrievals.queuedCount() > 0 || !listSpool().empty())
             std::this_thread::sleep_for(std::chrono::microseconds(500));

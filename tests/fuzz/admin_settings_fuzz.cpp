@@ -20,7 +20,7 @@ namespace {
 // The second reading meets what the first has stored: masks, original names, filters that come back unchanged.
 template <class Record, class Table>
 void post(std::string_view text, Table&& table) {
-    HTTPBody body({}, UINT32_MAX, {HTTPBodyKind::urlEncoded, text.size(), {}});
+    HTTPBody body({}, {HTTPBodyKind::urlEncoded, text.size(), {}});
     body.feed(text);
     const std::optional<JsonValue> json = parseJson(text);
 
@@ -39,7 +39,6 @@ void post(std::string_view text, Table&& table) {
 
 void postToAny(char which, std::string_view text) {
     DKIMKeys keys;
-    POP3RetrChangeLog changes;
     switch (which) {
         case 'g': return post<MailServerSettings>(text, generalFields);
         case 'l': return post<LoggingSettings>(text, loggingFields);
@@ -50,7 +49,7 @@ void postToAny(char which, std::string_view text) {
         case 'd':
             return post<LDAPSettings>(text, [](Fields& f, auto& s) { ldapFields(f, s, [](auto) { return false; }); });
         case 'o': return post<OutMailSettings>(text, [&](Fields& f, auto& s) { outMailFields(f, s, keys); });
-        case 'r': return post<POP3RetrSettings>(text, [&](Fields& f, auto& s) { retrievalsFields(f, s, changes); });
+        case 'r': return post<POP3RetrSettings>(text, retrievalsFields);
         default: return post<ContentFilteringSettings>(text, contentFilteringFields);
     }
 }
