@@ -49,7 +49,7 @@ class VisitorsTest(unittest.TestCase):
             for change, error in [({"password": "x" * 51, "confirmPassword": "x" * 51}, "errorPassword"),
                                   ({"confirmPassword": "First"}, "errorPasswordsDoNotMatch"), ({"passwordResetAnswer": ""}, "errorPasswordResetAnswer"),
                                   ({"firstName": ""}, "errorFirstName"), ({"Hobby": ""}, "errorPersonalInformation"),
-                                  ({"username": "../ann"}, "errorUsername"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
+                                  ({"username": "../ann"}, "errorUsername"), ({"username": "Postmaster"}, "errorUsername"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
                                   ({"username": "ANN"}, "errorRegister"), ({}, None), ({"username": "third"}, "errorRegister")]:
                 self.assertEqual(visitor.error("register", **FORM | change), error, change)
             self.assertTrue(visitor.get("register")["temporaryDisabled"])

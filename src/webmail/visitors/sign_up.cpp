@@ -106,7 +106,7 @@ private:
         const bool isTaken = std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, name); }) ||
                              (domain && domain->domainAdmins.contains(name)) ||
                              api_.systems().general.get()->adminEmail.isSameAddress(address);
-        if (!isTaken) return {};
+        if (!isTaken || api_.accounts().userExists(name, edit_.domain.str())) return {};  // `create` refuses that one
         return refuse(address_ + ": That name is reserved.", "errorUsername");
     }
 

@@ -24,6 +24,9 @@ const uneditedOn: Record<string, string> = {
     user: "maxCustomFilters", // the group's
     logging: "serviceName displayName",
     remoteadmin: "useSSLExplicit", // HTTP has no STARTTLS
+    // The sender of collected mail hears nothing, whatever they say.
+    pop3retrievals:
+        "sendHopCountFailureMsg useSendSpamBayesianFailure useSendSpamBlackListFailure useSendSpamDkimFailure",
 };
 
 /** All keys of a reply, also those of the records within it. */

@@ -113,6 +113,7 @@ async function fillAccounts(script: Script) {
         ...list,
         ...switchedOn(list),
         user: "team",
+        triggerText: "TEAM",
         addresses: ["ann@example.org", "cleo@example.net"],
         groups: ["Staff"],
         domains: ["example.net"],
