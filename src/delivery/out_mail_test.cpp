@@ -8,6 +8,7 @@
 #include "core/crypto/certificates.h"
 #include "core/text/strings.h"
 #include "testing/delivery/test_delivery.h"
+#include "testing/full_disk.h"
 
 namespace ovx {
 namespace {
@@ -163,6 +164,20 @@ TEST_F(OutMailTest, TheFilesAreTheQueue) {
     EXPECT_EQ(all.size(), 40u) << all;  // nobody twice
     changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
     EXPECT_EQ(queue({"x@far.org"}), OutMail::Queued::disabled);
+}
+
+// Its sorter brings it again, to everybody.
+TEST_F(OutMailTest, NothingLeavesThatTheDiskHasNoRoomFor) {
+    start();
+    nextHop.hang(true);
+    const EmailPtr mail = makeMail({"x@far.org", "y@far.org"});
+    {
+        const FullDisk disk;
+        EXPECT_EQ(outMail.addToQueue(*mail), OutMail::Queued::notNow);
+    }
+    EXPECT_EQ(nextHop.recipients(), "");
+    EXPECT_TRUE(listQueue().empty());
+    EXPECT_EQ(outMail.queuedCount(), 0u);
 }
 
 TEST_F(OutMailTest, DamagedPairsAreSetAside) {

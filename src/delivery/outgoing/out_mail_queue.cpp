@@ -23,10 +23,11 @@ std::string firstDestination(const OutMailSettings& settings, const std::vector<
 }
 }  // namespace
 
+// Somebody may have set the clock back during a delivery.
 OutMailQueueEntry::OutMailQueueEntry(const OutMailStatus& status)
     : fileName(status.getFileName()),
-      queueEntryTime(status.queueEntryTime),
-      lastSendAttemptTime(status.lastSendAttemptTime),
+      queueEntryTime(std::min(status.queueEntryTime, platform::now())),
+      lastSendAttemptTime(std::min(status.lastSendAttemptTime, platform::now())),
       warningSent(status.warningSent),
       hasDeliverable(status.hasDeliverable()),
       isDone(status.isServed()),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <random>
+#include <utility>
 
 #include "core/files/shared_flush.h"
 #include "core/settings/settings_file.h"
@@ -76,6 +77,9 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
         fileName_ = makeFileName(sequence, queueEntryTime);
         done = writeText(mail, firstField, getBodyPath());
     } while (done.cause().isTaken() && ++attempts < 5);
+    if (!done) return done;
+    done = platform::File(getSparePath(), platform::File::Open::createEmpty).write(text());
+    if (!done) (void)removeFiles();
     return done;
 }
 
@@ -83,7 +87,7 @@ platform::Done OutMailStatus::makeSafe(SharedFlush& folderFlush, std::chrono::mi
     std::unique_lock hold(files_->lock);
     files_->settled.wait_for(hold, patience, [&] { return files_->isSaved || files_->isRemoved; });
     if (files_->isRemoved) return {};
-    platform::Done done = files_->isSaved ? platform::Done() : write();
+    platform::Done done = files_->isSaved ? platform::Done() : useSpare();
     hold.unlock();
     if (done) done = folderFlush.flush(folder_);
     if (!done) (void)removeFiles();
@@ -135,9 +139,24 @@ platform::Done OutMailStatus::flushText() const {
     files_->isTextFlushed = flushed;
     return flushed;
 }
+platform::Done OutMailStatus::useSpare() const {
+    if (const platform::Done flushed = flushText(); !flushed) return flushed;
+    platform::File spare(getSparePath(), platform::File::Open::read);
+    platform::Done done = spare.isOpen() ? spare.flush() : spare.whyNotOpen();
+    spare.close();
+    if (done) done = platform::renameOver(getSparePath(), getStatusPath());
+    files_->isSaved = done;
+    return done;
+}
 platform::Done OutMailStatus::write() const {
     if (fileName_.empty()) return platform::Cause::absent();
     if (const platform::Done flushed = flushText(); !flushed) return flushed;
+    const platform::Done saved = platform::replaceFile(getStatusPath(), text()).cause();
+    if (saved && !std::exchange(files_->isSaved, true)) (void)platform::removeFile(getSparePath());
+    files_->settled.notify_all();
+    return saved;
+}
+std::string OutMailStatus::text() const {
     SettingsFileIni file(true);
     const int zone = platform::toLocal(queueEntryTime).offsetMinutes;
     const FileTimes times(zone);
@@ -157,10 +176,7 @@ platform::Done OutMailStatus::write() const {
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");
-    const platform::Done saved = file.save(getStatusPath());
-    files_->isSaved |= bool(saved);
-    files_->settled.notify_all();
-    return saved;
+    return file.text();
 }
 
 // The status goes first: without it nobody takes the message up again.
@@ -169,6 +185,7 @@ platform::Done OutMailStatus::removeFiles() const {
     if (const auto removed = platform::removeFile(getStatusPath()); !removed && !removed.isAbsent()) return removed;
     files_->isRemoved = true;
     files_->settled.notify_all();
+    if (!files_->isSaved) (void)platform::removeFile(getSparePath());
     (void)platform::removeFile(getBodyPath());
     return {};
 }

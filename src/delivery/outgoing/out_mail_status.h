@@ -42,8 +42,8 @@ public:
 
     // --- The files.
 
-    // For a message with the recipients that it has now, after `firstField` when there is one. Its text alone has a
-    // file then, which the next start throws away: the message itself stays with the caller.
+    // For a message with the recipients that it has now, after `firstField` when there is one. Its text has a file then
+    // and its status room on the disk, which the next start throws away: the message itself stays with the caller.
     platform::Done createFromEmail(std::string_view folder, const Email& mail, std::string_view firstField,
                                    unsigned sequence);
     // Makes the pair survive a power cut, unless somebody who has a copy of this gets the message off his hands within
@@ -79,7 +79,10 @@ private:
         std::condition_variable settled;
         bool isTextFlushed = false, isSaved = false, isRemoved = false;
     };
-    platform::Done flushText() const;  // these two: with the files' lock
+    std::string getSparePath() const { return getStatusPath() + ".new"; }
+    std::string text() const;
+    platform::Done flushText() const;  // these three: with the files' lock
+    platform::Done useSpare() const;
     platform::Done write() const;
 
     std::string folder_, fileName_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 
@@ -233,6 +234,10 @@ TEST_F(OutMailQueueTest, AClockThatIsSetBackHoldsNothingUp) {
     EXPECT_EQ(next(0), "start new");
     EXPECT_EQ(next(9), "nothing");
     EXPECT_EQ(next(10), "start tried");
+    OutMailStatus underWay;
+    underWay.queueEntryTime = underWay.lastSendAttemptTime = platform::now() + 600 * minute;
+    const OutMailQueueEntry back(underWay);
+    EXPECT_LE(std::max(back.queueEntryTime, back.lastSendAttemptTime), platform::now());
 }
 
 TEST_F(OutMailQueueTest, ADestinationHoldsAQuarterOfTheConnections) {
