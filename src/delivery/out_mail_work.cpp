@@ -102,10 +102,11 @@ void OutMail::carryOut(OutMailQueue::Choice choice) {
     switch (choice.action) {
         case Action::start: return startTransfer(std::move(status), std::move(choice.destination));
         case Action::warn:
-            logStep(*status, "Send delivery failure warning.");
+            if (status->tellsSender) logStep(*status, "Send delivery failure warning.");
             return tellSender(OutMailNotice::delay, std::move(status), choice.limits);
         case Action::fail:
-            logStep(*status, "Send delivery failure and remove from queue.");
+            logStep(*status, status->tellsSender ? "Send delivery failure and remove from queue."
+                                                 : "Remove from queue, its sender may not be told.");
             return tellSender(OutMailNotice::failure, std::move(status), choice.limits);
         case Action::remove: logStep(*status, "Remove from queue."); return giveUp(std::move(status));
         case Action::finish: return finish(std::move(status));
@@ -159,8 +160,11 @@ void OutMail::startTransfer(StatusPtr status, std::string destination) {
 
 // --- What its sender hears ---
 
+// Where he may not be told, an account that sent the message on and kept no copy has it back.
 void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
-    if (!status->from.isValid() || !status->tellsSender) return senderKnows(kind, std::move(status));
+    const bool tellsSender = status->from.isValid() && status->tellsSender;
+    const bool goesBack = !tellsSender && kind == OutMailNotice::failure && !status->redirectedBy.empty();
+    if (!tellsSender && !goesBack) return senderKnows(kind, std::move(status));
     const auto settings = this->settings().get();
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
                         (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
@@ -168,8 +172,8 @@ void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueu
         return composeOutMailNotice(kind, *status, limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
     };
-    EmailPtr notice = compose(attach);
-    if (!notice && attach) notice = compose(false);
+    EmailPtr notice = goesBack ? composeReturnedMail(*status) : compose(attach);
+    if (!notice && attach && !goesBack) notice = compose(false);
     if (!notice) return putBackForLater(std::move(status), kind == OutMailNotice::success);
     const Lock hold(lock_);
     ++inProcess_;

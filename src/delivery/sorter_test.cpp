@@ -406,6 +406,21 @@ TEST_F(SorterTest, AFullDiskLosesNothing) {
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
 }
 
+TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
+    start();
+    Redirection redirection;
+    redirection.enabled = true;
+    ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->saveRedirection(redirection));
+    nextHop.answer("x@far.org", "550 Not for me");
+    EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, "eve@other.org");
+    mail->setSenderTrusted(false);
+    ASSERT_TRUE(submit(std::move(mail)));
+    EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 1 && isQuiet(); }));
+    EXPECT_EQ(inbox("bob").size(), 1u);
+    EXPECT_EQ(nextHop.attempts(), 1u);
+}
+
 TEST_F(SorterTest, ScansLeaveRoomForOtherMail) {
     change([](MailServerSettings& settings) { settings.useMailLoopProtection = false; });
     start();

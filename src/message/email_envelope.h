@@ -38,6 +38,7 @@ struct EmailEnvelope {
     std::string spfReason;
     NameList customEvents;   // filters test them
     NameList strippedParts;  // what filters took out
+    NameList redirectedBy;   // the accounts that sent it on and kept no copy
 
     // A message and all copies that mailing lists make of it are one original, which nobody is to get twice.
     bool isListCopy = false;
@@ -65,6 +66,7 @@ struct EmailEnvelope {
         field("spfreason", r.spfReason);
         field("customevents", r.customEvents);
         field("strippedparts", r.strippedParts);
+        field("redirectedby", r.redirectedBy);
         field("islistcopy", r.isListCopy);
         field("passedlists", r.passedLists);
         field("originalrecipients", r.originalRecipients);

@@ -94,7 +94,9 @@ private:
             }
         }
         const Redirection& redirection = control_->redirection;
-        if (redirection.enabled)
+        // What comes back from there stays here.
+        const bool isBack = mail_.getEnvelope().redirectedBy.contains(account_.getEmailAddress().getAddress());
+        if (redirection.enabled && !isBack)
             for (const EmailAddress& address : redirection.addresses)
                 targets_.push_back({address, redirection.stillDeliver ||
                                                  arrivesSomewhere(address, account_.surroundings_.getOnwardAddresses)});
@@ -183,6 +185,11 @@ private:
     void addRedirections() {
         Email& carrier = further_ ? *further_ : mail_;
         if (further_) further_->clearRecipients();
+        if (!staysHere_) {
+            EmailEnvelope envelope = carrier.getEnvelope();
+            envelope.redirectedBy.add(account_.getEmailAddress().getAddress());
+            carrier.setEnvelope(std::move(envelope));
+        }
         for (const EmailAddress& address : onward_)
             (void)carrier.addRecipient(address, EmailEnvelope::mostRecipients, true);
         if (further_) newMails_->push_back(std::move(further_));

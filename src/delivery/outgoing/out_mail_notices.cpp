@@ -80,4 +80,15 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, c
     return created ? std::move(*created) : nullptr;
 }
 
+EmailPtr composeReturnedMail(const OutMailStatus& status) {
+    EmailPtr mail = createEmail(false, status.originalFromIp);
+    if (!mail || !mail->appendFileAsIs(status.getBodyPath()) || !mail->finishData()) return nullptr;
+    EmailEnvelope envelope;
+    envelope.sender = status.from;
+    for (const std::string& account : status.redirectedBy.items()) envelope.recipients.emplace_back(account);
+    envelope.redirectedBy = status.redirectedBy;
+    mail->setEnvelope(std::move(envelope));
+    return mail;
+}
+
 }  // namespace ovx

@@ -11,5 +11,7 @@ enum class OutMailNotice { delay, failure, success };
 // Null when it cannot be made now. The sender must have a valid address.
 EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts);
+// The message itself, for the accounts that have sent it on. Null when it cannot be made now.
+EmailPtr composeReturnedMail(const OutMailStatus& status);
 
 }  // namespace ovx

@@ -70,6 +70,7 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
     from = mail.getEnvelopeSender();
     tellsSender = maySenderBeTold(mail);
+    redirectedBy = mail.getEnvelope().redirectedBy;
     originalFromIp = mail.getRemoteIp();
     platform::Done done;
     int attempts = 0;
@@ -109,6 +110,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     warningSent = file.getBool("warningsent").value_or(false);
     from.loadAddress(file, "from");
     tellsSender = file.getBool("tellssender").value_or(true);
+    readValue(file, "redirectedby", redirectedBy);
     originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
     if (const SettingsFileIni* section = file.getSection("notsentto"))
         for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
@@ -167,6 +169,7 @@ std::string OutMailStatus::text() const {
     file.setBool("warningsent", warningSent);
     from.saveAddress(file, "from");
     file.setBool("tellssender", tellsSender);
+    writeValue(file, "redirectedby", redirectedBy, {});
     file.setValue("originalfromip", originalFromIp.toString());
     SettingsFileIni* section = file.addSection("notsentto");
     for (const Waiting& waiting : notSentTo) {
