@@ -18,7 +18,8 @@ namespace ovx {
 //     those whom the message is for                  what became of it
 //     whom a setting names by his address            whatever the setting is for
 //
-// Mail of a sender who may not be told is therefore refused while its client still listens, or left where it was.
+// Mail of a sender who may not be told is therefore refused while its client still listens, or left where it was. What
+// an account has redirected in vain comes back to it.
 
 // Notices: it did not arrive, it is late, it was too large, it went round in circles.
 bool maySenderBeTold(const Email& mail);
