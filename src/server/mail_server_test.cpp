@@ -63,11 +63,15 @@ TEST_F(MailServerTest, SavingNeverUndoesWhatSomebodyEdited) {
 }
 
 TEST_F(MailServerTest, AtTheEndOnlyMissingFilesAreWritten) {
-    ASSERT_TRUE(platform::removeFile(folder / "gui.ini"));
-    const auto written = platform::lastWriteTime(folder / "smtp.ini");
+    auto smtp = copyOf<SMTPSettings>();
+    smtp.maxHopCount = 31;
+    ASSERT_TRUE(server.updateSettings(smtp));
+    for (const auto* file : {"gui.ini", "smtp.ini"}) ASSERT_TRUE(platform::removeFile(folder / file));
+    const auto written = platform::lastWriteTime(folder / "pop3.ini");
     EXPECT_THAT(save(MailServer::Save::onlyMissing), IsEmpty());
     EXPECT_EQ(valueIn("gui.ini", "userdisplaymethod"), "0");
-    EXPECT_EQ(platform::lastWriteTime(folder / "smtp.ini"), written);
+    EXPECT_EQ(valueIn("smtp.ini", "maxhopcount"), "31");  // as it was in force
+    EXPECT_EQ(platform::lastWriteTime(folder / "pop3.ini"), written);
 }
 
 TEST_F(MailServerTest, AccountsThatAreBeingEditedStayWhereTheyAre) {

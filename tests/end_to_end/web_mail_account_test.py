@@ -31,6 +31,33 @@ class AccountTest(unittest.TestCase):
         with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"]) as smtp:
             smtp.sendmail(sender, to, f"From: {sender}\r\nTo: {to}\r\nSubject: {subject}\r\n\r\nText\r\n")
 
+    def test_a_page_changes_what_was_changed_on_it(self):
+        at_home, at_work = self.server.log_in("fay"), self.server.log_in("fay")
+        for page, mine, theirs in [("signatures", {"signatureNew": "Fay"}, {"signatureReply": "F."}),
+                                   ("accountoptions", {"useReplyTo": True, "replyTo": "fay@example.net"}, {"useSentFolder": False, "redirectTo": "x@example.net"}),
+                                   ("autoresponse", {"subject": "Away"}, {"body": "Back on Monday"})]:
+            form = as_form(at_home.get(page))
+            at_work.post(page, **as_form(at_work.get(page)) | theirs)
+            at_home.post(page, **form | mine)
+            self.assertEqual({key: value for key, value in at_home.get(page).items() if key in mine | theirs}, mine | theirs, page)
+
+    def test_an_administrator_reaches_nobody_who_reaches_further(self):
+        def domain(name, admin, other):
+            return {"enabled": True, "domain": name, "mode": 0, "dir": f"config\\accounts\\{name}\\", "usedomainadmins": True,
+                    "domainadmins": admin, "usemultidomainadmin": bool(other), "multidomainadmin": other}
+        with WebMailServer(USERS) as server:
+            settings_files.write(server.config / "accounts/domains.ini", {"-": [
+                domain("example.org", "ann", "example.net"), domain("example.net", "bob", "example.com"), domain("example.com", "cy", "")]})
+            server.stop()
+            server.start()
+            ann = server.log_in("ann")
+            for name in "bob", "dora":
+                form = as_form(ann.get("user")) | {"username": name, "domain": "example.net", "password": "x", "confirmPassword": "x"}
+                self.assertIsNone(ann.error("user", **form))
+            self.assertFalse(ann.get("user", user="bob@example.net")["canEditUser"])
+            self.assertTrue(ann.get("user", user="dora@example.net")["canEditUser"])
+            self.assertNotIn("bob@example.net", [user["emailAddress"] for user in ann.get("domainadmin")["users"]])
+
     def test_the_address_book(self):
         ann = self.server.log_in("ann")
         self.assertEqual(ann.get("addressbookcontact")["country"], "US")
@@ -47,6 +74,8 @@ class AccountTest(unittest.TestCase):
         self.assertEqual(gus.get("email", uid=gus.wait_for("To the team"))["tos"][0]["name"], "Robert")
 
         exported = ann.download("file", path=ann.post("addressbookexport")["filePath"]).body
+        ann.post("addressbookcontact", displayName="Smith, Ann", emailAddress="s@example.net")
+        ann.post("addressbookdeletecontacts", names="Smith, Ann")
         ann.post("addressbookdeletecontacts", names="rob,none")
         ann.post("addressbookdeletegroups", names="Team")
         self.assertEqual([ann.get("addressbook")[key] for key in ("contacts", "groups")], [None, None])

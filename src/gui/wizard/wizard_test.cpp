@@ -170,6 +170,20 @@ TEST_F(Wizard, AServiceWhoseFileIsWrongIsLeftAlone) {
     EXPECT_EQ(read("config\\ldap.ini"), wrong);
 }
 
+TEST_F(Wizard, WhatChangedWhileItWasOpenStays) {
+    giveAdministrator();
+    open({WizardPage::general});
+    go();
+    write("config\\smtp.ini", "enabled=1\nmaxhopcount=31\nusetarpitting=1\n");
+    write("config\\pop3.ini", "idletimeout=77\n");
+    person.press("Enable POP3");
+    go();
+    EXPECT_TRUE(server.isEnabled<POP3Settings>());
+    EXPECT_EQ(server.getSettings<POP3Settings>()->idleTimeout, 77u);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
+    EXPECT_TRUE(server.getSettings<SMTPSettings>()->spam.useTarpitting);
+}
+
 TEST_F(Wizard, AnOlderInstallationIsOfferedAndItsSettingsShown) {
     ASSERT_TRUE(createFolderPath("new\\config"));
     write("Orvex Mail Server 6\\config\\mailserver.ini", "primarydomain=old.example\n");

@@ -282,6 +282,23 @@ TEST_F(SettingsApi, WhatIsRenamedKeepsItsPassword) {
     EXPECT_EQ(server.getSettings<LDAPSettings>()->databases.at(0).pass.text, "s3cret");
 }
 
+TEST_F(SettingsApi, AFormLeavesAloneWhatOthersChangedAndABodyThatIsNoneIsRefused) {
+    AdminClient another(system);
+    ASSERT_EQ(another.logIn().error(), "");
+    Form form;
+    const AdminReply shown = admin.get("smtp");
+    for (const auto& [key, value] : shown.data().members())
+        if (!value.isList()) form.emplace_back(key, value.isText() ? value.asText() : writeCompactJson(value));
+    ASSERT_EQ(another.post("smtp", {{"maxHopCount", "31"}}).text(), saved);
+    std::ranges::find(form, "maxRecipientsPerMail", &Form::value_type::first)->second = "77";
+    ASSERT_EQ(admin.post("smtp", form).text(), saved);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 77u);
+
+    EXPECT_EQ(admin.send("POST /api/smtp", "application/json", R"({"maxHopCount":5})").error(), "errorSaveFailed");
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
+}
+
 TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {
     const auto retrieval = [](std::string user, std::string_view password, std::string original = {}) {
         return R"({"originalHost":"h","originalUser":")" + original + R"(","connection":{"host":"h","user":")" + user +
