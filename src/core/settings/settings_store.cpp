@@ -13,21 +13,20 @@ void splitLines(std::string_view text, std::vector<std::string>& lines) {
         lines.emplace_back(line);
     }
 }
-// Some crashes leave a file without its bytes, or with zeros in their place. One that holds nothing by intent has a byte
-// order mark, or is not there.
-bool isDamaged(std::string_view content) {
-    return content.empty() || content.front() == '\0' || content.back() == '\0';
-}
+// Some crashes leave a file without its bytes, or with zeros in their place, and some editors save two bytes a letter.
+// One that holds nothing by intent has a byte order mark, or is not there.
+bool isDamaged(std::string_view content) { return content.empty() || content.find('\0') != content.npos; }
 }  // namespace
 
 // The time is taken before the content: a file replaced in between is read once more the next time.
 template <class Take>
 FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
     const auto time = platform::lastWriteTime(path);
+    const bool isFolder = time.isAbsent() && platform::folderExists(path);  // which cannot be read
     unreadable_ = time.isAbsent() ? platform::Cause() : time.cause();
     const platform::FileTime written = time.value_or(missing);
-    if (!unreadable_ && written == time_) return Change::none;
-    if (time) {
+    if (!unreadable_ && !isFolder && written == time_) return Change::none;
+    if (time || isFolder) {
         const auto content = platform::readFile(path);
         unreadable_ = content ? take(*content) : content.cause();
     }

@@ -147,12 +147,15 @@ TEST(SettingsStore, TakesAFileWithoutItsBytesForDamaged) {
     TestFolder folder;
     SettingsStoreIni<Route> store;
     const std::string path = folder / "s.ini", zeros(100, '\0');
-    for (const std::string& content : {std::string(), zeros, "host=half" + zeros}) {
+    for (const std::string& content : {std::string(), zeros, "host=half" + zeros, "host=a" + zeros + "port=1"}) {
         ASSERT_TRUE(platform::replaceFile(path, content));
         EXPECT_EQ(store.loadIfChanged(path).cause(), platform::Cause::malformed());
     }
     ASSERT_TRUE(SettingsFileIni().save(path));
     EXPECT_TRUE(store.loadIfChanged(path));
+
+    ASSERT_TRUE(platform::removeFile(path) && store.loadIfChanged(path) && platform::makeFolder(path));
+    EXPECT_EQ(store.loadIfChanged(path).cause().text(), "is a directory");
 }
 
 TEST(SettingsStore, LoadsLinesOfAnyLengthAndNumber) {
