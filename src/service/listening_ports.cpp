@@ -1,6 +1,7 @@
 #include "service/listening_ports.h"
 
 #include <algorithm>
+#include <utility>
 namespace ovx {
 namespace {
 
@@ -12,7 +13,7 @@ bool listenAt(TCPSocket& socket, const ListenEndpoint& endpoint, std::uint16_t n
 }  // namespace
 
 bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode) {
-    ListeningPorts unwanted = ports, next;
+    ListeningPorts unwanted = std::exchange(ports, {});
     const auto open = [&](ListeningPort& port) {
         if (listenAt(*port.socket, port.endpoint, port.endpoint.port)) return true;
         // "Any address" and one of them do not go together on one port.
@@ -20,26 +21,27 @@ bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupM
             if (former.number == port.endpoint.port) former.socket->close();
         return listenAt(*port.socket, port.endpoint, port.endpoint.port);
     };
+    bool allOpen = true;
     for (const ListenEndpoint& endpoint : wanted) {
         if (const auto former = std::ranges::find(unwanted, endpoint, &ListeningPort::endpoint);
             former != unwanted.end()) {
-            next.push_back(*former);
+            ports.push_back(*former);
             unwanted.erase(former);
             continue;
         }
         ListeningPort port{endpoint, 0, std::make_shared<TCPSocket>(mode)};
         if (!open(port)) {
-            next.clear();
-            for (const ListeningPort& former : unwanted)
-                if (!former.socket->isListening()) (void)listenAt(*former.socket, former.endpoint, former.number);
-            std::erase_if(ports, [](const ListeningPort& former) { return !former.socket->isListening(); });
-            return false;
+            allOpen = false;
+            continue;
         }
         port.number = port.socket->getLocalPort();
-        next.push_back(std::move(port));
+        ports.push_back(std::move(port));
     }
-    ports = std::move(next);
-    return true;
+    if (allOpen) return true;
+    for (const ListeningPort& former : unwanted)
+        if (former.socket->isListening() || listenAt(*former.socket, former.endpoint, former.number))
+            ports.push_back(former);
+    return false;
 }
 
 }  // namespace ovx

@@ -26,8 +26,8 @@ struct ListeningPort {
 };
 using ListeningPorts = std::vector<ListeningPort>;
 
-// Makes of the open ports those that are wanted, in that order. Former ones close only when all new ones are open; when
-// one cannot be opened they stay as they were, and the answer is false. Nobody accepts from them meanwhile.
+// Makes of the open ports those that are wanted, in that order. When one cannot be opened the answer is false: the others
+// are open then, and the former ones stay. Nobody accepts from them meanwhile.
 [[nodiscard]] bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode);
 
 }  // namespace ovx

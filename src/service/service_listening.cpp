@@ -83,14 +83,14 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     if (opened || !open.empty()) acceptor_ = makePoolJob<ServiceListeningAcceptor>(*this, mode, std::move(open));
     const bool accepts = acceptor_ && acceptor_->start();
     if (!accepts) acceptor_ = {};
+    const bool ranBefore = std::exchange(initialised_, initialised_ || accepts);
     if (!opened || !accepts) {
         tellTrouble(portTrouble_, "Init Listening Ports", "Unable to listen on port " + ports + ".");
         return portNotOpened_;
     }
-    if (initialised_) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
+    if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
     if (!settings.useSSLImplicit) connections_->countAllAsPlain();
     portTrouble_.clear();
-    initialised_ = true;
     log().logResult("Init Listening Ports", "Listening on port " + ports + ".", true);
     return {};
 }

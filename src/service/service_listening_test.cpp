@@ -307,14 +307,16 @@ TEST_F(ServiceListeningTest, ReopensItsPortsAndKeepsItsConnections) {
     EXPECT_EQ(service.statusText(), "Offline.");
 }
 
-TEST_F(ServiceListeningTest, ATakenPortIsAnErrorAndClosesTheOthers) {
+TEST_F(ServiceListeningTest, ATakenPortIsAnErrorAndTheOthersAreOpen) {
     start();
     GreetingService other(systems);
-    other.change([&](GreetingSettings& s) { s.ports = ExtensionList("0;" + std::to_string(port())); });
+    other.change([&](GreetingSettings& s) { s.ports = ExtensionList(std::to_string(port()) + ";0"); });
     const Status status = other.init();
     ASSERT_FALSE(status);
     EXPECT_EQ(status.error(), MessageId::pop3PortNotOpened);
-    EXPECT_THAT(other.listeningPorts(), IsEmpty());
+    EXPECT_TRUE(other.isInitialised());
+    ASSERT_THAT(other.listeningPorts(), SizeIs(1));
+    EXPECT_THAT(Client(other.listeningPorts().front()).read(), StartsWith("+hello"));
 }
 
 TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {

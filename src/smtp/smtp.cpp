@@ -50,10 +50,10 @@ Status SMTP::init() {
     if (!AntiSpamStores::Use(*now).any()) {
         maintenance_->stop(longestWork);
         shared_.stores.unload(*now);
-    } else if (status && !maintenance_->ensureRunning()) {
+    } else if ((status || isInitialised()) && !maintenance_->ensureRunning()) {
         status = MessageId::notEnoughResources;
     }
-    if (!status && !isInitialised()) deinit();  // else former ports stay open, and need all of this
+    if (!status && !isInitialised()) deinit();  // else some ports are open, and need all of this
     return status;
 }
 
