@@ -413,12 +413,19 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
     ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->saveRedirection(redirection));
     nextHop.answer("x@far.org", "550 Not for me");
-    EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, "eve@other.org");
-    mail->setSenderTrusted(false);
-    ASSERT_TRUE(submit(std::move(mail)));
+    const auto submitStrangers = [&] {
+        EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, "eve@other.org");
+        mail->setSenderTrusted(false);
+        ASSERT_TRUE(submit(std::move(mail)));
+    };
+    submitStrangers();
     EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 1 && isQuiet(); }));
-    EXPECT_EQ(inbox("bob").size(), 1u);
     EXPECT_EQ(nextHop.attempts(), 1u);
+    changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
+    submitStrangers();
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(inbox("ann").size(), 2u);
+    EXPECT_EQ(inbox("bob").size(), 2u);
 }
 
 TEST_F(SorterTest, ScansLeaveRoomForOtherMail) {

@@ -94,6 +94,7 @@ private:
     std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
     bool isTooOld(AcceptedMail& item) const;
     Next waitOrGiveUp(AcceptedMail& item, Next wait) const;
+    static bool returnToRedirectors(AcceptedMail& item);
     Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
     bool saveCaused(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);
