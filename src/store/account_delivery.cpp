@@ -52,12 +52,12 @@ public:
 
     Status run() {
         Status status = prepare();
-        if (status && !isRepeated_) status = store();
+        if (status) status = store();
         const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
-        if (isRepeated_) return report(from + ": Email discarded due to previous delivery of the same email.", {});
         if (!status && !hasBegun_) return status;
         if (isPassing(status)) return report(from + ", For Directory=" + folder_, status);
         addRedirections();
+        if (isRepeated_) return report(from + ": Email discarded due to previous delivery of the same email.", {});
         if (!staysHere_) return report("Redirected to " + std::to_string(onward_.size()) + " addresses.", status);
         if (status) answer();
         return report(from + ", For Directory=" + folder_, status);
@@ -82,8 +82,6 @@ private:
         {
             Access access(account_, Access::reading);
             if (!access) return access.status();
-            isRepeated_ = isRepeatedIn(access);
-            if (isRepeated_) return {};
             const auto control = access->settings.delivery.load();
             if (!control) return control.status();
             control_ = *control;
@@ -134,11 +132,13 @@ private:
         Access access(account_, Access::changing);
         if (!access) return access.status();
         hasBegun_ = true;
-        isRepeated_ = isRepeatedIn(access);  // another thread was faster
-        if (isRepeated_) return {};
         AccountData::Counters& counters = access->data->counters;
-        const std::uint32_t nextInCycle = chooseRedirections(counters.redirectionCycleIndex);
+        // Where the process has ended in between, only this account has seen it. So it goes on again, to the same ones.
+        isRepeated_ = isRepeatedIn(access);
+        const bool stepsBack = isRepeated_ && counters.redirectionCycleIndex > 0;
+        const std::uint32_t nextInCycle = chooseRedirections(counters.redirectionCycleIndex - stepsBack);
         if (!makeRoomForRedirections()) return MessageId::accountAccessFailed;
+        if (isRepeated_) return {};
 
         Stored stored;
         Status status;

@@ -125,6 +125,18 @@ TEST_F(AccountDelivery, RedirectsWithoutLosingWhatLeadsNowhere) {
     EXPECT_EQ(order, "xyzx");
 }
 
+// As after a crash, before anybody else had it.
+TEST_F(AccountDelivery, RedirectsAMessageAgainToTheSameAddress) {
+    redirect({"x@example.org", "y@example.org"}, true);
+    const EmailPtr mail = makeMail("away");
+    const EmailEnvelope envelope = mail->getEnvelope();
+    for (int i = 0; i < 3; ++i) {
+        mail->setEnvelope(envelope);
+        EXPECT_EQ(deliver(*mail), "ok");
+        EXPECT_THAT(recipientsOf(*mail), ElementsAre("ann@example.com", "x@example.org"));
+    }
+}
+
 TEST_F(AccountDelivery, DoesNothingWhenItMustBeTriedAgain) {
     redirect({"x@example.org"});
     Redirection both = *account->loadRedirection();
