@@ -96,6 +96,11 @@ class AccountTest(unittest.TestCase):
             self.assertEqual(ann.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
             ann.get(leave)
             self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid")
+        sessions, others = [self.server.log_in("ann") for _ in range(3)], self.server.temporary_files()
+        for session in sessions:
+            self.assertEqual(session.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
+        self.assertEqual(len(self.server.temporary_files()), len(others) + 1, "however many sessions somebody has")
+        self.assertEqual([session.error("addressbookimportoverwrite") for session in sessions], ["errorFileInvalid"] * 2 + [None])
 
     def test_what_a_page_saves_it_shows_in_the_next_session(self):
         pages = {

@@ -78,7 +78,7 @@ BaseVM postAddressBookImportFile(WebMailApiSession& api) {
     if (name.empty()) return errorResponse("errorFileInvalid");
     if (!equalsNoCase(getFileExtension(name), "csv")) return errorResponse("errorFile");
     if (body.getUpload(*upload).size > largestFile) return errorResponse("errorTooLarge");
-    auto file = TemporaryFile::create();
+    auto file = TemporaryFile::createOnlyOne(api.account().getEmailAddress().getAddress());
     if (!file || !body.saveUpload(*upload, file->path())) return errorResponse("errorFileUpload");
     SettingsFileCSV csv;
     if (!csv.openRead(file->path())) return errorResponse("errorUploadFile");

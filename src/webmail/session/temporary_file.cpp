@@ -10,6 +10,17 @@ platform::Outcome<TemporaryFile> TemporaryFile::create() {
     return TemporaryFile(*std::move(path));
 }
 
+platform::Outcome<TemporaryFile> TemporaryFile::createOnlyOne(std::string_view user) {
+    const std::string prefix = "webmail" + std::to_string(std::hash<std::string_view>()(user)) + "_";
+    const auto files = platform::listFolder(httpTempFolder, platform::Entries::files);
+    if (!files) return files.cause();
+    for (const platform::FolderEntry& file : *files)
+        if (file.name.starts_with(prefix)) (void)platform::removeFile(std::string(httpTempFolder) + file.name);
+    auto path = platform::makeTemporaryFile(httpTempFolder, prefix);
+    if (!path) return path.cause();
+    return TemporaryFile(*std::move(path));
+}
+
 platform::Outcome<TemporaryFile> TemporaryFile::create(const std::function<bool(const Sink&)>& write) {
     auto made = create();
     if (!made) return made;

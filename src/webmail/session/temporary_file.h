@@ -11,6 +11,8 @@ namespace ovx {
 class TemporaryFile {
 public:
     static platform::Outcome<TemporaryFile> create();  // empty
+    // The same, and the only one of that user: an earlier one is gone, whichever of his sessions it belongs to.
+    static platform::Outcome<TemporaryFile> createOnlyOne(std::string_view user);
     // With what `write` gives to the sink, piece by piece. Nothing is left of it when either answers false.
     using Sink = std::function<bool(std::string_view bytes)>;
     static platform::Outcome<TemporaryFile> create(const std::function<bool(const Sink& sink)>& write);
