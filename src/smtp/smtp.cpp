@@ -158,6 +158,7 @@ void SMTP::suspendAntiSpamDatabases() {
 }
 
 void SMTP::reloadAntiSpamDatabases() {
+    shared_.stores.putFilesBack();
     if (maintenance_->isRunning()) shared_.stores.reloadAll(*settings().get());
     maintenance_->resume();
 }

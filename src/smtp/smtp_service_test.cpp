@@ -246,6 +246,10 @@ TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {
 TEST_F(SMTPService, DoesOneThingAtATimeAndCancelsOnlyThat) {
     EXPECT_EQ(smtp.queueBayesAction({}).error(), MessageId::bayesianNotActive);
     EXPECT_EQ(smtp.bayesStatusText(), "Not Loaded");
+    (void)platform::replaceFile(AntiSpamStores::bayesPath, "of an unused filter");
+    smtp.suspendAntiSpamDatabases();
+    smtp.reloadAntiSpamDatabases();
+    EXPECT_TRUE(platform::removeFile(AntiSpamStores::bayesPath));
     ASSERT_TRUE(start());
     const auto first = smtp.queueBayesAction({});
     ASSERT_TRUE(first);

@@ -74,6 +74,8 @@ struct BackupTest : testing::Test {
 TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
     Server::write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=elsewhere\\all.ldap\n}\n}\n");
     Server::write("config\\mailserver.ini", "accountpath=mail\\\n");
+    Server::write("pages of b\\index.html", "pages of b\\index.html");
+    Server::write("config\\webmail.ini", "{ domaintemplates\n{ -\ndomain=b.example\ndir=pages of b\\\n}\n}\n");
     server->load();
     server->addUser("bob", "b.example");
     server->edit([&](EditSession& session) {
@@ -91,6 +93,7 @@ TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
                                  "config\\dkim\\a.pem",
                                  "config\\spam\\notes",
                                  "webmail\\default\\a\\b.js",
+                                 "pages of b\\index.html",
                                  "elsewhere\\all.ldap",
                                  "config\\messages\\own.txt",
                                  "config\\logs\\old.txt"};
@@ -160,6 +163,19 @@ TEST_F(BackupTest, AFolderThatIsNowSpelledInOtherLettersStaysOne) {
     Server::put(*ann, "WORK");
     EXPECT_THAT(server->restore(archive), IsEmpty());
     EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:0 2:0 3:0");
+}
+
+TEST_F(BackupTest, AFolderOnAnotherDiskComesBackThere) {
+    const auto ann = server->logIn("ann@example.org");
+    ASSERT_TRUE(ann->createDirectory("test", "Work") && platform::removeFolder(annsFolder + "Work"));
+    std::filesystem::create_directory_symlink(platform::nativePath(outside.path()),
+                                              platform::nativePath(annsFolder + "Work"));
+    for (int i = 0; i < 2; ++i) Server::put(*ann, "Work");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    ASSERT_TRUE(ann->changeFlags("test", "Work", {1}, {.set = MailFlags::seen}));
+    ASSERT_TRUE(ann->undoCopies("test", {2}, "Work"));
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:1 2:0");
 }
 
 TEST_F(BackupTest, AntiSpamDataAreReplacedOnlyWhenThatIsAllowed) {

@@ -95,8 +95,10 @@ void AntiSpamStores::setAside(const SMTPSettings& settings) {
         if (platform::renameOver(file, asideOf(file))) filesSetAside_.emplace_back(file);
 }
 
-void AntiSpamStores::reloadAll(const SMTPSettings& settings) {
+void AntiSpamStores::putFilesBack() {
     for (const std::string& file : std::exchange(filesSetAside_, {})) (void)putBack(file);
+}
+void AntiSpamStores::reloadAll(const SMTPSettings& settings) {
     // One that is still aside stays unloaded, or an empty one would be saved in its place.
     const auto isBack = [](std::string_view file) { return platform::fileIsAbsent(asideOf(file)); };
     bayes.clear();

@@ -43,8 +43,9 @@ public:
     void unload(const SMTPSettings& settings);  // saves what has changed and empties them
 
     // Around a restore of the server's files, which may bring databases of its own: those that it does not bring are
-    // put back. One thread calls both.
+    // put back, and read anew where they are used. One thread calls all three.
     void setAside(const SMTPSettings& settings);
+    void putFilesBack();
     void reloadAll(const SMTPSettings& settings);
 
     // What is done at regular times is called "Auto-..." in the log. A save answers false when it failed.

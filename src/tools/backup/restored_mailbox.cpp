@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/registry/record_places.h"
 #include "core/files/paths.h"
 #include "platform/files.h"
 #include "store/account_data.h"
@@ -25,10 +26,31 @@ void keepWhatGrew(AccountData& restored, const AccountData& live) {
 
 }  // namespace
 
+RestoredMailbox::RestoredMailbox(std::string realFolder, Group group)
+    : folder_(std::move(realFolder)), group_(std::move(group)) {
+    for (const platform::KindOfEntry& entry : platform::listKinds(folder_).value_or({})) {
+        if (!entry.isLink || entry.kind != entry.folder) continue;
+        std::string real = realPathOf(folder_ + entry.name) + "\\";
+        if (!folder_.starts_with(real)) linked_.push_back({std::move(real), entry.name + "\\"});
+    }
+}
+
+std::vector<std::string> RestoredMailbox::findRoots() const {
+    std::vector<std::string> roots{folder_};
+    for (const Linked& linked : linked_) roots.push_back(linked.real);
+    return roots;
+}
+std::string RestoredMailbox::below(const std::string& path) const {
+    if (path.starts_with(folder_)) return path.substr(folder_.size());
+    for (const Linked& linked : linked_)
+        if (path.starts_with(linked.real)) return linked.below + path.substr(linked.real.size());
+    return path;
+}
+
 bool RestoredMailbox::holds(const std::string& path) {
     const std::string_view folder = getFolderPart(path);
     const auto mail = MessageFileName::parse(path);
-    if (!mail || folder.size() < folder_.size() || folder.substr(folder_.size()).starts_with("@@@")) return false;
+    if (!mail || below(path).starts_with("@@@")) return false;
     if (folder != listed_) {
         listed_ = folder;
         mails_.clear();

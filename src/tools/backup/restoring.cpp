@@ -23,6 +23,15 @@ bool isRegistryFileName(std::string_view name) {
     return false;
 }
 
+bool holdsPages(FilePack& archive) {
+    for (std::uint32_t i = 0; i < archive.getPartCount(); ++i) {
+        const BackupPack* pack = findBackupPack(archive.getPartTitle(i).value_or(""));
+        if (pack && pack->section == BackupSections::templates) return true;
+        if (pack && pack->section == BackupSections::mails) return false;  // any number of them, at the end
+    }
+    return false;
+}
+
 Status lockFolder(LockFileGateway& lock, const std::string& folder) {
     lock.setPath(folder + "sync");
     const platform::Done made = createFolderPath(folder);
@@ -49,6 +58,7 @@ void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
         registryHeld_.emplace(server_.getAccounts());
         if (!holdRegistry()) return;
     }
+    bringsPages_ = sections_[BackupSections::templates].selected && holdsPages(archive);
     for (std::uint32_t i = 0; i < archive.getPartCount() && !tool_.shouldStop(); ++i) {
         auto files = archive.openPart(i);
         if (!files) {
@@ -86,6 +96,7 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
                                               : restoreSection(pack, files);
     const bool isRegistry = pack.name == registryPackName,
                isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
+    if (isLoaded && pack.section == BackupSections::config && bringsPages_) makePageFolders();
     if (isLoaded) load();
     if (isLoaded && isRegistry) {
         const Status allowed = restoreAllowLists(files);
@@ -121,6 +132,17 @@ Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, F
         const Verdict verdict = judge(path);
         return verdict == Verdict::refuse ? Verdict::skip : verdict;
     });
+}
+
+// Settings forget the pages of a domain whose folder is missing, and the pages come after the settings.
+void MailServerBackupTool::Restoring::makePageFolders() {
+    SettingsFileIni file;
+    (void)file.load(server_.getBaseFolder() + "webmail.ini");
+    const SettingsFileIni* domains = file.getSection("domaintemplates");
+    for (std::size_t i = 0; domains && i < domains->getSectionCount(); ++i) {
+        const std::string folder = platform::findAnyCase(domains->getSectionAt(i).getValue("dir").value_or(""));
+        if (isBackupablePath(folder)) (void)createFolderPath(folder);
+    }
 }
 
 // They lie where the registry says that came with them, and are read with it.
@@ -198,14 +220,14 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
     RestoredMailbox mailbox(folder, registry->groupOf(*user));
     const FilePack::Destination to{
         .folder = {},
-        .allowedRoots = {folder},
+        .allowedRoots = mailbox.findRoots(),
         .amend = [&](const auto& path, const auto& from) { return mailbox.amend(path, from); },
         .ignoresCase = true};
-    const auto belowFolder = [&](const std::string& path) { return std::string_view(path).substr(folder.size()); };
     bool hasOthers = false;
     const auto judge = [&](const std::string& path) {
-        if (isLockFileName(belowFolder(path))) return Verdict::skip;
-        if (!isMailboxFile(belowFolder(path))) {
+        const std::string below = mailbox.below(path);
+        if (isLockFileName(below)) return Verdict::skip;
+        if (!isMailboxFile(below)) {
             hasOthers = true;
             return Verdict::skip;
         }
@@ -216,7 +238,7 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
         const Status others = extract(
             files,
             [&, answer = findAnswerText(folder)](const std::string& path) {
-                const std::string_view below = belowFolder(path);
+                const std::string below = mailbox.below(path);
                 return isLockFileName(below) || isMailboxFile(below) ? Verdict::skip
                        : equalsNoCase(below, answer)                 ? Verdict::write
                                                                      : Verdict::refuse;

@@ -21,6 +21,7 @@ private:
     bool restore(const BackupPack& pack, FilePack& files);  // false ends the run
     Status restoreElsewhere(FilePack& files);
     Status restoreSection(const BackupPack& pack, FilePack& files);
+    void makePageFolders();
     Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
     Status restoreMailbox(const EmailAddress& address, FilePack& files);
@@ -35,6 +36,7 @@ private:
     const std::string restoreFolder_, spool_;
     const BackupSections sections_;
     std::optional<RegistryHeldAlone> registryHeld_;
+    bool bringsPages_ = false;     // the archive does, and they are wanted
     ServerPlaces places_;          // as settings and registry have them now
     Accounts::Errors loadErrors_;  // of the last load
 };
