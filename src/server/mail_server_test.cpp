@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/files/folders.h"
 #include "core/settings/settings_file.h"
 #include "testing/test_folder.h"
 namespace ovx {
@@ -119,6 +120,44 @@ TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
     EXPECT_FALSE(server.isSPAMEnabled());
     EXPECT_EQ(server.getSettings<SMTPSettings>()->ports.join(), "2525");
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Update Settings], Details=[SMTP (SPAM)]"));
+}
+
+TEST_F(MailServerTest, NoSettingGivesAwayOrWritesOverTheServersOwnFiles) {
+    const std::string logs = folder / "logs\\", pages = folder / "pages\\";
+    ASSERT_TRUE(createFolderPath(pages));
+    using Refusal = std::optional<MessageId>;
+    const auto store = [&](auto settings, auto&& change) {
+        change(settings);
+        const Status stored = server.updateSettings(settings);
+        return stored ? Refusal() : stored.error();
+    };
+    const auto trapIn = [&](const std::string& file) {
+        return store(copyOf<SMTPSettings>(), [&](auto& s) { s.spam.spamTrapFilePath = file; });
+    };
+    EXPECT_EQ(trapIn(folder / "smtp.ini"), MessageId::noSpamTrapFile);
+    EXPECT_EQ(trapIn("config\\spam\\greylist.rdb"), MessageId::noSpamTrapFile);
+    EXPECT_EQ(trapIn("config\\spam\\others.txt"), Refusal());
+
+    const auto pagesIn = [&](const std::string& path) {
+        return store(copyOf<WebMailSettings>(), [&](auto& s) { s.defaultTemplateDir = path; });
+    };
+    const auto domainPagesIn = [&](const std::string& path) {
+        return store(copyOf<WebMailSettings>(), [&](auto& s) { s.domainTemplates = {{"a.example", path}}; });
+    };
+    EXPECT_EQ(pagesIn(logs), MessageId::invalidDefaultTemplateDirectory);
+    EXPECT_EQ(domainPagesIn(logs), MessageId::invalidDomainTemplateDirectory);
+    EXPECT_EQ(pagesIn(pages), Refusal());
+    EXPECT_EQ(domainPagesIn(pages), Refusal());
+
+    const auto accountsIn = [&](const std::string& path) {
+        return store(copyOf<MailServerSettings>(), [&](auto& s) {
+            s.primaryDomain = "example.org";
+            s.adminEmail = EmailAddress("admin@example.org");
+            s.accountPath = FolderPath(path);
+        });
+    };
+    EXPECT_EQ(accountsIn(pages), MessageId::invalidAccountDirectory);
+    EXPECT_EQ(accountsIn(folder / "others\\"), Refusal());
 }
 
 TEST_F(MailServerTest, WarnsOfWhatIsValidAndStillOfNoUse) {

@@ -1,7 +1,48 @@
+#include <algorithm>
+
+#include "accounts/server_places.h"
 #include "records/retrieval/download_histories.h"
 #include "server/mail_server.h"
+#include "smtp/antispam/anti_spam_stores.h"
 #include "webmail/front_end_files.h"
 namespace ovx {
+namespace {
+
+// These judge places that are chosen now. What was chosen before stays, whatever it is.
+
+// The database is written over what is there.
+Status checkTrapFile(const SPAMSettings& before, const SPAMSettings& now, const ServerPlaces& places) {
+    const std::string& file = now.spamTrapFilePath;
+    if (file.empty() || file == before.spamTrapFilePath) return {};
+    const auto isDatabase = [&](std::string_view other) { return equalsNoCase(realPathOf(file), realPathOf(other)); };
+    return isDatabase(AntiSpamStores::bayesPath) || isDatabase(AntiSpamStores::greyListPath) ||
+                   places.include(file, ServerPlace::antiSpamData)
+               ? MessageId::noSpamTrapFile
+               : Status();
+}
+
+// Everybody can read what lies in a folder of pages.
+Status checkPageFolders(const WebMailSettings& before, const WebMailSettings& now, const ServerPlaces& places) {
+    const auto isOthers = [&](const std::string& folder) { return places.include(folder, ServerPlace::mailPages); };
+    if (now.defaultTemplateDir != before.defaultTemplateDir && isOthers(now.defaultTemplateDir))
+        return MessageId::invalidDefaultTemplateDirectory;
+    for (const WebMailDomainTemplate& entry : now.domainTemplates)
+        if (std::ranges::count(before.domainTemplates, entry.dir, &WebMailDomainTemplate::dir) == 0 &&
+            isOthers(entry.dir))
+            return MessageId::invalidDomainTemplateDirectory;
+    return {};
+}
+
+// Accounts may lie around the server's own files, not among them.
+Status checkAccountRoot(const MailServerSettings& before, const MailServerSettings& now, const ServerPlaces& places) {
+    const std::string folder = now.accountPath.str();
+    return folder == before.accountPath.str() || places.isAround(folder) ||
+                   places.kindOf(folder, ServerPlace::registry) != ServerPlaces::Kind::own
+               ? Status()
+               : MessageId::invalidAccountDirectory;
+}
+
+}  // namespace
 
 Status MailServer::logUpdate(std::string_view what, Status outcome) const {
     if (outcome)
@@ -30,6 +71,7 @@ Status MailServer::updateSettings(const SMTPSettings& settings) {
     const bool isSpamNew = settings.spam != before->spam, isSpamAlone = isSpamNew && others == *before;
     Status valid = isSpamAlone ? Status() : settings.validateSMTP();
     if (valid && isSpamNew) valid = settings.spam.validate();
+    if (valid) valid = checkTrapFile(before->spam, settings.spam, accounts_.getServerPlaces());
     return update(settings, valid, isSpamAlone ? " (SPAM)" : "");
 }
 
@@ -43,7 +85,9 @@ bool MailServer::haveSameAccounts(const MailServerSettings& a, const MailServerS
 
 Status MailServer::updateSettings(const WebMailSettings& settings) {
     std::scoped_lock hold(updating_);
-    const Status updated = update(settings, settings.validate());
+    Status valid = settings.validate();
+    if (valid) valid = checkPageFolders(*getSettings<WebMailSettings>(), settings, accounts_.getServerPlaces());
+    const Status updated = update(settings, valid);
     followWebMailSettings();
     return updated;
 }
@@ -65,7 +109,9 @@ Status MailServer::updateSettings(const MailServerSettings& settings) {
     std::scoped_lock hold(updating_);
     const Accounts::LoadHold accountsRest(accounts_);
     if (accounts_.isEditLockHeld()) return MessageId::generalSettingsNotUpdatedAccountsEdited;
-    return applyGeneral(settings, settings.validate());
+    Status valid = settings.validate();
+    if (valid) valid = checkAccountRoot(*general_.get(), settings, accounts_.getServerPlaces());
+    return applyGeneral(settings, valid);
 }
 Status MailServer::updateServerSettingsFromWizard(const MailServerSettings& settings) {
     std::scoped_lock hold(updating_);

@@ -136,9 +136,9 @@ TEST_F(Commands, ATemplateIsADomainAndAFolder) {
     add("webmail/default");
     EXPECT_THAT(person.rows(list), ElementsAre(MatchesRegex(R"(example.org\|.*\\webmail\\default\\)")));
     person.press("Browse");
-    pickFolder("config");
+    pickFolder("webmail");
     save();
-    EXPECT_THAT(inForce<WebMailSettings>().defaultTemplateDir, MatchesRegex(R"(.*config[\\/])"));
+    EXPECT_THAT(inForce<WebMailSettings>().defaultTemplateDir, MatchesRegex(R"(.*webmail[\\/])"));
 }
 
 TEST_F(Commands, ACancelledCompileLeavesTheOtherFilesAlone) {

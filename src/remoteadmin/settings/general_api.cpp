@@ -13,6 +13,7 @@ constexpr ErrorKey generalErrors[] = {
     {MessageId::maxMailSizeIsZero,                   "errorMaxMailSizeTooSmall"},
     {MessageId::serviceStartDelayTooHigh,            "errorNtStartDelayInvalid"},
     {MessageId::accountDirectoryNotSpecified,        "errorAccountDirInvalid"},
+    {MessageId::invalidAccountDirectory,             "errorAccountDirInvalid"},
     {MessageId::autoReloadTimeTooShort,              "errorAutoReloadTooSmall"},
     {MessageId::invalidSkeletonPassword,             "errorSkeletonPassInvalid"},
     {MessageId::invalidServerBindIP,                 "errorBindIpInvalid"},

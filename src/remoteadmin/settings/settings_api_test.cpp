@@ -99,7 +99,7 @@ const std::vector<Filled>& filledSettings() {
         {"imap4", "imap4", {blocked}},
         {"webmail",
          "webmail",
-         {{"domainTemplates", R"([{"domain":"a.org","dir":"temp\\"}])"},
+         {{"domainTemplates", R"([{"domain":"a.org","dir":"pages\\"}])"},
           {"adminAddress", "a@x.org"},
           {"baseMessage", "a\r\nb"},
           {"signupDomains", R"([{"domain":"a.org","useOnlyVisibleOnDomain":true,"onlyVisibleOnDomain":"b.org"}])"}}},
@@ -143,6 +143,7 @@ const std::vector<Filled>& filledSettings() {
 using SettingsApi = RemoteAdminTest;
 
 TEST_F(SettingsApi, ShowsWhatWasPostedButNoPasswordAndTakesItBackUnchanged) {
+    ASSERT_TRUE(createFolderPath("pages"));
     for (const auto& [path, file, form] : filledSettings()) {
         SCOPED_TRACE(path);
         ASSERT_EQ(admin.post(path, form).error(), "");
