@@ -121,7 +121,9 @@ Done deleteMailbox(const std::string& folder) {
         }
     }
     if (failure) return failure;
-    return platform::removeFolder(folder);
+    const bool isLink = platform::isLink(folder);  // to another disk
+    const Done gone = platform::removeFolder(platform::realPath(folder));
+    return gone && isLink ? deleteFolder(folder) : gone;
 }
 
 }  // namespace ovx

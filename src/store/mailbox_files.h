@@ -21,7 +21,7 @@ std::string findAnswerFile(const std::string& mailboxFolder);
 bool isFreeForMailbox(const std::string& folder);
 
 // Deletes a mailbox and its folder. What is not the mailbox's own stays, and that is the failure "directory not empty".
-// Links go, never what they lead to.
+// Links in it go, never what they lead to; where its folder is one itself, both go.
 platform::Done deleteMailbox(const std::string& folder);
 
 }  // namespace ovx

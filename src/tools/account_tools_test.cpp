@@ -145,6 +145,15 @@ TEST_F(UserCSVTest, ANewUserGetsNoFolderThatHoldsOtherThings) {
     EXPECT_EQ(read("former\\letter.odt"), "mine");
     EXPECT_FALSE(platform::folderExists("former\\Inbox"));
     EXPECT_THAT(read("config\\logs\\accounts_0.txt"), testing::ContainsRegex("Delete Files.*former.*not empty"));
+
+    // A mailbox on another disk goes with the link to it.
+    std::filesystem::create_directories("disk/zoe");
+    std::filesystem::create_directory_symlink("disk/zoe", "linked");
+    EXPECT_THAT(importInto("linked"), IsEmpty());
+    edit([&](EditSession& session) {
+        EXPECT_FALSE(accounts.deleteUsers(session, {"zoe"}, "example.org", true).filesNotDeleted);
+    });
+    EXPECT_FALSE(platform::isLink("linked") || platform::folderExists("disk\\zoe"));
 }
 
 TEST_F(UserCSVTest, AnExportSparesTheServersOwnFiles) {
@@ -236,7 +245,7 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
     const Rows living = {
         root + "example.org\\ann\\any\\thing", root + "kept\\mail\\1_0_x.txt", root + "disk\\moved\\config.ini",
         root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap",
-        root + "example.org\\welcome.txt",     root + "texts\\away.txt"};
+        root + "example.org\\welcome.txt",     root + "texts\\away.txt",       root + "users.db"};
     for (const std::string& file : living) write(file, "living");
     std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
     write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +
@@ -250,6 +259,8 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
     write(root + "b.example\\bob\\delivery.ini",
           "{ autoresponses\nbodyisfilepath=1\nbodyfilepath=" + living[7] + "\n}\n");
     write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=" + living[5] + "\n}\n}\n");
+    write("config\\mailserver.ini",
+          "odbcconnectstring=Driver=SQLite3;Database=" + platform::nativePath(living[8]) + "\n");
     for (const std::string& file : Rows{root + "example.org\\gone\\Inbox\\mail", root + "example.org\\stray",
                                         root + "ninth.ini", root + "unused\\x", "config\\ldap\\old.ldap"})
         write(file, "dead");

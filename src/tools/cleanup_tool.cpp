@@ -37,7 +37,9 @@ public:
         if (!checkKnown(*records.registry()) || name.empty() || name == "." || name == "..") return false;
         const std::string holder = realPathOf(path.substr(0, path.size() - name.size())) + "\\",
                           real = realPathOf(path);
-        if (records.isTaken(holder + std::string(name)) || places.include(path) || holdsAnswer(real)) return false;
+        if (records.isTaken(holder + std::string(name)) || places.include(path) || isNamedInSettings(path) ||
+            holdsAnswer(real))
+            return false;
         if (!isFolder && holder == realLdapFolder) return true;
         return !realRoot.empty() && holder.starts_with(realRoot) && !realLdapFolder.starts_with(real + "\\") &&
                places.kindOf(path) == ServerPlaces::Kind::none;
@@ -47,6 +49,36 @@ private:
     static std::string resolve(const std::string& folder) {
         return folder.empty() ? folder : realPathOf(folder) + "\\";
     }
+    // The users' database, a filter's script, the folder for its attachments: whatever a settings file names is in use.
+    // The name and that of its folder are enough to know it by, however the path is written.
+    bool isNamedInSettings(std::string_view path) {
+        if (!settings_) settings_ = readSettings();
+        if (settings_->empty()) return true;  // nobody could look
+        const std::string_view name = getFileNamePart(path),
+                               holder = path.substr(0, path.size() - std::min(path.size(), name.size() + 1));
+        const std::string wanted = toLowerCase(std::string(getFileNamePart(holder)) + "\\" + std::string(name));
+        const auto isEdge = [&](std::size_t at) {
+            return at >= settings_->size() ||
+                   std::string_view("\\\r\n\t \"'=;,:").find((*settings_)[at]) != std::string_view::npos;
+        };
+        for (auto at = settings_->find(wanted); at != std::string::npos; at = settings_->find(wanted, at + 1))
+            if (isEdge(at - 1) && isEdge(at + wanted.size())) return true;
+        return false;
+    }
+    std::string readSettings() const {
+        std::string all = "\n";
+        const auto names = platform::listNames(server_.getBaseFolder());
+        if (!names) return {};
+        for (const std::string& name : *names) {
+            if (!equalsNoCase(getFileExtension(name), "ini")) continue;
+            const auto text = platform::readFile(server_.getBaseFolder() + name);
+            if (!text && !text.isAbsent()) return {};
+            all += toLowerCase(text.value_or("")) + "\n";
+        }
+        replaceAll(all, "/", "\\");
+        return all;
+    }
+
     // Automatic answers may have their texts anywhere. Only an orphan costs the look into every mailbox.
     bool holdsAnswer(const std::string& real) {
         if (!answers_) {
@@ -61,6 +93,7 @@ private:
         });
     }
     MailServer& server_;
+    std::optional<std::string> settings_;              // the texts of all their files, in small letters
     std::optional<std::vector<std::string>> answers_;  // where they really lie
 
 public:
