@@ -10,7 +10,7 @@
 
 namespace ovx {
 namespace {
-constexpr unsigned utf8 = 65001, usAscii = 20127, windowsWestern = 1252;
+constexpr unsigned utf8 = 65001, usAscii = 20127, windowsWestern = 1252, latin1 = 28591;
 
 struct CharsetName {
     std::string_view name;
@@ -116,7 +116,8 @@ bool convertCharsetToUtf8(std::string& text, std::string_view charset) {
     const unsigned codePage = charsetToCodePage(charset);
     if (text.empty() || codePage == 0 || codePage == usAscii || codePage == utf8) return false;
     std::string converted;
-    if (!platform::decodeCodePage(codePage, text, converted)) return false;
+    // Under that name come the quotes, dashes and euros of Windows, and mail programs show them.
+    if (!platform::decodeCodePage(codePage == latin1 ? windowsWestern : codePage, text, converted)) return false;
     text = std::move(converted);
     return true;
 }

@@ -63,6 +63,11 @@ TEST(Charsets, ConvertsOnlyWhatNeedsIt) {
     text = "\xCF\xD2\xC9";
     EXPECT_TRUE(convertCharsetToUtf8(text, "KOI8-R"));
     EXPECT_EQ(text, "\xD0\xBE\xD1\x80\xD0\xB8");
+    text =
+        "\x84"
+        "5 \x80\x93";
+    EXPECT_TRUE(convertCharsetToUtf8(text, "ISO-8859-1"));
+    EXPECT_EQ(text, "„5 €“");
 }
 
 TEST(Charsets, OneBrokenByteChangesNothingElse) {
