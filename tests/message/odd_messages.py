@@ -98,6 +98,7 @@ ODD = {
     "base64 that ends too early": encoded(ATTACHED[1], body=ENCODED.rstrip(b"=")),
     "an encoding that hardly anybody knows": encoded("Content-Transfer-Encoding: x-uuencode",
                                                      body=b"begin 644 a.exe\r\n#0V%T\r\n`\r\nend"),
+    "a file in a text": message(part=["Content-Type: text/plain"], body=b"begin 644 a.exe\r\n#0V%T\r\n`\r\nend"),
     "quoted-printable in small letters": encoded("Content-Transfer-Encoding: quoted-printable",
                                                  body=FILE.replace(b"\n", b"=0a").replace(b" a v", b" =\r\na =76")),
 }

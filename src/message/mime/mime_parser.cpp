@@ -12,6 +12,11 @@ constexpr std::size_t mostParts = 3000, longestId = 100;
 // a body, so that their attachments are still found; behind the second no more parts are kept.
 constexpr std::size_t mostBytesWithEnvelopes = 8'000'000, mostBytes = 16'000'000;
 
+// "begin 644 a.exe": many programs show the file that follows in a text as an attachment.
+bool beginsFileInText(std::string_view line) {
+    return line.size() > 10 && line.starts_with("begin ") && line[9] == ' ' && isAllDigits(line.substr(6, 3));
+}
+
 }  // namespace
 
 MimeParser::MimeParser(MailReader& message) : message_(message), parts_(message.owned_) {
@@ -58,6 +63,7 @@ void MimeParser::feedLine(std::string_view line, std::uint64_t size) {
     now_ = {now_.bytes + size, now_.lines + 1, size >= line.size() + 2};
     // Some programs end a line at a CR alone, and could find a part there.
     if (line.find('\r') != line.npos && line.find("\r--") != line.npos) message_.hasUnreadParts_ = true;
+    if (beginsFileInText(line)) message_.hasUnreadParts_ = true;
     // An outer delimiter ends whatever is open inside.
     if (line.size() >= 3 && line.starts_with("--")) {
         const std::string_view mark = trimRight(line);
