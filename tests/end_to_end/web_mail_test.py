@@ -309,6 +309,8 @@ class WebMailTest(unittest.TestCase):
         for to in "", "nobody", "a@example.org,b@example.org;c@example.org,d@example.org":
             self.assertEqual(gus.error("composesend", to=to), "errorSendFailed")
         self.assertEqual(gus.emails("Sent"), [])
+        gus.post("composesend", to="gus@example.org", subject="Lines", view="text", body="one\ntwo", usecopyto="", copytofolder="Sent")
+        self.assertIn("one\r\ntwo", self.stored("gus", "Sent")[0][1].get_payload())
 
     def test_a_mailed_draft_file_gets_no_session_id_out(self):
         marker = "id={{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}"

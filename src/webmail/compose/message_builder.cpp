@@ -35,8 +35,8 @@ std::string htmlDocument(std::string document, std::string footer) {
     return document;
 }
 std::string plainText(std::string body, std::string footer) {
-    if (footer.empty()) return body;
     body = withLineEnds(body);
+    if (footer.empty()) return body;
     if (body.ends_with("\r\n") && !footer.ends_with("\r\n")) footer += "\r\n";
     if (!body.ends_with(footer)) body += footer;
     return body;
