@@ -145,14 +145,14 @@ private:
     std::vector<EmailAddress> again_;
 };
 
-bool Accounts::hasRoomFor(const EmailAddress& recipient, std::uint64_t bytes) const {
+std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
     const auto registry = state_->get();
     const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    if (!destination.localUser) return true;
+    if (!destination.localUser) return AccountControl::unlimited;
     const auto account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
                                                    OpenAccounts::Purpose::mail);
     const WithoutWaiting hurry;
-    return !account || account->hasRoomFor(bytes);
+    return account ? account->getFreeKb(wanted) : AccountControl::unlimited;
 }
 
 EmailPtr Accounts::buildFailureNotice(const Email& mail, const std::vector<RecipientFailure>& failures) const {

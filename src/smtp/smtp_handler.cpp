@@ -174,6 +174,7 @@ bool SMTPHandler::startTransaction() {
 }
 
 void SMTPHandler::endTransaction() {
+    mostFreeKb_ = 0;
     text_.reset();
     sender_.reset();
     email_.reset();

@@ -153,9 +153,10 @@ std::string SMTPHandler::dropTooLarge(std::string_view why) {
 }
 
 bool SMTPHandler::hasRoomSomewhere() const {
-    return std::ranges::any_of(email_->getRecipients(), [this](const EmailAddress& recipient) {
-        return accounts_.hasRoomFor(recipient, email_->getSizeBytes());
-    });
+    const std::int64_t size = email_->getSizeKB();
+    return size <= mostFreeKb_ || std::ranges::any_of(email_->getRecipients(), [&](const EmailAddress& recipient) {
+               return accounts_.hasRoomFor(recipient, size);
+           });
 }
 
 bool SMTPHandler::isTooLargeForAll() const {

@@ -174,10 +174,17 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     EXPECT_EQ(send(large), "452 Delivery failed: Account has reached the allocation limit.");
     EXPECT_THAT(mails.take(), IsEmpty());
     EXPECT_EQ(send(large, "ann@example.com bob@example.com"), accepted);
-
-    change([](MailServerSettings& s) { s.maxAccountSizeKB = 25; });
     SMTPDialogue client(port());
     client.follow("<\n> HELO x\n<");
+    const auto sendNext = [&](const std::string& recipient) {
+        client.follow("> RCPT TO:<" + recipient + ">\n<\n> DATA\n<");
+        client.say(large);
+        return client.hear();
+    };
+    EXPECT_EQ(sendNext("bob@example.com"), accepted);
+    EXPECT_EQ(sendNext("ann@example.com"), "452 Delivery failed: Account has reached the allocation limit.");
+
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 25; });
     constexpr std::string_view script =
         "> RCPT TO:<ann@example.com>\n< 452 Account has reached the allocation limit. <ann@example.com>\n"
         "> RCPT TO:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n";

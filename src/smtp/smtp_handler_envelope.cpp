@@ -1,10 +1,12 @@
+#include <algorithm>
+
 #include "core/text/strings.h"
 #include "service/mail_send_usage.h"
 #include "smtp/antispam/recipient_checks.h"
 #include "smtp/smtp_handler.h"
 namespace ovx {
 namespace {
-constexpr std::uint64_t smallestMail = 512;  // counts as one KB
+constexpr std::int64_t smallestMailKb = 1;
 
 // Up to the first of these marks that stands outside of a name in quotes.
 std::string_view cutAtAny(std::string_view text, std::string_view marks) {
@@ -77,7 +79,8 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         }
         return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
     }
-    if (!accounts_.hasRoomFor(meant, smallestMail)) {
+    const std::int64_t freeKb = accounts_.getFreeKb(meant, smallestMailKb);
+    if (freeKb < smallestMailKb) {
         client_.context.logRefusedRecipient(*recipient, mailboxFull);
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
@@ -85,6 +88,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true))
         return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
     if (email_->getRecipientCount() == known) ++vainCommands_;  // named before
+    mostFreeKb_ = std::max(mostFreeKb_, freeKb);
     checks.accept();
     log().logResult("Received Recipient", recipient->getAddress(), true);
     checks.delay();

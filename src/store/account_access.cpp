@@ -83,14 +83,18 @@ Result<std::size_t> AccountControl::Access::removeOldDeleted(DateTime now) {
 
 Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const {
     const auto kb = [](std::uint64_t bytes) { return (bytes + 512) / 1024; };
-    const std::uint64_t most = account_.getMaxAccountSizeKb();
-    const auto isFull = [&](MailFiles::Size how) { return state_.mailbox_->getSizeKb(how) + kb(newBytes) > most; };
-    // A limit that no account can reach costs no look at the folders, and no mail is refused by an old count.
-    if (kb(newBytes) > most ||
-        (most < UINT32_MAX && isFull(MailFiles::Size::asLastSeen) && isFull(MailFiles::Size::asNow)))
-        return MessageId::accountFull;
+    const auto newKb = std::int64_t(kb(newBytes));
+    if (getFreeKb(newKb) < newKb) return MessageId::accountFull;
     if (kb(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     return {};
+}
+
+std::int64_t AccountControl::Access::getFreeKb(std::int64_t wanted) const {
+    const std::int64_t most = account_.getMaxAccountSizeKb();
+    if (wanted > most || most == UINT32_MAX) return most;  // no account can reach that: it costs no look at the folders
+    const auto free = [&](MailFiles::Size how) { return most - std::int64_t(state_.mailbox_->getSizeKb(how)); };
+    const std::int64_t lastSeen = free(MailFiles::Size::asLastSeen);
+    return lastSeen >= wanted ? lastSeen : free(MailFiles::Size::asNow);  // no mail is refused by an old count
 }
 
 }  // namespace ovx

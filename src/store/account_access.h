@@ -44,6 +44,7 @@ public:
     Mailbox* operator->() const { return state_.mailbox_.get(); }
     const ParkedRecords::Records& records() const { return *state_.inUse_; }
     Status checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const;
+    std::int64_t getFreeKb(std::int64_t wanted) const;  // see `AccountControl::getFreeKb`
 
 private:
     Status begin(Purpose purpose, bool evenIfDisabled);

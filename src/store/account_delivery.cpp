@@ -230,12 +230,10 @@ Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::s
     return Delivery(*this, client, mail, folder, newMails).run();
 }
 
-bool AccountControl::hasRoomFor(std::uint64_t bytes) {
-    {
-        Access access(*this, Access::reading);
-        if (!access || access.checkLimits(bytes, 0)) return true;
-    }
-    return !getOnwardAddresses().empty();
+std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
+    std::int64_t free = unlimited;
+    if (Access access(*this, Access::reading); access) free = access.getFreeKb(wanted);
+    return free >= wanted || getOnwardAddresses().empty() ? free : unlimited;
 }
 std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
     Access access(*this, Access::reading);

@@ -98,7 +98,7 @@ RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr m
 bool RetrievedMailDelivery::removeFullRecipients(Email& mail) const {
     EmailEnvelope envelope = mail.getEnvelope();
     const std::size_t removed = std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
-        if (around_.systems.accounts->hasRoomFor(recipient, mail.getSizeBytes())) return false;
+        if (around_.systems.accounts->hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return false;
         around_.logTransfer("User account full: " + recipient.getAddress(), false);
         return true;
     });
