@@ -102,7 +102,11 @@ TEST(AccountSettings, WhatCannotBeReadOrWrittenIsAFailure) {
     Signatures signatures;
     signatures.enabled = true;
     EXPECT_EQ(a->saveSignatures(signatures).error(), MessageId::accountAccessFailed);
-    EXPECT_EQ(*a->loadSignatures(), Signatures());
+    EXPECT_EQ(a->loadSignatures().error(), MessageId::accountAccessFailed);
+    ASSERT_TRUE(platform::removeFolder(a.file("signtr.ini")));
+    const auto inForce = a->loadSignatures();
+    ASSERT_TRUE(inForce);
+    EXPECT_EQ(*inForce, Signatures());
 }
 
 TEST(AccountSettings, ADisabledAccountCanBeSetUpButItsOptionsAreItsOwn) {
