@@ -259,6 +259,20 @@ TEST_F(HTTPServiceTest, OnlyASessionPostsMuch) {
     EXPECT_THAT(call(start + session + "Content-Length: 999999999\r\n\r\n"), HasSubstr("errorTooLarge"));
 }
 
+TEST_F(HTTPServiceTest, AnUploadThatHasBrokenOffMakesRoomForTheNextTry) {
+    WebSettings settings;
+    settings.idleTimeout = 10;
+    service.applySettings(settings);
+    const std::string start = "POST /api/x HTTP/1.1\r\nAuthorization: " + logIn() + "\r\nContent-Length: ";
+    const auto begin = std::chrono::steady_clock::now();
+    auto first = std::async(std::launch::async, [&] { return call(start + "60000000\r\n\r\nhalf"); });
+    while (service.getTraffic().connections == 0) std::this_thread::yield();
+    EXPECT_THAT(call(start + "300000\r\nConnection: close\r\n\r\n" + std::string(300000, 'x')),
+                StartsWith("HTTP/1.1 200"));
+    EXPECT_EQ(first.get(), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+}
+
 TEST(LargePosts, OfOneUserWaitForEachOther) {
     LargePosts posts;
     const platform::WakeUp never;

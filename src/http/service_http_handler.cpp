@@ -27,6 +27,12 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
     }
 }
 
+// An upload that has broken off keeps the same user's next try waiting.
+std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
+    const auto usual = ServiceListeningHandler::idleLimit();
+    return sender_.place ? usual / 10 : usual;
+}
+
 bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
     const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
     const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),

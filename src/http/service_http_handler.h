@@ -18,6 +18,7 @@ private:
     void replyAntiHammering() override {}
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
+    std::chrono::milliseconds idleLimit() const override;
     void sendClosing() override {}
     bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();

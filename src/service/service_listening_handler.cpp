@@ -130,7 +130,7 @@ void ServiceListeningHandler::converse() {
             flushQueued();
             continue;
         }
-        const Time patience = lastActivity_ + seconds(settings()->idleTimeout) - now;
+        const Time patience = lastActivity_ + idleLimit() - now;
         if (patience <= Time(0)) return;
         if (reading_ == Reading::blocks || rawBytes_ > 0)
             receiveBlock(patience);
@@ -138,6 +138,8 @@ void ServiceListeningHandler::converse() {
             receiveLine(patience);
     }
 }
+
+std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->idleTimeout); }
 
 bool ServiceListeningHandler::isStillAllowed() {
     return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
@@ -169,6 +171,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
     touch();
     handleBytes({block.data(), *count});
     flushQueued();
+    touch();  // that may have taken long, and the client is not to blame
     if (reading_ == Reading::lines && rawBytes_ == 0 && !socket_->hasBufferedInput()) socket_->acknowledge();
 }
 

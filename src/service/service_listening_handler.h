@@ -50,6 +50,7 @@ protected:
     virtual void handleBytes(std::string_view /*bytes*/) {}
     // After `wakeUp`: look whether the account may still be used, whether there is new mail.
     virtual void onTick() {}
+    virtual std::chrono::milliseconds idleLimit() const;  // how long the client may be silent; as set
     // The loop has ended. When the client is still there it was a time-out, a block or a stop: say so with `sendLine`.
     virtual void sendClosing() = 0;
     virtual bool isAuthInProgress() const { return false; }
