@@ -165,7 +165,7 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     await page.keyboard.press("Control+Enter");
     await told(page, "The message is sent.");
     const sent = await arrived(server, "bob");
-    assert.match(sent, /First[^]*second[^]*one\.txt[^]*Résumé 二\.txt/);
+    assert.match(sent, /First[^]*second[^]*one\.txt[^]*R%C3%A9sum%C3%A9%20%E4%BA%8C\.txt/);
     assert.doesNotMatch(sent, /Importance|\.dft|tabindex|squire/);
     assertPictures(sent, 1);
     await expectSubjects(page, []);
