@@ -1,8 +1,11 @@
 #pragma once
+#include <algorithm>
 #include <concepts>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -43,6 +46,13 @@ void setItems(SortedByName<Item, nameOf>& list, const std::vector<Item>& items) 
     for (const Item& item : items) list.put(item);
 }
 
+template <SettingsRecord Item>
+std::string contentOfItem(const Item& item) {
+    SettingsFileIni all;
+    writeFields(all, item, {.encryptPasswords = false});
+    return all.text();
+}
+
 // What makes an item the same one after a change: its name, or else all that it says, so that a changed one is a new
 // one.
 template <class Item>
@@ -58,65 +68,85 @@ std::string nameOfItem(const Item& item) {
     } else if constexpr (requires { toLowerCase(item.domain); }) {
         return toLowerCase(item.domain);
     } else {
-        SettingsFileIni all;
-        writeFields(all, item, {.encryptPasswords = false});
-        return all.text();
+        return contentOfItem(item);
     }
 }
 
 template <class Value>
 void putChange(const Value& shown, const Value& made, Value& now);
 
-// The items of one list by their names.
+// Items by their names, in the order of their list. Those who share a name in any of the lists that are compared go by
+// all that they say, and equal ones by their number.
 template <class Item>
 class NamedItems {
 public:
-    explicit NamedItems(const std::vector<Item>& items) : items_(items) {
-        for (std::size_t i = 0; i < items.size(); ++i)
-            areUnique_ = places_.emplace(nameOfItem(items[i]), i).second && areUnique_;
+    using SharedNames = std::unordered_set<std::string>;
+    static void findSharedNames(const std::vector<Item>& items, SharedNames& shared) {
+        SharedNames seen;
+        for (const Item& item : items)
+            if (const auto [name, isNew] = seen.insert(nameOfItem(item)); !isNew) shared.insert(*name);
     }
-    bool areUnique() const { return areUnique_; }
-    const Item* find(const Item& other) const {
-        const auto found = places_.find(nameOfItem(other));
-        return found == places_.end() ? nullptr : &items_[found->second];
+
+    NamedItems(const std::vector<Item>& items, const SharedNames& shared) {
+        for (const Item& item : items) {
+            std::string name = nameOfItem(item);
+            if constexpr (SettingsRecord<Item>)
+                if (shared.contains(name)) name += "\n" + contentOfItem(item);
+            while (!items_.emplace(name, &item).second) name += "\n";
+            names_.push_back(std::move(name));
+        }
+    }
+    const std::vector<std::string>& names() const { return names_; }
+    const Item* find(const std::string& name) const {
+        const auto found = items_.find(name);
+        return found == items_.end() ? nullptr : found->second;
+    }
+    std::vector<std::string> namesAlsoIn(const NamedItems& other) const {
+        std::vector<std::string> names;
+        std::ranges::copy_if(names_, std::back_inserter(names), [&](const auto& name) { return other.find(name); });
+        return names;
     }
 
 private:
-    const std::vector<Item>& items_;
-    std::unordered_map<std::string, std::size_t> places_;
-    bool areUnique_ = true;
+    std::vector<std::string> names_;
+    std::unordered_map<std::string, const Item*> items_;
 };
 
-// In the order that the editor left, with what others added behind the item that it followed.
+// In the order that the editor gave the list, or else in that which it has by now. What the other list has besides
+// comes behind the item that it followed there.
 template <class Item>
 std::vector<Item> mergeItems(const std::vector<Item>& shown, const std::vector<Item>& made,
                              const std::vector<Item>& now) {
-    const NamedItems<Item> byShown(shown), byMade(made), byNow(now);
-    if (!byShown.areUnique() || !byMade.areUnique() || !byNow.areUnique()) return made;
+    typename NamedItems<Item>::SharedNames shared;
+    for (const auto* items : {&shown, &made, &now}) NamedItems<Item>::findSharedNames(*items, shared);
+    const NamedItems<Item> byShown(shown, shared), byMade(made, shared), byNow(now, shared);
 
-    std::unordered_map<const Item*, std::vector<const Item*>> addedBehind;  // null: at the beginning
-    const Item* before = nullptr;
-    for (const Item& item : now) {
-        if (const Item* kept = byMade.find(item))
-            before = kept;
-        else if (!byShown.find(item))
-            addedBehind[before].push_back(&item);
-    }
     std::vector<Item> merged;
-    const auto addOthers = [&](const Item* behind) {
-        if (const auto others = addedBehind.find(behind); others != addedBehind.end())
-            for (const Item* other : others->second) merged.push_back(*other);
-    };
-    addOthers(nullptr);
-    for (const Item& item : made) {
-        const Item *former = byShown.find(item), *current = byNow.find(item);
-        if (former && current) {
+    const auto put = [&](const std::string& name) {
+        const Item *former = byShown.find(name), *mine = byMade.find(name), *current = byNow.find(name);
+        if (mine && current) {
             merged.push_back(*current);
-            putChange(*former, item, merged.back());
-        } else if (!former || !(item == *former)) {
-            merged.push_back(item);  // new, or changed although somebody has deleted it
+            putChange(former ? *former : *current, *mine, merged.back());
+        } else if (mine && !(former && *mine == *former)) {
+            merged.push_back(*mine);  // new, or changed although somebody has deleted it
+        } else if (current && !former) {
+            merged.push_back(*current);
         }
-        addOthers(&item);
+    };
+    const bool hasMoved = byMade.namesAlsoIn(byShown) != byShown.namesAlsoIn(byMade);
+    const NamedItems<Item>&leading = hasMoved ? byMade : byNow, &other = hasMoved ? byNow : byMade;
+    std::unordered_map<std::string, std::vector<std::string>> followers;
+    std::vector<std::string> first;
+    auto* behind = &first;
+    for (const std::string& name : other.names())
+        if (leading.find(name))
+            behind = &followers[name];
+        else
+            behind->push_back(name);
+    std::ranges::for_each(first, put);
+    for (const std::string& name : leading.names()) {
+        put(name);
+        std::ranges::for_each(followers[name], put);
     }
     return merged;
 }

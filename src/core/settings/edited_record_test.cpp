@@ -51,5 +51,29 @@ TEST(EditedRecord, LeavesAloneWhatOthersChangedMeanwhile) {
                                         FieldsAre("theirs", "x", 25), FieldsAre("one", "x", 2525)));
 }
 
+TEST(EditedRecord, KeepsTheOrderThatOthersGaveAList) {
+    EditedRecord<Settings> edited{Settings()};
+    edited.made.routes = {{"one", "mine"}, {"mine", "y"}, {"two", "x"}, {"three", "x"}};
+
+    Settings now;
+    now.routes = {{"three", "x"}, {"two", "x"}, {"theirs", "x"}, {"one", "x"}};
+    edited.putInto(now);
+    EXPECT_THAT(now.routes,
+                ElementsAre(FieldsAre("three", "x", 25), FieldsAre("two", "x", 25), FieldsAre("theirs", "x", 25),
+                            FieldsAre("one", "mine", 25), FieldsAre("mine", "y", 25)));
+}
+
+TEST(EditedRecord, TellsItemsOfOneNameApart) {
+    Settings settings;
+    settings.routes = {{"two", "a"}, {"two", "b"}, {"two", "b"}, {"one", "x"}};
+    EditedRecord<Settings> edited(settings);
+    edited.made.routes = {{"two", "b"}, {"one", "mine"}};
+
+    settings.routes = {{"theirs", "x"}, {"two", "a"}, {"two", "b"}, {"two", "b"}, {"one", "x", 2525}};
+    edited.putInto(settings);
+    EXPECT_THAT(settings.routes,
+                ElementsAre(FieldsAre("theirs", "x", 25), FieldsAre("two", "b", 25), FieldsAre("one", "mine", 2525)));
+}
+
 }  // namespace
 }  // namespace ovx

@@ -119,4 +119,7 @@ struct ContentFilterConditionSettingsEx {
 };
 // clang-format on
 
+// A condition says something only among its neighbours, so nobody's are mixed with another's.
+void setItems(std::vector<ContentFilterConditionSettingsEx>&, std::vector<ContentFilterConditionSettingsEx>) = delete;
+
 }  // namespace ovx

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/settings/edited_record.h"
 #include "core/settings/settings_store.h"
 #include "core/text/list_moves.h"
 #include "records/filtering/antivirus_filtering_settings.h"
@@ -42,6 +43,20 @@ ContentFilterRuleSettings rule(std::string_view name, std::vector<ContentFilterC
     made.conditions = std::move(conditions);
     made.actions = {action(FilterActionType::deleteEmail)};
     return made;
+}
+
+TEST(ContentFilterRuleSettings, TheConditionsOfTwoEditorsAreNotMixed) {
+    const auto about = [](std::string_view text) {
+        return std::vector<ContentFilterConditionSettingsEx>{{condition(ConditionType::headerLine, text), 1, 1}};
+    };
+    ContentFilterRuleSettings now = rule("r", about("a"));
+    EditedRecord<ContentFilterRuleSettings> edited(now);
+    now.conditions = about("theirs");
+    now.enabled = false;
+    edited.made.conditions = about("mine");
+    edited.putInto(now);
+    EXPECT_EQ(now.conditions, about("mine"));
+    EXPECT_FALSE(now.enabled);
 }
 
 TEST(ConditionSettings, DescribesEveryKind) {

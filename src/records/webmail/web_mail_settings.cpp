@@ -54,6 +54,15 @@ Status WebMailSignupDomain::validate() const {
     return {};
 }
 
+void setItems(std::vector<WebMailDomainTemplate>& list, std::vector<WebMailDomainTemplate> items) {
+    list = std::move(items);
+    std::ranges::stable_sort(list, lessNoCase, &WebMailDomainTemplate::domain);
+}
+void setItems(std::vector<WebMailSignupDomain>& list, std::vector<WebMailSignupDomain> items) {
+    list = std::move(items);
+    std::ranges::stable_sort(list, comesBefore);
+}
+
 void WebMailSettings::readValues(const SettingsFileIni& file) {
     defaultTemplateDir = normalizeFolderPath(defaultTemplateDir);
     setDefaultLanguage(std::string(defaultLanguage));

@@ -39,6 +39,10 @@ struct WebMailSignupDomain {
     Status validate() const;
 };
 
+// Whatever is put together from several lists comes in order.
+void setItems(std::vector<WebMailDomainTemplate>& list, std::vector<WebMailDomainTemplate> items);
+void setItems(std::vector<WebMailSignupDomain>& list, std::vector<WebMailSignupDomain> items);
+
 // The settings of the WebMail service; the file "webmail.ini".
 struct WebMailSettings : ServiceSettingsListening {
     static constexpr std::size_t mostDomainTemplates = 1000, mostSignupDomains = 1000;

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "core/settings/edited_record.h"
 #include "testing/test_folder.h"
 #include "testing/test_records.h"
 
@@ -43,6 +44,22 @@ TEST(WebMailSettings, AFullListStillReplaces) {
     EXPECT_TRUE(*settings.storeSignupDomain({"D7", false, ""}));
     EXPECT_EQ(settings.storeSignupDomain({"d7", true, ""}).error(), MessageId::invalidVisibleToDomain);
     EXPECT_EQ(settings.signupDomains.size(), 1000u);
+}
+
+TEST(WebMailSettings, ListsStayInOrderWhenTwoAddToThem) {
+    WebMailSettings now;
+    now.domainTemplates = {{"a.example", "a\\"}};
+    now.signupDomains = {{"a.example", true, "mail.example"}};
+    EditedRecord<WebMailSettings> edited(now);
+    edited.made.domainTemplates.push_back({"b.example", "b\\"});
+    edited.made.signupDomains.push_back({"a.example", true, "www.example"});
+    now.domainTemplates.push_back({"c.example", "c\\"});
+    now.signupDomains.push_back({"c.example", false, ""});
+    edited.putInto(now);
+    for (const char* name : {"a", "b", "c"})
+        EXPECT_EQ(now.getTemplateDirForHost(std::string(name) + ".example"), std::string(name) + "\\");
+    EXPECT_EQ(recordFrom<WebMailSettings>(textOf(now)).signupDomains, now.signupDomains);
+    EXPECT_EQ(now.signupDomains.size(), 3u);
 }
 
 TEST(WebMailSettings, SignUpRulesHoldOnlyWhileVisitorsMaySignUp) {
