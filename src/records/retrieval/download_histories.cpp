@@ -12,41 +12,48 @@ bool isNamed(const std::vector<POP3RetrConnection>& all, const POP3RetrConnectio
     return std::ranges::any_of(all, [&](const auto& one) { return mailbox.isSameRemoteAccount(one); });
 }
 
-// Who has the mailbox under other login data now: by host and user, host and password, or the user alone.
-auto findHeir(const POP3RetrConnection& former, std::vector<POP3RetrConnection>& newcomers) {
-    const auto find = [&](bool sameHost, bool sameUser, bool samePassword) {
-        return std::ranges::find_if(newcomers, [&](const POP3RetrConnection& one) {
-            return (!sameHost || equalsNoCase(one.host.str(), former.host.str())) &&
-                   (!sameUser || equalsNoCase(one.user.str(), former.user.str())) &&
-                   (!samePassword || one.password == former.password);
-        });
-    };
-    auto heir = find(true, true, false);
-    if (heir == newcomers.end()) heir = find(true, false, true);
-    return heir == newcomers.end() ? find(false, true, false) : heir;
-}
+// What of the login data may be the same where a mailbox got others; the surest sign comes first.
+struct Likeness {
+    bool host, user, password;
+    bool holds(const POP3RetrConnection& a, const POP3RetrConnection& b) const {
+        return (!host || equalsNoCase(a.host.str(), b.host.str())) &&
+               (!user || equalsNoCase(a.user.str(), b.user.str())) && (!password || a.password == b.password);
+    }
+};
+constexpr Likeness likenesses[] = {{true, true, false}, {true, false, true}, {false, true, true}, {false, true, false}};
 
 }  // namespace
 
 void followRetrievals(std::string_view stateRoot, const std::vector<POP3RetrConnection>& before,
                       const std::vector<POP3RetrConnection>& after) {
     const std::string root = ensureTrailingBackslash(stateRoot);
-    std::vector<POP3RetrConnection> newcomers;
+    const auto historyOf = [&](const auto& mailbox) { return POP3RetrServerState::statePath(root, mailbox); };
+    const auto folderOf = [&](const auto& mailbox) { return root + POP3RetrServerState::stateFolderName(mailbox); };
+    std::vector<POP3RetrConnection> left, newcomers;
+    std::ranges::copy_if(before, std::back_inserter(left), [&](const auto& one) {
+        return !isNamed(after, one) && !platform::fileIsAbsent(historyOf(one));
+    });
     std::ranges::copy_if(after, std::back_inserter(newcomers), [&](const auto& one) { return !isNamed(before, one); });
-    for (const POP3RetrConnection& former : before) {
-        if (isNamed(after, former)) continue;
-        const std::string folder = root + POP3RetrServerState::stateFolderName(former);
-        const std::string file = POP3RetrServerState::statePath(root, former);
-        const auto heir = findHeir(former, newcomers);
-        if (heir == newcomers.end()) {
-            (void)platform::removeFile(file);
-        } else if (!platform::fileIsAbsent(file)) {
-            (void)platform::makeFolder(root + POP3RetrServerState::stateFolderName(*heir));
-            (void)platform::renameOver(file, POP3RetrServerState::statePath(root, *heir));
-            newcomers.erase(heir);
+
+    const auto leave = [&](const POP3RetrConnection& former, const POP3RetrConnection* heir) {
+        if (heir) {
+            (void)platform::makeFolder(folderOf(*heir));
+            (void)platform::renameOver(historyOf(former), historyOf(*heir));
+        } else {
+            (void)platform::removeFile(historyOf(former));
         }
-        (void)platform::removeFolder(folder);  // stays while it holds others
-    }
+        (void)platform::removeFolder(folderOf(former));  // stays while it holds others
+    };
+    for (const Likeness& likeness : likenesses)
+        std::erase_if(left, [&](const POP3RetrConnection& former) {
+            const auto heir =
+                std::ranges::find_if(newcomers, [&](const auto& one) { return likeness.holds(one, former); });
+            if (heir == newcomers.end()) return false;
+            leave(former, &*heir);
+            newcomers.erase(heir);
+            return true;
+        });
+    for (const POP3RetrConnection& former : left) leave(former, nullptr);
 }
 
 }  // namespace ovx

@@ -91,6 +91,13 @@ TEST_F(StateFiles, FollowTheRetrievals) {
     EXPECT_TRUE(knows(moved, "one"));
     EXPECT_THAT(platform::listNames(folder.path()).value(), ElementsAre("za"));
 
+    // One of two goes while the other's server gets a new name.
+    const auto gone = mailbox("a.example", "ann", "old"), stays = mailbox("x.example", "ann", "new");
+    store(gone, "old");
+    followRetrievals(folder.path(), {gone, moved}, {stays});
+    EXPECT_TRUE(knows(stays, "one"));
+    followRetrievals(folder.path(), {stays}, {moved});
+
     // A history that cannot move stays where it was.
     ASSERT_TRUE(platform::replaceFile(folder / "ya", "in the way"));
     followRetrievals(folder.path(), {moved}, {mailbox("y.example", "ann", "new")});
