@@ -38,7 +38,8 @@ class AccountTest(unittest.TestCase):
                                    ("autoresponse", {"subject": "Away"}, {"body": "Back on Monday"})]:
             form = as_form(at_home.get(page))
             at_work.post(page, **as_form(at_work.get(page)) | theirs)
-            at_home.post(page, **form | mine)
+            for _ in "once", "twice":
+                at_home.post(page, **form | mine)
             self.assertEqual({key: value for key, value in at_home.get(page).items() if key in mine | theirs}, mine | theirs, page)
 
     def test_an_administrator_reaches_nobody_who_reaches_further(self):

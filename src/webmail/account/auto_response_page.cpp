@@ -47,7 +47,7 @@ BaseVM postAutoResponse(WebMailApiSession& api) {
     const auto read = [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); };
     if (response) ShownRecord<AutoResponses>::putForm(api, *response, read);
     const Status saved = response ? api.account().saveAutoResponses(*response) : response.status();
-    if (saved) ShownRecord<AutoResponses>::keep(api, *response);
+    if (saved) ShownRecord<AutoResponses>::noteSaved(api);
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
 }

@@ -100,13 +100,11 @@ BaseVM postFilters(WebMailApiSession& api) {
     return edit(api, [&](AccountFilter& filter) {
         readForm(filterKeys, api, filter);
         auto& edited = *api.session().workingCopy<EditedFilter>();
-        AccountFilter saved;
         const Status outcome = api.account().changeFilter([&](AccountFilter& now) {
             edited.putInto(now);
-            saved = now;
             return Status();
         });
-        if (outcome) edited.restart(saved);
+        if (outcome) edited.restart(AccountFilter(edited.made));  // the page's numbers go by what it shows
         return api.logOutcome("Update Filters", {}, outcome) ? BaseVM() : errorResponse("errorUpdate");
     });
 }

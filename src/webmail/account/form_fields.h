@@ -81,20 +81,27 @@ std::string joinAddresses(const auto& addresses, char separator) {
 // one counts once.
 Status setAddresses(Redirection& redirection, std::string_view list, char separator);
 
-// What a page's form was filled with. A save takes over only what differs from that, into the record as it is by then.
+// What a page's form was filled with, or has saved since. A save takes over only what differs from that, into the
+// record as it is by then.
 template <class Record>
 struct ShownRecord {
-    std::optional<Record> record;
+    std::optional<Record> record, posted;
 
     static const Record& keep(WebMailApiSession& api, const Record& shown) {
         return api.session().template workingCopy<ShownRecord>().record.emplace(shown);
     }
     template <class Read>
     static void putForm(WebMailApiSession& api, Record& now, Read&& read) {
-        const std::optional<Record>& shown = api.session().template workingCopy<ShownRecord>().record;
-        EditedRecord<Record> edited(shown ? *shown : now);
+        auto& shown = api.session().template workingCopy<ShownRecord>();
+        EditedRecord<Record> edited(shown.record ? *shown.record : now);
         read(edited.made);
         edited.putInto(now);
+        shown.posted = std::move(edited.made);
+    }
+    static void noteSaved(WebMailApiSession& api) {
+        auto& shown = api.session().template workingCopy<ShownRecord>();
+        if (shown.record) shown.record = std::move(shown.posted);
+        shown.posted.reset();
     }
 };
 

@@ -71,13 +71,11 @@ Status saveOptions(WebMailApiSession& api) {
         std::string& answer = options.passwordResetAnswer.text;
         answer = unmaskPassword(toKeep(api.field("passwordResetAnswer")), answer);
     };
-    AccountOptions now;
     const Status saved = api.account().changeAccountOptions([&](AccountOptions& options) {
         ShownRecord<AccountOptions>::putForm(api, options, read);
-        now = options;
         return Status();
     });
-    if (saved) ShownRecord<AccountOptions>::keep(api, now);
+    if (saved) ShownRecord<AccountOptions>::noteSaved(api);
     return saved;
 }
 
@@ -142,7 +140,7 @@ BaseVM postAccountOptions(WebMailApiSession& api) {
     if (const Status saved = redirection ? account.saveRedirection(*redirection) : Status(); !saved)
         return refuse(api, "Update Redirection", saved, optionErrors);
 
-    if (redirection) ShownRecord<Redirection>::keep(api, *redirection);
+    if (redirection) ShownRecord<Redirection>::noteSaved(api);
     api.log().logResult("Update Account Options", {}, true);
     return dataResponse({{"id", api.session().sessionId()},
                          {"user", account.getUserName()},

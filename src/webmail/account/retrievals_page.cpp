@@ -65,7 +65,7 @@ struct EditedRetrievals {
         if (!now) return now.status();
         putChange(*list, changed, *now);
         status = account.savePop3Retrievals(*now);
-        if (status) list = std::move(*now);
+        if (status) list = std::move(changed);  // the page's numbers go by what it shows
         return status;
     }
 };

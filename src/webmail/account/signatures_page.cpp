@@ -25,7 +25,7 @@ BaseVM postSignatures(WebMailApiSession& api) {
     const auto read = [&](Signatures& made) { readForm(signatureKeys, api, made); };
     if (signatures) ShownRecord<Signatures>::putForm(api, *signatures, read);
     const Status saved = signatures ? api.account().saveSignatures(*signatures) : signatures.status();
-    if (saved) ShownRecord<Signatures>::keep(api, *signatures);
+    if (saved) ShownRecord<Signatures>::noteSaved(api);
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 
