@@ -5,8 +5,12 @@
 namespace ovx {
 
 bool UserEdit::operator==(const UserEdit& other) const {
-    AccountSettings same = other.settings;
-    return user == other.user && domain == other.domain && aliases == other.aliases && settings == same;
+    return user == other.user && domain == other.domain && aliases == other.aliases && settings == other.settings;
+}
+
+void UserEdit::beginEdit() {
+    asRead.reset();
+    asRead = std::make_shared<const UserEdit>(*this);
 }
 
 Status UserEdit::addAlias(const EmailAddress& address) {

@@ -12,11 +12,11 @@ struct UserEdit {
     CutText<100> domain;
     AddressesInOrder aliases;  // add them with `addAlias`
     AccountSettings settings;
-    // What `getUser` found, which tells what the editor changed; so whoever goes on editing after a save gets it anew.
+    // How the editor began, which tells what he changed. `getUser` begins; whoever goes on after a save begins anew.
     std::shared_ptr<const UserEdit> asRead = {};
+    void beginEdit();
 
-    // Whether it shows the same account; how the remote mailboxes came to be what they are does not count.
-    bool operator==(const UserEdit& other) const;
+    bool operator==(const UserEdit& other) const;  // whether it shows the same account
     EmailAddress getAddress() const { return EmailAddress(joinAddress(user.name.str(), domain.str())); }
 
     Status addAlias(const EmailAddress& address);  // takes the place of the same one in other letters

@@ -6,6 +6,17 @@
 #include "server/mail_system.h"
 namespace ovx {
 
+void ShownRecords::keep(std::string_view path, std::any record, std::string_view name) {
+    forget(path, name);
+    std::vector<Shown>& all = records_[std::string(path)];
+    if (all.size() == mostOfPath) all.erase(all.begin());
+    all.push_back({std::string(name), std::move(record)});
+}
+void ShownRecords::forget(std::string_view path, std::string_view name) {
+    if (const auto known = records_.find(path); known != records_.end())
+        std::erase_if(known->second, [&](const Shown& shown) { return equalsNoCase(shown.name, name); });
+}
+
 RAApi::RAApi(const ApiPath& path, RAContext& context, RASessionState& session)
     : HTTPApi(std::string(path.name)), path_(path), context_(context), session_(session) {}
 

@@ -29,27 +29,29 @@ struct RAContext {
     std::mutex changingAccounts = {};  // held from the beginning of an edit of the registry to its end
 };
 
-// What a session's forms were filled with: the record that each path showed or saved last, by its name where there are
-// several. What a form sends is held against that, and only what somebody changed in it is a change.
+// What a session's forms were filled with, or have saved since: a record for each path, or for each name where there
+// are several. What a form sends is held against that, and only what somebody changed in it is a change.
 class ShownRecords {
 public:
-    template <class Record>
-    void keep(std::string_view path, const Record& record, std::string_view name = {}) {
-        records_[std::string(path)] = {std::string(name), record};
-    }
+    void keep(std::string_view path, std::any record, std::string_view name = {});
+    void forget(std::string_view path, std::string_view name);
     template <class Record>
     const Record* find(std::string_view path, std::string_view name = {}) const {  // null before the first look
-        const auto found = records_.find(path);
-        if (found == records_.end() || !equalsNoCase(found->second.name, name)) return nullptr;
-        return std::any_cast<Record>(&found->second.record);
+        const auto known = records_.find(path);
+        if (known == records_.end()) return nullptr;
+        for (const Shown& shown : known->second)
+            if (equalsNoCase(shown.name, name)) return std::any_cast<Record>(&shown.record);
+        return nullptr;
     }
 
 private:
+    static constexpr std::size_t mostOfPath = 4;  // open in as many tabs; the oldest goes
+
     struct Shown {
         std::string name;
         std::any record;
     };
-    std::map<std::string, Shown, std::less<>> records_;
+    std::map<std::string, std::vector<Shown>, std::less<>> records_;
 };
 
 // What one administrator's session keeps between its requests.

@@ -20,9 +20,13 @@ platform::Done MailingList::loadState() {
     if (!read) return read;
     state_ = SettingsStoreIni<MailingListState>::read(tree);
     state_.today.rollDay();
+    beginEdit();
+    return {};
+}
+
+void MailingList::beginEdit() {
     loaded_ = state_.members;
     loadedFrom_ = settings.file;
-    return {};
 }
 
 platform::Done MailingList::saveState() {
@@ -43,8 +47,7 @@ platform::Done MailingList::saveEditedState() {
         isAsStored = state_.members == now.state_.members && platform::fileExists(settings.file.str());
     }
     if (const auto saved = isAsStored ? platform::Done() : saveState(); !saved) return saved;
-    loaded_ = state_.members;
-    loadedFrom_ = settings.file;
+    beginEdit();
     return {};
 }
 

@@ -25,8 +25,10 @@ public:
     platform::Done loadState();
     platform::Done saveState();
     bool isStateChanged() const { return stateChanged_; }  // by a message: save it
-    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
+    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it, or
+    // since the page began with the members that the list has now.
     platform::Done saveEditedState();
+    void beginEdit();
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
     const MailingListMembers& getMembers() const { return state_.members; }

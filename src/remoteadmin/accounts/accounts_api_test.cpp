@@ -115,6 +115,24 @@ TEST_F(AdminAccountsTest, AFormLeavesAloneWhatOthersChangedSinceItWasFilled) {
     EXPECT_TRUE(account->loadAddressBook()->findEntry("Zoe"));
 }
 
+TEST_F(AdminAccountsTest, FormsOfSeveralTabsLeaveAloneWhatOthersChanged) {
+    const Form ofAnn{{"domain", "a.com"}, {"user", "ann"}}, ofBob{{"domain", "a.com"}, {"user", "bob"}};
+    Texts ann = textsOf(admin.get("user", ofAnn));
+    admin.get("user", ofBob);  // in another tab
+    const auto account = *accounts.openAccount("TEST", "ann", "a.com", false);
+    Signatures signatures = *account->loadSignatures();
+    signatures.signature = "Ann";
+    ASSERT_TRUE(account->saveSignatures(signatures));
+
+    ann["originalUser"] = "ann", ann["originalDomain"] = "a.com";
+    for (const char* town : {"Leeds", "York"}) {  // and saved twice
+        ann["townCity"] = town;
+        EXPECT_EQ(told(admin.post("user", {ann.begin(), ann.end()})), "saved");
+        EXPECT_EQ(account->loadSignatures()->signature.str(), "Ann");
+    }
+    EXPECT_EQ(user("ann")["townCity"], "York");
+}
+
 TEST_F(AdminAccountsTest, WhatIsNoLongerAllowedStaysAndStandsInNobodysWay) {
     ASSERT_EQ(changeUser("ann", {{"aliasAddresses", R"(["one@a.com","two@a.com"])"},
                                  {"useWebMailDefaultFrom", "true"},

@@ -86,9 +86,7 @@ BaseVM postDomain(RAApi& api) {
                                          [&](Domain& made) { return fieldsFromForm(api.form(), made, domainFields); });
     const AccountChange saved =
         read ? api.accounts().saveDomain(edit.session(), original, *domain) : AccountChange::refuse(read.error());
-    const BaseVM reply = edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
-    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *domain, domain->name.str());
-    return reply;
+    return edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
 }
 
 BaseVM postDomainsDelete(RAApi& api) {

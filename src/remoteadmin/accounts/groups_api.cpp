@@ -83,10 +83,8 @@ BaseVM postGroup(RAApi& api) {
     if (!edit.acceptLoaded(group.status(), "Update Group", original)) return edit.refusal();
     (void)edit.takeChanges(*group, original,
                            [&](Group& made) { return fieldsFromForm(api.form(), made, groupFields); });
-    const BaseVM reply = edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group",
-                                         original.empty(), group->name.str(), groupErrors);
-    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *group, group->name.str());
-    return reply;
+    return edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group", original.empty(),
+                           group->name.str(), groupErrors);
 }
 
 BaseVM postGroupsDelete(RAApi& api) {

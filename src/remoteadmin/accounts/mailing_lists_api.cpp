@@ -137,11 +137,16 @@ BaseVM postMailingList(RAApi& api) {
     const std::string formerFile = list->settings.file;
     MailingListSettings settings = list->settings;
     // Of the members the list itself keeps what mail and others did to them since they were shown.
-    if (const auto* seen = api.session().shown.find<MailingList>(api.path(), joinAddress(original, domain)))
-        *list = *seen;
+    const auto* seen = api.session().shown.find<MailingList>(api.path(), joinAddress(original, domain));
+    if (seen) *list = *seen;
     EditedRecord<MailingListSettings> edited(list->settings);
     const Status read = fieldsFromForm(form, *list, listFields, Absent::clears);
     edited.made = list->settings;
+    if (seen) {
+        MailingList posted = *list;
+        posted.beginEdit();
+        edit.noteForm(joinAddress(original, domain), std::move(posted));
+    }
     edited.putInto(settings);
     list->settings = settings;
     const auto save = [&] {
@@ -155,9 +160,7 @@ BaseVM postMailingList(RAApi& api) {
     };
     const AccountChange saved = save();
     const std::string address = joinAddress(list->settings.name.str(), domain);
-    const BaseVM reply = edit.finishSave(saved, "Mailing List", original.empty(), address, listErrors);
-    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *list, address);
-    return reply;
+    return edit.finishSave(saved, "Mailing List", original.empty(), address, listErrors);
 }
 
 BaseVM postMailingListsDelete(RAApi& api) {

@@ -50,7 +50,6 @@ BaseVM RegistryEdit::refuse(std::string_view action, std::string_view details, c
     return refusal();
 }
 BaseVM RegistryEdit::succeed(std::string_view action, std::string_view details) {
-    hasSucceeded_ = true;
     api_.log().logResult(action, details, true);
     return makeSaveResponse({.reinitRequired = true});
 }
@@ -59,6 +58,10 @@ BaseVM RegistryEdit::finishSave(const AccountChange& change, std::string_view ki
                                 ErrorKeys errors) {
     const std::string action = (isNew ? "Create " : "Update ") + std::string(kind);
     if (!accept(change, action, name, errors) || !end("Save " + std::string(kind), name)) return refusal();
+    ShownRecords& shown = api_.session().shown;
+    shown.forget(api_.path(), formName_);
+    shown.forget(api_.path(), name);
+    if (form_.has_value()) shown.keep(api_.path(), std::move(form_), name);
     return succeed(action, name);
 }
 

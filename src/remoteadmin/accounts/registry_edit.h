@@ -1,4 +1,5 @@
 #pragma once
+#include <any>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -32,8 +33,6 @@ public:
                               ErrorKeys errors = {});
     [[nodiscard]] bool end(std::string_view action, std::string_view details = {});
 
-    bool hasSucceeded() const { return hasSucceeded_; }
-
     BaseVM refusal() const;
     BaseVM refuse(std::string_view action, std::string_view details, const Status& failure,
                   std::string_view error = saveFailed);
@@ -42,12 +41,18 @@ public:
     // What a form makes of the stored record `now`: the differences from what the session was shown of it. `read` takes
     // the form over into a copy, and its refusal is the answer.
     template <class Record, class Read>
-    Status takeChanges(Record& now, std::string_view name, Read&& read) const {
+    Status takeChanges(Record& now, std::string_view name, Read&& read) {
         const Record* seen = api_.session().shown.find<Record>(api_.path(), name);
         EditedRecord<Record> edited(seen ? *seen : now);
         const Status taken = read(edited.made);
         edited.putInto(now);
+        if (seen) noteForm(name, std::move(edited.made));
         return taken;
+    }
+    // What a form that the session was shown says now. Once it is saved, that is what the session was shown.
+    void noteForm(std::string_view name, std::any form) {
+        formName_ = name;
+        form_ = std::move(form);
     }
     // All that follows the save of one record. `kind` is as in "Create Domain", "Update Domain" and "Save Domain".
     BaseVM finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
@@ -63,7 +68,8 @@ private:
     WholeEdit edit_;
     std::string_view error_ = saveFailed;
     bool isLocked_ = false;  // by another process
-    bool hasSucceeded_ = false;
+    std::string formName_;
+    std::any form_;
 };
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.

@@ -51,10 +51,8 @@ BaseVM postSharedAddressBook(RAApi& api) {
     (void)edit.takeChanges(*book, original, [&](SharedAddressBook& made) {
         return fieldsFromForm(api.form(), made, sharedBookFields, Absent::clears);
     });
-    const BaseVM reply = edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book),
-                                         "Shared Address Book", original.empty(), book->name, bookErrors);
-    if (edit.hasSucceeded()) api.session().shown.keep(api.path(), *book, book->name);
-    return reply;
+    return edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book), "Shared Address Book",
+                           original.empty(), book->name, bookErrors);
 }
 
 BaseVM postSharedAddressBooksDelete(RAApi& api) {

@@ -245,13 +245,14 @@ BaseVM postUser(RAApi& api) {
         isNew ? nullptr : api.session().shown.find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
     if (seen) *user = *seen;
     const Status read = fieldsFromForm(form, *user, userTable(accounts), Absent::clears);
+    if (seen) {
+        UserEdit posted = *user;
+        posted.beginEdit();
+        edit.noteForm(joinAddress(oldUser, oldDomain), std::move(posted));
+    }
     const AccountChange saved =
         read ? accounts.saveUser(edit.session(), oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
-    const BaseVM reply = edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
-    if (edit.hasSucceeded())
-        if (const auto now = accounts.getUser(user->user.name.str(), user->domain.str()))
-            api.session().shown.keep(api.path(), *now, addressOf(*user));
-    return reply;
+    return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
 }
 
 BaseVM getWizardUser(RAApi&) { return makeSaveResponse({}); }

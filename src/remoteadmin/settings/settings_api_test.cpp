@@ -300,6 +300,25 @@ TEST_F(SettingsApi, AFormLeavesAloneWhatOthersChangedAndABodyThatIsNoneIsRefused
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
 }
 
+TEST_F(SettingsApi, WhatIsPostedAgainChangesWhatItDidBefore) {
+    AdminClient another(system);
+    ASSERT_EQ(another.logIn().error(), "");
+    const auto hopsAfter = [&](const Form& form) {
+        EXPECT_EQ(admin.post("smtp", form).text(), saved);
+        return server.getSettings<SMTPSettings>()->maxHopCount;
+    };
+    // A script that has looked at nothing says what is to be.
+    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}}), 31u);
+    another.post("smtp", {{"maxHopCount", "32"}});
+    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}}), 31u);
+
+    // A form that was filled, and is saved twice, brings back nothing that it never showed.
+    admin.get("smtp");
+    another.post("smtp", {{"maxHopCount", "33"}});
+    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}, {"maxRecipientsPerMail", "77"}}), 33u);
+    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}, {"maxRecipientsPerMail", "78"}}), 33u);
+}
+
 TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {
     const auto retrieval = [](std::string user, std::string_view password, std::string original = {}) {
         return R"({"originalHost":"h","originalUser":")" + original + R"(","connection":{"host":"h","user":")" + user +

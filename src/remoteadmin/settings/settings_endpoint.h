@@ -33,7 +33,7 @@ Status updateFromForm(RAApi& api, Table&& table) {
         if (const Status read = fieldsFromForm(api.form(), edited.made, table); !read) return read;
         edited.putInto(settings);
         const Status updated = api.server().updateSettings(settings);
-        if (updated) shown.keep(api.path(), settings);
+        if (updated && seen) shown.keep(api.path(), std::move(edited.made));  // not what it never showed
         return updated;
     });
 }
