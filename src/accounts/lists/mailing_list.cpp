@@ -39,12 +39,14 @@ platform::Done MailingList::saveState() {
 
 platform::Done MailingList::saveEditedState() {
     bool isAsStored = false;
-    if (loaded_ && equalsNoCase(loadedFrom_, settings.file.str())) {
+    const bool isSameFile = equalsNoCase(loadedFrom_, settings.file.str());
+    if (loaded_ && (isSameFile || platform::fileExists(loadedFrom_))) {
         MailingList now(settings);
+        now.settings.file = loadedFrom_;
         if (const auto read = now.loadState(); !read) return read;
         state_.members = state_.members.withChanges(*loaded_, now.state_.members);
         state_.today = now.state_.today;
-        isAsStored = state_.members == now.state_.members && platform::fileExists(settings.file.str());
+        isAsStored = isSameFile && state_.members == now.state_.members && platform::fileExists(settings.file.str());
     }
     if (const auto saved = isAsStored ? platform::Done() : saveState(); !saved) return saved;
     beginEdit();

@@ -233,6 +233,11 @@ TEST_F(MailingLists, KeepTheirFileInOrder) {
     ASSERT_TRUE(edited.loadState());
     ASSERT_TRUE(edited.saveState());
     EXPECT_EQ(read("news.ini"), text);
+
+    putMembers({"late@x.com"});
+    edited.settings.file = edited.settings.file.str() + ".moved";
+    ASSERT_TRUE(edited.saveEditedState());
+    EXPECT_TRUE(edited.hasAddress(EmailAddress("late@x.com")));
 }
 
 }  // namespace
