@@ -20,10 +20,7 @@ private:
 
     std::shared_ptr<const LDAPSettings> ldapSettings() const override { return ldap_.settings().get(); }
     bool send(std::string_view bytes) override { return sendBytes(bytes); }
-    void punishWrongPassword() override {
-        recordFailedLogin();
-        pause(std::chrono::seconds(5));
-    }
+    void punishWrongPassword() override { makeGuesserPay(); }
     bool isEnding() const override { return shouldStop() || !isConnected(); }
     void close() override { closeConnection(); }
 

@@ -73,4 +73,15 @@ private:
     Cause cause_;
 };
 
+// For tests, which show what they found: the text or number itself.
+template <class Value, class Stream>
+void PrintTo(const Outcome<Value>& outcome, Stream* out) {
+    if (!outcome)
+        *out << "(nothing: " << outcome.cause().text() << ")";
+    else if constexpr (requires { *out << *outcome; })
+        *out << *outcome;
+    else
+        *out << "(a value)";
+}
+
 }  // namespace ovx::platform

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <chrono>
 
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
@@ -30,7 +31,8 @@ struct GenSystems {
     LoginPasswords* loginPasswords = nullptr;
     Accounts*       accounts       = nullptr;
 
-    std::atomic<bool> running{false};  // the mail services are initialised
+    std::atomic<bool>         running{false};            // the mail services are initialised
+    std::chrono::milliseconds wrongPasswordDelay{5000};  // before its answer; tests don't wait as long
 };
 // clang-format on
 }  // namespace ovx

@@ -261,6 +261,10 @@ Status ServiceListeningHandler::checkAntiHammering() {
 }
 
 bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_); }
+void ServiceListeningHandler::makeGuesserPay() {
+    recordFailedLogin();
+    (void)stopSignal().wait(systems_.wrongPasswordDelay);
+}
 
 std::string ServiceListeningHandler::makeChallenge() const {
     const std::string domain = systems_.general.get()->primaryDomain;
@@ -303,8 +307,7 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
     }
     log_.logResult("Login", std::string(name) + " authentication.", false);
     if (answer) {
-        recordFailedLogin();
-        pause(seconds(5));
+        makeGuesserPay();
     }
     return result;
 }

@@ -95,7 +95,7 @@ protected:
     Authentication authenticatePlain(std::string_view response);
     Status checkAntiHammering();  // whether the client's address may still log in
     bool recordFailedLogin();     // true when the address is blocked now; its other connections then end too
-    void pause(std::chrono::milliseconds time) { (void)stopSignal().wait(time); }  // what a wrong password costs
+    void makeGuesserPay();        // the same for a wrong password, which also costs time
 
     const IPAddress& remoteIp() const { return remoteIp_; }
     const IPAddress& localIp() const { return localIp_; }

@@ -89,8 +89,7 @@ void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
     if (!checkLogin(login, secure)) {
         log().logResult("Login", login.user, false);
         state_ = State::ready;
-        recordFailedLogin();
-        pause(std::chrono::seconds(5));
+        makeGuesserPay();
         return endAuth("535 Authentication failed.");
     }
     authenticated_ = true;

@@ -234,7 +234,7 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
     EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many login failures.");
 }
 
-// Every wrong password costs five seconds: all of them at the same time.
+// Every wrong password costs time: all of them at once.
 TEST_F(SMTPHandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     set([](SMTPSettings& s) { s.useAntiHammering = true; });
     systems.antiHammering.applySettings({.maxFailedAttempts = 4});

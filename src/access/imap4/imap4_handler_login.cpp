@@ -89,8 +89,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
         log().logError("Login", login.user, opened.status());
         // The password may well be right: nobody should be blocked.
         if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
-        recordFailedLogin();
-        pause(std::chrono::seconds(5));
+        makeGuesserPay();
         return no(failure + std::string(answers.refused));
     }
     const std::string address = (*opened)->getEmailAddress().getAddress();

@@ -85,8 +85,7 @@ void POP3Handler::logIn(const SaslLogin& login, bool secure, const LoginReplies&
 
 void POP3Handler::refuseLogin(std::string_view answer) {
     userName_.clear();
-    recordFailedLogin();
-    pause(std::chrono::seconds(5));
+    makeGuesserPay();
     reply(answer);
 }
 

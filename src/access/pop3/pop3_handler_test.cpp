@@ -100,7 +100,7 @@ TEST_F(POP3HandlerTest, LogsInInEveryWay) {
     EXPECT_THAT(log(), HasSubstr("127.0.0.1 -> Success: Action=[Login], Details=[ann@example.com]"));
 }
 
-// Every wrong password costs five seconds: all of them at the same time.
+// Every wrong password costs time: all of them at once.
 TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     user("none", "example.com", "");
     load();

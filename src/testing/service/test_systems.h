@@ -58,6 +58,7 @@ public:
                      .sendUsage = ownSendUsage,
                      .automaticAnswers = ownAutomaticAnswers,
                      .loginPasswords = &passwords} {
+        wrongPasswordDelay = std::chrono::milliseconds(50);
         antiHammering.setOnBlocked([this](const IPAddress& address) { connections.wake(address); });
     }
     using TestSystemsParts::passwords;

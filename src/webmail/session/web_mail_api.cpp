@@ -35,7 +35,7 @@ bool WebMailApi::isClientBlocked() const {
 
 void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }
 
-void WebMailApi::letClientWait() const { (void)call_.stop.wait(std::chrono::seconds(5)); }
+void WebMailApi::letClientWait() const { (void)call_.stop.wait(systems().wrongPasswordDelay); }
 
 void WebMailApi::punishFailure() const {
     countFailure();

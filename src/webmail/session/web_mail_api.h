@@ -42,7 +42,7 @@ public:
     // --- Against guessing.
     bool isClientBlocked() const;  // never while the service has anti-hammering off
     void countFailure() const;     // whether it has or not
-    void letClientWait() const;    // five seconds, or until the service stops
+    void letClientWait() const;    // as long as a wrong password costs, or until the service stops
     void punishFailure() const;    // both
 
 private:
