@@ -23,32 +23,32 @@ IMAP4Handler::~IMAP4Handler() {
 
 // clang-format off
 const IMAP4Handler::Command IMAP4Handler::commands[] = {
-    {"CAPABILITY",   &IMAP4Handler::handleCapability},
-    {"NOOP",         &IMAP4Handler::handleNoop},
-    {"LOGOUT",       &IMAP4Handler::handleLogout},
-    {"LOGIN",        &IMAP4Handler::handleLogin},
-    {"AUTHENTICATE", &IMAP4Handler::handleAuthenticate},
-    {"STARTTLS",     &IMAP4Handler::handleStartTls},
-    {"SELECT",       &IMAP4Handler::handleSelect,  Updates::none},
-    {"EXAMINE",      &IMAP4Handler::handleExamine, Updates::none},
-    {"CREATE",       &IMAP4Handler::handleCreate},
-    {"DELETE",       &IMAP4Handler::handleDelete},
-    {"RENAME",       &IMAP4Handler::handleRename},
-    {"SUBSCRIBE",    &IMAP4Handler::handleSubscribe},
-    {"UNSUBSCRIBE",  &IMAP4Handler::handleUnsubscribe},
-    {"LIST",         &IMAP4Handler::handleList},
-    {"LSUB",         &IMAP4Handler::handleLsub},
-    {"STATUS",       &IMAP4Handler::handleStatus},
-    {"APPEND",       &IMAP4Handler::handleAppend},
-    {"IDLE",         &IMAP4Handler::handleIdle},
-    {"CHECK",        &IMAP4Handler::handleCheck},
-    {"CLOSE",        &IMAP4Handler::handleClose},
-    {"EXPUNGE",      &IMAP4Handler::handleExpunge},
-    {"SEARCH",       &IMAP4Handler::handleSearch,  Updates::withoutExpunges},
-    {"FETCH",        &IMAP4Handler::handleFetch,   Updates::withoutExpunges},
-    {"STORE",        &IMAP4Handler::handleStore,   Updates::withoutExpunges},
-    {"COPY",         &IMAP4Handler::handleCopy,    Updates::none},  // it tells all when its work is done
-    {"UID",          &IMAP4Handler::handleUid},
+    {"CAPABILITY",   "Capability",    When::always,      &IMAP4Handler::handleCapability},
+    {"NOOP",         "Noop",          When::always,      &IMAP4Handler::handleNoop},
+    {"LOGOUT",       "Logout",        When::always,      &IMAP4Handler::handleLogout},
+    {"LOGIN",        "Login",         When::beforeLogin, &IMAP4Handler::handleLogin},
+    {"AUTHENTICATE", "Authenticate",  When::beforeLogin, &IMAP4Handler::handleAuthenticate},
+    {"STARTTLS",     "StartTLS",      When::beforeLogin, &IMAP4Handler::handleStartTls},
+    {"SELECT",       "Select",        When::afterLogin,  &IMAP4Handler::handleSelect, Updates::none},
+    {"EXAMINE",      "Examine",       When::afterLogin,  &IMAP4Handler::handleExamine, Updates::none},
+    {"CREATE",       "Create",        When::afterLogin,  &IMAP4Handler::handleCreate},
+    {"DELETE",       "Delete",        When::afterLogin,  &IMAP4Handler::handleDelete},
+    {"RENAME",       "Rename",        When::afterLogin,  &IMAP4Handler::handleRename},
+    {"SUBSCRIBE",    "Subscribe",     When::afterLogin,  &IMAP4Handler::handleSubscribe},
+    {"UNSUBSCRIBE",  "Unsubscribe",   When::afterLogin,  &IMAP4Handler::handleUnsubscribe},
+    {"LIST",         "List",          When::afterLogin,  &IMAP4Handler::handleList},
+    {"LSUB",         "Lsub",          When::afterLogin,  &IMAP4Handler::handleLsub},
+    {"STATUS",       "Status",        When::afterLogin,  &IMAP4Handler::handleStatus},
+    {"APPEND",       "Append",        When::afterLogin,  &IMAP4Handler::handleAppend},
+    {"IDLE",         "Idle",          When::afterLogin,  &IMAP4Handler::handleIdle},
+    {"CHECK",        "Check",         When::selected,    &IMAP4Handler::handleCheck},
+    {"CLOSE",        "Close",         When::selected,    &IMAP4Handler::handleClose},
+    {"EXPUNGE",      "Expunge",       When::selected,    &IMAP4Handler::handleExpunge},
+    {"SEARCH",       "Search",        When::selected,    &IMAP4Handler::handleSearch, Updates::withoutExpunges},
+    {"FETCH",        "Fetch",         When::selected,    &IMAP4Handler::handleFetch, Updates::withoutExpunges},
+    {"STORE",        "Store",         When::selected,    &IMAP4Handler::handleStore, Updates::withoutExpunges},
+    {"COPY",         "Copy",          When::selected,    &IMAP4Handler::handleCopy, Updates::none},  // it tells all when its work is done
+    {"UID",          "Uid",           When::selected,    &IMAP4Handler::handleUid},
 };
 const IMAP4Handler::UidCommand IMAP4Handler::uidCommands[] = {
     {"COPY",    &IMAP4Handler::copy},
@@ -158,14 +158,13 @@ void IMAP4Handler::dropLongLine(const std::string& line) {
 }
 
 void IMAP4Handler::runCommand() {
-    const auto found = std::find_if(std::begin(commands), std::end(commands),
-                                    [&](const Command& known) { return command().is(known.word); });
+    const auto found = std::ranges::find_if(commands, [&](const Command& known) { return command().is(known.word); });
     if (found == std::end(commands)) {
         bad("Unknown command.");
     } else {
         const bool isUidSearch = found->word == "UID" && !args().empty() && args()[0].is("SEARCH");
         sendUpdates(isUidSearch ? Updates::withoutExpunges : found->updates);  // it can name numbers too
-        (this->*found->answer)();
+        if (isAllowed(*found)) (this->*found->answer)();
     }
     if (!isIdling_ && !isAuthInProgress()) endCommand();
 }
@@ -184,13 +183,12 @@ void IMAP4Handler::no(std::string_view name, MessageId reason) {
     no(std::string(name) + " Failure: " + systems().messages.getText(reason));
 }
 
-bool IMAP4Handler::needsLogin(std::string_view name) {
-    if (!account_) bad(std::string(name) + " received in wrong state.");
-    return account_ != nullptr;
-}
-bool IMAP4Handler::needsSelected(std::string_view name) {
-    if (!selected_.isOpen()) bad(std::string(name) + " received in wrong state.");
-    return selected_.isOpen();
+bool IMAP4Handler::isAllowed(const Command& known) {
+    const bool allowed = known.when == When::always || (known.when == When::beforeLogin && !account_) ||
+                         (known.when == When::afterLogin && account_) ||
+                         (known.when == When::selected && selected_.isOpen());
+    if (!allowed) bad(std::string(known.name) + " received in wrong state.");
+    return allowed;
 }
 bool IMAP4Handler::needsArguments(std::size_t least, std::size_t most) {
     const std::size_t count = args().size();
@@ -204,7 +202,7 @@ bool IMAP4Handler::needsNoArguments() {
 }
 
 void IMAP4Handler::handleUid() {
-    if (!needsSelected("Uid") || !needsArguments(2, IMAP4CommandReader::mostArguments)) return;
+    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     for (const UidCommand& known : uidCommands) {
         if (!args()[0].is(known.word)) continue;
         args().erase(args().begin());

@@ -27,8 +27,10 @@ private:
     // What the client hears of changes ahead of a command's own answers. While the numbers in a command must keep their
     // meaning, nothing is said of messages that are gone.
     enum class Updates { none, withoutExpunges, all };
+    enum class When { always, beforeLogin, afterLogin, selected };  // selected: while a folder is
     struct Command {
-        std::string_view word;
+        std::string_view word, name;  // as it is sent, and as refusals have it
+        When when;
         void (IMAP4Handler::*answer)();
         Updates updates = Updates::all;
     };
@@ -70,8 +72,7 @@ private:
     void bad(std::string_view text) { answer(" BAD Protocol Error: ", text); }  // bad("Too few arguments.")
     void answer(std::string_view result, std::string_view text);
     // Each refuses the command when it answers false.
-    bool needsLogin(std::string_view name);     // "Select received in wrong state."
-    bool needsSelected(std::string_view name);  // the same
+    bool isAllowed(const Command& known);  // "Select received in wrong state."
     bool needsArguments(std::size_t least, std::size_t most);
     bool needsNoArguments();
 
@@ -149,6 +150,11 @@ private:
 
     IMAP4CommandReader reader_;  // holds the command until it is answered
     enum class Mechanism { none, plain, cramMD5, cramSHA1 };
+    struct LoginMechanism {
+        std::string_view name;
+        Mechanism mechanism;
+    };
+    static const LoginMechanism loginMechanisms[];
     Mechanism mechanism_ = Mechanism::none;  // of an AUTHENTICATE that waits for the client's response
     std::string challenge_;
     bool isIdling_ = false;

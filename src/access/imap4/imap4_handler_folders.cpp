@@ -46,7 +46,7 @@ void IMAP4Handler::logStatus(std::string_view action, std::string_view details, 
 
 void IMAP4Handler::openFolder(bool readOnly) {
     const std::string name = readOnly ? "Examine" : "Select", action = name + " Directory";
-    if (!needsLogin(name) || !needsArguments(1, 1)) return;
+    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     selected_.close();
 
@@ -102,7 +102,7 @@ std::size_t IMAP4Handler::resetRecentFlags(AccountSubDirState& listing) {
 // --- Making, deleting and renaming
 
 void IMAP4Handler::handleCreate() {
-    if (!needsLogin("Create") || !needsArguments(1, 1)) return;
+    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status created =
         staysAsItIs(folder) ? account_->createDirectory(client, folder).status : MessageId::illegalDirectory;
@@ -118,7 +118,7 @@ void IMAP4Handler::handleCreate() {
 }
 
 void IMAP4Handler::handleDelete() {
-    if (!needsLogin("Delete") || !needsArguments(1, 1)) return;
+    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status deleted = account_->deleteDirectory(client, folder, true);
     logStatus("Delete Directory", folder, deleted);
@@ -135,7 +135,7 @@ void IMAP4Handler::handleDelete() {
 }
 
 void IMAP4Handler::handleRename() {
-    if (!needsLogin("Rename") || !needsArguments(2, 2)) return;
+    if (!needsArguments(2, 2)) return;
     const std::string &from = args()[0].text, &to = args()[1].text;
     const auto rename = [&]() -> Status {
         if (!staysAsItIs(to)) return MessageId::illegalDirectory;
@@ -166,7 +166,7 @@ void IMAP4Handler::handleRename() {
 // --- Subscriptions
 
 void IMAP4Handler::handleSubscribe() {
-    if (!needsLogin("Subscribe") || !needsArguments(1, 1)) return;
+    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     if (controlCharactersToBlanks(folder) != folder) {  // a line break would end the lines of LSUB
         logStatus("Subscribe Directory", folder, MessageId::illegalDirectory);
@@ -185,7 +185,7 @@ void IMAP4Handler::handleSubscribe() {
 }
 
 void IMAP4Handler::handleUnsubscribe() {
-    if (!needsLogin("Unsubscribe") || !needsArguments(1, 1)) return;
+    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status saved =
         account_->changeSubscribedDirectories(client, [&](SubscribedDirsList& list) { return list.remove(folder); });
@@ -206,7 +206,7 @@ std::string IMAP4Handler::listLine(std::string_view name, std::string_view attri
 }
 
 void IMAP4Handler::handleList() {
-    if (!needsLogin("List") || !needsArguments(2, 2)) return;
+    if (!needsArguments(2, 2)) return;
     if (args()[1].text.empty()) {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
@@ -229,7 +229,7 @@ void IMAP4Handler::handleList() {
 }
 
 void IMAP4Handler::handleLsub() {
-    if (!needsLogin("Lsub") || !needsArguments(2, 2)) return;
+    if (!needsArguments(2, 2)) return;
     if (args()[1].text.empty()) {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
@@ -250,7 +250,7 @@ void IMAP4Handler::handleLsub() {
 // --- Counters
 
 void IMAP4Handler::handleStatus() {
-    if (!needsLogin("Status") || !needsArguments(2, IMAP4CommandReader::mostArguments)) return;
+    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     const std::string& folder = args()[0].text;
     const std::uint32_t nextUid = account_->getNextMailUid();
     const auto listing = account_->viewDirectory(client, folder);

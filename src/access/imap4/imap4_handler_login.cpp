@@ -5,11 +5,19 @@
 #include "store/login_retrievals.h"
 namespace ovx {
 
+const IMAP4Handler::LoginMechanism IMAP4Handler::loginMechanisms[] = {
+    {"PLAIN", Mechanism::plain},
+    {"CRAM-MD5", Mechanism::cramMD5},
+    {"CRAM-SHA1", Mechanism::cramSHA1},
+};
+
 void IMAP4Handler::handleCapability() {
     if (!needsArguments(0, 0)) return;
     const bool offersTLS = !isTLSActive() && isStartTLSAllowed();
-    queueLine("* CAPABILITY IMAP4rev1 IDLE LITERAL+ UIDPLUS CHILDREN " + std::string(offersTLS ? "STARTTLS " : "") +
-              "AUTH=PLAIN AUTH=CRAM-MD5 AUTH=CRAM-SHA1");
+    std::string line = "* CAPABILITY IMAP4rev1 IDLE LITERAL+ UIDPLUS CHILDREN";
+    if (offersTLS) line += " STARTTLS";
+    for (const LoginMechanism& known : loginMechanisms) (line += " AUTH=") += known.name;
+    queueLine(line);
     ok("CAPABILITY completed.");
 }
 
@@ -25,33 +33,22 @@ void IMAP4Handler::handleLogout() {
 }
 
 void IMAP4Handler::handleCheck() {
-    if (needsSelected("Check") && needsNoArguments()) ok("CHECK completed.");
+    if (needsNoArguments()) ok("CHECK completed.");
 }
 
 // --- Logging in
 
 void IMAP4Handler::handleLogin() {
-    if (account_) return bad("Login received in wrong state.");
     if (!needsArguments(2, 2)) return;
     logIn({args()[0].text, args()[1].text}, isTLSActive(),
           {"Login", "Invalid username or password.", "LOGIN completed."});
 }
 
 void IMAP4Handler::handleAuthenticate() {
-    struct Choice {
-        std::string_view name;
-        Mechanism mechanism;
-    };
-    static constexpr Choice choices[] = {
-        {"PLAIN", Mechanism::plain},
-        {"CRAM-MD5", Mechanism::cramMD5},
-        {"CRAM-SHA1", Mechanism::cramSHA1},
-    };
-    if (account_) return bad("Authenticate received in wrong state.");
     if (!needsArguments(1, 2)) return;
     // Nobody's password is known yet.
     if (!systems().accounts->areUsersLoaded()) return no("Authenticate", MessageId::accountAccessFailed);
-    for (const Choice& choice : choices) {
+    for (const LoginMechanism& choice : loginMechanisms) {
         if (!args()[0].is(choice.name)) continue;
         log().logResult("Starting Login", std::string(choice.name) + " authentication.", true);
         mechanism_ = choice.mechanism;
@@ -113,7 +110,6 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
 // --- TLS
 
 void IMAP4Handler::handleStartTls() {
-    if (account_) return bad("StartTLS received in wrong state.");
     if (!needsNoArguments()) return;
     if (isTLSActive()) return no("Start TLS Failure: SSL/TLS already on.");
     if (!isStartTLSAllowed()) return no("Start TLS Failure: SSL/TLS is not currently available.");
@@ -127,7 +123,7 @@ void IMAP4Handler::handleStartTls() {
 // --- Waiting for news
 
 void IMAP4Handler::handleIdle() {
-    if (!needsLogin("Idle") || !needsNoArguments()) return;
+    if (!needsNoArguments()) return;
     isIdling_ = true;
     queueLine("+ IDLE accepted, awaiting DONE");
     log().logResult("Start IDLE State", {}, true);

@@ -11,7 +11,7 @@ bool isWord(const IMAP4Argument& arg, std::string_view word) { return !arg.isStr
 }  // namespace
 
 void IMAP4Handler::search(bool uidMode) {
-    if (!needsSelected("Search") || !needsArguments(1, IMAP4CommandReader::mostArguments)) return;
+    if (!needsArguments(1, IMAP4CommandReader::mostArguments)) return;
     if (!sendUpdates(Updates::withoutExpunges)) {  // no search in what may be long gone
         log().logError("Search Directory", selected_.getName(), MessageId::accountAccessFailed);
         return no("Search", MessageId::accountAccessFailed);

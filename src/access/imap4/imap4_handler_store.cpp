@@ -23,7 +23,7 @@ std::optional<FlagAction> readAction(std::string_view item, std::uint32_t flags)
 }  // namespace
 
 void IMAP4Handler::store(bool uidMode) {
-    if (!needsSelected("Store") || !needsArguments(3, IMAP4CommandReader::mostArguments)) return;
+    if (!needsArguments(3, IMAP4CommandReader::mostArguments)) return;
     if (selected_.isReadOnly()) {
         no("[READONLY] Read-Only access granted.");
         return log().logResult("Store Flags", "Unable to change flags in read only mode.", false);

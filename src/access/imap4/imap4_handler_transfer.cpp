@@ -24,9 +24,7 @@ std::string inOrderText(const std::vector<std::uint32_t>& numbers) {
 
 // --- APPEND
 
-void IMAP4Handler::handleAppend() {
-    if (needsLogin("Append")) bad("Too few arguments.");
-}
+void IMAP4Handler::handleAppend() { bad("Too few arguments."); }
 
 // The command is complete but for its message. Answers false when it was refused.
 bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
@@ -34,7 +32,10 @@ bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
         log().logResult("Start Insert Mail", details, false);
         return false;
     };
-    if (!needsLogin("Append")) return false;
+    if (!account_) {
+        bad("Append received in wrong state.");
+        return false;
+    }
     if (message.size > account_->getMaxMailSizeBytes()) {
         no("Append Failure: Email exceeds maximum mail size.");
         log().logResult("Start Insert Email", "Email would exceed maximum mail size.", false);
@@ -103,7 +104,7 @@ void IMAP4Handler::finishAppend(const std::string& line) {
 // --- Removing
 
 void IMAP4Handler::handleClose() {
-    if (!needsSelected("Close") || !needsNoArguments()) return;
+    if (!needsNoArguments()) return;
     const std::string folder = selected_.getName();
     if (!selected_.isReadOnly()) {
         const Status removed = account_->deleteEmails(client, folder, true).status;
@@ -118,7 +119,7 @@ void IMAP4Handler::handleClose() {
 }
 
 void IMAP4Handler::expunge(bool uidMode) {
-    if (!needsSelected("Expunge") || !needsArguments(uidMode ? 1 : 0, uidMode ? 1 : 0)) return;
+    if (!needsArguments(uidMode ? 1 : 0, uidMode ? 1 : 0)) return;
     if (selected_.isReadOnly()) return no("[READONLY] Read-Only access granted.");
     const std::string folder = selected_.getName();
     MailChange removed;
@@ -144,7 +145,7 @@ void IMAP4Handler::expunge(bool uidMode) {
 // --- COPY
 
 void IMAP4Handler::copy(bool uidMode) {
-    if (!needsSelected("Copy") || !needsArguments(2, 2)) return;
+    if (!needsArguments(2, 2)) return;
     const std::string from = selected_.getName(), to = args()[1].text;
     const std::string details = (uidMode ? "UIDs=" : "IDs=") + args()[0].text + ", From=" + from + ", To=" + to;
     const auto target = account_->directoryExists(to);
