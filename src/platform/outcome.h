@@ -1,4 +1,5 @@
 #pragma once
+#include <iosfwd>
 #include <optional>
 #include <string>
 #include <utility>
@@ -74,14 +75,16 @@ private:
 };
 
 // For tests, which show what they found: the text or number itself.
-template <class Value, class Stream>
-void PrintTo(const Outcome<Value>& outcome, Stream* out) {
-    if (!outcome)
-        *out << "(nothing: " << outcome.cause().text() << ")";
-    else if constexpr (requires { *out << *outcome; })
-        *out << *outcome;
-    else
-        *out << "(a value)";
+template <class Value>
+void PrintTo(const Outcome<Value>& outcome, std::ostream* out) {
+    [&](auto& to) {
+        if (!outcome)
+            to << "(nothing: " << outcome.cause().text() << ")";
+        else if constexpr (requires { to << *outcome; })
+            to << *outcome;
+        else
+            to << "(a value)";
+    }(*out);
 }
 
 }  // namespace ovx::platform
