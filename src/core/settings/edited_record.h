@@ -91,7 +91,7 @@ public:
         for (const Item& item : items) {
             std::string name = nameOfItem(item);
             if constexpr (SettingsRecord<Item>)
-                if (shared.contains(name)) name += "\n" + contentOfItem(item);
+                if (shared.contains(name)) name.append("\n").append(contentOfItem(item));
             while (!items_.emplace(name, &item).second) name += "\n";
             names_.push_back(std::move(name));
         }
