@@ -8,8 +8,8 @@ namespace {
 
 enum FilterTag { andTag, orTag, notTag, equalityMatch, substrings, greaterOrEqual, lessOrEqual, present, approxMatch };
 
-bool isEqual(std::string_view& value, std::string_view asserted) { return value == asserted; }
-bool isSimilar(std::string_view& value, std::string_view asserted) { return equalsNoCase(value, asserted); }
+// Names and addresses compare without letter case (RFC 4517 4.2.11, caseIgnoreMatch); here that is the case of A to Z.
+bool isEqual(std::string_view& value, std::string_view asserted) { return equalsNoCase(value, asserted); }
 bool isNotGreater(std::string_view& value, std::string_view asserted) { return !lessNoCase(asserted, value); }
 bool isAnything(std::string_view&, std::string_view) { return true; }
 
@@ -41,10 +41,10 @@ LDAPFilter::LDAPFilter(const BerElement& element) {
         case andTag: combine(count > 0 ? Kind::allOf : Kind::never, element); break;
         case orTag: combine(Kind::anyOf, element); break;
         case notTag: combine(count == 1 ? Kind::noneOf : Kind::never, element); break;
-        case equalityMatch: compare(isEqual, element); break;
+        case equalityMatch:
+        case approxMatch: compare(isEqual, element); break;
         case substrings: compareParts(element); break;
         case lessOrEqual: compare(isNotGreater, element); break;
-        case approxMatch: compare(isSimilar, element); break;
         case present:
             lookAt(element.readContextString());
             tests_.push_back({isAnything, {}});
