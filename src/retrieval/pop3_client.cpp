@@ -25,7 +25,7 @@ bool POP3Client::askForTLS() {
     else if (protect(Event::startingTLS, Event::tlsStarted, Event::tlsFailed))
         return true;
     if (isTLSRequired() || shouldStop()) return false;
-    protection_ = Protection::none;
+    protection_ = Protection::none;  // it was only a wish, and the password goes in the clear
     return answer == Answer::refused || (reconnect() && hearGreeting());
 }
 

@@ -37,7 +37,7 @@ public:
     static constexpr std::size_t mostArguments = 256;
     static constexpr std::string_view tooLong = "* BAD Protocol Error: Command buffer exceeded.";
 
-    // "{12}" or "{12+}" at the end of a line: so many octets follow, and then the rest of the line.
+    // "{12}" or "{12+}" (RFC 7888) at the end of a line: so many octets follow, and then the rest of the line.
     struct Literal {
         std::uint64_t size = 0;
         bool isOnItsWay = false;  // with "+" the client does not wait to be asked for it

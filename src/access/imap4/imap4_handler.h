@@ -25,7 +25,7 @@ public:
 
 private:
     // What the client hears of changes ahead of a command's own answers. While the numbers in a command must keep their
-    // meaning, nothing is said of messages that are gone.
+    // meaning, nothing is said of messages that are gone (RFC 3501 7.4.1).
     enum class Updates { none, withoutExpunges, all };
     enum class When { always, beforeLogin, afterLogin, selected };  // selected: while a folder is
     struct Command {

@@ -100,7 +100,7 @@ Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4F
         }
         if (!item.marksSeen) continue;
         (void)account_->readMail(client, mail);
-        if (mail.flags.has(MailFlags::seen) || selected_.isReadOnly()) continue;
+        if (mail.flags.has(MailFlags::seen) || selected_.isReadOnly()) continue;  // RFC 3501 6.3.2
         mail.flags.set(MailFlags::seen);
         read.push_back(mail.uid);
     }

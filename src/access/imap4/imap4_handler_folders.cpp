@@ -80,8 +80,8 @@ void IMAP4Handler::openFolder(bool readOnly) {
     ok(readOnly ? "[READ-ONLY] EXAMINE completed." : "[READ-WRITE] SELECT completed.");
 }
 
-// Whoever opens a folder for writing takes its new messages for itself: the next one finds none. Answers how many there
-// are, and makes the listing one of afterwards.
+// Whoever opens a folder for writing takes its new messages for itself: the next one finds none (RFC 3501 2.3.2).
+// Answers how many there are, and makes the listing one of afterwards.
 std::size_t IMAP4Handler::resetRecentFlags(AccountSubDirState& listing) {
     if (listing.getRecentCount() == 0) return 0;
     std::vector<std::uint32_t> recent;
@@ -140,7 +140,8 @@ void IMAP4Handler::handleRename() {
     const auto rename = [&]() -> Status {
         if (!staysAsItIs(to)) return MessageId::illegalDirectory;
         if (!isInbox(from)) return account_->renameDirectory(client, from, to).status;
-        const Status made = account_->createDirectory(client, to).status;  // the inbox stays: its messages move there
+        // The inbox stays: its messages move there (RFC 3501 6.3.5).
+        const Status made = account_->createDirectory(client, to).status;
         return made ? account_->moveAllEmails(client, inboxName, to).status : made;
     };
     const Status renamed = rename();
@@ -196,7 +197,8 @@ void IMAP4Handler::handleUnsubscribe() {
 
 // --- Lists
 
-// One folder of an answer to LIST or LSUB.
+// One folder of an answer to LIST or LSUB. Names are kept as clients encode them (RFC 3501 5.1.3), so one with 8-bit
+// bytes came in another way.
 std::string IMAP4Handler::listLine(std::string_view name, std::string_view attributes) const {
     const std::string shown = shownName(name);
     if (containsNonAscii(shown))

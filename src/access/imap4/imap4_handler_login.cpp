@@ -45,7 +45,7 @@ void IMAP4Handler::handleLogin() {
 }
 
 void IMAP4Handler::handleAuthenticate() {
-    if (!needsArguments(1, 2)) return;
+    if (!needsArguments(1, 2)) return;  // a response that comes along is not looked at: SASL-IR is not offered
     // Nobody's password is known yet.
     if (!systems().accounts->areUsersLoaded()) return no("Authenticate", MessageId::accountAccessFailed);
     for (const LoginMechanism& choice : loginMechanisms) {
@@ -113,7 +113,7 @@ void IMAP4Handler::handleStartTls() {
     if (!needsNoArguments()) return;
     if (isTLSActive()) return no("Start TLS Failure: SSL/TLS already on.");
     if (!isStartTLSAllowed()) return no("Start TLS Failure: SSL/TLS is not currently available.");
-    ok("Begin TLS negotiation now.");
+    ok("Begin TLS negotiation now.");  // what has come behind the command is forgotten (RFC 3501 6.2.1)
     flushQueued();
     const bool started = startTLS();
     log().logResult("Start TLS", getTLSFailure(), started);

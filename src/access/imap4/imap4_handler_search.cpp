@@ -47,7 +47,9 @@ void IMAP4Handler::search(bool uidMode) {
     ok("SEARCH completed.");
 }
 
-// Takes CHARSET and its name off, and the encoding off the texts. False when it has refused the command.
+// Takes CHARSET and its name off, and the encoding off the texts. Beside US-ASCII these are no charsets (RFC
+// 3501 6.4.4) but ways to send any bytes, which are looked for in messages as they are stored. False when it has
+// refused the command.
 bool IMAP4Handler::decodeSearchTexts() {
     if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return false;
     const std::string charset = args()[1].text;

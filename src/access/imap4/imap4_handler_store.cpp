@@ -10,7 +10,8 @@ struct FlagAction {
     enum Kind { replace, add, remove } kind;
     FlagChange change;
 };
-// "FLAGS", "+FLAGS" or "-FLAGS", all with or without ".SILENT". The server's own marks stay.
+// "FLAGS", "+FLAGS" or "-FLAGS". All are answered with ".SILENT" too, where RFC 3501 6.4.6 would leave the answer out:
+// somebody else may have changed other flags. The server's own marks stay, but for \Recent, which "FLAGS" takes off.
 std::optional<FlagAction> readAction(std::string_view item, std::uint32_t flags) {
     if (endsWithNoCase(item, ".silent")) item.remove_suffix(7);
     if (equalsNoCase(item, "FLAGS"))

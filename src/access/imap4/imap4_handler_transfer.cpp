@@ -53,7 +53,7 @@ bool IMAP4Handler::startAppend(const IMAP4CommandReader::Literal& message) {
         return refuse(folder + ": Destination mailbox does not exist.");
     }
 
-    MessageUpload::Target target{folder, MailFlags{MailFlags::recent}};
+    MessageUpload::Target target{folder, MailFlags{MailFlags::recent}};  // whatever the flags (RFC 3501 6.3.11)
     args().erase(args().begin());
     const bool hasFlags = !args().empty() && args()[0].text.starts_with('(');
     if (hasFlags) {
@@ -170,7 +170,7 @@ void IMAP4Handler::copy(bool uidMode) {
                   "UID=" + uintToString(uid) + ", From=" + from + ", To=" + to, copies.status);
     sendUpdates(Updates::all);
     if (!copies) return no("Copy Failure: Mailbox may be full.");
-    if (uidMode) return ok("COPY completed.");
+    if (uidMode) return ok("COPY completed.");  // RFC 4315 3 lets clients look for the copies
     ok("[COPYUID " + uintToString(*target) + " " + inOrderText(copies.oldUids) + " " + inOrderText(copies.uids) +
        "] COPY completed.");
 }

@@ -42,7 +42,8 @@ std::vector<std::uint32_t> inVisitingOrder(const NumberList& numbers);
 std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std::size_t position,
                                            bool isBareFlagAllowed);
 
-// What a client may set and clear; all others are the server's own marks.
+// What a client may set and clear; all others are the server's own marks. Files keep no keywords beyond $MDNSent, and
+// PERMANENTFLAGS says so (RFC 3501 7.1).
 constexpr std::uint32_t imap4ClientFlags = MailFlags::seen | MailFlags::answered | MailFlags::flagged |
                                            MailFlags::deleted | MailFlags::draft | MailFlags::mdnSent;
 

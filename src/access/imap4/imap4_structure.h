@@ -8,7 +8,8 @@
 #include "message/mail_reader.h"
 namespace ovx {
 
-// What a header says of a message, in parentheses: date, subject, senders, recipients and references.
+// What a header says of a message, in parentheses: date, subject, senders, recipients and references. A Sender or
+// Reply-To that is missing is not filled in from From, unlike in RFC 3501 7.4.2: clients see what is there.
 std::string buildEnvelope(const MailHeaderEnvelope& header);
 
 // Some bytes of a file.

@@ -128,7 +128,7 @@ void POP3Handler::handleStls() {
     if (isTLSActive()) return reply("-ERR SSL/TLS already initialised.");
     if (!settings()->useSSLExplicit) return reply("-ERR TLS is not currently enabled.");
     sendCommand("+OK Begin TLS negotiation now.");
-    userName_.clear();  // what was said in the clear counts no more
+    userName_.clear();  // what was said in the clear counts no more (RFC 2595 4)
     const bool started = startTLS();
     log().logResult("Start TLS", getTLSFailure(), started);
     if (!started) closeConnection();

@@ -12,7 +12,8 @@
 namespace ovx {
 
 // One mail program that collects its mail. It sees the messages that were in the inbox when it logged in, under the
-// same numbers until it ends. What it deletes goes when it says QUIT, and only then.
+// same numbers until it ends. What it deletes goes when it says QUIT, and only then. It does not lock the mailbox (RFC
+// 1939 4), which other programs use at the same time.
 class POP3Handler : public ServiceListeningHandler {
 public:
     POP3Handler(Connection connection, POP3::Shared& shared);

@@ -30,6 +30,7 @@ public:
         record_ = &record;
         isKnown_.reset();
     }
+    // With its values in quotes, an older form than that of RFC 4514: clients send a name back as they got it.
     const std::string& entryDN();
     std::span<const std::string_view> values(const LDAPAttribute& attribute) {  // none of them is empty
         static constexpr std::string_view classes[] = {"inetOrgPerson", "dcObject"};

@@ -49,7 +49,7 @@ LDAPFilter::LDAPFilter(const BerElement& element) {
             lookAt(element.readContextString());
             tests_.push_back({isAnything, {}});
             break;
-        default: break;
+        default: break;  // ">=" too: RFC 4519 gives names no order
     }
 }
 

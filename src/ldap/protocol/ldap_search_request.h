@@ -12,7 +12,9 @@ namespace ovx {
 // What a client searches for. It looks into the request's bytes.
 struct LDAPSearchRequest {
     std::string_view base;
-    bool isBaseObject = false;   // else the base restricts nothing
+    // Else the base restricts nothing, unlike in RFC 4511 4.5.1.1: a bind has chosen the directory, and mail programs
+    // are set up with any base.
+    bool isBaseObject = false;
     std::int32_t sizeLimit = 0;  // this and the next: 0 is none
     std::chrono::seconds timeLimit{0};
     bool typesOnly = false;

@@ -177,10 +177,12 @@ void LDAPSession::searchDirectory(const Request& request, const LDAPSearchReques
         if (isGone()) return connection_.close();
     }
     if (reader.failure()) return fail(reader.failure());
+    // Also when a limit has ended it. RFC 4511 4.5.1.4 has a code for that, which programs would show as an error.
     answer(request, LDAPResult::success,
            intToString(sent) + " of " + intToString(scanned) + " records matched and sent.");
 }
 
+// Not just refused (RFC 4511 4.12): many clients that cannot have StartTLS send their password all the same.
 void LDAPSession::handleExtended(const Request& request) {
     disconnect(LDAPResult::protocolError, request.action, protocolError);
 }

@@ -23,7 +23,8 @@ protected:
     ~LDAPConnection() = default;
 };
 
-// One client of the directory: it binds to a database by its name and searches it. Nothing can be changed.
+// One client of the directory: it binds to a database by its name, not as an entry, and searches it. Unlike in RFC 4511
+// 4.2 nobody searches without a bind, since that chooses the database. Nothing can be changed.
 class LDAPSession {
 public:
     LDAPSession(LDAPConnection& connection, Logging log);

@@ -6,7 +6,8 @@
 #include <vector>
 namespace ovx {
 
-// What a remote server says that it holds, put together from the lines of its answers to LIST and UIDL.
+// What a remote server says that it holds, put together from the lines of its answers to LIST and UIDL. RFC 1939 7
+// leaves UIDL to the server; here it must have it, or kept mail would come again each time.
 class MailboxListing {
 public:
     static constexpr std::size_t most = 20000;         // the others are seen once these are gone

@@ -9,7 +9,7 @@
 namespace ovx {
 namespace {
 constexpr unsigned mostConnections = 1001;
-constexpr unsigned mostFailures = 3;        // then a message is given up
+constexpr unsigned mostFailures = 3;        // then a message is given up, and stays on its server for good
 constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a message
 
 constexpr std::string_view accessError = "Retrieved email failed due to access error.";

@@ -33,10 +33,12 @@ public:
 
     enum class Outcome {
         delivered,  // safe on disk
-        dropped,    // on purpose; the notice that replaces it is safe
-        toStay,     // somebody whom it is for does not have it, and never will from here: the other server keeps it
-        noRoom,     // in the mailboxes here: it is worth another look later
-        notNow,     // nothing is decided, and the remote server must keep it
+        // For nobody here, too large or refused as spam. It counts as fetched and may be deleted there, which is meant:
+        // it would come again each time, and fill the mailbox in the end. A notice that replaces it is safe.
+        dropped,
+        toStay,  // somebody whom it is for does not have it, and never will from here: the other server keeps it
+        noRoom,  // in the mailboxes here: it is worth another look later
+        notNow,  // nothing is decided, and the remote server must keep it
     };
     // Takes a finished message, which `text` has written.
     Outcome checkAndDeliver(EmailPtr mail, const IncomingText& text);
