@@ -131,6 +131,7 @@ void measure(const char* what, bool delivers, bool tls, std::initializer_list<in
         std::vector<std::unique_ptr<Client>> clients;
         for (int i = 0; i < connections; ++i)
             clients.push_back(std::make_unique<Client>(server.smtp.listeningPorts()[tls], tls));
+        for (int i = 0; i < mailboxes; ++i) clients[0]->send(i);  // a mailbox is opened for its first mail
         double mails = 0, files = 0;
         for (int round = 0; round < rounds; ++round) {
             mails += secondsOfRound(connections, [&](int t, int i) { clients[std::size_t(t)]->send(i); });

@@ -138,6 +138,7 @@ bool Email::write(std::string_view text, bool endsLine) {
     if (!isFileOpen()) return false;
     const std::string_view end = endsLine ? "\r\n" : "";
     if (buffer_.size() + text.size() + end.size() > writtenAtOnce && !flushBuffer()) return false;
+    if (buffer_.empty()) buffer_.reserve(writtenAtOnce);
     buffer_.append(text).append(end);
     size_ += text.size() + end.size();
     return !failure_;

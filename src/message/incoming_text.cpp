@@ -18,7 +18,7 @@ bool IncomingText::add(const Line& line) {
     const bool isHeader = !mail_.getReader().isHeaderComplete();
     Ends& ends = isHeader ? header_ : body_;
     ends.whole += !line.isContinuation;
-    ends.bareLFs += std::size_t(std::ranges::count(line.text, '\n'));
+    if (line.text.find('\n') != line.text.npos) ends.bareLFs += std::size_t(std::ranges::count(line.text, '\n'));
 
     std::string_view text = line.text;
     // Behind a bare LF not every program doubles the dot.

@@ -1,4 +1,8 @@
 #include "service/mail_send_usage.h"
+
+#include <utility>
+
+#include "core/time/date_time.h"
 namespace ovx {
 namespace {
 constexpr std::size_t mostSenders = 10000, mostAddresses = 262144;
@@ -20,6 +24,8 @@ const typename Map::mapped_type* find(const Map& map, const Key& key) {
 }
 }  // namespace
 
+std::int64_t MailSendUsage::dayNumber() { return DateTime::now().count() / (24 * 3'600'000); }
+
 std::string_view MailSendUsage::reasonText(Refusal reason) {
     switch (reason) {
         case Refusal::addressMails: return "IP reached daily transfer limit (maximum emails).";
@@ -36,9 +42,8 @@ void MailSendUsage::applySettings(const DailySendLimits& ofEachAddress) {
 }
 
 void MailSendUsage::startNewDay() {
-    const DateTime now = DateTime::now();
-    if (now.toText().substr(0, 8) == day_.toText().substr(0, 8)) return;
-    day_ = now;
+    const std::int64_t today = dayNumber();
+    if (std::exchange(day_, today) == today) return;
     addresses_.clear();
     senders_.clear();
 }

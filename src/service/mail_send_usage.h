@@ -7,7 +7,6 @@
 #include <unordered_map>
 
 #include "core/ip_address.h"
-#include "core/time/date_time.h"
 #include "platform/ascii.h"
 #include "records/service/daily_send_limits.h"
 namespace ovx {
@@ -36,12 +35,13 @@ private:
     };
     static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb);
     std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const;
+    static std::int64_t dayNumber();
     void startNewDay();
     void count(std::string_view sender, std::uint64_t bytes);
 
     std::mutex lock_;  // guards everything below
     DailySendLimits addressLimits_;
-    DateTime day_ = DateTime::now();
+    std::int64_t day_ = dayNumber();
     ByClient<Usage> addresses_;
     std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_;
 };

@@ -24,6 +24,7 @@ namespace {
 constexpr milliseconds lastWordsLimit = seconds(5);  // the last words and the goodbye of TLS together
 constexpr milliseconds checkInterval = seconds(1);   // between two looks at the address lists while a client is busy
 constexpr std::size_t queueLimit = 16000;            // fits one record of TLS
+constexpr milliseconds longestHeldBack(100);         // an answer, while the next command is worked on
 thread_local const ServiceListeningHandler* running = nullptr;
 }  // namespace
 
@@ -145,18 +146,22 @@ bool ServiceListeningHandler::isStillAllowed() {
     return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
 }
 
-// Takes what came with the line as well: a mail's body has many of them.
+// Takes what came with the line as well: a mail's body has many of them. What is answered to commands that came
+// together goes out together, but none waits long for the others.
 void ServiceListeningHandler::receiveLine(Time limit) {
     std::string line;
+    std::optional<Time> begun;
     do {
         const bool continues = socket_->isLineContinued();
         if (!socket_->receiveLine(line, maximumLength_, limit)) return;
         continuesLine_ = continues;
+        if (!begun) begun = steadyNow();
         if (!acceptLogged_) logAccepted();
         if (log_.isDebug()) log_.logDebugResult("Recv Command", textForLog(line), true);
         handleLine(line);
-        flushQueued();
+        if (!queue_.empty() && steadyNow() - *begun > longestHeldBack) flushQueued();
     } while (socket_->hasLine() && rawBytes_ == 0 && !wakeUp_.isSet() && !shouldStop());
+    flushQueued();
     touch();
 }
 

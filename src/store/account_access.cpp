@@ -18,7 +18,9 @@ AccountControl::Access::Access(AccountControl& account, Purpose purpose, bool ev
     if (!status_) release();
 }
 void AccountControl::Access::release() {
-    if (std::exchange(isEntered_, false)) state_.lock_.leave();
+    if (!std::exchange(isEntered_, false)) return;
+    if (state_.lock_.holdsLockFile()) state_.countedKb = State::notCounted;
+    state_.lock_.leave();
 }
 
 Status AccountControl::Access::begin(Purpose purpose, bool evenIfDisabled) {
@@ -41,8 +43,10 @@ Status AccountControl::Access::begin(Purpose purpose, bool evenIfDisabled) {
 // What was read before holds on as long as the account stays in its place.
 void AccountControl::Access::takeOver(std::shared_ptr<const ParkedRecords::Records> latest) {
     const std::string& folder = latest->user.dir;
-    if (!state_.inUse_ || state_.inUse_->user.dir != folder)
+    if (!state_.inUse_ || state_.inUse_->user.dir != folder) {
         state_.mailbox_ = std::make_unique<Mailbox>(folder, state_.lock_, state_.watchers, state_.logging);
+        state_.countedKb = State::notCounted;
+    }
     state_.mailbox_->data.setGroup({latest, &latest->group});
     state_.inUse_ = latest;
     const auto log = state_.records.getLogSettings();
@@ -92,7 +96,10 @@ Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t
 std::int64_t AccountControl::Access::getFreeKb(std::int64_t wanted) const {
     const std::int64_t most = account_.getMaxAccountSizeKb();
     if (wanted > most || most == UINT32_MAX) return most;  // no account can reach that: it costs no look at the folders
-    const auto free = [&](MailFiles::Size how) { return most - std::int64_t(state_.mailbox_->getSizeKb(how)); };
+    const auto free = [&](MailFiles::Size how) {
+        state_.countedKb = std::int64_t(state_.mailbox_->getSizeKb(how));
+        return most - state_.countedKb;
+    };
     const std::int64_t lastSeen = free(MailFiles::Size::asLastSeen);
     return lastSeen >= wanted ? lastSeen : free(MailFiles::Size::asNow);  // no mail is refused by an old count
 }

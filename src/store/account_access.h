@@ -1,5 +1,7 @@
 #pragma once
 // The inside of an open account, for the files that carry out its operations.
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string_view>
 #include <type_traits>
@@ -18,6 +20,9 @@ struct AccountControl::State {
     ParkedRecords records;
     Watchers watchers;
     const Logging logging;
+    // What the mailbox held when it was last counted; nothing was changed in it since. Read without a turn.
+    std::atomic<std::int64_t> countedKb{notCounted};
+    static constexpr std::int64_t notCounted = INT64_MAX;
 
 private:
     friend class Access;

@@ -231,7 +231,9 @@ Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::s
 }
 
 std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
-    std::int64_t free = unlimited;
+    std::int64_t free = getMaxAccountSizeKb() - state_->countedKb;
+    if (free >= wanted) return free;  // most mail comes where there is room: it takes no turn
+    free = unlimited;
     if (Access access(*this, Access::reading); access) free = access.getFreeKb(wanted);
     return free >= wanted || getOnwardAddresses().empty() ? free : unlimited;
 }

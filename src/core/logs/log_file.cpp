@@ -43,11 +43,6 @@ void LogFile::setLevel(Level level) {
     std::scoped_lock hold(lock_);
     level_ = level;
 }
-LogFile::Level LogFile::getLevel() const {
-    std::scoped_lock hold(lock_);
-    return level_;
-}
-
 bool LogFile::writeLine(std::string_view text, bool debugLine) {
     constexpr std::size_t fullCache = 25600;
     const std::string clean = controlCharactersToBlanks(text);

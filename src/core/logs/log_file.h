@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -25,7 +26,7 @@ public:
     void setMaxSizeKB(std::uint32_t kb);  // 2 at least
     void setCacheKB(std::uint32_t kb);    // 0: every line is written at once
     void setLevel(Level level);
-    Level getLevel() const;
+    Level getLevel() const { return level_; }  // asked for each line that a client sends
 
     bool writeLine(std::string_view text, bool debugLine = false);
     void flush();
@@ -37,10 +38,10 @@ private:
     void changePath(std::string path);  // what is cached still goes to the old file
     const std::string& timeText();
 
+    std::atomic<Level> level_{Level::all};
     mutable std::mutex lock_;  // guards everything below
     std::string path_, base_;
     std::uint32_t number_ = 0, maxSizeKB_ = 50, cacheKB_ = 0;
-    Level level_ = Level::all;
     std::string cache_;
     platform::File file_;
     std::uint64_t fileSize_ = 0;
