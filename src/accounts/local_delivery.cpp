@@ -98,8 +98,9 @@ private:
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
         std::optional<WithoutWaiting> hurry;
         if (busy_) hurry.emplace();
-        const Status delivered =
-            account ? account->deliverEmail(client_, mail_, {}, &newMails_) : Status(MessageId::accountAccessFailed);
+        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_)
+                                               : MailDelivery{MessageId::accountAccessFailed};
+        if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
         if (delivered) return;
         const auto failIf = [&](bool wanted) {
             if (wanted) failures_.push_back({recipient, delivered.error()});
@@ -108,7 +109,7 @@ private:
             case MessageId::accountAccessFailed:
                 if (hurry && hurry->metBusyAccount()) return busy_->push_back(recipient);
                 state_.log.logError("Deliver Email", joinAddress(user, domain),
-                                    delivered);  // its own log may be shut too
+                                    delivered.status);  // its own log may be shut too
                 again_.push_back(recipient);
                 break;
             case MessageId::deletedByAccountFilter: break;
@@ -116,6 +117,22 @@ private:
             case MessageId::emailExceedsMaxSize: failIf(account->getGroup().sendFailureOnMailTooBig); break;
             default: failIf(true); break;
         }
+    }
+
+    // With the message itself, or with a copy where that would name too many.
+    void sendOn(const MailDelivery& delivered, const EmailAddress& redirector) {
+        const bool isFull = mail_.getRecipientCount() + delivered.onward.size() > EmailEnvelope::mostRecipients;
+        EmailPtr copy = isFull ? copyEmail(mail_) : nullptr;
+        if (copy) copy->clearRecipients();
+        Email& carrier = copy ? *copy : mail_;
+        if (delivered.isOnlyRedirected) {
+            EmailEnvelope envelope = carrier.getEnvelope();
+            envelope.redirectedBy.add(redirector.getAddress());
+            carrier.setEnvelope(std::move(envelope));
+        }
+        // One too many is better than one who never gets it.
+        for (const EmailAddress& address : delivered.onward) (void)carrier.addRecipient(address, SIZE_MAX, true);
+        if (copy) newMails_.push_back(std::move(copy));
     }
 
     void reportFailures() {

@@ -35,6 +35,12 @@ protected:
         auto listing = (*account)->viewDirectory("TEST", folder);
         return listing ? listing->getCount() : 999;
     }
+    void redirect(std::string_view from, std::string_view to) {
+        Redirection redirection;
+        redirection.enabled = true;
+        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
+        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->saveRedirection(redirection));
+    }
     std::vector<EmailPtr> made;
 };
 
@@ -185,10 +191,7 @@ TEST_F(ListsOfLists, RememberThemWhenAListIsMetLater) {
     list("first", {"ann@a.com", "x@far.org"});
     list("second", {"x@far.org", "y@far.org", "bob@a.com", "first@a.com"});
     load();
-    Redirection redirection;
-    redirection.enabled = true;
-    ASSERT_TRUE(redirection.addAddress(EmailAddress("second@a.com")));
-    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->saveRedirection(redirection));
+    redirect("ann", "second@a.com");
     EXPECT_EQ(send(make({"first@a.com", "bob@a.com"})), "x@far.org y@far.org ");
     EXPECT_EQ(count("bob"), 1u);
 
@@ -240,13 +243,6 @@ TEST_F(AccountsDelivery, WholeDomainsAndGroupsAreAllTheirUsers) {
 TEST_F(AccountsDelivery, RedirectionsLeadOnUntilTheyLeadBack) {
     user("carl", "a.com");
     load();
-    const auto redirect = [&](std::string_view from, std::string_view to) {
-        Redirection redirection;
-        redirection.enabled = true;
-        redirection.stillDeliver = false;
-        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
-        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->saveRedirection(redirection));
-    };
     redirect("ann", "bob@a.com");
     EmailPtr mail = make({"ann@a.com"});
     EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
@@ -258,6 +254,19 @@ TEST_F(AccountsDelivery, RedirectionsLeadOnUntilTheyLeadBack) {
     EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
     EXPECT_GE(count("ann") + count("bob"), 2u);
     EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+}
+
+TEST_F(AccountsDelivery, RedirectsWithACopyWhatNamesTooManyAlready) {
+    load();
+    redirect("ann", "x@far.org");
+    EmailPtr mail = make({"ann@a.com"});
+    EmailEnvelope envelope = mail->getEnvelope();
+    while (envelope.recipients.size() < EmailEnvelope::mostRecipients) envelope.recipients.emplace_back("y@far.org");
+    mail->setEnvelope(envelope);
+    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(mail->getRecipientCount(), EmailEnvelope::mostRecipients - 1);
+    ASSERT_EQ(made.size(), 1u);
+    EXPECT_EQ(join(made[0]->getRecipients()), "x@far.org ");
 }
 
 TEST_F(AccountsDelivery, AnAccountStaysOpenForTheNextMailUnseen) {

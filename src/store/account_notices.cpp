@@ -15,7 +15,7 @@ EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, 
 }
 }  // namespace
 
-EmailPtr AccountNotices::buildLimitNotice(MessageId reason, Email& refused) const {
+EmailPtr AccountNotices::buildLimitNotice(MessageId reason, const Email& refused) const {
     const bool isFull = reason == MessageId::accountFull;
     if (!isFull && reason != MessageId::emailExceedsMaxSize) return nullptr;
     std::string subject =
@@ -34,7 +34,7 @@ EmailPtr AccountNotices::buildLimitNotice(MessageId reason, Email& refused) cons
     return create(creator, *this, false, refused);
 }
 
-EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, Email& received) const {
+EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const Email& received) const {
     std::string subject = settings.subject;
     std::string body = settings.bodyIsFilePath ? readBodyFile(settings.bodyFilePath.str()) : settings.body.str();
     FailureTagProcessor tags;

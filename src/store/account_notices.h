@@ -13,8 +13,8 @@ struct AccountNotices {
     std::string primaryDomain;
 
     // Tells the owner that a message was too large or found the account full; null for other reasons.
-    EmailPtr buildLimitNotice(MessageId reason, Email& refused) const;
-    EmailPtr buildAutoResponse(const AutoResponses& settings, Email& received) const;
+    EmailPtr buildLimitNotice(MessageId reason, const Email& refused) const;
+    EmailPtr buildAutoResponse(const AutoResponses& settings, const Email& received) const;
 };
 
 }  // namespace ovx

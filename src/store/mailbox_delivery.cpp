@@ -40,7 +40,7 @@ MailFlags flagsOf(const Email& mail) {
 // before the account is locked to store it; what the message causes follows once it is stored.
 class AccountControl::Delivery {
 public:
-    Delivery(AccountControl& account, std::string_view client, Email& mail, std::string_view folder,
+    Delivery(AccountControl& account, std::string_view client, const Email& mail, std::string_view folder,
              std::vector<EmailPtr>* newMails)
         : account_(account),
           client_(client),
@@ -50,17 +50,14 @@ public:
         if (folder_.empty()) folder_ = inboxName;
     }
 
-    Status run() {
+    MailDelivery run() {
         Status status = prepare();
         if (status) status = store();
-        const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
-        if (!status && !hasBegun_) return status;
-        if (isPassing(status)) return report(from + ", For Directory=" + folder_, status);
-        addRedirections();
-        if (isRepeated_) return report(from + ": Email discarded due to previous delivery of the same email.", {});
-        if (!staysHere_) return report("Redirected to " + std::to_string(onward_.size()) + " addresses.", status);
-        if (status) answer();
-        return report(from + ", For Directory=" + folder_, status);
+        if (!status && !hasBegun_) return {status};
+        if (status && staysHere_ && !isRepeated_) answer();
+        (void)account_.state_->report(client_, "Deliver Email", describeOutcome(status), status);
+        if (isPassing(status)) return {status};
+        return {status, std::move(onward_), !staysHere_};
     }
 
 private:
@@ -69,8 +66,13 @@ private:
         return !status &&
                (status.error() == MessageId::accountAccessFailed || status.error() == MessageId::accountDisabled);
     }
-    Status report(const std::string& details, Status status) const {
-        return account_.state_->report(client_, "Deliver Email", details, status);
+    std::string describeOutcome(const Status& status) const {
+        const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
+        if (!isPassing(status)) {
+            if (isRepeated_) return from + ": Email discarded due to previous delivery of the same email.";
+            if (!staysHere_) return "Redirected to " + std::to_string(onward_.size()) + " addresses.";
+        }
+        return from + ", For Directory=" + folder_;
     }
     bool isRepeatedIn(Access& access) const {
         return !mail_.getUniqueId().empty() && mail_.getUniqueId() == access->data->counters.lastDeliveredMailId;
@@ -137,7 +139,6 @@ private:
         isRepeated_ = isRepeatedIn(access);
         const bool stepsBack = isRepeated_ && counters.redirectionCycleIndex > 0;
         const std::uint32_t nextInCycle = chooseRedirections(counters.redirectionCycleIndex - stepsBack);
-        if (!makeRoomForRedirections()) return MessageId::accountAccessFailed;
         if (isRepeated_) return {};
 
         Stored stored;
@@ -176,24 +177,6 @@ private:
         return made.status();
     }
 
-    // What one message cannot name goes out with a copy, which is made while the delivery can still be put off.
-    bool makeRoomForRedirections() {
-        if (mail_.getRecipientCount() + onward_.size() <= EmailEnvelope::mostRecipients || !newMails_) return true;
-        further_ = ovx::copyEmail(mail_);
-        return further_ != nullptr;
-    }
-    void addRedirections() {
-        Email& carrier = further_ ? *further_ : mail_;
-        if (further_) further_->clearRecipients();
-        if (!staysHere_) {
-            EmailEnvelope envelope = carrier.getEnvelope();
-            envelope.redirectedBy.add(account_.getEmailAddress().getAddress());
-            carrier.setEnvelope(std::move(envelope));
-        }
-        for (const EmailAddress& address : onward_)
-            (void)carrier.addRecipient(address, EmailEnvelope::mostRecipients, true);
-        if (further_) newMails_->push_back(std::move(further_));
-    }
     void answer() {
         const bool wanted = newMails_ && control_->autoResponses.enabled && !(decision_ && decision_->junk) &&
                             account_.getGroup().allowAutoResponses;
@@ -214,7 +197,7 @@ private:
     };
     AccountControl& account_;
     const std::string_view client_;
-    Email& mail_;
+    const Email& mail_;
     std::vector<EmailPtr>* const newMails_;
     std::string folder_;
     bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
@@ -222,11 +205,10 @@ private:
     std::vector<Target> targets_;
     std::vector<EmailAddress> onward_;
     std::optional<AccountFilter::Decision> decision_;
-    EmailPtr further_;
 };
 
-Status AccountControl::deliverEmail(std::string_view client, Email& mail, std::string_view folder,
-                                    std::vector<EmailPtr>* newMails) {
+MailDelivery AccountControl::deliverEmail(std::string_view client, const Email& mail, std::string_view folder,
+                                          std::vector<EmailPtr>* newMails) {
     return Delivery(*this, client, mail, folder, newMails).run();
 }
 

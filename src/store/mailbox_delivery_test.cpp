@@ -7,6 +7,7 @@ namespace ovx {
 namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 class AccountDelivery : public testing::Test {
 protected:
@@ -17,13 +18,14 @@ protected:
         (void)mail->addRecipient(EmailAddress("ann@example.com"), 10240, false);
         return mail;
     }
-    std::string deliver(Email& mail, std::string_view folder = {}) {
-        const Status status = account->deliverEmail("SORTER", mail, folder, &newMails);
-        return status ? "ok" : std::to_string(int(status.error()));
+    std::string deliver(const Email& mail, std::string_view folder = {}) {
+        const MailDelivery delivered = account->deliverEmail("SORTER", mail, folder, &newMails);
+        onward = namesOf(delivered.onward);
+        return delivered ? "ok" : std::to_string(int(delivered.error()));
     }
-    std::vector<std::string> recipientsOf(const Email& mail) {
+    static std::vector<std::string> namesOf(const std::vector<EmailAddress>& addresses) {
         std::vector<std::string> all;
-        for (const EmailAddress& address : mail.getRecipients()) all.push_back(address.getAddress());
+        for (const EmailAddress& address : addresses) all.push_back(address.getAddress());
         return all;
     }
     std::size_t countOf(std::string_view folder) { return account->viewDirectory("TEST", folder)->getCount(); }
@@ -38,6 +40,7 @@ protected:
     TestEmails emails;
     TestAccount account;
     std::vector<EmailPtr> newMails;
+    std::vector<std::string> onward;  // of the last delivery
 };
 
 TEST_F(AccountDelivery, StoresAMessageOnce) {
@@ -100,27 +103,24 @@ TEST_F(AccountDelivery, RedirectsWithoutLosingWhatLeadsNowhere) {
     };
     account.open();
     redirect({"x@example.org", "y@example.org"});
-    const EmailPtr away = makeMail("away");
-    EXPECT_EQ(deliver(*away), "ok");
+    EXPECT_EQ(deliver(*makeMail("away")), "ok");
     EXPECT_EQ(countOf("Inbox"), 0u);
-    EXPECT_THAT(recipientsOf(*away), ElementsAre("ann@example.com", "x@example.org", "y@example.org"));
+    EXPECT_THAT(onward, ElementsAre("x@example.org", "y@example.org"));
     EXPECT_THAT(account.log(), HasSubstr("Details=[Redirected to 2 addresses.]"));
     EXPECT_EQ(account->getOnwardAddresses().size(), 2u);
 
     for (const char* nowhere : {"ANN@example.com", "dave@example.com"}) {
         redirect({nowhere});
-        const EmailPtr kept = makeMail("kept");
-        EXPECT_EQ(deliver(*kept), "ok");
-        EXPECT_EQ(kept->getRecipientCount(), 1u);
+        EXPECT_EQ(deliver(*makeMail("kept")), "ok");
+        EXPECT_THAT(onward, IsEmpty());
     }
     EXPECT_EQ(countOf("Inbox"), 2u);
 
     redirect({"x@example.org", "y@example.org", "z@example.org"}, true);
     std::string order;
     for (int i = 0; i < 4; ++i) {
-        const EmailPtr mail = makeMail("next");
-        EXPECT_EQ(deliver(*mail), "ok");
-        order += mail->getRecipient(1).getAddress().front();
+        EXPECT_EQ(deliver(*makeMail("next")), "ok");
+        order += onward.at(0).front();
     }
     EXPECT_EQ(order, "xyzx");
 }
@@ -129,11 +129,9 @@ TEST_F(AccountDelivery, RedirectsWithoutLosingWhatLeadsNowhere) {
 TEST_F(AccountDelivery, RedirectsAMessageAgainToTheSameAddress) {
     redirect({"x@example.org", "y@example.org"}, true);
     const EmailPtr mail = makeMail("away");
-    const EmailEnvelope envelope = mail->getEnvelope();
     for (int i = 0; i < 3; ++i) {
-        mail->setEnvelope(envelope);
         EXPECT_EQ(deliver(*mail), "ok");
-        EXPECT_THAT(recipientsOf(*mail), ElementsAre("ann@example.com", "x@example.org"));
+        EXPECT_THAT(onward, ElementsAre("x@example.org"));
     }
 }
 
@@ -146,21 +144,11 @@ TEST_F(AccountDelivery, DoesNothingWhenItMustBeTriedAgain) {
     account.write("Inbox", "in the way");
     const EmailPtr mail = makeMail("patient");
     EXPECT_EQ(deliver(*mail), "246");
-    EXPECT_EQ(mail->getRecipientCount(), 1u);
+    EXPECT_THAT(onward, IsEmpty());
     ASSERT_TRUE(platform::removeFile(account.file("Inbox")));
     EXPECT_EQ(deliver(*mail), "ok");
-    EXPECT_EQ(mail->getRecipientCount(), 2u);
+    EXPECT_THAT(onward, ElementsAre("x@example.org"));
     EXPECT_EQ(countOf("Inbox"), 1u);
-}
-
-TEST_F(AccountDelivery, SendsFurtherCopiesToMoreThanAMessageCanName) {
-    redirect({"x@example.org"});
-    const EmailPtr mail = makeMail("to all");
-    for (int i = 1; i < 10240; ++i)
-        ASSERT_TRUE(mail->addRecipient(EmailAddress(std::to_string(i) + "@example.com"), 10240, false));
-    EXPECT_EQ(deliver(*mail), "ok");
-    ASSERT_EQ(newMails.size(), 1u);
-    EXPECT_THAT(recipientsOf(*newMails[0]), ElementsAre("x@example.org"));
 }
 
 TEST_F(AccountDelivery, TellsTheOwnerOfRefusedMail) {
@@ -186,7 +174,7 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
     forged->setEnvelopeSender(EmailAddress("bob@example.net"));
     EXPECT_EQ(deliver(*forged), "ok");
     ASSERT_EQ(newMails.size(), 1u);
-    EXPECT_THAT(recipientsOf(*newMails[0]), ElementsAre("bob@example.net"));
+    EXPECT_THAT(namesOf(newMails[0]->getRecipients()), ElementsAre("bob@example.net"));
     EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("\r\nAuto-Submitted: auto-replied\r\n"));
     EXPECT_EQ(newMails[0]->getEnvelopeSender().getAddress(), "");
     EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Subject: Away: lunch?"));
