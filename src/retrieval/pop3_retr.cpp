@@ -10,11 +10,6 @@ namespace ovx {
 namespace {
 constexpr std::chrono::milliseconds stopLimit = std::chrono::hours(1);
 constexpr std::string_view manualTrigger = "Automatic Retrieval - Manual Trigger";
-
-// The same for two records that are the same remote account.
-std::string accountKey(const POP3RetrConnection& mailbox) {
-    return toLowerCase(mailbox.host.str() + "\n" + mailbox.user.str()) + "\n" + mailbox.password.str();
-}
 }  // namespace
 
 class POP3Retr::Poller : public SingleThreadByPool {
@@ -46,18 +41,14 @@ Status POP3Retr::init() {
         poller_ = makePoolJob<Poller>(systems().pool, *this);
         if (!poller_->start()) return MessageId::notEnoughResources;
     }
-    const Lock hold(lock_);
+    queue_.resume();
+    const std::scoped_lock hold(lock_);
     isInitialised_ = true;
-    isPaused_ = false;
     wake_.set();
     return {};
 }
 
-void POP3Retr::requestStop() {
-    const Lock hold(lock_);
-    isPaused_ = true;
-    for (Download& download : running_) download.job->requestCancel();
-}
+void POP3Retr::requestStop() { queue_.pause(); }
 
 void POP3Retr::deinit() {
     const std::scoped_lock service(serviceLock_);
@@ -66,37 +57,18 @@ void POP3Retr::deinit() {
 
 void POP3Retr::endWork() {
     {
-        const Lock hold(lock_);
+        const std::scoped_lock hold(lock_);
         isInitialised_ = false;
     }
-    requestStop();
     if (poller_) poller_->stop(stopLimit);
     poller_ = {};
-    removeDownloads(true);
-    const Lock hold(lock_);
     queue_.clear();
-    pending_.clear();
     isPollWanted_ = false;
 }
 
 bool POP3Retr::isInitialised() const {
-    const Lock hold(lock_);
+    const std::scoped_lock hold(lock_);
     return isInitialised_;
-}
-
-Service::Traffic POP3Retr::getTraffic() const {
-    const Lock hold(lock_);
-    std::uint64_t in = bytesIn_, out = bytesOut_;
-    for (const Download& download : running_) {
-        in += download.job->getBytesReceived();
-        out += download.job->getBytesSent();
-    }
-    return {(in + 512) / 1024, (out + 512) / 1024, unsigned(running_.size())};
-}
-
-unsigned POP3Retr::queuedCount() const {
-    const Lock hold(lock_);
-    return unsigned(pending_.size());
 }
 
 // --- Requests come in
@@ -112,9 +84,7 @@ Status POP3Retr::triggerAutomaticRetrievals() {
 Status POP3Retr::triggerAutomaticRetrieval(const POP3RetrAuto& retrieval) {
     if (!isAtWork()) return MessageId::pop3RetrDisabled;
     const RetrievalRequest request(retrieval);
-    Lock hold(lock_);
-    const Status queued = enqueue(request, *settings().get());
-    hold.unlock();
+    const Status queued = queue_.add(request, *settings().get());
     logOutcome(manualTrigger, request.describe(), queued);
     wake_.set();
     return queued;
@@ -135,25 +105,21 @@ Status POP3Retr::triggerUserRetrievals(const IPAddress& client, const EmailAddre
 Status POP3Retr::queueRequest(const IPAddress& client, RetrievalRequest request) {
     const std::string details = "By IP=" + client.toString() + ", " + request.describe();
     const auto now = settings().get();
-    Lock hold(lock_);
-    if (!isInitialised_) return MessageId::pop3RetrDisabled;
-    Status queued = triggers_.canTrigger(client, *now);
-    if (queued && hasRoom(*now)) {
-        triggers_.recordTrigger(client);  // whatever follows
-        if (!request.connection.enabled) return {};
+    Status queued;
+    {
+        const std::scoped_lock hold(lock_);
+        if (!isInitialised_) return MessageId::pop3RetrDisabled;
+        queued = triggers_.canTrigger(client, *now);
+        if (queued && !queue_.hasRoom(*now)) queued = MessageId::pop3RetrQueueFull;
+        if (queued) {
+            triggers_.recordTrigger(client);  // whatever follows
+            if (!request.connection.enabled) return {};
+            queued = queue_.add(std::move(request), *now);
+        }
     }
-    if (queued) queued = enqueue(std::move(request), *now);
-    hold.unlock();
     logOutcome("Add Request To Queue", details, queued);
     wake_.set();
     return queued;
-}
-
-Status POP3Retr::enqueue(RetrievalRequest request, const POP3RetrSettings& settings) {
-    if (!hasRoom(settings)) return MessageId::pop3RetrQueueFull;
-    if (!pending_.insert(accountKey(request.connection)).second) return MessageId::pop3RetrBeingProcessed;
-    queue_.push_back(std::move(request));
-    return {};
 }
 
 void POP3Retr::logOutcome(std::string_view action, std::string_view details, const Status& outcome) const {
@@ -171,12 +137,12 @@ void POP3Retr::work(const platform::WakeUp& stop) {
         wake_.clear();
         const auto now = settings().get();
         const std::chrono::milliseconds period = std::chrono::minutes(std::max(now->pollFrequencyMins, 1u));
-        removeDownloads(false);
+        queue_.removeEnded();
         if (isPollWanted_.exchange(false) || platform::steadyNow() - lastPoll >= period) {
             lastPoll = platform::steadyNow();
             if (now->enabled) poll(*now);
         }
-        startDownloads(*now);
+        startDownloads();
         const auto left = lastPoll + period - platform::steadyNow();
         (void)platform::waitForAny({&stop, &wake_}, std::max(left, left.zero()));
     }
@@ -188,9 +154,7 @@ void POP3Retr::poll(const POP3RetrSettings& settings) {
     for (const POP3RetrAuto& retrieval : settings.retrievals) {
         if (!retrieval.connection.enabled) continue;
         const RetrievalRequest request(retrieval);
-        Lock hold(lock_);
-        const Status queued = enqueue(request, settings);
-        hold.unlock();
+        const Status queued = queue_.add(request, settings);
         if (!queued && queued.error() == MessageId::pop3RetrQueueFull)
             ++withoutRoom;
         else
@@ -201,56 +165,19 @@ void POP3Retr::poll(const POP3RetrSettings& settings) {
                         false);
 }
 
-void POP3Retr::startDownloads(const POP3RetrSettings& settings) {
-    constexpr std::string_view action = "Start Download";
-    for (;;) {
-        Lock hold(lock_);
-        if (isPaused_ || queue_.empty() || running_.size() >= std::max(settings.maxConnections, 1u)) return;
-        const std::string details = queue_.front().describe();
-        hold.unlock();
-        log().logResult(action, details, true);  // before the download's own lines
-        hold.lock();
-        if (isPaused_) return;
-        const Status started = start(std::move(queue_.front()));
-        queue_.pop_front();
-        hold.unlock();
-        if (!started) log().logError(action, details, started);
-    }
-}
-
-Status POP3Retr::start(RetrievalRequest request) {
-    Download& download = running_.emplace_back();
-    const auto ended = [this, &download] {
-        download.hasEnded = true;
-        wake_.set();
+void POP3Retr::startDownloads() {
+    const auto now = settings().get();
+    const auto make = [&](const RetrievalRequest& request) {
+        return makePoolJob<POP3Download>(POP3Download::Order{.request = request,
+                                                             .systems = systems(),
+                                                             .neighbours = neighbours_,
+                                                             .settings = now,
+                                                             .log = log(),
+                                                             .stateRoot = baseFolder() + "pop3retr\\",
+                                                             .ended = [this] { wake_.set(); }});
     };
-    download.job = makePoolJob<POP3Download>(POP3Download::Order{.request = std::move(request),
-                                                                 .systems = systems(),
-                                                                 .neighbours = neighbours_,
-                                                                 .settings = settings().get(),
-                                                                 .log = log(),
-                                                                 .stateRoot = baseFolder() + "pop3retr\\",
-                                                                 .ended = ended});
-    if (download.job->start()) return {};
-    ended();
-    return MessageId::notEnoughResources;
-}
-
-// Only one thread at a time changes the list, so it may walk it without the lock.
-void POP3Retr::removeDownloads(bool all) {
-    for (auto download = running_.begin(); download != running_.end();) {
-        if (!all && !download->hasEnded) {
-            ++download;
-            continue;
-        }
-        download->job->stop(stopLimit);
-        std::list<Download> over;  // goes after the lock
-        const Lock hold(lock_);
-        bytesIn_ += download->job->getBytesReceived();
-        bytesOut_ += download->job->getBytesSent();
-        pending_.erase(accountKey(download->job->mailbox()));
-        over.splice(over.end(), running_, download++);
-    }
+    for (const RetrievalRequest& dropped : queue_.startDownloads(*now, make))
+        log().logError("Start Download", dropped.describe(), MessageId::notEnoughResources);
 }
 
 }  // namespace ovx

@@ -1,17 +1,10 @@
 #pragma once
 #include <atomic>
-#include <deque>
-#include <list>
 #include <mutex>
-#include <string>
-#include <unordered_set>
 
-#include "core/jobs/thread_pool.h"
-#include "records/retrieval/pop3_retr_settings.h"
-#include "retrieval/download/retrieval_request.h"
 #include "retrieval/pop3_retr_triggers.h"
+#include "retrieval/retrieval_queue.h"
 namespace ovx {
-class POP3Download;
 
 // Collects mail from POP3 mailboxes elsewhere: those of whole domains at regular times, those of a user when he logs in
 // or asks. Requests wait in a queue, and no remote account is in it or being fetched twice. Any thread may call it.
@@ -26,9 +19,9 @@ public:
     bool isInitialised() const override;
 
     bool hasTraffic() const override { return true; }
-    Traffic getTraffic() const override;
+    Traffic getTraffic() const override { return queue_.getTraffic(); }
     bool hasQueue() const override { return true; }
-    unsigned queuedCount() const override;  // waiting and running
+    unsigned queuedCount() const override { return queue_.size(); }
 
     // None of them waits for the download.
     Status triggerAutomaticRetrievals();                              // all that are enabled
@@ -43,23 +36,13 @@ protected:
 
 private:
     class Poller;
-    struct Download {
-        PoolJob<POP3Download> job;
-        std::atomic<bool> hasEnded{false};
-    };
-    using Lock = std::unique_lock<std::mutex>;
 
     bool isAtWork() const { return isEnabled() && isInitialised(); }
     Status queueRequest(const IPAddress& client, RetrievalRequest request);
-    // These three need the lock.
-    bool hasRoom(const POP3RetrSettings& settings) const { return pending_.size() < settings.maxQueueSize; }
-    Status enqueue(RetrievalRequest request, const POP3RetrSettings& settings);
-    Status start(RetrievalRequest request);
 
     void work(const platform::WakeUp& stop);
     void poll(const POP3RetrSettings& settings);
-    void startDownloads(const POP3RetrSettings& settings);
-    void removeDownloads(bool all);  // else those that have ended
+    void startDownloads();
     void endWork();
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;
 
@@ -70,13 +53,10 @@ private:
     std::mutex serviceLock_;  // one start or stop at a time; taken first
     PoolJob<Poller> poller_;
 
-    mutable std::mutex lock_;  // guards what follows; never held while a job is waited for
-    bool isInitialised_ = false, isPaused_ = false;
-    std::deque<RetrievalRequest> queue_;
-    std::list<Download> running_;
-    std::unordered_set<std::string> pending_;  // the remote accounts of both
+    mutable std::mutex lock_;  // guards the next two; taken before the queue's
+    bool isInitialised_ = false;
     POP3RetrTriggers triggers_;
-    std::uint64_t bytesIn_ = 0, bytesOut_ = 0;  // of downloads that are over
+    RetrievalQueue queue_;
 };
 
 }  // namespace ovx

@@ -33,9 +33,11 @@ void POP3Download::transfer() {
         POP3Download& download;
         ~LastAct() {
             download.account_.reset();
+            download.hasEnded_ = true;
             download.order_.ended();
         }
     } const lastAct{*this};
+    log().logResult("Start Download", request_.describe(), true);
     runSession();
 }
 

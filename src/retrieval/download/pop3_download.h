@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -27,6 +28,8 @@ public:
         std::chrono::milliseconds timeout = defaultTimeout;
     };
     explicit POP3Download(Order order);
+
+    bool hasEnded() const { return hasEnded_; }  // true before `ended` is called
 
 private:
     using Message = MailboxListing::Message;
@@ -63,6 +66,7 @@ private:
     POP3RetrServerState state_;
     DateTime listedAt_;  // by the connection of now
     unsigned downloaded_ = 0;
+    std::atomic<bool> hasEnded_{false};
 };
 
 }  // namespace ovx

@@ -1,0 +1,97 @@
+#include "retrieval/retrieval_queue.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "retrieval/download/pop3_download.h"
+namespace ovx {
+namespace {
+// The same for two records that are the same remote account.
+std::string accountKey(const POP3RetrConnection& mailbox) {
+    return toLowerCase(mailbox.host.str() + "\n" + mailbox.user.str()) + "\n" + mailbox.password.str();
+}
+}  // namespace
+
+unsigned RetrievalQueue::size() const {
+    const std::scoped_lock hold(lock_);
+    return unsigned(pending_.size());
+}
+
+Status RetrievalQueue::add(RetrievalRequest request, const POP3RetrSettings& settings) {
+    const std::scoped_lock hold(lock_);
+    if (pending_.size() >= settings.maxQueueSize) return MessageId::pop3RetrQueueFull;
+    if (!pending_.insert(accountKey(request.connection)).second) return MessageId::pop3RetrBeingProcessed;
+    waiting_.push_back(std::move(request));
+    return {};
+}
+
+Service::Traffic RetrievalQueue::getTraffic() const {
+    const std::scoped_lock hold(lock_);
+    std::uint64_t in = bytesIn_, out = bytesOut_;
+    for (const Download& download : running_) {
+        in += download->getBytesReceived();
+        out += download->getBytesSent();
+    }
+    return {(in + 512) / 1024, (out + 512) / 1024, unsigned(running_.size())};
+}
+
+std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
+    const POP3RetrSettings& settings, const std::function<Download(const RetrievalRequest&)>& make) {
+    std::vector<RetrievalRequest> dropped;
+    const std::scoped_lock hold(lock_);
+    while (!isPaused_ && !waiting_.empty() && running_.size() < std::max(settings.maxConnections, 1u)) {
+        Download download = make(waiting_.front());
+        if (download->start()) {
+            running_.push_back(std::move(download));
+        } else {
+            settle(download);
+            dropped.push_back(std::move(waiting_.front()));
+        }
+        waiting_.pop_front();
+    }
+    return dropped;
+}
+
+void RetrievalQueue::removeEnded() {
+    std::list<Download> ended;  // goes after the lock
+    const std::scoped_lock hold(lock_);
+    for (auto next = running_.begin(); next != running_.end();) {
+        const auto download = next++;
+        if (!(*download)->hasEnded()) continue;
+        settle(*download);
+        ended.splice(ended.end(), running_, download);
+    }
+}
+
+void RetrievalQueue::settle(const Download& download) {
+    bytesIn_ += download->getBytesReceived();
+    bytesOut_ += download->getBytesSent();
+    pending_.erase(accountKey(download->mailbox()));
+}
+
+void RetrievalQueue::pause() {
+    const std::scoped_lock hold(lock_);
+    isPaused_ = true;
+    for (const Download& download : running_) download->requestCancel();
+}
+
+void RetrievalQueue::resume() {
+    const std::scoped_lock hold(lock_);
+    isPaused_ = false;
+}
+
+void RetrievalQueue::clear() {
+    pause();
+    std::list<Download> stopped;
+    {
+        const std::scoped_lock hold(lock_);
+        stopped.swap(running_);
+    }
+    for (const Download& download : stopped) download->stop(std::chrono::hours(1));
+    const std::scoped_lock hold(lock_);
+    for (const Download& download : stopped) settle(download);
+    waiting_.clear();
+    pending_.clear();
+}
+
+}  // namespace ovx

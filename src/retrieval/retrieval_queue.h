@@ -1,0 +1,47 @@
+#pragma once
+#include <deque>
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "core/jobs/thread_pool.h"
+#include "records/retrieval/pop3_retr_settings.h"
+#include "retrieval/download/retrieval_request.h"
+namespace ovx {
+class POP3Download;
+
+// The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. No remote account is
+// in it twice. Any thread may call it.
+class RetrievalQueue {
+public:
+    using Download = PoolJob<POP3Download>;
+
+    unsigned size() const;  // waiting and running
+    bool hasRoom(const POP3RetrSettings& settings) const { return size() < settings.maxQueueSize; }
+    Status add(RetrievalRequest request, const POP3RetrSettings& settings);
+    Service::Traffic getTraffic() const;  // of all downloads since it was made
+
+    // Starts what waits, as far as the number of connections allows. Answers what got no thread, and drops it.
+    std::vector<RetrievalRequest> startDownloads(const POP3RetrSettings& settings,
+                                                 const std::function<Download(const RetrievalRequest&)>& make);
+    void removeEnded();
+
+    void pause();  // asks all downloads to end; what waits stays, and may start after `resume`
+    void resume();
+    void clear();  // pauses, waits for the downloads, and forgets what waits
+
+private:
+    void settle(const Download& download);  // it is over, and its account may come again; needs the lock
+
+    mutable std::mutex lock_;  // guards what follows; never held while a job is waited for
+    bool isPaused_ = false;
+    std::deque<RetrievalRequest> waiting_;
+    std::list<Download> running_;
+    std::unordered_set<std::string> pending_;   // the remote accounts of both
+    std::uint64_t bytesIn_ = 0, bytesOut_ = 0;  // of downloads that are over
+};
+
+}  // namespace ovx
