@@ -14,6 +14,11 @@ bool NoticeAddresses::add(std::string_view address) {
     return true;
 }
 
+void NoticeAddresses::set(const std::vector<std::string>& addresses) {
+    items.clear();
+    for (const std::string& address : addresses) add(address);
+}
+
 bool NoticeAddresses::isValid() const {
     return std::all_of(items.begin(), items.end(),
                        [](const EmailAddress& a) { return a.getAddress() == admin || a.isValid(); });
@@ -29,10 +34,7 @@ std::vector<EmailAddress> NoticeAddresses::resolve(const EmailAddress& administr
 }
 
 void readValue(const SettingsFileIni& file, std::string_view key, NoticeAddresses& value) {
-    const auto text = file.getValue(key);
-    if (!text) return;
-    value.items.clear();
-    for (const std::string& entry : splitString(*text, ';')) (void)value.add(entry);
+    if (const auto text = file.getValue(key)) value.set(splitString(*text, ';'));
 }
 void writeValue(SettingsFileIni& file, std::string_view key, const NoticeAddresses& value, const WriteOptions&) {
     std::string out;

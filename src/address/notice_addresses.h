@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -14,8 +15,9 @@ struct NoticeAddresses {
     std::vector<EmailAddress> items{EmailAddress(admin)};
     bool operator==(const NoticeAddresses&) const = default;
 
-    bool add(std::string_view address);  // false when it is neither, or the list is full
-    bool isValid() const;                // every entry is one of the two
+    bool add(std::string_view address);                   // false when it is neither, or the list is full
+    void set(const std::vector<std::string>& addresses);  // to all that `add` takes
+    bool isValid() const;                                 // every entry is one of the two
     // The addresses to send to, in their order. Invalid ones are left out, so it may be empty.
     std::vector<EmailAddress> resolve(const EmailAddress& administrator) const;
 };

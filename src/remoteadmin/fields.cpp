@@ -155,25 +155,17 @@ void Fields::listedLines(std::string_view key, ExtensionList& list) {
 }
 
 void Fields::texts(std::string_view key, std::vector<std::string>& list, ListForm form) {
-    shown(key, [&] { return inListForm(jsonArray(list), form); });
-    posted(key, [&](const PostedValue& value) { list = value.texts(); });
+    texts(key, list, form, [&](std::vector<std::string> posted) { list = std::move(posted); });
 }
 void Fields::texts(std::string_view key, ExtensionList& list, ListForm form) {
-    shown(key, [&] { return inListForm(jsonArray(list.items()), form); });
-    posted(key, [&](const PostedValue& value) {
+    texts(key, list.items(), form, [&](const std::vector<std::string>& posted) {
         list.clear();
-        for (const std::string& text : value.texts()) list.add(text);
+        for (const std::string& text : posted) list.add(text);
     });
 }
 void Fields::texts(std::string_view key, std::vector<EmailAddress>& list, ListForm form) {
-    shown(key, [&] {
-        JsonValue array = JsonValue::List();
-        for (const EmailAddress& address : list) array.append(address.getAddress());
-        return inListForm(std::move(array), form);
-    });
-    posted(key, [&](const PostedValue& value) {
-        list.clear();
-        for (const std::string& text : value.texts()) list.emplace_back(text);
+    texts(key, list, form, [&](const std::vector<std::string>& posted) {
+        list = std::vector<EmailAddress>(posted.begin(), posted.end());
     });
 }
 

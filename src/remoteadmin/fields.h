@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "address/email_address.h"
@@ -26,6 +27,10 @@
 //
 // `fieldsToJson` walks it for a reply, `fieldsFromForm` for a posted form and `fieldsFromJson` for an object within a
 // posted list. The rows run in their order, so a later one may depend on what an earlier one has read.
+//
+// A table only names its rows. What is to be done with a value stands in a function that the row gets, and runs only in
+// the walk that it is for: a reply does none of the work of a save, and whoever asks for the keys alone walks a new
+// record without any server.
 namespace ovx {
 
 // Whether the JSON flag true and the text "true" are the same, as they are in a few lists.
@@ -63,6 +68,16 @@ enum class Absent { keeps, clears };
 enum class ListForm { array, jsonText };
 JsonValue inListForm(JsonValue array, ListForm form);
 JsonValue jsonArray(const std::vector<std::string>& texts);  // [] when it is empty, where `jsonList` gives null
+template <class Texts>
+JsonValue jsonArray(const Texts& texts) {  // of any list of texts or addresses
+    JsonValue array = JsonValue::List();
+    for (const auto& text : texts)
+        if constexpr (std::same_as<decltype(text), const EmailAddress&>)
+            array.append(text.getAddress());
+        else
+            array.append(text);
+    return array;
+}
 
 // A text with rules of its own, such as `CutText`.
 template <class Text>
@@ -104,6 +119,12 @@ public:
     }
 
     // --- Kinds by name ---
+    // A text that is set by a function, such as one of its record's. It may answer a `Status`.
+    template <class Set>
+    void text(std::string_view key, std::string_view now, Set&& set) {
+        shown(key, [&] { return now; });
+        posted(key, [&](const PostedValue& value) { return set(value.text()); });
+    }
     void password(std::string_view key, std::string& secret);  // shown as the mask, which keeps it when it comes back
     template <RuledText Text>
     void password(std::string_view key, Text& secret) {
@@ -113,7 +134,12 @@ public:
     }
     void listedLines(std::string_view key, ExtensionList& list);  // shown as an array and posted as lines
     void ipListWithPatterns(std::string_view key, IPGate& list);
-    // Arrays of strings.
+    // Arrays of strings. What they stand for may be texts or addresses, and may be set by a function, as in `text`.
+    template <class Texts, class Set>
+    void texts(std::string_view key, const Texts& now, ListForm form, Set&& set) {
+        shown(key, [&] { return inListForm(jsonArray(now), form); });
+        posted(key, [&](const PostedValue& value) { return set(value.texts()); });
+    }
     void texts(std::string_view key, std::vector<std::string>& list, ListForm form = ListForm::array);
     void texts(std::string_view key, ExtensionList& list, ListForm form = ListForm::array);
     void texts(std::string_view key, std::vector<EmailAddress>& list, ListForm form = ListForm::array);
@@ -135,14 +161,14 @@ public:
         posted(key, [&](const PostedValue& value) { return fieldsFromJson(value.json(), record, table); });
     }
     // A list of records with a table of their own. A posted one replaces it: the list is emptied, and `take` gets each
-    // element, to read it and to add or drop it. A failure that it answers is a refusal.
+    // element and what stood in the list, to read it and to add or drop it. A failure that it answers is a refusal.
     template <class Records, class Table, class Take>
     void records(std::string_view key, Records& list, Table&& table, Take&& take, ListForm form = ListForm::array) {
         shown(key, [&] { return inListForm(recordsToJson(list, table), form); });
         posted(key, [&](const PostedValue& value) {
-            list = Records();
+            Records stored = std::exchange(list, {});
             for (const JsonValue* element : value.items())
-                if (const Status taken = take(*element); !taken) return taken;
+                if (const Status taken = take(*element, stored); !taken) return taken;
             return Status();
         });
     }

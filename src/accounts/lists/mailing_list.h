@@ -32,7 +32,7 @@ public:
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
     const MailingListMembers& getMembers() const { return state_.members; }
-    void setMembers(MailingListMembers members) { state_.members = std::move(members); }
+    MailingListMembers& editMembers() { return state_.members; }
     void applyMemberChanges(const MailingListMembers& was, const MailingListMembers& became) {
         state_.members = state_.members.withChanges(was, became);
     }

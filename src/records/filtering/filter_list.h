@@ -43,6 +43,8 @@ struct FilterList {
         const auto place = std::ranges::find(items, name, &Entry::name);
         return place == items.end() ? nullptr : &*place;
     }
+    auto begin() const { return items.begin(); }
+    auto end() const { return items.end(); }
     std::size_t countEnabled() const { return std::size_t(std::ranges::count(items, true, &Entry::enabled)); }
 
     // The files that entries need were there when they came in: one that has vanished since does not stand in the way

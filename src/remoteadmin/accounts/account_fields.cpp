@@ -35,9 +35,7 @@ std::string withCrLf(std::string_view text) {
 
 void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,
                const std::function<void(const std::string&)>& set) {
-    field.shown(key, [&] { return path; });
-    field.posted(key, [&](const PostedValue& value) -> Status {
-        const std::string text = value.text();
+    field.text(key, path, [&](const std::string& text) -> Status {
         if (text == toUtf8(path)) return {};
         if (text != controlCharactersToBlanks(text)) return invalid;
         set(text);
@@ -46,12 +44,8 @@ void pathField(Fields& field, std::string_view key, const std::string& path, Mes
 }
 
 void addressesField(Fields& field, std::string_view key, AddressesInOrder& list, unsigned limit) {
-    field.shown(key, [&] {
-        JsonValue texts = JsonValue::List();
-        for (const EmailAddress& address : list) texts.append(address.getAddress());
-        return writeCompactJson(texts);
-    });
-    field.posted(key, [&](const PostedValue& value) { list = mergeAddresses(list, value.texts(), limit); });
+    field.texts(key, list, ListForm::jsonText,
+                [&](const std::vector<std::string>& posted) { list = mergeAddresses(list, posted, limit); });
 }
 
 }  // namespace ovx

@@ -13,9 +13,8 @@ using ByName = std::map<std::string, Item, LessNoCase>;
 void contactGroupFields(Fields& field, AddressBookGroup& group, const ContactKeys& keys) {
     field(keys.name, group.commonName);
     field("description", group.description);
-    field.shown(keys.members, [&] { return jsonArray({group.members.begin(), group.members.end()}); });
-    field.posted(keys.members, [&](const PostedValue& value) {
-        for (const std::string& name : value.texts()) group.members.add(name);
+    field.texts(keys.members, group.members, ListForm::array, [&](const std::vector<std::string>& names) {
+        for (const std::string& name : names) group.members.add(name);
     });
 }
 
@@ -121,8 +120,7 @@ void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys
 
 void sharedBookFields(Fields& field, SharedAddressBook& shared) {
     originalKeys(field, {"originalName"});
-    field("name", shared.name);
-    shared.setName(std::string(shared.name));
+    field.text("name", shared.name, [&](const std::string& name) { shared.setName(name); });
     addressBookFields(field, shared.book, sharedContacts);
 }
 

@@ -9,32 +9,24 @@ namespace ovx {
 namespace {
 
 void memberNames(Fields& field, std::string_view key, SortedNames& names) {
-    field.shown(key, [&] { return writeCompactJson(jsonArray({names.begin(), names.end()})); });
-    field.posted(key, [&](const PostedValue& value) {
+    field.texts(key, names, ListForm::jsonText, [&](const std::vector<std::string>& posted) {
         names.clear();
-        for (const std::string& name : value.texts())
+        for (const std::string& name : posted)
             if (!name.empty()) names.put(std::string(truncateString(name, 100)));
     });
 }
 
-void memberFields(Fields& field, MailingList& list) {
-    MailingListMembers members = list.getMembers();
-    addressesField(field, "addresses", members.addresses);
-    memberNames(field, "groups", members.groups);
-    memberNames(field, "domains", members.domains);
-    list.setMembers(std::move(members));
-}
-
 // A form may have a single one in place of the list. No more are added than the list may have members.
 void notifyAddresses(Fields& field, MailingListSettings& s) {
-    std::vector<EmailAddress> posted = s.notifyAddresses.items;
-    field.texts("notifyAddresses", posted, ListForm::jsonText);
-    field.posted("notifyAddress", [&](const PostedValue& single) {
-        if (posted.empty()) posted.emplace_back(single.text());
+    std::string single;
+    field.posted("notifyAddress", [&](const PostedValue& address) { single = address.text(); });
+    field.texts("notifyAddresses", s.notifyAddresses.items, ListForm::jsonText, [&](std::vector<std::string> posted) {
+        if (posted.empty()) posted.push_back(single);
         const std::vector<EmailAddress> stored = std::exchange(s.notifyAddresses.items, {});
-        for (const EmailAddress& address : posted)
-            if (s.notifyAddresses.items.size() < s.maxAddresses || std::ranges::count(stored, address) > 0)
-                s.notifyAddresses.add(address.getAddress());
+        for (const std::string& address : posted)
+            if (s.notifyAddresses.items.size() < s.maxAddresses ||
+                std::ranges::count(stored, EmailAddress(address)) > 0)
+                s.notifyAddresses.add(address);
     });
 }
 
@@ -69,7 +61,9 @@ void listFields(Fields& field, MailingList& list) {
     field("triggeredFrom",                s.triggeredFrom);
     field("useSMTPSender",                s.useSMTPSender);
     pathField(field, "filePath", s.file, MessageId::noMailingListFile, [&](const std::string& file) { s.file = file; });
-    memberFields(field, list);
+    addressesField(field, "addresses",    list.editMembers().addresses);
+    memberNames(field, "groups",          list.editMembers().groups);
+    memberNames(field, "domains",         list.editMembers().domains);
 
     field("allowAutoAdd",                 s.allowAutoAdd);
     field("useAutoAddSubject",            s.useAutoAddSubject);

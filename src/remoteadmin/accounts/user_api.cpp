@@ -46,7 +46,7 @@ void signUpFields(Fields& field, std::string_view key, PersonalData& data) {
         row("name", f.name);
         row("value", f.value);
     };
-    const auto take = [&](const JsonValue& element) {
+    const auto take = [&](const JsonValue& element, const auto&) {
         const auto read = recordFromJson<PersonalData::SignUpField>(element, table, Strictness::loose);
         data.setSignUpField(read.name.str(), read.value.str());
         return Status();

@@ -58,7 +58,8 @@ BaseVM postTestRoute(RAApi& api) {
     const std::string routeKind = fieldOr(form, "routeKind", "main");
     const auto stored = getCurrentSettings<OutMailSettings>(api);
     OutgoingRoute route;
-    route.relayPass = routeKind == "static" ? getStaticRoutePassword(stored, form.getField("originalDomain"))
+    const std::string domain = form.getField("originalDomain");
+    route.relayPass = routeKind == "static" ? getStaticRoutePassword(stored.staticRoutes.find(domain), domain)
                                             : stored.route.relayPass;
     (void)fieldsFromForm(form, route, routeFields, Absent::clears);
     return startTest(api, test("route", "Test Outgoing Route"), routeKind,

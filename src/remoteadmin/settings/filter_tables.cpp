@@ -143,10 +143,11 @@ void mail(Fields& field, Action& a) {
 }
 void mailAndRecipients(Fields& field, Action& a) {
     mail(field, a);
-    std::vector recipients(a.addresses.begin() + 1, a.addresses.end());
-    field.texts("recipients", recipients);
-    recipients.insert(recipients.begin(), a.addresses.front());
-    a.addresses = std::move(recipients);
+    field.texts("recipients", std::span(a.addresses).subspan(1), ListForm::array,
+                [&](const std::vector<std::string>& recipients) {
+                    a.addresses.resize(1);
+                    for (const std::string& address : recipients) a.addresses.emplace_back(address);
+                });
 }
 void textForFile(Fields& field, Action& a) {
     field("file", a.text1);

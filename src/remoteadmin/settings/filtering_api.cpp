@@ -73,8 +73,7 @@ bool saysAllOf(const JsonValue& object, const JsonValue& shown) {
 // vanished since.
 template <class Entry, MessageId taken>
 void filters(Fields& field, std::string_view key, FilterList<Entry, taken>& list, void (*table)(Fields&, Entry&)) {
-    const auto stored = list;
-    field.records(key, list.items, table, [&](const JsonValue& element) -> Status {
+    field.records(key, list, table, [&](const JsonValue& element, const auto& stored) -> Status {
         const Entry* original = stored.find(element.get("originalName").viewText());
         Entry entry = original && !original->name.empty() ? *original : Entry();
         (void)fieldsFromJson(element, entry, table);

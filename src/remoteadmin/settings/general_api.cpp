@@ -36,11 +36,9 @@ constexpr ErrorKey generalErrors[] = {
 
 // A single address may be posted bare. What is no address is dropped.
 void loopCopyAddresses(Fields& field, std::string_view key, NoticeAddresses& addresses) {
-    field.texts(key, addresses.items, ListForm::jsonText);
-    field.posted(key, [&](const PostedValue& posted) {
-        addresses.items.clear();
-        for (const std::string& address : posted.json().isList() ? posted.texts() : std::vector{posted.text()})
-            addresses.add(address);
+    field.texts(key, addresses.items, ListForm::jsonText, [&](const auto& list) { addresses.set(list); });
+    field.posted(key, [&](const PostedValue& single) {
+        if (!single.json().isList()) addresses.set({single.text()});
     });
 }
 

@@ -37,23 +37,18 @@ void databaseFields(Fields& field, LDAPDatabaseSettings& d) {
     field.texts("sharedAddressBooks", d.sharedAddressBooks);
 }
 
-const LDAPDatabaseSettings* findByFile(const LDAPSettings& settings, std::string_view file) {
-    const auto found = std::ranges::find(settings.databases, platform::nativePath(file),
-                                         [](const auto& database) { return platform::nativePath(database.filePath); });
-    return found == settings.databases.end() ? nullptr : &*found;
-}
-
 // Gives it the password that its mask stands for, and keeps it from being compiled over what is not its own.
-Status completeDatabase(LDAPDatabaseSettings& database, const LDAPSettings& stored,
+Status completeDatabase(LDAPDatabaseSettings& database, const std::vector<LDAPDatabaseSettings>& stored,
                         const std::function<bool(std::string_view)>& isServerFile) {
     if (const Status valid = database.validate(); !valid) return valid;
-    const LDAPDatabaseSettings* withItsFile = findByFile(stored, database.filePath);
-    if (!withItsFile && isServerFile(database.filePath)) return MessageId::invalidDatabaseFile;
+    const auto withItsFile = std::ranges::find(stored, platform::nativePath(database.filePath),
+                                               [](const auto& one) { return platform::nativePath(one.filePath); });
+    if (withItsFile == stored.end() && isServerFile(database.filePath)) return MessageId::invalidDatabaseFile;
     if (database.pass.text != passwordMask) return {};
 
-    const LDAPDatabaseSettings* former = stored.findDatabase(database.name);
-    if (!former) former = withItsFile;  // it was renamed
-    if (!former) return MessageId::databaseDoesNotExist;
+    auto former = std::ranges::find_if(stored, [&](const auto& one) { return equalsNoCase(one.name, database.name); });
+    if (former == stored.end()) former = withItsFile;  // it was renamed
+    if (former == stored.end()) return MessageId::databaseDoesNotExist;
     database.pass = former->pass;
     return {};
 }
@@ -71,15 +66,12 @@ auto ldapTable(RAApi& api) {
 // clang-format off
 void ldapFields(Fields& field, LDAPSettings& s, const std::function<bool(std::string_view)>& isServerFile) {
     listeningFields(field, s);
-    field("databasesPath",           s.databasesPath);
+    field.text("databasesPath",      s.databasesPath, [&](const std::string& path) { s.setDatabasesPath(path); });
     field("useDefault",              s.useDefault);
     field("defaultDatabase",         s.defaultDatabase);
     field("useAutoCompile",          s.useAutoCompile);
     field("autoCompileIntervalMins", s.autoCompileIntervalMins);
-    s.setDatabasesPath(s.databasesPath);
-
-    const LDAPSettings stored = s;
-    field.records("databases", s.databases, databaseFields, [&](const JsonValue& element) {
+    field.records("databases", s.databases, databaseFields, [&](const JsonValue& element, const auto& stored) {
         auto database = recordFromJson<LDAPDatabaseSettings>(element, databaseFields);
         const Status complete = completeDatabase(database, stored, isServerFile);
         return complete ? s.addDatabase(database) : complete;

@@ -42,12 +42,11 @@ void staticRouteFields(Fields& field, StaticRoute& r) {
 }
 
 void staticRoutes(Fields& field, std::string_view key, OutMailSettings& s) {
-    const OutMailSettings stored = s;
-    field.records(key, s.staticRoutes, staticRouteFields, [&](const JsonValue& element) {
-        const std::string_view original = element.get("originalDomain").viewText();
+    field.records(key, s.staticRoutes, staticRouteFields, [&](const JsonValue& element, const auto& stored) {
+        const std::string_view original = element.get("originalDomain").viewText(),
+                               domain = original.empty() ? element.get("domain").viewText() : original;
         StaticRoute route;
-        route.route.relayPass =
-            getStaticRoutePassword(stored, original.empty() ? element.get("domain").viewText() : original);
+        route.route.relayPass = getStaticRoutePassword(stored.find(domain), domain);
         (void)fieldsFromJson(element, route, staticRouteFields);
         return s.staticRoutes.add(route);
     });
@@ -55,7 +54,7 @@ void staticRoutes(Fields& field, std::string_view key, OutMailSettings& s) {
 
 template <class Entry, MessageId taken, class Table>
 void plainEntries(Fields& field, std::string_view key, DomainEntries<Entry, taken>& list, Table&& table) {
-    field.records(key, list, table, [&](const JsonValue& element) {
+    field.records(key, list, table, [&](const JsonValue& element, const auto&) {
         return isObjectOrNull(element) ? list.add(recordFromJson<Entry>(element, table, Strictness::loose)) : Status();
     });
 }
@@ -124,8 +123,7 @@ void outMailFields(Fields& field, OutMailSettings& s, DKIMKeys& keys) {
 }
 // clang-format on
 
-Password getStaticRoutePassword(const OutMailSettings& s, std::string_view domain) {
-    const StaticRoute* route = s.staticRoutes.find(domain);
+Password getStaticRoutePassword(const StaticRoute* route, std::string_view domain) {
     return route && route->domain == domain ? route->route.relayPass : Password();
 }
 

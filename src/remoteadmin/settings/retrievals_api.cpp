@@ -1,5 +1,4 @@
-#include <map>
-#include <queue>
+#include <algorithm>
 
 #include "records/retrieval/pop3_retr_settings.h"
 #include "remoteadmin/settings/settings_endpoint.h"
@@ -46,45 +45,35 @@ void retrievalFields(Fields& field, POP3RetrAuto& r) {
     field.shown("originalHost", [&] { return r.connection.host.str(); });
     field.shown("originalUser", [&] { return r.connection.user.str(); });
 
-    std::vector<EmailAddress> addresses(r.forAddresses.begin(), r.forAddresses.end());
-    field.texts("addresses", addresses);
-    r.setForAddresses(addresses);
+    field.texts("addresses", r.forAddresses, ListForm::array, [&](const std::vector<std::string>& list) {
+        r.setForAddresses(std::vector<EmailAddress>(list.begin(), list.end()));
+    });
     field("useHeaderAddresses", r.useHeaderAddresses);
     field("checkHeaders", r.checkHeaders);
     field("useOnlyDeliverToExistentUsers", r.useOnlyDeliverToExistentUsers);
-    field.records("domains", r.domains, headerDomainFields, [&](const JsonValue& element) {
+    field.records("domains", r.domains, headerDomainFields, [&](const JsonValue& element, const auto&) {
         // One that is refused is dropped.
         (void)r.addHeaderDomain(recordFromJson<POP3RetrAuto::HeaderDomain>(element, headerDomainFields));
         return Status();
     });
 }
 
-// The passwords of the stored retrievals: among those of one host and user, the n-th posted one has the n-th.
-class StoredPasswords {
-public:
-    explicit StoredPasswords(const std::vector<POP3RetrAuto>& stored) {
-        for (const POP3RetrAuto& retrieval : stored)
-            passwords_[{retrieval.connection.host, retrieval.connection.user}].push(retrieval.connection.password);
-    }
-    POP3RetrAuto read(const JsonValue& element) {
-        auto& passwords = passwords_[{element.get("originalHost").asText(), element.get("originalUser").asText()}];
-        POP3RetrAuto retrieval;
-        if (!passwords.empty()) {
-            retrieval.connection.password = passwords.front();
-            passwords.pop();
-        }
-        (void)fieldsFromJson(element, retrieval, retrievalFields);
-        return retrieval;
-    }
-
-private:
-    std::map<std::pair<std::string, std::string>, std::queue<RemotePassword>> passwords_;
-};
+// The password that its mask stands for: among those of one host and user, the n-th posted one has the n-th.
+RemotePassword takePassword(std::vector<POP3RetrAuto>& stored, const JsonValue& element) {
+    const auto original = std::ranges::find_if(stored, [&](const POP3RetrAuto& r) {
+        return r.connection.host.str() == element.get("originalHost").viewText() &&
+               r.connection.user.str() == element.get("originalUser").viewText();
+    });
+    return original == stored.end() ? RemotePassword() : std::exchange(original->connection, {}).password;
+}
 
 void retrievals(Fields& field, std::string_view key, POP3RetrSettings& s) {
-    StoredPasswords stored(s.retrievals);
-    field.records(key, s.retrievals, retrievalFields,
-                  [&](const JsonValue& element) { return s.addRetrieval(stored.read(element)); });
+    field.records(key, s.retrievals, retrievalFields, [&](const JsonValue& element, auto& stored) {
+        POP3RetrAuto retrieval;
+        retrieval.connection.password = takePassword(stored, element);
+        (void)fieldsFromJson(element, retrieval, retrievalFields);
+        return s.addRetrieval(retrieval);
+    });
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ struct ServiceSettingsListening;
 struct SMTPSettings;
 struct SPAMRBL;
 struct SPAMSettings;
+struct StaticRoute;
 struct WebMailSettings;
 
 void generalFields(Fields& field, MailServerSettings& s);
@@ -37,7 +38,8 @@ void ldapFields(Fields& field, LDAPSettings& s, const std::function<bool(std::st
 
 void outMailFields(Fields& field, OutMailSettings& s, DKIMKeys& keys);
 void routeFields(Fields& field, OutgoingRoute& r);
-Password getStaticRoutePassword(const OutMailSettings& s, std::string_view domain);  // by its exact spelling
+// None when there is no route, or the domain has another spelling.
+Password getStaticRoutePassword(const StaticRoute* route, std::string_view domain);
 void retrievalsFields(Fields& field, POP3RetrSettings& s);
 void remoteLoginFields(Fields& field, POP3RetrConnection& c);  // what it takes to log in there
 

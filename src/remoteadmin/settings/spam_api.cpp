@@ -87,7 +87,7 @@ void listFields(Fields& field, SPAMSettings& s) {
     field("spamRBLTriggerCount",  s.spamRBLTriggerCount);
     field("useSPAMRBLBlock",      s.useSpamRBLBlock);
     field("spamRBLBlockTimeMins", s.spamRBLBlockTimeMins);
-    field.records("spamRBLs", s.spamRBLs, rblFields, [&](const JsonValue& element) {
+    field.records("spamRBLs", s.spamRBLs, rblFields, [&](const JsonValue& element, const auto&) {
         (void)s.addSpamRBL(recordFromJson<SPAMRBL>(element, rblFields));  // one that is refused is dropped
         return Status();
     });

@@ -45,7 +45,7 @@ void signupDomainFields(Fields& field, WebMailSignupDomain& d) {
 template <class Entry, class Store>
 void storedList(Fields& field, std::string_view key, std::vector<Entry>& list, void (*table)(Fields&, Entry&),
                 Store&& store) {
-    field.records(key, list, table, [&](const JsonValue& element) -> Status {
+    field.records(key, list, table, [&](const JsonValue& element, const auto&) -> Status {
         if (!isObjectOrNull(element)) return {};
         const Result<bool> hadRoom = store(recordFromJson<Entry>(element, table, Strictness::loose));
         return hadRoom && !*hadRoom ? MessageId::anErrorOccurred : hadRoom.status();
@@ -54,14 +54,10 @@ void storedList(Fields& field, std::string_view key, std::vector<Entry>& list, v
 
 // A form may name a single one by a key of its own. What is no address is dropped.
 void noticeAddresses(Fields& field, NoticeAddresses& addresses) {
-    std::vector<EmailAddress> shown = addresses.items;
-    if (field.isPosted("adminAddress")) shown.clear();
-    field.texts("adminAddresses", shown, ListForm::jsonText);
-    field.posted("adminAddress", [&](const PostedValue& single) {
-        if (shown.empty()) shown.emplace_back(single.text());
+    field.posted("adminAddress", [&](const PostedValue& single) { addresses.set({single.text()}); });
+    field.texts("adminAddresses", addresses.items, ListForm::jsonText, [&](const std::vector<std::string>& list) {
+        if (!list.empty() || !field.isPosted("adminAddress")) addresses.set(list);
     });
-    addresses.items.clear();
-    for (const EmailAddress& address : shown) addresses.add(address.getAddress());
 }
 
 }  // namespace
@@ -71,7 +67,7 @@ void webMailFields(Fields& field, WebMailSettings& s) {
     listeningAndSSLFields(field, s);
     field("maxSessions",               s.maxSessions);
     field("idleSessionTimeoutMins",    s.idleSessionTimeoutMins);
-    field("defaultLanguage",           s.defaultLanguage);
+    field.text("defaultLanguage",      s.defaultLanguage, [&](const auto& code) { s.setDefaultLanguage(code); });
     field("maxMailsPerPage",           s.maxMailsPerPage);
     field("maxRecipientsPerMail",      s.maxRecipientsPerMail);
     field("useDomainList",             s.useDomainListOnLogin);
@@ -89,9 +85,7 @@ void webMailFields(Fields& field, WebMailSettings& s) {
     field("archiveToDir",              s.archiveButtonToDir);
     field("useJunkButton",             s.useJunkButton);
     field("junkToDir",                 s.junkButtonToDir);
-    field("defaultTemplateDir",        s.defaultTemplateDir);
-    field.posted("defaultLanguage",    [&](const PostedValue& code) { s.setDefaultLanguage(code.text()); });
-    field.posted("defaultTemplateDir", [&](const PostedValue& path) { s.setDefaultTemplateDir(path.text()); });
+    field.text("defaultTemplateDir", s.defaultTemplateDir, [&](const auto& path) { s.setDefaultTemplateDir(path); });
     storedList(field, "domainTemplates", s.domainTemplates, domainTemplateFields,
                [&](const auto& entry) { return s.storeDomainTemplate(entry); });
 
