@@ -2,7 +2,6 @@
 #include <condition_variable>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <shared_mutex>
 #include <string>
@@ -13,6 +12,7 @@
 #include "delivery/outgoing/out_mail_notices.h"
 #include "delivery/outgoing/out_mail_queue.h"
 #include "delivery/outgoing/out_mail_transfer.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 #include "records/delivery/out_mail_settings.h"
 #include "service/service.h"
@@ -71,7 +71,7 @@ public:
 private:
     class Thread;
     using StatusPtr = std::shared_ptr<OutMailStatus>;
-    using Lock = std::unique_lock<std::mutex>;
+    using Lock = std::unique_lock<platform::Mutex>;
     static constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
@@ -83,23 +83,24 @@ private:
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
-    unsigned countQueued() const { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
+    unsigned countQueued() const NEEDS_LOCK(lock_) { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const OutMailStatus& status, std::string_view step) const;
 
     void logTrouble(std::string_view action, std::string_view file, platform::Cause cause) const;
 
-    Status startWork();  // these two: with serviceLock_ held
-    void endWork();
+    Status startWork() NEEDS_LOCK(serviceLock_);
+    void endWork() NEEDS_LOCK(serviceLock_);
     bool isLeftBehind(const std::string& name) const;
-    void loadQueue();                           // while nothing is being sent
-    static void interrupt(Transfer& transfer);  // with lock_ held
+    void loadQueue();  // while nothing is being sent
+    void interrupt(Transfer& transfer) NEEDS_LOCK(lock_);
     StatusPtr endTransfer(Transfer& transfer);
 
     // What the queue's thread does, one due message after another, without the lock.
     void work();
-    bool takeBackTransfer(Lock& hold);
-    std::chrono::milliseconds timeUntilRoom(unsigned mostConnections);
+    std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
+    std::chrono::milliseconds timeUntilRoom(unsigned mostConnections) NEEDS_LOCK(lock_);
+    void takeBack(std::list<Transfer> ended);
     void carryOut(OutMailQueue::Choice choice);
     StatusPtr loadStatus(OutMailQueueEntry entry);
     void startTransfer(StatusPtr status, std::string destination);
@@ -117,21 +118,25 @@ private:
     SharedFlush folderFlush_;
     // Taken in this order. Those who add a message share the folder; it is one's own while it is read or emptied, and
     // the gate keeps the others from coming in between.
-    std::mutex serviceLock_, folderGate_;
+    platform::Mutex serviceLock_, folderGate_;
     std::shared_mutex folderLock_;
 
-    mutable std::mutex lock_;  // guards what follows; the last of all
+    mutable platform::Mutex lock_;  // the last of all
     std::condition_variable wake_;
-    PoolJob<Thread> thread_;
-    bool isStopping_ = false, isPaused_ = false;
-    std::optional<platform::FileTime> loadIsDue_;  // while the folder could not be read; nothing is sent until then
-    OutMailQueue queue_;
-    std::list<Transfer> transfers_;
-    std::vector<OutMailReturn> returns_;
+    PoolJob<Thread> thread_ GUARDED_BY(lock_);
+    bool isStopping_ GUARDED_BY(lock_) = false;
+    bool isPaused_ GUARDED_BY(lock_) = false;
+    // While the folder could not be read; nothing is sent until then.
+    std::optional<platform::FileTime> loadIsDue_ GUARDED_BY(lock_);
+    OutMailQueue queue_ GUARDED_BY(lock_);
+    std::list<Transfer> transfers_ GUARDED_BY(lock_);
+    std::vector<OutMailReturn> returns_ GUARDED_BY(lock_);
     platform::WakeUp returnsSignal_;
-    unsigned inProcess_ = 0;  // messages that are neither in the queue nor in a transfer
-    unsigned sequence_ = 0, run_ = 0;
-    std::uint64_t bytesIn_ = 0, bytesOut_ = 0;  // of the transfers that have ended
+    unsigned inProcess_ GUARDED_BY(lock_) = 0;  // messages that are neither in the queue nor in a transfer
+    unsigned sequence_ GUARDED_BY(lock_) = 0;
+    unsigned run_ GUARDED_BY(lock_) = 0;
+    std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of the transfers that have ended
+    std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace ovx

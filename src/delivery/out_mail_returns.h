@@ -18,8 +18,8 @@ public:
 
 private:
     class Thread;
-    mutable std::mutex lock_;  // guards thread_
-    PoolJob<Thread> thread_;
+    mutable platform::Mutex lock_;
+    PoolJob<Thread> thread_ GUARDED_BY(lock_);
     MessageIntake& sorter_;
     OutMail& outMail_;
 };

@@ -25,7 +25,14 @@ std::string describe(const OutMailStatus& status) {
 void OutMail::work() {
     Lock hold(lock_);
     while (!isStopping_) {
-        if (takeBackTransfer(hold)) continue;
+        if (std::list<Transfer> ended = takeEnded(); !ended.empty()) {
+            ++inProcess_;
+            hold.unlock();
+            takeBack(std::move(ended));
+            hold.lock();
+            --inProcess_;
+            continue;
+        }
         const auto settings = this->settings().get();
         const std::chrono::milliseconds untilRoom = timeUntilRoom(settings->mostConnections());
         const bool mayStart = untilRoom == untilRoom.zero();
@@ -76,23 +83,20 @@ std::chrono::milliseconds OutMail::timeUntilRoom(unsigned mostConnections) {
     return busy < mostConnections ? std::chrono::milliseconds(0) : soonest;
 }
 
-bool OutMail::takeBackTransfer(Lock& hold) {
-    const auto ended = std::ranges::find_if(transfers_, &Transfer::hasEnded);
-    if (ended == transfers_.end()) return false;
+std::list<OutMail::Transfer> OutMail::takeEnded() {
     std::list<Transfer> taken;
+    const auto ended = std::ranges::find_if(transfers_, &Transfer::hasEnded);
+    if (ended == transfers_.end()) return taken;
     taken.splice(taken.end(), transfers_, ended);
     queue_.disconnect(taken.front().destination);
-    ++inProcess_;
-    hold.unlock();
-    StatusPtr status = endTransfer(taken.front());
+    return taken;
+}
+void OutMail::takeBack(std::list<Transfer> ended) {
+    StatusPtr status = endTransfer(ended.front());
     if (status && status->isServed())
         finish(std::move(status));
     else if (status && !status->areFilesRemoved())
         putBack(std::move(status));
-    taken.clear();
-    hold.lock();
-    --inProcess_;
-    return true;
 }
 
 void OutMail::carryOut(OutMailQueue::Choice choice) {
@@ -187,14 +191,16 @@ std::vector<OutMailReturn> OutMail::takeReturns() {
 }
 void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
     const std::scoped_lock service(serviceLock_);
+    Lock hold(lock_);
     const bool isSameRun = done.run == run_;
+    hold.unlock();
     if (isSameRun && isSafe)
         senderKnows(done.kind, std::move(done.status));
     else if (isSameRun)
         putBackForLater(std::move(done.status), done.kind == OutMailNotice::success);
     else if (isSafe && done.kind != OutMailNotice::delay)
         (void)done.status->removeFiles();  // the queue was read anew and will not find it
-    const Lock hold(lock_);
+    hold.lock();
     --inProcess_;
 }
 

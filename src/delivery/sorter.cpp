@@ -25,8 +25,8 @@ private:
 // What mailboxes ring when they are free, which may be after the sorter has gone.
 struct Sorter::Bell {
     explicit Bell(Sorter& owner) : sorter(&owner) {}
-    std::mutex lock;  // taken before the sorter's
-    Sorter* sorter;
+    platform::Mutex lock;  // taken before the sorter's
+    Sorter* sorter GUARDED_BY(lock);
 };
 
 Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, EmailFiltering& content)
@@ -73,7 +73,7 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
     if (!mail) return false;
     {
         Lock hold(lock_);
-        jobEnds_.wait(hold, [&] { return running_ < mostJobs || !isInitialised_ || isStopping_; });
+        while (running_ >= mostJobs && isInitialised_ && !isStopping_) jobEnds_.wait(hold);
         if (running_ >= mostJobs) return false;
         ++running_;
     }

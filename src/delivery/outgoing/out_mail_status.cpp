@@ -86,7 +86,8 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
 
 platform::Done OutMailStatus::makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience) const {
     std::unique_lock hold(files_->lock);
-    files_->settled.wait_for(hold, patience, [&] { return files_->isSaved || files_->isRemoved; });
+    files_->settled.wait_for(hold, patience,
+                             [&]() NEEDS_LOCK(files_->lock) { return files_->isSaved || files_->isRemoved; });
     if (files_->isRemoved) return {};
     platform::Done done = files_->isSaved ? platform::Done() : useSpare();
     hold.unlock();
@@ -125,6 +126,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
         for (std::size_t i = 0; i < section->getValueCount(); ++i) sentTo.emplace_back().loadAddressAt(*section, i);
     notLoaded_ = platform::getFileSize(getBodyPath()).cause();
     if (notLoaded_.isAbsent() || (notSentTo.empty() && sentTo.empty())) return Loaded::damaged;
+    const std::scoped_lock hold(files_->lock);
     files_->isTextFlushed = files_->isSaved = true;
     return notLoaded_ ? Loaded::notNow : Loaded::yes;
 }

@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "delivery/outgoing/recipient_outcome.h"
 #include "message/email.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 namespace ovx {
 class SharedFlush;
 
@@ -76,15 +76,17 @@ public:
 private:
     // What all copies share.
     struct Files {
-        std::mutex lock;  // held while they are written or removed
+        platform::Mutex lock;  // held while they are written or removed
         std::condition_variable settled;
-        bool isTextFlushed = false, isSaved = false, isRemoved = false;
+        bool isTextFlushed GUARDED_BY(lock) = false;
+        bool isSaved GUARDED_BY(lock) = false;
+        bool isRemoved GUARDED_BY(lock) = false;
     };
     std::string getSparePath() const { return getStatusPath() + ".new"; }
     std::string text() const;
-    platform::Done flushText() const;  // these three: with the files' lock
-    platform::Done useSpare() const;
-    platform::Done write() const;
+    platform::Done flushText() const NEEDS_LOCK(files_->lock);
+    platform::Done useSpare() const NEEDS_LOCK(files_->lock);
+    platform::Done write() const NEEDS_LOCK(files_->lock);
 
     std::string folder_, fileName_;
     platform::Cause notLoaded_;

@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,6 +10,7 @@
 #include "message/email.h"
 #include "platform/clock.h"
 #include "platform/crash_tally.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // How far an accepted message has come. It only ever moves down this list.
@@ -115,9 +115,9 @@ private:
 
     const std::string& root_;
     SharedFlush folderFlush_;
-    std::mutex lock_;                       // guards what follows
-    std::unordered_set<std::string> held_;  // names that somebody has a right to
-    std::vector<std::string> free_;         // files without a message; the one used last is the last
+    platform::Mutex lock_;
+    std::unordered_set<std::string> held_ GUARDED_BY(lock_);  // names that somebody has a right to
+    std::vector<std::string> free_ GUARDED_BY(lock_);         // files without a message; the one used last is the last
 };
 
 }  // namespace ovx

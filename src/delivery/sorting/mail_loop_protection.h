@@ -1,13 +1,13 @@
 #pragma once
 #include <chrono>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "message/email.h"
+#include "platform/mutex.h"
 #include "service/gen_systems.h"
 namespace ovx {
 
@@ -63,10 +63,10 @@ private:
     void sendRecipientNotice(const Email& mail, const std::vector<MailLoopHit>& refused);
 
     GenSystems& systems_;
-    std::mutex lock_;  // guards what follows
-    std::chrono::milliseconds lastReset_;
-    MailLoopDatabase database_;
-    std::unordered_map<std::string, int, HashNoCase, EqualNoCase> noticeCounts_;
+    platform::Mutex lock_;
+    std::chrono::milliseconds lastReset_ GUARDED_BY(lock_);
+    MailLoopDatabase database_ GUARDED_BY(lock_);
+    std::unordered_map<std::string, int, HashNoCase, EqualNoCase> noticeCounts_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx
