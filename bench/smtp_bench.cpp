@@ -1,7 +1,8 @@
 // How many mails of 10 KB a second the SMTP service takes, each safe on disk before its "250", over some connections at
 // once; and how many reach a hundred mailboxes, from the first byte that a client says to the file that a user finds.
-// Beside it, how many files of that size as many threads write and flush, and rename for a mailbox, on the same disk in
-// the same run.
+// Once with all checks against spam that look things up or remember them; the answers of other servers are known by
+// then. Beside it, how many files of that size as many threads write and flush, and rename for a mailbox, on the same
+// disk in the same run.
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -15,6 +16,7 @@
 #include "smtp/smtp.h"
 #include "testing/delivery/test_delivery.h"
 #include "testing/net/dialogue.h"
+#include "testing/net/dns_test_server.h"
 using namespace ovx;
 
 namespace {
@@ -46,8 +48,11 @@ private:
     AcceptedMailSpool spool_;
 };
 
+enum class Kind { taken, checked, delivered };
+
 struct Server : TestAccounts {
-    explicit Server(bool delivers) : smtp(systems, delivers ? static_cast<MessageIntake&>(sorter) : spool) {
+    explicit Server(Kind kind)
+        : delivers(kind == Kind::delivered), smtp(systems, delivers ? static_cast<MessageIntake&>(sorter) : spool) {
         domain("example.com");
         for (int i = 0; i < mailboxes; ++i) user("user" + std::to_string(i), "example.com");
         load();
@@ -63,6 +68,7 @@ struct Server : TestAccounts {
         settings.sslCertificate = "own";
         settings.bindMethod.value = SMTPSettings::ownAddresses;
         settings.bindIPs.add("127.0.0.1");
+        if (kind == Kind::checked) switchChecksOn(settings.spam);
         smtp.applySettings(settings);
         smtp.applyLogSettings(64, 10'000, LogFile::Level::normal, 0);
         if (!SSLCertificateControl::createKeyAndCertificate("own", folder + "certs\\", subject, 30, 2048).empty() ||
@@ -70,11 +76,26 @@ struct Server : TestAccounts {
             std::abort();
     }
     ~Server() { smtp.deinit(); }
+    void switchChecksOn(SPAMSettings& spam) {
+        names.addTXT("far.org", "v=spf1 ip4:127.0.0.1 -all");
+        spam.useSpam = spam.useDNS = true;
+        spam.dns = ExtensionList(names.address());
+        spam.useNeverSpamWhenRelaying = false;
+        spam.useSPF = spam.useDKIM = spam.useSenderDomainCheck = spam.useSpamRBL = spam.useTarpitting = true;
+        spam.useSpamWhiteList = spam.useSpamBlackList = true;
+        spam.spamWhiteList = IPGate("10.1.2.3");
+        spam.spamBlackList = IPGate("10.3.2.1");
+        SPAMRBL list("black");
+        list.dnsLookupStr = list.ip6DNSLookupStr = "####REVERSEFROMIP####.black.test";
+        if (!spam.addSpamRBL(list)) std::abort();
+    }
     void waitForMailboxes() const {
         while (!listAcceptedMails(folder).empty()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 
+    const bool delivers;
     const std::string folder = emails.folder().path();
+    DNSTestServer names;
     Spool spool{folder};
     OutMail outMail{systems, makeOutMailSend};
     NoFilters filters;
@@ -125,8 +146,9 @@ double secondsForFiles(int threads, bool rename) {
     });
 }
 
-void measure(const char* what, bool delivers, bool tls, std::initializer_list<int> connectionCounts) {
-    Server server(delivers);
+void measure(const char* what, Kind kind, bool tls, std::initializer_list<int> connectionCounts) {
+    Server server(kind);
+    const bool delivers = server.delivers;
     for (const int connections : connectionCounts) {
         std::vector<std::unique_ptr<Client>> clients;
         for (int i = 0; i < connections; ++i)
@@ -147,7 +169,8 @@ void measure(const char* what, bool delivers, bool tls, std::initializer_list<in
 
 int main() {
     std::printf("%-16s %12s %10s %10s %8s\n", "", "connections", "mails/s", "files/s", "ratio");
-    measure("taken", false, false, {1, 8, 64});
-    measure("taken over TLS", false, true, {1, 8, 64});
-    measure("in its mailbox", true, false, {8, 64});
+    measure("taken", Kind::taken, false, {1, 8, 64});
+    measure("taken over TLS", Kind::taken, true, {1, 8, 64});
+    measure("checked", Kind::checked, false, {1, 8, 64});
+    measure("in its mailbox", Kind::delivered, false, {8, 64});
 }
