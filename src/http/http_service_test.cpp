@@ -273,15 +273,18 @@ TEST_F(HTTPServiceTest, AnUploadThatHasBrokenOffMakesRoomForTheNextTry) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
 }
 
-TEST(LargePosts, OfOneUserWaitForEachOther) {
-    LargePosts posts;
+TEST(UserRoom, IsForEachUserAndTakesOneThingOfAnySize) {
+    UserRoom room(100);
     const platform::WakeUp never;
-    auto first = posts.enter("ann", LargePosts::mostAtOnce, never, 0s);
-    ASSERT_NE(first, nullptr);
-    EXPECT_EQ(posts.enter("ann", 1, never, 10ms), nullptr);
-    EXPECT_NE(posts.enter("bob", LargePosts::mostAtOnce + 1, never, 0s), nullptr);
-    auto second = std::async(std::launch::async, [&] { return posts.enter("ann", 1, never, 20s); });
-    first.reset();
+    auto first = room.enter("ann", 80);
+    auto more = room.enter("ann", 80, 80);
+    ASSERT_TRUE(first && more);
+    EXPECT_EQ(room.enter("ann", 1), nullptr);
+    EXPECT_EQ(room.enter("ann", 1, 80), nullptr);
+    EXPECT_EQ(room.waitFor("ann", 1, never, 10ms), nullptr);
+    EXPECT_NE(room.enter("bob", 101), nullptr);
+    auto second = std::async(std::launch::async, [&] { return room.waitFor("ann", 1, never, 20s); });
+    more.reset();
     EXPECT_NE(second.get(), nullptr);
 }
 

@@ -108,10 +108,10 @@ HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress
     Sender sender{use(sentSessionId(request), clientIp), nullptr};
     if (!sender.session) {
         sender.isAdmitted = body.length <= strangersBodyLimit;
-    } else if (body.length <= LargePosts::smallSize) {
+    } else if (body.length <= smallBody) {
         sender.isAdmitted = true;
     } else if (body.length <= body.usualLimit) {
-        sender.place = largePosts_.enter(sender.session->user_, body.length, stop, body.patience);
+        sender.place = largeBodies_.waitFor(sender.session->user_, body.length, stop, body.patience);
         sender.isAdmitted = sender.place != nullptr;
     } else {
         const std::string name = apiName(request).value_or(std::string());

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "http/http_api.h"
-#include "http/large_posts.h"
+#include "http/user_room.h"
 namespace ovx {
 
 // Somebody who has logged in. Its requests run one after the other.
@@ -54,6 +54,8 @@ class HTTPSessions {
 public:
     static constexpr unsigned mostOfOneUser = 20;               // a further login ends the one that was idle longest
     static constexpr std::uint64_t strangersBodyLimit = 65536;  // without a session nothing needs more
+    // Small requests pass; the large ones of a user come in one after the other when they are too much together.
+    static constexpr std::uint64_t smallBody = 262'144, bodiesAtOnce = 50'331'648;
 
     HTTPSessions() = default;
     virtual ~HTTPSessions() = default;
@@ -64,7 +66,7 @@ public:
     // Who posts something, known by the header of his request alone. Until that was answered his session does not end.
     struct Sender {
         std::shared_ptr<HTTPSession> session;  // null for a stranger
-        LargePosts::Place place;               // null for what is small
+        UserRoom::Place place;                 // null for what is small
         bool isAdmitted = false;
     };
     struct Body {
@@ -100,7 +102,7 @@ private:
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
     void makeRoomFor(const HTTPSession& session);
 
-    LargePosts largePosts_;
+    UserRoom largeBodies_{bodiesAtOnce};
     mutable std::mutex lock_;  // guards everything below
     unsigned maxSessions_ = 50;
     std::chrono::milliseconds idleLimit_ = std::chrono::hours(2);

@@ -1,18 +1,23 @@
 #include "webmail/web_mail.h"
 
 #include "http/service_http_handler.h"
+#include "http/user_room.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
 #include "webmail/web_mail_sessions.h"
 namespace ovx {
+namespace {
+constexpr std::uint64_t unsentFilesLimit = 64 * 1'048'576;  // of several mails; a single one has the account's limit
+}
 
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
-        : context{service.systems(), service.settings(), service.log(), sorter,
-                  retrievals,        captchas,           signupUse,     largeTexts} {}
+        : context{service.systems(), service.settings(), service.log(), sorter,    retrievals,
+                  captchas,          signupUse,          unsentFiles,   largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
+    UserRoom unsentFiles{unsentFilesLimit};
     std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};

@@ -424,5 +424,19 @@ class RestrictedAccountTest(unittest.TestCase):
             wait_until(lambda: not server.temporary_files(), "the end of all temporary files")
 
 
+class UnsentMailsTest(unittest.TestCase):
+    def test_other_sessions_files_leave_no_room_but_cost_a_draft_nothing(self):
+        with WebMailServer() as server:
+            phone, desk = server.log_in("ann"), server.log_in("ann")
+            desk.upload("composeattachmentupload", [("plan", b"of a draft")])
+            draft = {"mode": "edit", "uid": desk.post("composesavedraft", subject="Plan") and desk.emails("Drafts")[0]["uid"]}
+            self.assertNotIn("errors", phone.upload("composeattachmentupload", [("film", bytes(70_000_000)), ("end", b"alone it may grow")]))
+
+            self.assertEqual(desk.upload("composeattachmentupload", [("more", b"")])["errors"], ["errorUnsentAttachments"])
+            self.assertEqual(desk.envelope("compose", query=draft)["errors"], ["errorUnsentAttachments"])
+            phone.post("composeattachmentdelete", name="film")
+            self.assertEqual([a["name"] for a in desk.get("compose", **draft)["attachments"]], ["plan"])
+
+
 if __name__ == "__main__":
     run_tests()

@@ -67,6 +67,7 @@ export const errors: ErrorTable = {
     errorSaveDraft: "The draft could not be saved. Your mailbox may be full.",
     errorSaveDraftEmailTooLarge: "The message is too large for a draft. Remove an attachment.",
     errorAttachmentUpload: notUploaded,
+    errorUnsentAttachments: "Mails that you began elsewhere hold too many files. Send one of them, or log out there.",
     errorAttachmentUploadTooLarge: "With this file the message would be too large.",
 
     // Contacts and personal details

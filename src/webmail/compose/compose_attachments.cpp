@@ -22,6 +22,11 @@ BaseVM refuseTooLarge(const WebMailApi& api, std::string_view action, const std:
     return errorResponse("errorAttachmentUploadTooLarge");
 }
 
+BaseVM refuseOtherMails(const WebMailApi& api, std::string_view action, const std::string& name, std::uint64_t kb) {
+    api.log().logResult(action, describe(name, kb) + ": The account's other unsent mails hold too much.", false);
+    return errorResponse("errorUnsentAttachments");
+}
+
 }  // namespace
 
 BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
@@ -33,9 +38,12 @@ BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
         if (upload.fileName.empty()) continue;
         const std::uint64_t kb = roundedKB(upload.size);
         if (!compose.hasRoomFor(kb, api.account())) return refuseTooLarge(api, action, upload.fileName, kb);
+        auto place = compose.takeRoom(api, kb);
+        if (!place) return refuseOtherMails(api, action, upload.fileName, kb);
         auto file = TemporaryFile::create();
         if (!file || !body.saveUpload(i, file->path())) return errorResponse("errorAttachmentUpload");
-        const ComposeAttachmentFile& added = compose.addAttachment({Kind::file, upload.fileName, std::move(*file)});
+        const ComposeAttachmentFile& added =
+            compose.addAttachment({Kind::file, upload.fileName, std::move(*file), std::move(place)});
         api.log().logResult(action, describe(added.name, kb), true);
     }
     return listOf(compose);
@@ -43,6 +51,7 @@ BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
 
 // All of them or none.
 BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
+    constexpr std::string_view action = "Add Attachment From File Store";
     WebMailCompose& compose = WebMailCompose::of(api);
     const FileStoreDirState store = api.session().fileStore();
     std::vector<ComposeAttachmentFile> copies;
@@ -53,11 +62,14 @@ BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
         const auto& stored = store.getFile(*index);
         // With those before it, or one name given often enough would fill the disk.
         if (!compose.hasRoomFor(totalKB + copies.size() + stored.sizeKb, api.account()))
-            return refuseTooLarge(api, "Add Attachment From File Store", stored.name, stored.sizeKb);
+            return refuseTooLarge(api, action, stored.name, stored.sizeKb);
+        auto place = compose.takeRoom(api, stored.sizeKb, totalKB);
+        if (!place) return refuseOtherMails(api, action, stored.name, stored.sizeKb);
         auto file = TemporaryFile::create();
         if (!file || !platform::copyFile(store.getFilePath(*index), file->path(), true))
             return errorResponse("errorAttachmentUpload");
-        totalKB += copies.emplace_back(ComposeAttachmentFile{Kind::file, name, std::move(*file)}).sizeKB;
+        totalKB +=
+            copies.emplace_back(ComposeAttachmentFile{Kind::file, name, std::move(*file), std::move(place)}).sizeKB;
     }
     for (ComposeAttachmentFile& copy : copies) compose.addAttachment(std::move(copy));
     api.log().logResult("Add Attachments From File Store",

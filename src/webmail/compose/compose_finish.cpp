@@ -34,12 +34,12 @@ void markOriginalMessage(WebMailApiSession& api) {
 }
 
 // False, with nothing left of it, when the sorter does not take it.
-bool send(WebMailApiSession& api, const WebMailCompose& compose, EmailPtr mail) {
+bool send(WebMailApiSession& api, const std::optional<std::string>& copyTo, EmailPtr mail) {
     AccountControl& account = api.account();
-    const std::string &folder = compose.fields.copyToFolder, size = sizeOf(*mail);
+    const std::string size = sizeOf(*mail);
     std::optional<std::uint32_t> copy;
-    if (compose.fields.useCopyTo) {
-        const auto stored = store(account, *mail, folder, {MailFlags::seen});
+    if (copyTo) {
+        const auto stored = store(account, *mail, *copyTo, {MailFlags::seen});
         if (api.logOutcome("Save Composed Mail", size, stored.status())) copy = *stored;
     }
 
@@ -49,24 +49,24 @@ bool send(WebMailApiSession& api, const WebMailCompose& compose, EmailPtr mail) 
     if (isSent)
         api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes);
     else if (copy)
-        (void)account.undoCopies(webMailClient, {*copy}, folder);
+        (void)account.undoCopies(webMailClient, {*copy}, *copyTo);
     return isSent;
 }
 
 // The message carries the form as one attachment more.
-Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose) {
-    const std::string state = saveDraftState(compose.fields, api.session().sessionId());
+Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
+    const std::string state = saveDraftState(fields, api.session().sessionId());
     auto file = TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return sink(state); });
     if (!file) return Status(MessageId::fileAccessError, file.cause());
 
     compose.removeAttachment(draftFileName);
     compose.addAttachment({MailCreator::Attachment::file, std::string(draftFileName), std::move(*file)});
-    BuiltMessage built = buildMessage(api, compose, BuildFor::draft);
+    BuiltMessage built = buildMessage(api, compose, std::move(fields), BuildFor::draft);
     compose.removeAttachment(draftFileName);
     return std::move(built.mail);
 }
 
-BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose) {
+BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Send Composed Mail";
     AccountControl& account = api.account();
     if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
@@ -78,21 +78,22 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose) {
         api.log().logResult(action, "The mail exceeds the maximum mail size.", false);
         return errorResponse("errorSendFailedEmailTooLarge");
     }
-    BuiltMessage built = buildMessage(api, compose, BuildFor::sending);
+    const auto copyTo = fields.useCopyTo ? std::optional(fields.copyToFolder) : std::nullopt;
+    BuiltMessage built = buildMessage(api, compose, std::move(fields), BuildFor::sending);
     if (built.refusesExternal) {
         api.log().logResult(action, "Some of the destination addresses were external.", false);
         return errorResponse("errorSendFailedExternalRelaying");
     }
     if (!built.mail) api.log().logError(action, {}, built.mail.status());
-    if (!built.mail || !send(api, compose, std::move(*built.mail))) return errorResponse("errorSendFailed");
+    if (!built.mail || !send(api, copyTo, std::move(*built.mail))) return errorResponse("errorSendFailed");
 
     markOriginalMessage(api);
     if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft);
-    compose.reset(api);
+    compose.reset();
     return {};
 }
 
-BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose) {
+BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Save Draft";
     const AccountOptions& options = api.session().accountOptions();
     if (!options.useSaveDraftsIntoDir) {
@@ -105,29 +106,27 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose) {
     }
     const std::string folder = options.saveDraftsIntoDir;
     constexpr MailFlags flags{MailFlags::recent | MailFlags::draft | MailFlags::hasAttachments};
-    const auto mail = buildDraft(api, compose);
+    const auto mail = buildDraft(api, compose, std::move(fields));
     if (const Status stored = mail ? store(api.account(), **mail, folder, flags).status() : mail.status(); !stored) {
         api.log().logError(action, {}, stored);
         return errorResponse("errorSaveDraft");
     }
 
     if (compose.draft) deleteDraft(api, *compose.draft);
-    compose.reset(api);
+    compose.reset();
     api.log().logResult(action, sizeOf(**mail), true);
     return dataResponse({{"folder", folder}, {"page", 1}});
 }
 
-BaseVM finish(WebMailApiSession& api, BaseVM (*how)(WebMailApiSession&, WebMailCompose&)) {
-    WebMailCompose& compose = WebMailCompose::of(api);
-    compose.readFormFields(api);
-    BaseVM reply = how(api, compose);
-    compose.releaseBody();
-    return reply;
-}
-
 }  // namespace
 
-BaseVM postComposeSend(WebMailApiSession& api) { return finish(api, sendComposed); }
-BaseVM postComposeSaveDraft(WebMailApiSession& api) { return finish(api, saveDraft); }
+BaseVM postComposeSend(WebMailApiSession& api) {
+    WebMailCompose& compose = WebMailCompose::of(api);
+    return sendComposed(api, compose, compose.readForm(api));
+}
+BaseVM postComposeSaveDraft(WebMailApiSession& api) {
+    WebMailCompose& compose = WebMailCompose::of(api);
+    return saveDraft(api, compose, compose.readForm(api));
+}
 
 }  // namespace ovx

@@ -25,14 +25,14 @@ std::string_view withoutPrefixes(std::string_view subject) {
 class ComposeForm {
 public:
     explicit ComposeForm(WebMailApiSession& api)
-        : api_(api), compose_(WebMailCompose::of(api)), fields_(compose_.fields), mode_(api.query("mode")) {
-        compose_.reset(api);
+        : api_(api), compose_(WebMailCompose::of(api)), fields_(newComposeFields(api)), mode_(api.query("mode")) {
+        compose_.reset();
         fillFromAndAliases();
     }
 
     BaseVM open() {
         const auto message = OpenMessage::find(api_, api_.query("uid"));
-        if (mode_ == "edit") return message && openDraft(*message) ? reply() : errorResponse("errorEditDraft");
+        if (mode_ == "edit") return message && openDraft(*message) ? reply() : refuse("errorEditDraft");
 
         if (const std::string mailto = api_.query("mailto"); !isBlank(mailto)) {
             tos_.emplace_back(mailto);
@@ -74,12 +74,14 @@ private:
         fields_.subject = (isForward ? "Fwd: " : "Re: ") + std::string(withoutPrefixes(message.getDecodedSubject()));
         if (mode_ == "reply" || mode_ == "replyAll") fillReplyRecipients(message);
 
-        OriginalMessage original(api_, message);
+        OriginalMessage original(api_, message, fields_.html);
         if (auto quote = original.quote())
             fields_.body =
                 signature(&Signatures::enableReplyForward, &Signatures::signatureReplyForward) + std::move(*quote);
+        compose_.noteText(fields_);
         if (mode_ == "forward") attachments_ = original.copyAttachments();
         if (mode_ == "forwardAsAttachment") attachments_ = original.attachWhole();
+        lacksRoom_ = original.lacksRoom();
     }
 
     void fillReplyRecipients(const MailReader& message) {
@@ -112,7 +114,10 @@ private:
         fields_ = std::move(*saved);
         if (fields_.html && !api_.settings().allowHTMLComposing) fields_.convertBodyToText();
         compose_.draft = {api_.session().folderView().getName(), message.state().uid};
-        attachments_ = OriginalMessage(api_, message.reader()).copyAttachments();
+        compose_.noteText(fields_);
+        OriginalMessage original(api_, message.reader(), fields_.html);
+        attachments_ = original.copyAttachments();
+        lacksRoom_ = original.lacksRoom();
         if (fields_.html) followRenamedPictures();
         for (const auto& [text, list] : {std::pair{&fields_.to, &tos_}, {&fields_.cc, &ccs_}, {&fields_.bcc, &bccs_}})
             for (const std::string& piece : splitString(*text, ';')) list->emplace_back(piece);
@@ -127,7 +132,15 @@ private:
         });
     }
 
+    BaseVM refuse(std::string_view error) {
+        compose_.reset();
+        return errorResponse(error);
+    }
+
     BaseVM reply() {
+        if (lacksRoom_) return refuse("errorUnsentAttachments");
+        compose_.inReplyTo = fields_.inReplyTo;
+        compose_.noteText(fields_);
         const FolderView& folder = api_.session().folderView();
         BaseVM form = dataResponse({
             {"uid", textToULong(api_.query("uid"))},
@@ -151,17 +164,18 @@ private:
             {"copyToFolder", fields_.copyToFolder},
             {"importance", int(fields_.importance)},
         });
-        form.data["body"] = compose_.releaseBody();  // in the list it would be copied
+        form.data["body"] = std::move(fields_.body);  // in the list it would be copied
         return form;
     }
 
     WebMailApiSession& api_;
     WebMailCompose& compose_;
-    ComposeFields& fields_;
+    ComposeFields fields_;
     const std::string mode_;
     std::vector<std::string> aliases_;  // the account's own address first
     std::vector<EmailAddress> tos_, ccs_, bccs_;
     std::vector<AttachmentEntry> attachments_;
+    bool lacksRoom_ = false;
 };
 
 BaseVM convertBody(const WebMailApiSession& api, std::string (*convert)(std::string_view)) {

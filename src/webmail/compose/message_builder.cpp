@@ -44,12 +44,8 @@ std::string plainText(std::string body, std::string footer) {
 
 class MessageBuilder {
 public:
-    MessageBuilder(WebMailApiSession& api, WebMailCompose& compose, BuildFor purpose)
-        : api_(api), compose_(compose), isDraft_(purpose == BuildFor::draft) {
-        std::string body = compose.releaseBody();
-        fields_ = compose.fields;
-        fields_.body = std::move(body);
-    }
+    MessageBuilder(WebMailApiSession& api, const WebMailCompose& compose, ComposeFields fields, BuildFor purpose)
+        : api_(api), compose_(compose), fields_(std::move(fields)), isDraft_(purpose == BuildFor::draft) {}
 
     BuiltMessage build() {
         auto book = api_.loadWholeAddressBook();
@@ -168,8 +164,9 @@ private:
 
 }  // namespace
 
-BuiltMessage buildMessage(WebMailApiSession& api, WebMailCompose& compose, BuildFor purpose) {
-    return MessageBuilder(api, compose, purpose).build();
+BuiltMessage buildMessage(WebMailApiSession& api, const WebMailCompose& compose, ComposeFields fields,
+                          BuildFor purpose) {
+    return MessageBuilder(api, compose, std::move(fields), purpose).build();
 }
 
 }  // namespace ovx

@@ -9,8 +9,8 @@ struct BuiltMessage {
 
 // Makes the message of what was written, within the account's rights and the limit on recipients, with the footer of
 // the settings. Pictures that its HTML shows become parts of it. A draft needs no recipient and may have any.
-// The body is released.
 enum class BuildFor { sending, draft };
-BuiltMessage buildMessage(WebMailApiSession& api, WebMailCompose& compose, BuildFor purpose);
+BuiltMessage buildMessage(WebMailApiSession& api, const WebMailCompose& compose, ComposeFields fields,
+                          BuildFor purpose);
 
 }  // namespace ovx

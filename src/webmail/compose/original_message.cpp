@@ -33,15 +33,14 @@ std::optional<std::string> OriginalMessage::quote() {
 }
 
 std::string OriginalMessage::quoteHeader() const {
-    const bool html = compose_.fields.html;
     std::vector<EmailAddress> to, cc;
     original_.copyToAddresses(to);
     original_.copyCcAddresses(cc);
 
-    const std::string_view lineEnd = html ? "<br />" : "\r\n";
-    std::string header = html ? "<br /><hr />" : "\r\n\r\n\r\n------ Original Email ------\r\n\r\n";
+    const std::string_view lineEnd = html_ ? "<br />" : "\r\n";
+    std::string header = html_ ? "<br /><hr />" : "\r\n\r\n\r\n------ Original Email ------\r\n\r\n";
     const auto add = [&](std::string_view label, const std::string& value) {
-        header.append(label).append(html ? htmlEscape(value) : value).append(lineEnd);
+        header.append(label).append(html_ ? htmlEscape(value) : value).append(lineEnd);
     };
     add("From: ", formatQuotedAddresses({original_.getFromAddress()}));
     add("To: ", formatQuotedAddresses(to));
@@ -53,14 +52,13 @@ std::string OriginalMessage::quoteHeader() const {
 
 // Where the original lacks the form that is wanted, its other one is converted.
 std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
-    const bool wantsHtml = compose_.fields.html;
-    const bool takesHtml = original_.hasHtmlPart() && (wantsHtml || !original_.hasTextPart());
+    const bool takesHtml = original_.hasHtmlPart() && (html_ || !original_.hasTextPart());
     const int part = takesHtml ? original_.getHtmlPartIndex() : original_.getTextPartIndex();
     if (part == MailReader::none) return std::string();
     auto text = readPartText(original_, part, most);
-    if (!text || (!takesHtml && !wantsHtml)) return text;
+    if (!text || (!takesHtml && !html_)) return text;
     if (!takesHtml) return textToHtml(*text = withLineEnds(*text));
-    if (!wantsHtml) return htmlToText(*text);
+    if (!html_) return htmlToText(*text);
 
     const HtmlFilterOptions options{
         .isQuote = true, .linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); }};
@@ -77,10 +75,9 @@ std::string OriginalMessage::linkInlinePart(std::string_view reference) {
     if (isNew) {
         const std::string name = "inline_" + uintToString(inlineLinks_.size()) + "." +
                                  extensionForContentType(original_.getPartHeader(part));
-        if (auto file = extractPart(original_, part);
-            file && compose_.hasRoomFor(roundedKB(file->size()), api_.account()))
-            link->second = makePictureLink(compose_.addAttachment({Kind::file, name, std::move(*file)}).name,
-                                           api_.session().sessionId());
+        if (auto file = extractPart(original_, part))
+            if (const auto* added = attach(Kind::file, name, std::move(*file)))
+                link->second = makePictureLink(added->name, api_.session().sessionId());
     }
     return link->second.empty() ? "cid:" + std::string(reference) : link->second;
 }
@@ -93,9 +90,9 @@ std::vector<AttachmentEntry> OriginalMessage::copyAttachments() {
         auto file = extractPart(original_, entry.index);
         if (!file) continue;
         entry.sizeBytes = file->size();
-        if (!compose_.hasRoomFor(roundedKB(entry.sizeBytes), api_.account())) break;
-        const Kind kind = entry.isAttachedMail ? Kind::message : Kind::file;
-        entry.name = compose_.addAttachment({kind, entry.name, std::move(*file)}).name;
+        const auto* added = attach(entry.isAttachedMail ? Kind::message : Kind::file, entry.name, std::move(*file));
+        if (!added) break;
+        entry.name = added->name;
         copied.push_back(std::move(entry));
     }
     return copied;
@@ -105,10 +102,18 @@ std::vector<AttachmentEntry> OriginalMessage::attachWhole() {
     auto file = TemporaryFile::create([&](const TemporaryFile::Sink& to) { return original_.writeSource(to); });
     if (!file) return {};
     const std::uint64_t size = file->size();
-    if (!compose_.hasRoomFor(roundedKB(size), api_.account())) return {};
     const int index = int(compose_.attachments().size());
-    const auto& added = compose_.addAttachment({Kind::message, nameOfMessage(original_) + ".eml", std::move(*file)});
-    return {{.name = added.name, .index = index, .sizeBytes = size, .isAttachedMail = true}};
+    const auto* added = attach(Kind::message, nameOfMessage(original_) + ".eml", std::move(*file));
+    if (!added) return {};
+    return {{.name = added->name, .index = index, .sizeBytes = size, .isAttachedMail = true}};
+}
+
+const ComposeAttachmentFile* OriginalMessage::attach(Kind kind, const std::string& name, TemporaryFile file) {
+    const std::uint64_t kb = roundedKB(file.size());
+    if (!compose_.hasRoomFor(kb, api_.account())) return nullptr;
+    auto place = compose_.takeRoom(api_, kb);
+    lacksRoom_ |= !place;
+    return place ? &compose_.addAttachment({kind, name, std::move(file), std::move(place)}) : nullptr;
 }
 
 }  // namespace ovx

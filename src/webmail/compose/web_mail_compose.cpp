@@ -3,15 +3,17 @@
 #include <algorithm>
 namespace ovx {
 
-void WebMailCompose::reset(WebMailApiSession& api) {
-    *this = {};
+ComposeFields newComposeFields(WebMailApiSession& api) {
+    ComposeFields fields;
     const AccountOptions& options = api.session().accountOptions();
     fields.html = options.webMailComposeHTMLDefault && api.settings().allowHTMLComposing;
     fields.useCopyTo = options.useSaveCopiesOfSentToDir;
     fields.copyToFolder = options.saveCopiesOfSentToDir;
+    return fields;
 }
 
-void WebMailCompose::readFormFields(WebMailApiSession& api) {
+ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
+    ComposeFields fields;
     const POSTReader& posted = api.posted();
     if (!posted.readField("from", fields.from)) fields.from = api.account().getEmailAddress().getAddress();
     fields.to = posted.getField("to");
@@ -19,8 +21,8 @@ void WebMailCompose::readFormFields(WebMailApiSession& api) {
     fields.bcc = posted.getField("bcc");
     fields.subject = posted.getField("subject");
     fields.html = api.settings().allowHTMLComposing && posted.getField("view") == "html";
+    fields.inReplyTo = inReplyTo;
     fields.body = posted.getField("body");
-    releasedBodySize_ = 0;
     if (fields.html && posted.hasField("buttontextformatting"))
         fields.convertBodyToText();
     else if (!fields.html && posted.hasField("buttonhtmlformatting"))
@@ -29,11 +31,13 @@ void WebMailCompose::readFormFields(WebMailApiSession& api) {
     posted.readField("copytofolder", fields.copyToFolder);
     fields.useCopyTo = posted.hasField("usecopyto");
     fields.setImportance(textToULong(posted.getField("importance")));
+    noteText(fields);
+    return fields;
 }
 
-std::string WebMailCompose::releaseBody() {
-    releasedBodySize_ += fields.body.size();
-    return std::exchange(fields.body, {});
+void WebMailCompose::noteText(const ComposeFields& fields) {
+    textBytes_ = 2 * (fields.to.size() + fields.cc.size() + fields.bcc.size()) + fields.body.size() +
+                 fields.inReplyTo.size() + fields.subject.size() + 1536;
 }
 
 const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile attachment) {
@@ -53,10 +57,16 @@ void WebMailCompose::removeAttachment(std::string_view name) {
 }
 
 std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {
-    const std::uint64_t text = 2 * (fields.to.size() + fields.cc.size() + fields.bcc.size()) + fields.body.size() +
-                               releasedBodySize_ + fields.inReplyTo.size() + fields.subject.size() + 1536;
     for (const ComposeAttachmentFile& attachment : attachments_) extraKB += attachment.sizeKB + 1;
-    return text / 1024 + extraKB / 3 * 4;
+    return textBytes_ / 1024 + extraKB / 3 * 4;
+}
+
+UserRoom::Place WebMailCompose::takeRoom(const WebMailApiSession& api, std::uint64_t sizeKB,
+                                         std::uint64_t notAttachedKB) const {
+    std::uint64_t ownKB = notAttachedKB;
+    for (const ComposeAttachmentFile& attachment : attachments_) ownKB += attachment.sizeKB;
+    const std::string user = toLowerCase(api.account().getEmailAddress().getAddress());
+    return api.context().unsentFiles.enter(user, sizeKB * 1024, ownKB * 1024);
 }
 
 }  // namespace ovx

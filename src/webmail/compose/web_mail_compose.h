@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "http/user_room.h"
 #include "message/compose/mail_creator.h"
 #include "webmail/compose/compose_fields.h"
 #include "webmail/session/temporary_file.h"
@@ -16,39 +17,45 @@ struct ComposeAttachmentFile {
     MailCreator::Attachment kind;
     std::string name;
     TemporaryFile file;
+    UserRoom::Place place = {};  // see `WebMailCompose::takeRoom`
     std::uint64_t sizeKB = roundedKB(file.size());
 };
 
-// The mail that a session is writing, with the files that are attached to it so far.
+ComposeFields newComposeFields(WebMailApiSession& api);  // empty, as the account's options begin a mail
+
+// What a session keeps of the mail that it is writing: the files that are attached so far, and what it answers or
+// replaces. The text is the browser's, which posts it with each request.
 class WebMailCompose {
 public:
     static WebMailCompose& of(WebMailApiSession& api) { return api.session().workingCopy<WebMailCompose>(); }
 
-    ComposeFields fields;
+    std::string inReplyTo;
     struct StoredDraft {
         std::string folder;
         std::uint32_t uid;
     };
     std::optional<StoredDraft> draft;  // that it was opened from, and replaces
 
-    void reset(WebMailApiSession& api);           // empty, as the account's options begin a mail
-    void readFormFields(WebMailApiSession& api);  // what it answers and what is attached stay
-    // The browser has the text and posts it again, so only its size stays from one request to the next.
-    std::string releaseBody();
-
-    // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked `hasRoomFor`.
-    const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
-    const ComposeAttachmentFile* findAttachment(std::string_view name) const;
-    void removeAttachment(std::string_view name);
-    const std::vector<ComposeAttachmentFile>& attachments() const { return attachments_; }
+    void reset() { *this = {}; }
+    ComposeFields readForm(WebMailApiSession& api);  // as it was posted
+    void noteText(const ComposeFields& fields);      // which counts for the size
 
     std::uint64_t estimateSizeKB(std::uint64_t extraKB = 0) const;  // of the message, with a further file
     bool hasRoomFor(std::uint64_t extraKB, const AccountControl& account) const {
         return estimateSizeKB(extraKB) <= account.getMaxMailSizeKb();
     }
+    // Room on the disk for a further file, beside those that have theirs but are not attached yet. Null when the
+    // account's other unsent mails leave none.
+    UserRoom::Place takeRoom(const WebMailApiSession& api, std::uint64_t sizeKB, std::uint64_t notAttachedKB = 0) const;
+
+    // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked both of the above.
+    const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
+    const ComposeAttachmentFile* findAttachment(std::string_view name) const;
+    void removeAttachment(std::string_view name);
+    const std::vector<ComposeAttachmentFile>& attachments() const { return attachments_; }
 
 private:
-    std::size_t releasedBodySize_ = 0;
+    std::uint64_t textBytes_ = 0;
     std::vector<ComposeAttachmentFile> attachments_;
     std::unordered_set<std::string, HashNoCase, EqualNoCase> names_;  // of the attachments
 };

@@ -10,6 +10,7 @@ class CaptchaTests;
 class MessageIntake;
 class RetrievalTrigger;
 class SignupUse;
+class UserRoom;
 
 constexpr std::string_view webMailClient = "WebMail";  // how accounts and the sorter call the service in their logs
 
@@ -23,6 +24,7 @@ struct WebMailContext {
     RetrievalTrigger&                        retrievals;
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
+    UserRoom&                                unsentFiles;  // attached to the mails that an account is writing
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size
 };
 // clang-format on
