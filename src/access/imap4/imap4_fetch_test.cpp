@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "testing/access/test_imap4.h"
+#include "testing/test_waiting.h"
 
 using namespace ovx;
 using ::testing::ElementsAre;
@@ -71,6 +72,17 @@ TEST_F(IMAP4FetchTest, LeavesOutWhatCannotBeRead) {
            "> a FETCH 1:3 BODY.PEEK[TEXT]\n< * 1 FETCH (BODY[TEXT] {3}\n< 1\n< )\n"
            "< * 3 FETCH (BODY[TEXT] {5}\n< 333\n< )\n< a NO Fetch Failure: The UID does not exist.\n"
            "> a SEARCH NOT BODY 1\n< * SEARCH 3\n< a OK SEARCH completed.\n");
+}
+
+TEST_F(IMAP4FetchTest, AClientThatGoesIsNoTroubleOfTheAccount) {
+    deliver("ann", "Inbox", "\r\n" + std::string(20'000'000, 'x'));
+    {
+        IMAP4Dialogue client = connect("ann", "Inbox");
+        client.say("a FETCH 4 RFC822\r\n");
+        client.hear();
+    }
+    ASSERT_TRUE(waitUntil([&] { return log().find("Fetch Mail Data") != std::string::npos; }));
+    EXPECT_THAT(log(), HasSubstr("Success: Action=[Fetch Mail Data]"));
 }
 
 TEST_F(IMAP4FetchTest, TellsTheSizeOfWhatItSends) {

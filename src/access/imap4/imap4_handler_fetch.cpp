@@ -72,6 +72,7 @@ Status IMAP4Handler::fetchMessage(std::uint32_t number, const std::vector<IMAP4F
     std::string line = "* " + uintToString(number) + " FETCH (";
     bool isSent = false;
     const auto giveUp = [&](Status reason) {
+        if (!isConnected()) return Status();  // the client has gone: the account is not to blame
         if (isSent) closeConnection();
         return reason;
     };
