@@ -37,6 +37,19 @@ void keepLeft(QBoxLayout& line) {
     line.addStretch();
 }
 
+// Of these rows and those within them, each with its indent. Columns align theirs themselves.
+using Labels = std::vector<std::pair<QWidget*, int>>;
+void gatherLabels(const QFormLayout& rows, int indent, Labels& labels) {
+    for (int row = 0; row < rows.rowCount(); ++row) {
+        if (const auto* label = rows.itemAt(row, QFormLayout::LabelRole)) labels.emplace_back(label->widget(), indent);
+        const auto* part = rows.itemAt(row, QFormLayout::SpanningRole);
+        const auto* inner = part ? qobject_cast<QFormLayout*>(part->widget()->layout()) : nullptr;
+        if (!inner) continue;
+        const int frame = part->widget()->contentsMargins().left();
+        gatherLabels(*inner, indent + frame + inner->contentsMargins().left(), labels);
+    }
+}
+
 class ScrollArea : public QScrollArea {
 public:
     using QScrollArea::QScrollArea;
@@ -55,14 +68,13 @@ Row Row::under(Rows rows) const { return with(*this, &Row::below, std::move(rows
 Row Row::beside(Rows fields) const { return with(*this, &Row::besides, std::move(fields)); }
 Row Row::master() const { return with(*this, &Row::isMaster, true); }
 Row Row::titled(Shown text) const { return with(*this, &Row::title, std::move(text)); }
-Row Row::thenRefresh() const { return with(*this, &Row::refreshes, true); }
 Row Row::named(QString text) const { return with(*this, &Row::name, std::move(text)); }
 
 void Form::setRows(const Rows& rows, const Rule& usable) {
     Rows ruled;
     for (const Row& row : rows) ruled.push_back(row.isMaster ? row : row.when(usable));
     layOut(ruled, this);
-    alignLabels();
+    alignLabels(*this);
     refresh();
 }
 
@@ -85,10 +97,10 @@ void Form::showEvent(QShowEvent* event) {
 }
 
 Action Form::storing(Action store) {
-    return [this, store, refreshes = making_.refreshes] {
+    return [this, store] {
         if (isRefreshing_) return;
         store();
-        refreshes ? refresh() : applyRules();
+        applyRules();
         onChange();
     };
 }
@@ -103,28 +115,19 @@ void Form::enableWhen(QWidget* widget, const Rule& usable) {
 
 // --- Layout ---
 
-QWidget* Form::layOut(const Rows& rows, QWidget* box, int indent) {
+QWidget* Form::layOut(const Rows& rows, QWidget* box, const QString& name) {
     auto* layout = new QFormLayout(box);
     layout->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
     layout->setHorizontalSpacing(fontMetrics().height() * 5 / 6);
     layout->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    const QString outerName = making_.name;
-    if (auto* group = qobject_cast<QGroupBox*>(box)) {
-        making_.name = withoutAltKey(group->title());
-        indent = box->contentsMargins().left() + layout->contentsMargins().left();
-    } else if (box != this) {
-        layout->setContentsMargins(indent, 0, 0, 0);
-    }
-    making_.indent += indent;
-    for (const Row& row : rows) addRow(*layout, row);
-    making_.indent -= indent;
-    making_.name = outerName;
+    if (box != this && !qobject_cast<QGroupBox*>(box)) layout->setContentsMargins({});
+    for (const Row& row : rows) addRow(*layout, row, name);
     return box;
 }
 
 QWidget* Form::layOutColumn(const Rows& rows) {
-    auto outer = std::exchange(making_.labels, {});
     QWidget* column = layOut(rows, new QWidget(this));
+    alignLabels(*column);
     if (const auto parts = column->findChildren<QWidget*>(Qt::FindDirectChildrenOnly);
         std::ranges::all_of(parts, [](QWidget* part) { return qobject_cast<QGroupBox*>(part); })) {
         delete column->layout();  // frames fill their column, so that both end on one line
@@ -132,16 +135,14 @@ QWidget* Form::layOutColumn(const Rows& rows) {
         stack->setContentsMargins({});
         for (QWidget* part : parts) stack->addWidget(part);
     }
-    alignLabels();
-    making_.labels = std::move(outer);
     return column;
 }
 
-QWidget* Form::layOutAcross(const Rows& rows) {
+QWidget* Form::layOutAcross(const Rows& rows, const QString& name) {
     auto* box = new QWidget(this);
     QBoxLayout* line = lineIn(box);
     for (const Row& row : rows) {
-        QWidget* field = makeField(row);
+        QWidget* field = makeField(row, name);
         enableWhen(field, row.rule);
         line->addWidget(field);
     }
@@ -149,24 +150,22 @@ QWidget* Form::layOutAcross(const Rows& rows) {
     return box;
 }
 
-QWidget* Form::makeField(const Row& row) {
-    const QString own = withoutAltKey(row.name.isEmpty() ? row.label : row.name);
-    const QString name = own.isEmpty() ? making_.name : own;
-    making_.refreshes = row.refreshes;
+QWidget* Form::makeField(const Row& row, const QString& name) {
     QWidget* field = row.make(*this);
     QWidget* focused = field->focusProxy() ? field->focusProxy() : field;
     if (auto* button = qobject_cast<QAbstractButton*>(field)) {
         button->setAccessibleName(row.name);
         if (row.title) onEveryChange([button, title = row.title] { button->setText(toQt(title())); });
     } else if (focused->focusPolicy() != Qt::NoFocus && !qobject_cast<QLabel*>(field)) {
-        focused->setAccessibleName(name);
+        const QString own = withoutAltKey(row.name.isEmpty() ? row.label : row.name);
+        focused->setAccessibleName(own.isEmpty() ? name : own);
     }
     return field;
 }
 
-void Form::addRow(QFormLayout& layout, const Row& row) {
+void Form::addRow(QFormLayout& layout, const Row& row, const QString& name) {
     QLabel* label = row.label.isEmpty() ? nullptr : new QLabel(row.label, this);
-    QWidget* field = makeField(row);
+    QWidget* field = makeField(row, name);
     QWidget *left = label, *right = field;
     if (label) {
         label->setTextFormat(Qt::PlainText);
@@ -176,17 +175,16 @@ void Form::addRow(QFormLayout& layout, const Row& row) {
     // What depends on a check box goes by its text and follows its state.
     QAbstractButton* toggle = asSwitch(field);
     const Rule dependent = toggle ? both([toggle] { return toggle->isChecked(); }, row.rule) : row.rule;
-    const QString outerName = making_.name;
-    if (toggle) making_.name = withoutAltKey(toggle->text());
+    const QString nameOfDependent = toggle ? withoutAltKey(toggle->text()) : name;
 
     if (!row.besides.empty() && toggle) {
         left = field;
-        right = layOutAcross(row.besides);
+        right = layOutAcross(row.besides, nameOfDependent);
     } else if (!row.besides.empty()) {
         right = new QWidget(this);
         QBoxLayout* line = lineIn(right);
         line->addWidget(field);
-        line->addWidget(layOutAcross(row.besides), 0, Qt::AlignTop | Qt::AlignLeft);
+        line->addWidget(layOutAcross(row.besides, nameOfDependent), 0, Qt::AlignTop | Qt::AlignLeft);
         keepLeft(*line);
     }
     if (left) enableWhen(left, row.rule);
@@ -194,7 +192,6 @@ void Form::addRow(QFormLayout& layout, const Row& row) {
 
     if (left && !row.isWide) {
         layout.addRow(left, right);
-        making_.labels.emplace_back(left, making_.indent);
     } else {
         if (left) layout.addRow(left);
         layout.addRow(right);
@@ -202,22 +199,23 @@ void Form::addRow(QFormLayout& layout, const Row& row) {
     if (!row.below.empty()) {
         const int indent =
             style()->pixelMetric(QStyle::PM_IndicatorWidth) + style()->pixelMetric(QStyle::PM_CheckBoxLabelSpacing);
-        QWidget* box = layOut(row.below, new QWidget(this), indent);
+        QWidget* box = layOut(row.below, new QWidget(this), nameOfDependent);
+        box->layout()->setContentsMargins(indent, 0, 0, 0);
         enableWhen(box, dependent);
         layout.addRow(box);
     }
-    making_.name = outerName;
 }
 
 // Fields begin at one line throughout the form, whatever their group. A very long label does not push all others.
-void Form::alignLabels() {
+void Form::alignLabels(const QWidget& box) {
     const int most = fontMetrics().averageCharWidth() * longestAlignedLabel;
+    Labels labels;
+    gatherLabels(static_cast<const QFormLayout&>(*box.layout()), 0, labels);
     int edge = 0;
-    for (const auto& [label, indent] : making_.labels)
+    for (const auto& [label, indent] : labels)
         if (const int end = indent + label->sizeHint().width(); end <= most) edge = std::max(edge, end);
-    for (const auto& [label, indent] : making_.labels)
+    for (const auto& [label, indent] : labels)
         label->setMinimumWidth(std::max(label->sizeHint().width(), edge - indent));
-    making_.labels.clear();
 }
 
 QWidget* scrolling(QWidget* content, QWidget* parent) {
@@ -234,7 +232,7 @@ QWidget* scrolling(QWidget* content, QWidget* parent) {
 // --- Rows of rows ---
 
 Row group(const QString& title, const Rows& rows) {
-    return {{}, [=](Form& form) { return form.layOut(rows, new QGroupBox(title, &form)); }};
+    return {{}, [=](Form& form) { return form.layOut(rows, new QGroupBox(title, &form), withoutAltKey(title)); }};
 }
 Row section(const Rows& rows) {
     return {{}, [=](Form& form) { return form.layOut(rows, new QWidget(&form)); }};

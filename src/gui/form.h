@@ -44,14 +44,13 @@ struct Row {
     Row beside(Rows fields) const;
     Row master() const;             // stays usable while its whole form is switched off
     Row titled(Shown text) const;   // of any button: its text follows the settings
-    Row thenRefresh() const;        // of a drop-down list whose choice changes what other fields stand for
     Row named(QString name) const;  // for screen readers, where no label or check box tells it
 
     Rule rule = {};
     Rows below = {}, besides = {};
     Shown title = {};
     QString name = {};
-    bool isMaster = false, refreshes = false;
+    bool isMaster = false;
 };
 
 // A setting is written when somebody changes its field and at no other time, so looking at a page alters nothing.
@@ -63,7 +62,8 @@ public:
 
     Action onChange = [] {};  // after a field was changed, and after every button and command
 
-    // Shows the settings anew. A form does so by itself when it comes into sight and after its buttons and commands.
+    // Shows the settings anew. A form does so by itself when it comes into sight and after its buttons and commands; a
+    // setting that changes what other fields stand for asks for it.
     void refresh();
     void applyRules();                   // only what is grey, and the rows that are never edited
     void perform(const Action& action);  // as if it were one of its buttons
@@ -79,9 +79,10 @@ public:
     void onRefresh(Action show) { shows_.push_back(std::move(show)); }
     void onEveryChange(Action follow) { follows_.push_back(std::move(follow)); }
     QButtonGroup& buttonsOf(const void* setting);
-    QWidget* layOut(const Rows& rows, QWidget* box, int indent = 0);
+    // A field without a label has the `name`.
+    QWidget* layOut(const Rows& rows, QWidget* box, const QString& name = {});
     QWidget* layOutColumn(const Rows& rows);  // its labels are aligned among themselves
-    QWidget* layOutAcross(const Rows& rows);
+    QWidget* layOutAcross(const Rows& rows, const QString& name = {});
 
 protected:
     void showEvent(QShowEvent* event) override;
@@ -89,21 +90,14 @@ protected:
 
 private:
     Action storing(Action store);
-    QWidget* makeField(const Row& row);
-    void addRow(QFormLayout& layout, const Row& row);
+    QWidget* makeField(const Row& row, const QString& name);
+    void addRow(QFormLayout& layout, const Row& row, const QString& name);
     void enableWhen(QWidget* widget, const Rule& usable);
-    void alignLabels();
+    void alignLabels(const QWidget& box);
 
     std::vector<Action> shows_, follows_;
     std::map<const void*, QButtonGroup*> buttonGroups_;  // radio buttons belong together by their setting
     bool isRefreshing_ = false;
-
-    struct {                                           // while the rows are laid out
-        std::vector<std::pair<QWidget*, int>> labels;  // each with its indent
-        int indent = 0;
-        QString name;  // of fields without a label
-        bool refreshes = false;
-    } making_;
 };
 
 // As large as its content wants, and scrolls when it gets less.

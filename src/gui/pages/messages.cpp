@@ -13,12 +13,14 @@ public:
     PageMessages(SettingsNode& node, MessageStore& messages) : SettingsPage(node, "Messages"), messages_(messages) {
         for (std::string_view name; !(name = MessageStore::getTemplateName(MessageId(names_.size()))).empty();)
             names_.emplace_back(name);
+        const Number shown{[this] { return shown_; },
+                           [this](std::int64_t number) { shown_ = unsigned(number), refresh(); }};
         const Text wording{[this] { return messages_.getText(MessageId(shown_)); },
                            [this](const std::string& text) { (void)messages_.setText(MessageId(shown_), text); }};
         // clang-format off
         setRows({
             group("Messages", {
-                choiceAt("&Message", shown_, names_).thenRefresh(),
+                choiceAt("&Message", shown, names_),
                 paragraphs("&Text", wording),
                 across({}, {
                     button("&Restore default",      [this] { restoreDefault(); }),

@@ -76,7 +76,7 @@ private:
         const Rule isIdle = [this] { return !isBusy(); };
         // clang-format off
         return {
-            text("&File path", path).thenRefresh().beside({button("&Browse", [this] { browse(); })}).when(isIdle),
+            text("&File path", path).beside({button("&Browse", [this] { browse(); })}).when(isIdle),
             group("Options", {
                 columns(left, right),
                 across({}, {button("S&elect all", [this] { selectAll(); }),
@@ -96,7 +96,7 @@ private:
         for (std::size_t i = 0; i < S::count; ++i) selection_[i].selected = isOffered(i);
     }
     void setPath(const std::string& path) {
-        if (std::exchange(path_, path) != path && !isBackup_) selectAll();
+        if (std::exchange(path_, path) != path && !isBackup_) selectAll(), form().refresh();
     }
     void browse() {
         const FileBrowseFilters archives{{"Backup File", "ovx"}};

@@ -127,10 +127,8 @@ public:
                 group("Automatic sign-ups", {
                     choice("Place in &group", s.placeInGroup, [&node] { return accountsOf(node).getGroupNames(); }),
                     check("Cl&one user", s.useCloneUser).under({
-                        across({}, {
-                            shown({}, [&s] { return s.cloneUser.getAddress(); }),
-                            button("Se&lect", [this] { selectCloneUser(); }),
-                        }),
+                        shown({}, [&s] { return s.cloneUser.getAddress(); })
+                            .beside({button("Se&lect", [this] { selectCloneUser(); })}),
                     }),
                     check("&Required options to be completed", s.useRequiredSignupFields).under({
                         lines({}, s.requiredSignupFields),
