@@ -45,6 +45,9 @@ struct Row {
     Row master() const;             // stays usable while its whole form is switched off
     Row titled(Shown text) const;   // of any button: its text follows the settings
     Row named(QString name) const;  // for screen readers, where no label or check box tells it
+    Row monospaced() const;         // of shown lines: a key, a certificate, whose line breaks must not seem to matter
+    Row fitted() const;             // of a drop-down list: as wide as its longest offer
+    Row alike(std::vector<QWidget*>& others) const;  // of a button: as wide as the widest of them
 
     Rule rule = {};
     Rows below = {}, besides = {};

@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDateEdit>
+#include <QFontDatabase>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -125,6 +126,16 @@ void showMenu(const std::vector<ListCommand>& commands, ListCtrlEx& list, Form& 
     menu.exec(list.viewport()->mapToGlobal(place));
 }
 
+template <class Widget>
+Row finished(Row row, const std::function<void(Widget&)>& finish) {
+    row.make = [make = row.make, finish](Form& form) {
+        auto& made = dynamic_cast<Widget&>(*make(form));
+        finish(made);
+        return &made;
+    };
+    return row;
+}
+
 // The list with its buttons to the right of it.
 QWidget* withCommands(ListCtrlEx* list, const std::vector<ListCommand>& commands, Form& form) {
     if (commands.empty()) return list;
@@ -154,6 +165,26 @@ QWidget* withCommands(ListCtrlEx* list, const std::vector<ListCommand>& commands
 }
 
 }  // namespace
+
+Row Row::monospaced() const {
+    return finished<QPlainTextEdit>(*this, [](QPlainTextEdit& box) {
+        box.setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+        box.setWordWrapMode(QTextOption::WrapAnywhere);
+    });
+}
+Row Row::fitted() const {
+    return finished<QComboBox>(*this, [](QComboBox& list) {
+        list.setSizeAdjustPolicy(QComboBox::AdjustToContents);
+        list.setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    });
+}
+Row Row::alike(std::vector<QWidget*>& others) const {
+    return finished<QPushButton>(*this, [&others](QPushButton& button) {
+        const int widest = std::max(button.minimumWidth(), others.empty() ? 0 : others.front()->minimumWidth());
+        others.push_back(&button);
+        for (QWidget* each : others) each->setMinimumWidth(widest);
+    });
+}
 
 Row note(const QString& text) {
     return {{}, [=](Form& form) { return wrappedLabel(text, form); }};

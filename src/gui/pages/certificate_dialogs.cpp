@@ -1,7 +1,5 @@
 #include "gui/pages/certificate_dialogs.h"
 
-#include <QFontDatabase>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <optional>
 
@@ -138,8 +136,7 @@ bool DlgImportCert::importFiles() {
 void showCertificate(QWidget* owner, const std::string& name) {
     const std::string description = describeCertificate(getCertificatePath(certificateFolder, name));
     CTreeDialog dialog(owner, toQt(name));
-    dialog.setRows({shownLines({}, [&] { return description; }).named("Certificate")}, 56, 38);
-    dialog.findChild<QPlainTextEdit*>()->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+    dialog.setRows({shownLines({}, [&] { return description; }).named("Certificate").monospaced()}, 56, 38);
     dialog.addClose()->setDefault(true);
     dialog.run();
 }

@@ -1,5 +1,3 @@
-#include <QComboBox>
-
 #include "gui/pages/nodes.h"
 #include "gui/pages/record_node.h"
 namespace ovx {
@@ -12,7 +10,8 @@ Row activityColumns(LogCategories& categories) {
         const Number level{[&log] { return log.depth.value - 1; },
                            [&log](std::int64_t place) { log.depth.value = unsigned(place) + 1; }};
         rows.push_back(
-            choiceAt(toQt(log.displayName), level, {"No logging", "Normal logging", "Normal and debug logging"}));
+            choiceAt(toQt(log.displayName), level, {"No logging", "Normal logging", "Normal and debug logging"})
+                .fitted());
     }
     const auto half = rows.begin() + (rows.size() + 1) / 2;
     return columns({rows.begin(), half}, {half, rows.end()});
@@ -32,10 +31,6 @@ struct PageLogging : SettingsPage {
             }),
             group("Activity logging", {activityColumns(s.categories)}),
         });
-        for (QComboBox* level : findChildren<QComboBox*>()) {  // all alike, and the longest text whole
-            level->setSizeAdjustPolicy(QComboBox::AdjustToContents);
-            level->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-        }
     }
 };
 // clang-format on

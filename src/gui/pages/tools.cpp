@@ -1,5 +1,3 @@
-#include <QPushButton>
-
 #include "gui/pages/nodes.h"
 #include "gui/pages/settings_page.h"
 #include "gui/tools/tool_dialogs.h"
@@ -15,6 +13,7 @@ class PageTools : public SettingsPage {
 public:
     explicit PageTools(SettingsNode& node) : SettingsPage(node, "Tools") {
         longestAlignedLabel = 10;  // "Run" and "View" stay beside their buttons
+        std::vector<QWidget*> checks, transfers;
         // clang-format off
         setRows({
             group("Lookup utilities", {
@@ -31,45 +30,36 @@ public:
             }),
             group("Setup health check", {
                 across("Run", {
-                    button("Configuration &report", [this] { showReport(); }),
-                    button("&Diagnostics report",   [this] { diagnose(); }),
+                    button("Configuration &report", [this] { showReport(); }).alike(checks),
+                    button("&Diagnostics report", [this] { diagnose(); }),
                 }),
                 across("View", {
-                    tool("Logged-in users",                     showLoggedInUsers),
+                    tool("Logged-in users", showLoggedInUsers).alike(checks),
                     tool("Blocked anti-hammering IP addresses", showBlockedAntiHammeringIPs),
                 }),
             }),
             group("Export / import settings", {
                 across("Transfer settings and accounts from a previous installation", {
-                    button("Transfer", [this] { replaceSettings(runOVXTransferTool); }),
+                    button("Transfer", [this] { replaceSettings(runOVXTransferTool); }).alike(transfers),
                 }),
                 across("Backup and restore settings and accounts", {
-                    button("&Backup",  [this] { backUp(); }),
-                    button("&Restore", [this] { replaceSettings(runRestoreTool); }),
+                    button("&Backup",  [this] { backUp(); }).alike(transfers),
+                    button("&Restore", [this] { replaceSettings(runRestoreTool); }).alike(transfers),
                 }),
                 across("Import and export users from CSV files", {
-                    tool("E&xport CSV", runUserExportTool),
-                    button("Imp&ort CSV", [this] { importUsers(); }),
+                    tool("E&xport CSV", runUserExportTool).alike(transfers),
+                    button("Imp&ort CSV", [this] { importUsers(); }).alike(transfers),
                 }),
             }),
             columns({group("File / folder cleanup", {tool("&Clean up unused directories / files", runCleanupTool)})},
                     {group("Setup wizard", {button("Run setup wi&zard", [this] { setUp(); })})}),
         });
         // clang-format on
-        makeAlike({"Transfer", "&Backup", "&Restore", "E&xport CSV", "Imp&ort CSV"});
-        makeAlike({"Configuration &report", "Logged-in users"});
     }
 
 private:
     using Tool = void (*)(QWidget* owner, MailSystem& system);
 
-    void makeAlike(const QStringList& texts) {  // buttons that stand one above the other
-        auto buttons = findChildren<QPushButton*>();
-        buttons.removeIf([&](const QPushButton* each) { return !texts.contains(each->text()); });
-        int widest = 0;
-        for (const QPushButton* each : buttons) widest = std::max(widest, each->minimumWidth());
-        for (QPushButton* each : buttons) each->setMinimumWidth(widest);
-    }
     Row tool(const QString& text, Tool run) {
         return button(text, [this, run] { run(this, node.system()); });
     }

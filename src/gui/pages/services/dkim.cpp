@@ -1,6 +1,3 @@
-#include <QFontDatabase>
-#include <QPlainTextEdit>
-
 #include "address/address_rules.h"
 #include "gui/pages/domain_entry_list.h"
 #include "gui/pages/services/out_mail_pages.h"
@@ -22,7 +19,7 @@ public:
                 text("&Domain",   entry.domain),
                 text("&Selector", entry.selector),
                 shown("DNS TXT record name",       [this] { return record().name; }),
-                shownLines("DNS TXT record value", [this] { return record().value; }),
+                shownLines("DNS TXT record value", [this] { return record().value; }).monospaced(),
                 across({}, {
                     button("&Generate DKIM key",   [this] { generate(); }),
                     button("&Test DNS TXT record", [this] { testRecord(); }),
@@ -30,9 +27,6 @@ public:
             }).when([&entry] { return entry.enabled; }),
         }, 40, 30);
         // clang-format on
-        auto* value = findChild<QPlainTextEdit*>();  // one line, which must not look like several
-        value->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-        value->setWordWrapMode(QTextOption::WrapAnywhere);
     }
 
 private:
