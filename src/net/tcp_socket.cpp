@@ -128,6 +128,7 @@ void TCPSocket::adopt(int fd, State state) {
     fd_ = fd;
     state_ = state;
     error_ = SocketError::none;
+    hasMoreToCome_ = false;
     if (state == State::connected) {
         const int on = 1;  // callers send whole replies: none should wait for the next
         (void)::setsockopt(fd_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
@@ -144,6 +145,11 @@ void TCPSocket::adopt(int fd, State state) {
     }
 }
 
+void TCPSocket::setMoreToCome(bool on) {
+    if (!isConnected() || std::exchange(hasMoreToCome_, on) == on) return;
+    const int value = on;
+    (void)::setsockopt(fd_, IPPROTO_TCP, TCP_CORK, &value, sizeof value);
+}
 void TCPSocket::acknowledge() const {
     const int on = 1;
     (void)::setsockopt(fd_, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);

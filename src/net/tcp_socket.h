@@ -63,6 +63,9 @@ public:
     static constexpr std::chrono::milliseconds defaultPatience = std::chrono::seconds(300);
     [[nodiscard]] bool send(std::string_view bytes, std::chrono::milliseconds patience = defaultPatience);
 
+    // While more is to come, a small piece waits for it to share one packet: 200 ms at the longest, whatever its owner
+    // does meanwhile.
+    void setMoreToCome(bool on);
     // Acknowledges at once what has arrived. A peer that waits for this before it sends more would lose 40 ms.
     void acknowledge() const;
 
@@ -111,6 +114,7 @@ private:
     int fd_ = -1;
     State state_ = State::closed;
     SocketError error_ = SocketError::none;
+    bool hasMoreToCome_ = false;
     IPLookupMode mode_;
     const platform::WakeUp* stop_;
     const platform::WakeUp* attention_ = nullptr;

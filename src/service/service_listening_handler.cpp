@@ -24,7 +24,6 @@ namespace {
 constexpr milliseconds lastWordsLimit = seconds(5);  // the last words and the goodbye of TLS together
 constexpr milliseconds checkInterval = seconds(1);   // between two looks at the address lists while a client is busy
 constexpr std::size_t queueLimit = 16000;            // fits one record of TLS
-constexpr milliseconds longestHeldBack(100);         // an answer, while the next command is worked on
 thread_local const ServiceListeningHandler* running = nullptr;
 }  // namespace
 
@@ -147,21 +146,20 @@ bool ServiceListeningHandler::isStillAllowed() {
 }
 
 // Takes what came with the line as well: a mail's body has many of them. What is answered to commands that came
-// together goes out together, but none waits long for the others.
+// together shares a packet, unless one of them takes long.
 void ServiceListeningHandler::receiveLine(Time limit) {
     std::string line;
-    std::optional<Time> begun;
-    do {
+    bool goesOn = true;
+    while (goesOn) {
         const bool continues = socket_->isLineContinued();
         if (!socket_->receiveLine(line, maximumLength_, limit)) return;
         continuesLine_ = continues;
-        if (!begun) begun = steadyNow();
         if (!acceptLogged_) logAccepted();
         if (log_.isDebug()) log_.logDebugResult("Recv Command", textForLog(line), true);
         handleLine(line);
-        if (!queue_.empty() && steadyNow() - *begun > longestHeldBack) flushQueued();
-    } while (socket_->hasLine() && rawBytes_ == 0 && !wakeUp_.isSet() && !shouldStop());
-    flushQueued();
+        goesOn = socket_->hasLine() && rawBytes_ == 0 && !wakeUp_.isSet() && !shouldStop();
+        flushQueued(goesOn);
+    }
     touch();
 }
 
@@ -217,10 +215,14 @@ bool ServiceListeningHandler::queueBytes(std::string_view bytes) {
     return queue_.size() <= queueLimit || flushQueued();
 }
 
-bool ServiceListeningHandler::flushQueued() {
-    if (queue_.empty()) return true;
-    const bool sent = sendBytes(queue_);
-    queue_.clear();
+bool ServiceListeningHandler::flushQueued(bool moreFollows) {
+    bool sent = true;
+    if (!queue_.empty()) {
+        if (moreFollows) socket_->setMoreToCome(true);
+        sent = sendBytes(queue_);
+        queue_.clear();
+    }
+    if (!moreFollows) socket_->setMoreToCome(false);
     return sent;
 }
 

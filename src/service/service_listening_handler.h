@@ -63,7 +63,7 @@ protected:
     // Queued lines go out together after the line in hand, or when much has gathered.
     bool queueLine(std::string_view text, bool flushNow = false);
     bool queueBytes(std::string_view bytes);  // among the lines, as they are; the debug log does not show them
-    bool flushQueued();
+    bool flushQueued(bool moreFollows = false);
     bool sendBytes(std::string_view bytes);
     bool sendLine(std::string_view text);  // last words: past a stop too, but never for more than five seconds
 

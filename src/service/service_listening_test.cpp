@@ -87,6 +87,14 @@ TEST_F(ServiceListeningTest, GreetsAnswersAndSaysGoodbye) {
     EXPECT_EQ(client.read(), "<gone>");
 }
 
+TEST_F(ServiceListeningTest, NoAnswerWaitsForTheNextCommand) {
+    start();
+    Client client(port());
+    client.read();
+    EXPECT_EQ(client.ask("one\r\ntwo\r\nWAIT"), "one");
+    EXPECT_EQ(client.read(), "two");
+}
+
 TEST_F(ServiceListeningTest, ReadsCountedBytesAndLongLines) {
     start();
     Client client(port());

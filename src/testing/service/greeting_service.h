@@ -17,7 +17,7 @@ struct GreetingSettings : ServiceSettingsListening {
 
 // The smallest protocol that shows all of the frame. It greets, repeats what it hears, and understands a few words:
 // STARTTLS, AUTH (the next line answers a CRAM-MD5 challenge), LOGIN (one that always fails), RAW n, BODY,
-// WATCH, CLOSE (the whole service) and QUIT.
+// WATCH, WAIT (until the service stops), CLOSE (the whole service) and QUIT.
 class GreetingHandler : public ServiceListeningHandler {
 public:
     explicit GreetingHandler(Connection connection)
@@ -57,6 +57,8 @@ private:
         } else if (line == "WATCH") {
             watching_ = true;
             wakeUp().set();
+        } else if (line == "WAIT") {
+            (void)stopSignal().wait(std::chrono::minutes(1));
         } else if (line == "CLOSE") {
             service_.deinit();
             sendCommand("+closed");
