@@ -204,9 +204,11 @@ std::optional<WizardPage> WizardAccountPages::addStaticRoute() {
     route_.domain = currentDomain_;
     storedRoute_ = route_;
     MailServer& server = run_.system.server();
-    OutMailSettings settings = *server.getSettings<OutMailSettings>();
-    const Status added = settings.staticRoutes.add(route_);
-    if (!run_.succeeded(added ? server.updateSettings(settings) : added, "Save static route")) return {};
+    const Status saved = server.changeSettings<OutMailSettings>([&](OutMailSettings& settings) {
+        const Status added = settings.staticRoutes.add(route_);
+        return added ? server.updateSettings(settings) : added;
+    });
+    if (!run_.succeeded(saved, "Save static route")) return {};
     storedRoute_ = {};
     return Page::askDomain;
 }

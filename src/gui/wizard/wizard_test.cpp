@@ -182,6 +182,15 @@ TEST_F(Wizard, WhatChangedWhileItWasOpenStays) {
     EXPECT_EQ(server.getSettings<POP3Settings>()->idleTimeout, 77u);
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
     EXPECT_TRUE(server.getSettings<SMTPSettings>()->spam.useTarpitting);
+
+    go(), go();
+    person.type("Domain name", "backup.example");
+    person.press("Backup domain");
+    go(), go();
+    write("config\\outmail.ini", "queuelifemins=99\n");
+    person.type("SMTP relay host", "main.example");
+    EXPECT_THAT(go(), HasSubstr("Add Another Domain"));
+    EXPECT_THAT(read("config\\outmail.ini"), testing::AllOf(HasSubstr("queuelifemins=99"), HasSubstr("main.example")));
 }
 
 TEST_F(Wizard, AnOlderInstallationIsOfferedAndItsSettingsShown) {
