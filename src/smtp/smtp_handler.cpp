@@ -174,7 +174,6 @@ bool SMTPHandler::startTransaction() {
 }
 
 void SMTPHandler::endTransaction() {
-    mostFreeKb_ = 0;
     text_.reset();
     sender_.reset();
     email_.reset();

@@ -121,7 +121,6 @@ private:
     EmailPtr email_;                      // null when none could be made
     std::optional<SenderChecks> sender_;  // once one was judged
     std::optional<IncomingText> text_;    // from DATA on; it writes into the message
-    std::int64_t mostFreeKb_ = 0;         // what the roomiest recipient had left when he was named
 };
 
 }  // namespace ovx

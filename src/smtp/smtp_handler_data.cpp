@@ -153,10 +153,9 @@ std::string SMTPHandler::dropTooLarge(std::string_view why) {
 }
 
 bool SMTPHandler::hasRoomSomewhere() const {
-    const std::int64_t size = email_->getSizeKB();
-    return size <= mostFreeKb_ || std::ranges::any_of(email_->getRecipients(), [&](const EmailAddress& recipient) {
-               return accounts_.hasRoomFor(recipient, size);
-           });
+    return std::ranges::any_of(email_->getRecipients(), [this](const EmailAddress& recipient) {
+        return accounts_.hasRoomFor(recipient, std::int64_t(email_->getSizeKB()));
+    });
 }
 
 bool SMTPHandler::isTooLargeForAll() const {

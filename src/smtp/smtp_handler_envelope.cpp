@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/text/strings.h"
 #include "service/mail_send_usage.h"
 #include "smtp/antispam/recipient_checks.h"
@@ -23,8 +21,8 @@ std::string_view cutAtAny(std::string_view text, std::string_view marks) {
 // none, and for one with control characters: it would end up in headers and in the commands to other servers.
 std::optional<EmailAddress> readPath(std::string_view line) {
     const auto open = line.find('<'), colon = line.find(':');
-    const bool hasBrackets = open != line.npos && line.find('>', open) != line.npos;
-    if (!hasBrackets && colon == line.npos) return {};
+    const bool hasBrackets = open != line.npos;
+    if (hasBrackets ? line.find('>', open) == line.npos : colon == line.npos) return {};
     const std::string_view text =
         cutAtAny(trimLeft(line.substr((hasBrackets ? open : colon) + 1)), hasBrackets ? "> " : " ");
     if (controlCharactersToBlanks(text) != text) return {};
@@ -79,8 +77,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         }
         return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
     }
-    const std::int64_t freeKb = accounts_.getFreeKb(meant, smallestMailKb);
-    if (freeKb < smallestMailKb) {
+    if (!accounts_.hasRoomFor(meant, smallestMailKb)) {
         client_.context.logRefusedRecipient(*recipient, mailboxFull);
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
@@ -88,7 +85,6 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true))
         return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
     if (email_->getRecipientCount() == known) ++vainCommands_;  // named before
-    mostFreeKb_ = std::max(mostFreeKb_, freeKb);
     checks.accept();
     log().logResult("Received Recipient", recipient->getAddress(), true);
     checks.delay();

@@ -79,6 +79,7 @@ TEST_F(SMTPHandlerTest, ChecksSenderAndRecipients) {
         "> MAIL FROM: eve@other.org SIZE=1000\n< 250 Email address accepted. <eve@other.org>\n"
         "> MAIL FROM:< eve@other.org > SIZE=1000\n< 250 Email address accepted. <eve@other.org>\n"
         "> MAIL FROM:<\"e v>e\"@other.org> SIZE=1000\n< 250 Email address accepted. <\"e v>e\"@other.org>\n"
+        "> MAIL FROM:<eve@other.org\n< 501 Invalid use of MAIL command, should be 'MAIL FROM:<>'.\n"
         "> MAIL FROM:<\"e v@other.org>\n< 250 Email address accepted. <\"e>\n"
         "> MAIL FROM:<eve@other.org>\n< 250 Email address accepted. <eve@other.org>\n"
         "> RCPT ann@example.com\n< 501 Invalid use of RCPT command, should be 'RCPT TO:<>'.\n"
