@@ -36,7 +36,7 @@ def make_certificate(folder):
 
 
 def domain_name(text):
-    if not re.fullmatch(r"(?!-)[a-z0-9-]+(\.[a-z0-9-]+)*", text.lower()):
+    if len(text) > 253 or not re.fullmatch(r"(?!-)[a-z0-9-]{1,63}(\.[a-z0-9-]{1,63})*", text.lower()):
         raise argparse.ArgumentTypeError(f"'{text}' is no domain name")
     return text.lower()
 

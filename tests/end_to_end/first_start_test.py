@@ -48,7 +48,8 @@ class FirstStart(unittest.TestCase):
     def test_it_can_have_another_domain(self):
         with tempfile.TemporaryDirectory() as folder:
             first_start = [sys.executable, FIRST_START, folder]
-            self.assertEqual(subprocess.run([*first_start, "--domain=no/domain"], capture_output=True).returncode, 2)
+            for none in "no/domain", "a" * 64 + ".example":
+                self.assertEqual(subprocess.run([*first_start, f"--domain={none}"], capture_output=True).returncode, 2)
             told = subprocess.run([*first_start, "--domain=Company.example"], check=True, capture_output=True, text=True).stdout
             written = b"".join(file.read_bytes() for file in pathlib.Path(folder).rglob("*.ini"))
         self.assertIn("user@company.example", told)
