@@ -6,6 +6,12 @@
 
 #include "core/text/strings.h"
 namespace ovx {
+namespace {
+// Whether a line that was not cut at its bare LFs has an empty one among them.
+bool hidesEmptyLine(std::string_view text) {
+    return text.starts_with('\n') || text.ends_with('\n') || text.find("\n\n") != text.npos;
+}
+}  // namespace
 
 bool IncomingText::addOwnTrace(const Email::ReceivedLine& trace) {
     ++hopCount_;
@@ -18,7 +24,10 @@ bool IncomingText::add(const Line& line) {
     const bool isHeader = !mail_.getReader().isHeaderComplete();
     Ends& ends = isHeader ? header_ : body_;
     ends.whole += !line.isContinuation;
-    if (line.text.find('\n') != line.text.npos) ends.bareLFs += std::size_t(std::ranges::count(line.text, '\n'));
+    if (line.text.find('\n') != line.text.npos) {
+        ends.bareLFs += std::size_t(std::ranges::count(line.text, '\n'));
+        hidesHeaderEnd_ = hidesHeaderEnd_ || (isHeader && hidesEmptyLine(line.text));
+    }
 
     std::string_view text = line.text;
     // Behind a bare LF not every program doubles the dot.
@@ -29,7 +38,9 @@ bool IncomingText::add(const Line& line) {
     return mail_.appendLine(text);
 }
 
-bool IncomingText::isRunTogether() const { return header_.bareLFs > header_.whole || body_.bareLFs > body_.whole; }
+bool IncomingText::isRunTogether() const {
+    return hidesHeaderEnd_ || header_.bareLFs > header_.whole || body_.bareLFs > body_.whole;
+}
 
 bool IncomingText::addAsIs(std::string_view piece, bool continuesLine, bool goesOn) {
     if (isTooLarge()) return true;

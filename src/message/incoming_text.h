@@ -24,7 +24,7 @@ public:
     // The same for a message that was in a mailbox already, where it stays as it was. `goesOn`: the line does.
     [[nodiscard]] bool addAsIs(std::string_view piece, bool continuesLine, bool goesOn);
 
-    // Most lines of the header or the body ended in a bare LF, and have run together.
+    // Most lines of the header or the body ended in a bare LF, or that before the body did, and have run together.
     bool isRunTogether() const;
     unsigned maxSizeKB() const { return maxSizeKB_; }
     bool isTooLarge() const { return mail_.getSizeKB() > maxSizeKB_; }
@@ -41,6 +41,7 @@ private:
     const unsigned maxSizeKB_;
     unsigned hopCount_ = 0;
     bool isBehindBareLF_ = false;
+    bool hidesHeaderEnd_ = false;
     Ends header_, body_;
 };
 

@@ -79,8 +79,10 @@ TEST_F(SMTPDataTest, TakesMailWithBareLineFeedsWholeOrNotAtAll) {
     std::string text;
     for (int i = 0; i < 20000; ++i) text += "line " + std::to_string(i) + "\n";
     const std::string mail = "Subject: Hi\nTo: ann@example.com\n\n..dot\n" + text + "\r\n.\r\n";
-    EXPECT_EQ(send(mail), "554 Delivery failed: Lines must end with <CRLF>.");
-    EXPECT_EQ(send("Subject: Hi\r\n\r\none\ntwo\nthree\r\n.\r\n"), "554 Delivery failed: Lines must end with <CRLF>.");
+    const std::string_view notWhole[] = {mail, "Subject: Hi\r\n\r\none\ntwo\nthree\r\n.\r\n",
+                                         "A: b\r\nSubject: Hi\r\n\none\r\n.\r\n",
+                                         "A: b\r\nSubject: Hi\n\r\none\r\n.\r\n"};
+    for (const auto text : notWhole) EXPECT_EQ(send(text), "554 Delivery failed: Lines must end with <CRLF>.");
     EXPECT_THAT(mails.take(), IsEmpty());
 
     set([](SMTPSettings& s) { s.useConvertBareLFs = true; });
