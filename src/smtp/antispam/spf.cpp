@@ -159,7 +159,7 @@ SPF::Found SPF::findAnyAddress(const std::string& host) {
 }
 bool SPF::isNamedUnder(const std::string& domain) {
     const std::string& name = clientName();
-    return !name.empty() && endsWithNoCase("." + name, "." + domain) && findClient(name) == Found::yes;
+    return !name.empty() && endsWithNoCase("." + name, "." + domain);
 }
 
 std::string SPF::expand(std::string_view text, const std::string& domain, Use use) {
@@ -182,7 +182,7 @@ std::optional<std::string> SPF::valueOf(char macro, const std::string& domain, U
     }
     if (use == Use::domain) return std::nullopt;
     switch (macro) {
-        case 'c': return client_.toString();
+        case 'c': return toLowerCase(client_.toString());
         case 'r': return isValidMailDomain(receivingHost_) ? receivingHost_ : "unknown";
         case 't': return uintToString(std::uint32_t(platform::now() / 1'000'000'000));
         default: return std::nullopt;
@@ -219,8 +219,12 @@ std::optional<std::vector<IPAddress>> SPF::lookUp(IPLookupMode mode, const std::
     return tryToResolveName(mode, host.ends_with('.') ? host : host + '.');
 }
 
+// Anybody can give his address any name: only one that leads back to it counts (RFC 7208 5.5).
 const std::string& SPF::clientName() {
-    if (!clientName_) clientName_ = mayAsk() ? reverseLookupName(client_).value_or("") : "";
+    if (!clientName_) {
+        const std::string name = mayAsk() ? reverseLookupName(client_).value_or("") : "";
+        clientName_ = findClient(name) == Found::yes ? name : "";
+    }
     return *clientName_;
 }
 

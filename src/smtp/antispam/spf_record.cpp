@@ -42,7 +42,8 @@ bool readPrefixes(std::string_view text, Prefixes allowed, SPFTerm& term) {
 
 // --- Macros
 
-constexpr std::size_t partsByDefault = 128, enoughText = 1024, longestText = 255;
+constexpr std::size_t partsByDefault = 128, enoughText = 1024;
+constexpr std::size_t longestText = 253;  // of a name (RFC 7208 7.3)
 
 std::vector<std::string_view> splitAtAny(std::string_view text, std::string_view delimiters) {
     std::vector<std::string_view> parts;

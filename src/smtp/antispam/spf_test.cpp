@@ -1,6 +1,6 @@
 #include "smtp/antispam/spf.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <thread>
 
@@ -24,6 +24,7 @@ protected:
         server.addReverse("192.0.2.4", "host.example");  // which it is not
         server.addAddress("3.2.0.192.in-addr.ann.known.example", "127.0.0.2");
         server.addAddress("1.0.0.2.ip6.known.example", "127.0.0.2");
+        server.addAddress("host.example.known.example", "127.0.0.2");
         server.addAddress("helo.example", "192.0.2.5");
         server.addMX("half.example", 10, "broken.example");
         server.addMX("half.example", 20, "host.example");
@@ -96,6 +97,8 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 ptr:example -all", SPFResult::fail, "192.0.2.4"},
         {"v=spf1 exists:%{ir}.%{v}.%{l}.known.example -all", SPFResult::pass},
         {"v=spf1 exists:%{ir}.%{v}.%{l}.known.example -all", SPFResult::fail, "192.0.2.4"},
+        {"v=spf1 exists:%{p}.known.example -all", SPFResult::pass},
+        {"v=spf1 exists:%{p}.known.example -all", SPFResult::fail, "192.0.2.4"},
 
         {"v=spf1 a:%{h} -all", SPFResult::pass, "192.0.2.5"},
         {"v=spf1 a:host.example//64 -all", SPFResult::pass, "2001:db8::4"},
@@ -182,11 +185,14 @@ TEST_F(SPFTest, AsksOneServerAfterTheOther) {
 }
 
 TEST_F(SPFTest, ExplainsFailures) {
-    server.addTXT("why.example", "%{i} is no host of %{o},%_says %{r}\r\n");
+    server.addTXT("why.example", "%{c} is no host of %{o},%_says %{r}\r\n");
     SPF spf = make();
     EXPECT_EQ(spf.check(IPAddress("192.0.2.3"), "", EmailAddress("ann@fails.example")), SPFResult::fail);
     EXPECT_EQ(spf.getReason(), "Not Permitted.");
     EXPECT_EQ(spf.getExplanation(), "192.0.2.3 is no host of fails.example, says mx.receiver.example  ");
+
+    EXPECT_EQ(spf.check(IPAddress("2001:db8::a"), "", EmailAddress("ann@fails.example")), SPFResult::fail);
+    EXPECT_THAT(spf.getExplanation(), ::testing::StartsWith("2001:db8::a is no host"));
 
     server.addTXT("includes.example", "v=spf1 include:fails.example -all");
     EXPECT_EQ(spf.check(IPAddress("192.0.2.3"), "", EmailAddress("ann@includes.example")), SPFResult::fail);
@@ -239,7 +245,7 @@ TEST(SPFMacros, ReplaceWhatTheyMean) {
         {"%{L}", "a%20b%2Bc%2Dd"},
         {"%{h}%{}%{d;}%{d", "%{h}%{}%{d;}a.b.example.com"},
         {"%{x}", std::string(99, 'y')},
-        {"%{x_}" + std::string(300, 'z'), std::string(255, 'z')},
+        {"%{x_}" + std::string(300, 'z'), std::string(253, 'z')},
     };
     for (const auto& [text, expanded] : cases) EXPECT_EQ(expandSPFMacros(text, valueOf), expanded) << text;
 }
