@@ -76,9 +76,7 @@ IMAP4CommandReader::Outcome IMAP4CommandReader::addLine(std::string_view line) {
 
     const auto literal = findLiteral(line);
     if (literal) line = line.substr(0, line.rfind('{'));
-    const bool isSearch =
-        command_.is("SEARCH") || (command_.is("UID") && !command_.args.empty() && command_.args[0].is("SEARCH"));
-    if (closesLiteral && !literal && !isSearch && !isBlank(line))
+    if (closesLiteral && !isBlank(line) && line.find_first_of(" )]") != 0)  // only these end its word
         return refuse("Unexpected additional characters received.");
     const std::size_t end = literal ? line.find_last_not_of('(') + 1 : line.size();
     if (!addWords(line.substr(0, end))) return refuse("Argument limit exceeded.");

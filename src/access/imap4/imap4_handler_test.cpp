@@ -95,10 +95,12 @@ TEST_F(IMAP4HandlerTest, ReadsLiteralsByTheirOctets) {
     client.say("secret\r\n");
     EXPECT_EQ(client.hear(), "a OK LOGIN completed.");
     expect(client, "> a CREATE {4+}\n> Work\n< a OK CREATE completed.\n");
-    client.say("a CREATE {4+}\r\nW rk\r\na SUBSCRIBE {3+}\r\nabc def\r\na NOOP\r\n");
+    client.say("a CREATE {4+}\r\nW\"rk\r\na SUBSCRIBE {3+}\r\nabcdef\r\na NOOP\r\n");
     expect(client,
            "< a OK CREATE completed.\n< a BAD Protocol Error: Unexpected additional characters received.\n"
-           "< a OK NOOP completed.\n");
+           "< a OK NOOP completed.\n"
+           "> a STATUS {4+}\n> W\"rk (MESSAGES)\n< * STATUS \"W\\\"rk\" (MESSAGES 0)\n< a OK STATUS completed.\n"
+           "> a RENAME {4+}\n> W\"rk Rest\n< a OK RENAME completed.\n");
 }
 
 // What was announced with "+" is on its way, whatever the server thinks of the command.
@@ -117,7 +119,8 @@ TEST_F(IMAP4HandlerTest, NeverRunsTheOctetsOfARefusedCommand) {
         {"a APPEND INBOX (\\Recent)" + announced + "\r\n", "a BAD Protocol Error: Invalid flags specified."},
         {"a SEARCH SUBJECT" + announced + " ALL" + announced + "\r\n",
          "a BAD Protocol Error: Search received in wrong state."},
-        {"a CREATE" + announced + " more\r\n", "a BAD Protocol Error: Unexpected additional characters received."},
+        {"a CREATE" + announced + "more\r\n", "a BAD Protocol Error: Unexpected additional characters received."},
+        {"a CREATE" + announced + " more\r\n", "a BAD Protocol Error: Too many arguments."},
         {"a NOOP" + manyWords + announced + "\r\n", "a BAD Protocol Error: Argument limit exceeded."},
         {"a NOOP " + longWord + announced + announced + "\r\n", tooLong},
         {"a CREATE {20470+}\r\n" + longWord.substr(0, 20470) + "\r\n", tooLong},
