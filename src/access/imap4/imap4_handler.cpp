@@ -158,7 +158,6 @@ void IMAP4Handler::dropLongLine(const std::string& line) {
 }
 
 void IMAP4Handler::runCommand() {
-    flushQueued();  // a search can take long: what was answered before does not wait for it
     const auto found = std::ranges::find_if(commands, [&](const Command& known) { return command().is(known.word); });
     if (found == std::end(commands)) {
         bad("Unknown command.");

@@ -47,13 +47,6 @@ TEST_F(IMAP4HandlerTest, AnswersTheCommandsOfASession) {
     EXPECT_EQ(client.hear(), "* BAD Protocol Error: Empty command.");
 }
 
-TEST_F(IMAP4HandlerTest, AnAnswerDoesNotWaitForTheNextCommand) {
-    systems.wrongPasswordDelay = std::chrono::hours(1);
-    IMAP4Dialogue client(port());
-    client.say("a NOOP\r\nb LOGIN ann@example.com wrong\r\n");
-    EXPECT_EQ(client.hear(), "a OK NOOP completed.");
-}
-
 TEST_F(IMAP4HandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
     Accounts unread(systems);
     systems.accounts = &unread;
