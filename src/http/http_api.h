@@ -20,6 +20,7 @@ struct HTTPCall {
     bool tls = false;
     const platform::WakeUp& stop;  // once it is set the service is closing: answer soon
     bool loggedIn = false;         // a session runs it
+    std::vector<std::shared_ptr<void>> heldUntilSent = {};
 };
 
 // Answers the calls to one name below "\api\". It is made for a single request.

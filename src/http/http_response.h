@@ -40,6 +40,7 @@ public:
     bool hasReply() const { return kind_ != Kind::none; }
     bool isSuccess() const { return kind_ == Kind::ok || kind_ == Kind::notModified || kind_ == Kind::redirect; }
     std::string describeStatus() const;  // for logs
+    std::size_t getBytesInMemory() const { return head_.size(); }
 
     // The next bytes to send, 64 KB at the most; empty at the end. `hasFailed` then says whether a file broke off.
     std::string_view next();

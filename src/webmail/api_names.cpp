@@ -146,10 +146,8 @@ public:
     void handleRequest(HTTPCall& call) override {
         if (session_) {
             WebMailApiSession api(context_, call, *session_);
-            std::unique_lock oneAtATime(context_.largeTexts, std::defer_lock);
-            if (postedTextSize(call) > largeText) oneAtATime.lock();
             const JsonValue reply = toJson(answerInSession(api));
-            if (!call.reply.isSuccess()) call.reply.setJson(reply);  // unless a download has found its file
+            if (!call.reply.isSuccess()) api.replyWith(reply);  // unless a download has found its file
         } else {
             WebMailApi api(context_, call);
             const BaseVM reply = run(find(withoutSession, name()), api);
@@ -158,7 +156,7 @@ public:
     }
 
 private:
-    static constexpr std::uint64_t smallText = 65'536, largeText = 1'048'576;
+    static constexpr std::uint64_t smallText = 65'536;
     static std::uint64_t postedTextSize(const HTTPCall& call) {
         const HTTPBody* body = call.request.getBody();
         return body && body->getKind() == HTTPBodyKind::urlEncoded ? body->getSize() : 0;
@@ -172,7 +170,8 @@ private:
             return refusal;
         }
         if (!name().starts_with("addressbookimport")) dropAddressBookImport(api);
-        if (postedTextSize(api.call()) > std::max(smallText, api.account().getMaxMailSizeBytes()))
+        const std::uint64_t size = postedTextSize(api.call());
+        if (size > std::max(smallText, api.account().getMaxMailSizeBytes()) || !api.beginText(size))
             return errorResponse("errorTooLarge");
         // The pictures in a mail's text are linked without "/api/".
         const std::string path = toLowerCase(api.call().request.getPath());

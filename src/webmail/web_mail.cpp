@@ -8,16 +8,18 @@
 namespace ovx {
 namespace {
 constexpr std::uint64_t unsentFilesLimit = 64 * 1'048'576;  // of several mails; a single one has the account's limit
-}
+constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;
+}  // namespace
 
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
-        : context{service.systems(), service.settings(), service.log(), sorter,    retrievals,
-                  captchas,          signupUse,          unsentFiles,   largeTexts} {}
+        : context{service.systems(), service.settings(), service.log(), sorter,       retrievals,
+                  captchas,          signupUse,          unsentFiles,   largeReplies, largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
     UserRoom unsentFiles{unsentFilesLimit};
+    UserRoom largeReplies{largeRepliesLimit};
     std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};

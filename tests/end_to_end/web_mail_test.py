@@ -1,8 +1,10 @@
 """Reading, sorting and writing mail through WebMail's API."""
+import contextlib
 import email
 import email.message
 import email.policy
 import html
+import http.client
 import json
 import re
 import smtplib
@@ -424,7 +426,7 @@ class RestrictedAccountTest(unittest.TestCase):
             wait_until(lambda: not server.temporary_files(), "the end of all temporary files")
 
 
-class UnsentMailsTest(unittest.TestCase):
+class SeveralSessionsTest(unittest.TestCase):
     def test_other_sessions_files_leave_no_room_but_cost_a_draft_nothing(self):
         with WebMailServer() as server:
             phone, desk = server.log_in("ann"), server.log_in("ann")
@@ -436,6 +438,19 @@ class UnsentMailsTest(unittest.TestCase):
             self.assertEqual(desk.envelope("compose", query=draft)["errors"], ["errorUnsentAttachments"])
             phone.post("composeattachmentdelete", name="film")
             self.assertEqual([a["name"] for a in desk.get("compose", **draft)["attachments"]], ["plan"])
+
+    def test_a_reply_that_nobody_reads_keeps_others_of_its_user_waiting(self):
+        with WebMailServer({"ann": "secret", "lee": "secret"}) as server:
+            phone, desk, lee = server.log_in("ann"), server.log_in("ann"), server.log_in("lee")
+            def convert(browser):
+                return browser.error("composeconvertbodytohtml", body="<" * 2_000_000)
+            with contextlib.closing(http.client.HTTPConnection("127.0.0.1", server.ports["webmail"])) as unread:
+                unread.request("POST", "/api/composeconvertbodytohtml", b"body=" + b"<" * 13_000_000,
+                               {"Authorization": phone.id, "Content-Type": "application/x-www-form-urlencoded"})
+                head = unread.getresponse()
+                self.assertEqual((convert(desk), convert(lee)), ("errorTooLarge", None))
+                head.close()
+            wait_until(lambda: convert(desk) is None, "room for further replies")
 
 
 if __name__ == "__main__":

@@ -65,8 +65,7 @@ UserRoom::Place WebMailCompose::takeRoom(const WebMailApiSession& api, std::uint
                                          std::uint64_t notAttachedKB) const {
     std::uint64_t ownKB = notAttachedKB;
     for (const ComposeAttachmentFile& attachment : attachments_) ownKB += attachment.sizeKB;
-    const std::string user = toLowerCase(api.account().getEmailAddress().getAddress());
-    return api.context().unsentFiles.enter(user, sizeKB * 1024, ownKB * 1024);
+    return api.context().unsentFiles.enter(api.userName(), sizeKB * 1024, ownKB * 1024);
 }
 
 }  // namespace ovx

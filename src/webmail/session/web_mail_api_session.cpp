@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "core/files/paths.h"
+#include "http/user_room.h"
 #include "records/store/address_book.h"
 namespace ovx {
 namespace {
@@ -23,6 +24,8 @@ void send(HTTPResp& reply, std::string_view path, std::string_view extension, bo
 
 }  // namespace
 
+std::string WebMailApiSession::userName() const { return toLowerCase(account().getEmailAddress().getAddress()); }
+
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     const auto own = account().loadAddressBook();
     if (!own) return own.status();
@@ -30,6 +33,30 @@ Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     whole.mergeFrom(*own);
     (void)accounts().mergeGroupSharedAddressBooks(account().getGroupName(), whole);
     return whole;
+}
+
+bool WebMailApiSession::beginText(std::uint64_t size) {
+    constexpr std::uint64_t large = 1'048'576;
+    if (size <= large || turn_.owns_lock()) return true;
+    if (!makeRoom(size)) return false;
+    turn_.lock();
+    return true;
+}
+
+void WebMailApiSession::replyWith(const JsonValue& reply) {
+    constexpr std::uint64_t large = 262'144;
+    call().reply.setJson(reply);
+    const std::uint64_t size = call().reply.getBytesInMemory();
+    if (size > large && !makeRoom(size)) call().reply.setJsonError("errorTooLarge");
+}
+
+bool WebMailApiSession::makeRoom(std::uint64_t size) {
+    if (size <= room_) return true;
+    auto more = context().largeReplies.enter(userName(), size - room_, room_);
+    if (!more) return false;
+    room_ = size;
+    call().heldUntilSent.push_back(std::move(more));
+    return true;
 }
 
 BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <mutex>
 #include <string_view>
 
 #include "webmail/session/session_data.h"
@@ -10,11 +11,19 @@ namespace ovx {
 class WebMailApiSession : public WebMailApi {
 public:
     WebMailApiSession(const WebMailContext& context, HTTPCall& call, WebMailSessionData& session)
-        : WebMailApi(context, call), session_(session) {}
+        : WebMailApi(context, call), session_(session), turn_(context.largeTexts, std::defer_lock) {}
 
     WebMailSessionData& session() const { return session_; }
     AccountControl& account() const { return session_.account(); }
+    std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
+
+    // --- Large texts take many times their size while somebody works on one, and the reply fills memory until a
+    // browser has read it, which nothing makes it do. Before such work: until the reply is made, nobody else works on a
+    // large text. False when the user must first fetch what was made for him.
+    [[nodiscard]] bool beginText(std::uint64_t size);
+    // The reply, or in its place that it is too much at a time.
+    void replyWith(const JsonValue& reply);
 
     // --- Downloads: the file goes out in place of the envelope that these answer, unless it cannot be read. Whatever
     // it holds, the browser is told to run none of it and to keep no copy.
@@ -23,7 +32,11 @@ public:
     BaseVM sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 
 private:
+    bool makeRoom(std::uint64_t size);
+
     WebMailSessionData& session_;
+    std::unique_lock<std::mutex> turn_;  // at a large text
+    std::uint64_t room_ = 0;             // for the reply
 };
 
 }  // namespace ovx

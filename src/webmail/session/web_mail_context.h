@@ -25,6 +25,7 @@ struct WebMailContext {
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
     UserRoom&                                unsentFiles;  // attached to the mails that an account is writing
+    UserRoom&                                largeReplies;  // that their browsers have not fetched yet
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size
 };
 // clang-format on
