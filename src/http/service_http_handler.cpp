@@ -36,7 +36,7 @@ std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
 bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
     const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
     const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),
-                                  std::chrono::seconds(settings()->idleTimeout)};
+                                  std::chrono::seconds(settings()->getIdleTimeout())};
     sender_ = sessions_.admit(request, remoteIp(), body, stopSignal());
     return sender_.isAdmitted;
 }

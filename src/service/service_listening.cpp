@@ -54,7 +54,7 @@ Status ServiceListening::init() {
         deinit();
         return {};
     }
-    connections_->setMaximum(settings->maxConnections);
+    connections_->setMaximum(settings->getMaxConnections());
     startTLSAllowed_ = settings->useSSLExplicit;
     const Status opened = openPorts(*settings, *general);
     checkCertificate();
@@ -180,7 +180,7 @@ bool ServiceListening::isCrowded() const {
     const auto totals = connections_->getTotals();
     const std::uint64_t bytes = totals.bytesIn + totals.bytesOut;
     const bool isFull = connections_->isFull(false);
-    const auto patience = std::chrono::seconds(listeningSettings()->idleTimeout) + closingLimit;
+    const auto patience = std::chrono::seconds(listeningSettings()->getIdleTimeout()) + closingLimit;
     std::scoped_lock hold(lock_);
     if (std::exchange(bytesSeen_, bytes) != bytes || !isFull) lastMove_ = platform::steadyNow();
     return isFull && platform::steadyNow() - lastMove_ <= patience;

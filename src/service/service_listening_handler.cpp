@@ -139,7 +139,7 @@ void ServiceListeningHandler::converse() {
     }
 }
 
-std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->idleTimeout); }
+std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->getIdleTimeout()); }
 
 bool ServiceListeningHandler::isStillAllowed() {
     return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
@@ -231,7 +231,7 @@ bool ServiceListeningHandler::sendBytes(std::string_view bytes) {
     // when a stop has come meanwhile.
     const bool stopping = shouldStop();
     if (stopping) socket_->setStop(nullptr);
-    const Time patience = stopping ? lastWordsTime() : seconds(settings()->idleTimeout);
+    const Time patience = stopping ? lastWordsTime() : seconds(settings()->getIdleTimeout());
     if (patience == Time(0)) socket_->close();
     const bool sent = socket_->send(bytes, patience);
     if (sent) touch();

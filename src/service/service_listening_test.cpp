@@ -166,13 +166,16 @@ INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
                                                    "-hammering", ": IP Blocked (Anti-Hammering).]"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST_F(ServiceListeningTest, NoConnectionsForAnAddressMeansNoLimit) {
+TEST_F(ServiceListeningTest, ALimitOfNothingShutsNobodyOut) {
     systems.set([](auto& s) {
         s.useMaxConnectionsPerIP = true;
         s.maxConnectionsPerIP = 0;
     });
+    service.change([](GreetingSettings& s) { s.maxConnections = s.idleTimeout = 0; });
     start();
-    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
+    Client client(port());
+    EXPECT_THAT(client.read(), StartsWith("+hello"));
+    EXPECT_EQ(client.ask("one"), "one");
 }
 
 TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {

@@ -82,7 +82,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
     const std::size_t known = email_->getRecipientCount();
-    if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true))
+    if (!email_->addRecipient(meant, settings_->getMaxRcptPerMail(), true))
         return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
     if (email_->getRecipientCount() == known) ++vainCommands_;  // named before
     checks.accept();

@@ -84,6 +84,7 @@ struct SMTPSettings : ServiceSettingsListening {
     Status validateSMTP() const;  // without the anti-spam options
     std::vector<std::string> describe() const;
     DailySendLimits getSendLimits() const;  // of each client address
+    unsigned getMaxRcptPerMail() const { return maxRcptPerMail > 0 ? maxRcptPerMail : 128; }  // as with connections
 };
 // clang-format on
 
