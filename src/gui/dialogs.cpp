@@ -3,7 +3,6 @@
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QPushButton>
-#include <QScreen>
 #include <utility>
 
 #include "core/jobs/thread_pool.h"
@@ -20,10 +19,6 @@ std::string CTreeDialogBasic::helpTopic() const {
 }
 void CTreeDialogBasic::keyPressEvent(QKeyEvent* event) {
     event->key() == Qt::Key_F1 ? showHelp() : QDialog::keyPressEvent(event);
-}
-void CTreeDialogBasic::resizeInLines(int width, int height) {
-    const int line = fontMetrics().height();
-    resize((QSize(width, height) * line).boundedTo(screen()->availableSize() - QSize(2, 3) * line));
 }
 
 // --- A form with buttons ---
@@ -48,7 +43,7 @@ void CTreeDialog::setRows(const form::Rows& rows, int width, int height) {
     const int content = form_->hasHeightForWidth() ? form_->heightForWidth(width * line - edge.left() - edge.right())
                                                    : form_->sizeHint().height();
     const int around = edge.top() + edge.bottom() + layout()->spacing() + QPushButton("OK").sizeHint().height();
-    resizeInLines(width, std::max(height, (content + around) / line + 1));
+    resizeInLines(*this, width, std::max(height, (content + around) / line + 1));
 }
 
 QPushButton* CTreeDialog::addButton(const QString& text, const form::Action& action,

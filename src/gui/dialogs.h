@@ -23,7 +23,6 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
-    void resizeInLines(int width, int height);  // of text; never beyond the screen
 
 private:
     const std::string helpTopic_;

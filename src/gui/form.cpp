@@ -6,6 +6,7 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollArea>
 #include <QShowEvent>
 #include <QStyle>
@@ -54,8 +55,10 @@ class ScrollArea : public QScrollArea {
 public:
     using QScrollArea::QScrollArea;
     QSize sizeHint() const override { return widget()->sizeHint(); }
+    // No window outgrows the screen: 19 lines are the room for what stands beside it, such as the sheet's tree.
     QSize minimumSizeHint() const override {
-        return {widget()->minimumSizeHint().width() + style()->pixelMetric(QStyle::PM_ScrollBarExtent),
+        const int whole = widget()->minimumSizeHint().width() + style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+        return {std::min(whole, screen()->availableSize().width() - 19 * fontMetrics().height()),
                 std::min(sizeHint().height(), QScrollArea::minimumSizeHint().height())};
     }
     bool hasHeightForWidth() const override { return false; }

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QScopeGuard>
+#include <QScreen>
 #include <QSocketNotifier>
 #include <future>
 
@@ -101,6 +102,11 @@ void runBeside(const std::function<void()>& work) {
     });
     loop.exec(QEventLoop::ExcludeUserInputEvents);
     done.get();
+}
+
+void resizeInLines(QWidget& window, int width, int height) {
+    const int line = window.fontMetrics().height();
+    window.resize((QSize(width, height) * line).boundedTo(window.screen()->availableSize() - QSize(2, 3) * line));
 }
 
 void putLastInTabOrder(const std::vector<QWidget*>& widgets) {

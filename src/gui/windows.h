@@ -41,6 +41,8 @@ void openHelpTopic(std::string_view topic);  // "Section#anchor"; empty: the hom
 // Runs it on another thread, under a busy cursor. Windows are painted meanwhile; keys and clicks wait.
 void runBeside(const std::function<void()>& work);
 
+void resizeInLines(QWidget& window, int width, int height);  // of text; never beyond the screen
+
 // For buttons that were there before the pages above them.
 void putLastInTabOrder(const std::vector<QWidget*>& widgets);
 

@@ -237,5 +237,11 @@ TEST(SheetList, ShowsAThousandAtATimeAndFollowsItsItems) {
     EXPECT_EQ(person.node(), "Cups");
 }
 
+TEST(SheetPage, ScrollsWhereItIsWiderThanTheScreen) {
+    Person person;
+    person.open([] { editInDialog(nullptr, "Wide", {note("A"), button(QString(500, 'm'), [] {})}); });
+    person.ask([] { EXPECT_LT(Person::window().width(), Person::window().screen()->availableSize().width()); });
+}
+
 }  // namespace
 }  // namespace ovx

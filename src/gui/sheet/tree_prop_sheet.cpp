@@ -84,7 +84,7 @@ void CTreePropSheet::layOut() {
     layout->addWidget(tabs_, 1, 1);
     layout->addLayout(buttons, 2, 0, 1, 2);
     layout->setRowStretch(1, 1);
-    resizeInLines(74, 46);
+    resizeInLines(*this, 74, 46);
 }
 
 void CTreePropSheet::addRootNode(std::unique_ptr<Node> node) {

@@ -109,7 +109,7 @@ void DlgGUI::layOut() {
     layout->addLayout(table);
     layout->addStretch();
     layout->addLayout(buttons);
-    resize(line * 52, line * 30);
+    resizeInLines(*this, 52, 30);
 }
 
 void DlgGUI::addMenus() {

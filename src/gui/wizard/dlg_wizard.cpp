@@ -41,7 +41,7 @@ DlgWizard::DlgWizard(QWidget* owner) : CTreeDialogBasic(owner, "Setup Wizard", "
     layout->setSpacing(0);
     layout->addWidget(banner_);
     layout->addLayout(body_);
-    resizeInLines(62, 46);
+    resizeInLines(*this, 62, 46);
 }
 
 void DlgWizard::run(WizardPage start, std::function<WizardStep(WizardPage)> stepOf) {
