@@ -4,8 +4,8 @@
 #include "message/email.h"
 namespace ovx {
 
-// The text of a message as SMTP and POP3 carry it: lines with their first dot doubled, of any length, up to a dot
-// alone. It writes them into the message and counts its hops. A bare LF inside a line becomes a blank.
+// The text of a message as SMTP and POP3 carry it: lines with their first dot doubled (RFC 5321 4.5.2), of any length,
+// up to a dot alone. It writes them into the message and counts its hops. A bare LF inside a line becomes a blank.
 class IncomingText {
 public:
     IncomingText(Email& mail, unsigned maxSizeKB) : mail_(mail), maxSizeKB_(maxSizeKB) {}

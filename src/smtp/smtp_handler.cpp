@@ -31,6 +31,8 @@ SMTPHandler::SMTPHandler(Connection connection, std::shared_ptr<const SMTPSettin
                .administrator = general_->adminEmail}) {}
 SMTPHandler::~SMTPHandler() = default;
 
+// Recipients may come before their sender, whom another MAIL replaces. RFC 5321 4.1.4 refuses both; scripts do it, and
+// whoever comes last is judged with all of them.
 const SMTPHandler::Command SMTPHandler::commands[] = {
     {"starttls", false, &SMTPHandler::answerStartTLS}, {"helo ", false, &SMTPHandler::answerHelo},
     {"ehlo ", false, &SMTPHandler::answerEhlo},        {"auth ", false, &SMTPHandler::answerAuth},
@@ -101,6 +103,8 @@ void SMTPHandler::replyNoResources() {
 
 // --- The commands of a session
 
+// Another greeting leaves the mail as it is, where RFC 5321 4.1.4 drops it: some programs greet again once they have
+// logged in.
 void SMTPHandler::answerHello(const std::string& line, bool extended) {
     sender_.reset();  // he was judged with the name that the client had before
     heloHost_ = trim(controlCharactersToBlanks(std::string_view(line).substr(5)));

@@ -104,8 +104,8 @@ private:
     ClientChecks client_;
 
     State state_ = State::waitHello;
-    static constexpr unsigned mostVainCommands = 100;
-    unsigned vainCommands_ = 0;  // that led nowhere since the last accepted mail or login
+    static constexpr unsigned mostVainCommands = 100;  // RFC 5321 7.8
+    unsigned vainCommands_ = 0;                        // that led nowhere since the last accepted mail or login
     std::string heloHost_;
     bool usedEhlo_ = false;
 

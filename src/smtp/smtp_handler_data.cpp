@@ -87,8 +87,8 @@ bool SMTPHandler::appendTraceLine() {
     return text_->addOwnTrace(trace);
 }
 
-// The message ends with CR LF around its dot and nothing else: a bare LF is no way to smuggle in a second mail behind
-// it.
+// The message ends with CR LF around its dot and nothing else (RFC 5321 4.1.1.4): a bare LF is no way to smuggle in a
+// second mail behind it.
 void SMTPHandler::handleDataLine(const std::string& line) {
     const IncomingText::Line next{line, continuesLine(), connection().hasBareLfEnd()};
     if (text_->isEnd(next)) return finishData();

@@ -66,7 +66,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         return refuseRecipient({SpamRefusal::forGood, std::string(reached)});
     }
 
-    const EmailAddress& administrator = general_->adminEmail;
+    const EmailAddress& administrator = general_->adminEmail;  // RFC 5321 4.5.1
     const bool isPostmaster = equalsNoCase(recipient->getAddress(), "postmaster") && !administrator.empty();
     const EmailAddress& meant = isPostmaster ? administrator : *recipient;
     const bool isKnown = accounts_.canTellIfLocal(meant);  // first: that may become so at any moment

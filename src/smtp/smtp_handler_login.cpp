@@ -7,13 +7,14 @@ void SMTPHandler::answerStartTLS(const std::string&) {
     if (isTLSActive()) return reply("500 Unknown Command.");
     if (!isStartTLSAllowed()) return reply("454 SSL/TLS is not currently available.");
     sendCommand("220 Starting TLS...");
-    resetSession();  // what was said in the clear counts no more
+    resetSession();  // what was said in the clear counts no more (RFC 3207 4.2)
     const bool started = startTLS();
     log().logResult("Start TLS", getTLSFailure(), started);
     if (!started) return closeConnection();
     updateRelayPermission();
 }
 
+// Also while a mail has begun, which RFC 4954 4 refuses: a login only adds rights.
 void SMTPHandler::answerAuth(const std::string& line) {
     struct Choice {
         std::string_view name;
@@ -48,6 +49,7 @@ void SMTPHandler::answerAuth(const std::string& line) {
             challenge_ = makeChallenge();
             return reply("334 " + base64Encode(challenge_));
         }
+        // PLAIN has no question (RFC 4954 4), and its clients read none.
         return initialResponse.empty() ? reply("334 VXNlcm5hbWU6") : continueAuth(initialResponse);
     }
     reply("504 Unknown AUTH mechanism.");

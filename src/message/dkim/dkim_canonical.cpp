@@ -81,7 +81,7 @@ void DKIMBodyHash::flush() {
     buffer_.clear();
 }
 std::string DKIMBodyHash::finish() {
-    if (isEmpty_ && form_ == DKIMForm::simple) buffer_ += "\r\n";
+    if (isEmpty_ && form_ == DKIMForm::simple) buffer_ += "\r\n";  // RFC 6376 3.4.3
     flush();
     return base64Encode(digest_.finish());
 }

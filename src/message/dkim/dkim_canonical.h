@@ -7,7 +7,7 @@
 namespace ovx {
 
 // The two forms in which a message is signed: "simple" takes it as it is, "relaxed" forgives what servers do to blanks
-// on the way. A blank is a space or a tab.
+// on the way (RFC 6376 3.4). A blank is a space or a tab.
 enum class DKIMForm { simple, relaxed };
 
 // Of a header field with its folds, without its last line end.

@@ -20,8 +20,8 @@ public:
     [[nodiscard]] bool open(std::string_view path);
 
     std::vector<std::string_view> getFields(std::string_view name) const;  // from the top, each with its folds
-    // The fields that a signature names, each with its line end: the lowest of a name first, then the one above it. The
-    // signature's own field is not among them.
+    // The fields that a signature names, each with its line end: the lowest of a name first, then the one above it (RFC
+    // 6376 5.4.2). The signature's own field is not among them.
     std::string getSignedText(const std::vector<std::string>& names, DKIMForm form,
                               std::string_view ownField = {}) const;
     // Once. False when the file cannot be read to its end.

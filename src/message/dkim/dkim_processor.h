@@ -41,7 +41,8 @@ public:
         std::string_view privateKey;                    // PEM, or the Base64 text of a raw Ed25519 key
         std::string_view algorithm = "rsa-sha256";      // or "rsa-sha1", "ed25519-sha256"
         std::string_view canonicalization = "relaxed";  // or "simple"; of header and body
-        // A name stands as often as it is signed: once more than the field occurs, and nobody can add another.
+        // A name stands as often as it is signed: once more than the field occurs, and nobody can add another (RFC 6376
+        // 8.15).
         std::string_view headerList = "from:to:cc:reply-to:subject:date:message-id:mime-version:from:to:subject";
     };
     // The whole field for a message file, folded, without its last line end. Nothing when the file cannot be read or

@@ -20,7 +20,7 @@ constexpr std::array<Meaning, 12> meanings = {{
     {DKIMResult::Outcome::permError, "Invalid DNS records found"},
     {DKIMResult::Outcome::fail,      "Invalid body hash"},
     {DKIMResult::Outcome::fail,      "Invalid signature"},
-    {DKIMResult::Outcome::none,      "DNS Test Mode"},  // a domain that is only trying out its keys promises nothing
+    {DKIMResult::Outcome::none,      "DNS Test Mode"},  // its keys are on trial (RFC 6376 3.6.1)
     {DKIMResult::Outcome::pass,      "Valid Signature"},
 }};
 // clang-format on

@@ -7,7 +7,7 @@ namespace ovx {
 
 // What the DKIM check of a message came to, with the selector and the domain of the signature that decided it.
 struct DKIMResult {
-    // The higher one of several signatures' results holds.
+    // The higher one of several signatures' results holds: one that is valid is enough (RFC 6376 6.1).
     enum Code : int {
         notChecked = 0,
         fileNotOpened = 1,

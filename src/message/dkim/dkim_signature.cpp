@@ -105,7 +105,8 @@ bool DKIMSignatureTags::isValid() const {
     const bool hasNumbers = isAllDigits(length) && isAllDigits(time) && isAllDigits(expiry);
     if (version != "1" || !dkimDigestType(algorithm) || !hasAll || !hasNumbers) return false;
     if (!time.empty() && !expiry.empty() && textToInt64(expiry) < textToInt64(time)) return false;
-    return listContainsNoCase(getSignedFields(), "from");  // else anybody can put another author above the mail
+    // Else anybody can put another author above the mail (RFC 6376 5.4).
+    return listContainsNoCase(getSignedFields(), "from");
 }
 std::vector<std::string> DKIMSignatureTags::getSignedFields() const { return splitString(headerList, ':'); }
 std::string_view DKIMSignatureTags::getHashName() const {

@@ -34,7 +34,8 @@ struct SPAMSettings {
     IPGate      spamBlackList;  // clients, senders and recipients
     SpamActions spamBlackListActions{true, "This mail was Black Listed.", true, {false, "SPAM-BLACK"}};
 
-    bool        useDKIM = false;  // a mailing list's footer breaks signatures, so a wrong one alone refuses nothing
+    // A mailing list's footer breaks signatures, so a wrong one alone refuses nothing (RFC 6376 6.1).
+    bool        useDKIM = false;
     CustomEvent dkimPassEvent{false, "SPAM-DKIM-PASS"};
     SpamActions dkimFail{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-FAIL"}};
     SpamActions dkimPermError{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-PERMERROR"}};

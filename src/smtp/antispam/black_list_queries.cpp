@@ -9,8 +9,8 @@
 namespace ovx {
 namespace {
 
-// Lists answer for a client that they name with an address of 127.0.0.0/8; 127.255.255.x tells that they do not answer
-// such a question. Any other address comes from whoever owns the zone of a list that is gone.
+// Lists answer for a client that they name with an address of 127.0.0.0/8 (RFC 5782 2.1); 127.255.255.x tells that they
+// do not answer such a question. Any other address comes from whoever owns the zone of a list that is gone.
 bool isListing(const IPAddress& answer) {
     static const IPAddress listed("127.0.0.0"), refused("127.255.255.0");
     return answer.isInSubnet(listed, 8) && !answer.isInSubnet(refused, 24);

@@ -11,9 +11,9 @@
 #include "smtp/antispam/save_outcome.h"
 namespace ovx {
 
-// Puts off mail from senders that are not known yet: real servers try again. It remembers each combination of client,
-// sender and recipient by a hash, and of one client only so many new ones: nobody can fill it for all. Any thread may
-// call it; only the file work of a save happens without the lock.
+// Puts off mail from senders that are not known yet: real servers try again (RFC 6647). It remembers each combination
+// of client, sender and recipient by a hash, and of one client only so many new ones: nobody can fill it for all. Any
+// thread may call it; only the file work of a save happens without the lock.
 class GreyListFilter {
 public:
     static constexpr std::size_t mostRecords = 2000000;  // above it every new combination is let in

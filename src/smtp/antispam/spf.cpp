@@ -11,6 +11,7 @@ namespace {
 using Mechanism = SPFTerm::Mechanism;
 using Outcome = DNSAnswer::Outcome;
 
+// RFC 7208 4.6.4. Names without any record are not limited: old entries are in many an honest policy.
 constexpr unsigned mostLookups = 10;   // terms that ask name servers, in all records of a check
 constexpr std::size_t mostHosts = 10;  // of one term
 constexpr std::chrono::seconds longestAnswer(10);
@@ -64,6 +65,7 @@ bool SPF::hasDomain(const EmailAddress& sender) {
            (isValidMailDomain(domain_) && ask(&DNSResolver::queryTXT, domain_).outcome != Outcome::noSuchName);
 }
 
+// RFC 7208 4.3 has "none" for a domain that cannot exist. Here it fails: nobody could answer such a sender.
 SPFResult SPF::checkHost(const std::string& domain) {
     if (!isValidMailDomain(domain)) return fail("Malformed domain found.");
     const DNSAnswer answer = ask(&DNSResolver::queryTXT, domain);
@@ -87,16 +89,21 @@ SPFResult SPF::evaluate(const SPFRecord& record, const std::string& domain) {
         }
         return *result;
     }
+    // Where the other domain has no policy this one has none either, in place of an error (RFC 7208 6.1).
     if (!record.redirect) return SPFResult::neutral;
     return ++lookups_ > mostLookups ? SPFResult::permError : checkHost(expand(*record.redirect, domain, Use::domain));
 }
 
 std::optional<SPFResult> SPF::evaluate(const SPFTerm& term, const std::string& domain) {
     const auto matched = [&](bool matches) { return matches ? std::optional(term.outcome) : std::nullopt; };
+    const auto isClientIn = [&](int prefix) {
+        IPAddress net;
+        return net.parse(term.value) && client_.isInSubnet(net, prefix);
+    };
     switch (term.mechanism) {
         case Mechanism::all: return term.outcome;
-        case Mechanism::ip4: return matched(client_.isInSubnet(IPAddress(term.value), term.ip4Prefix));
-        case Mechanism::ip6: return matched(client_.isInSubnet(IPAddress(term.value), term.ip6Prefix));
+        case Mechanism::ip4: return matched(isClientIn(term.ip4Prefix));
+        case Mechanism::ip6: return matched(isClientIn(term.ip6Prefix));
         default: break;
     }
     if (++lookups_ > mostLookups) return SPFResult::permError;
@@ -124,7 +131,7 @@ SPFResult SPF::fail(std::string_view reason) {
     return SPFResult::fail;
 }
 
-// What an included policy would say is not this domain's word.
+// What an included policy would say is not this domain's word (RFC 7208 6.2).
 void SPF::explain(const SPFRecord& record, const std::string& domain) {
     if (openIncludes_ > 0 || !record.exp) return;
     const std::string place = expand(*record.exp, domain, Use::domain);

@@ -14,7 +14,9 @@
 #include "smtp/antispam/spf_record.h"
 namespace ovx {
 
-// Finds out whether a client may send mail for the domain of its sender (RFC 7208). One object for one check.
+// Finds out whether a client may send mail for the domain of its sender (RFC 7208). One object for one check. Small
+// mistakes in a policy are meant to pass, where the standard asks for an error: that would refuse all of a domain's
+// mail.
 class SPF {
 public:
     // Records are looked up at `dnsServers` when `useGivenServers`, else at the machine's own name servers.
@@ -22,8 +24,8 @@ public:
     SPF(DNSResolver& resolver, bool useGivenServers, const ExtensionList& dnsServers, std::string_view receivingHost,
         const platform::WakeUp* stop = nullptr);
 
-    // Without a sender the client's own name counts. However slow name servers are, no lookup begins after
-    // `longestCheck`: what is open by then is a temporary error.
+    // Without a sender the client's own name counts (RFC 7208 2.4). However slow name servers are, no lookup begins
+    // after `longestCheck`: what is open by then is a temporary error (4.6.4).
     static constexpr std::chrono::seconds longestCheck{20};
     SPFResult check(const IPAddress& client, std::string_view heloName, const EmailAddress& sender);
 

@@ -29,13 +29,16 @@ struct SPFRecord {
     std::optional<std::string> redirect;  // whose policy holds when no term was met
     std::optional<std::string> exp;       // where an explanation of failures stands
 
-    static std::optional<SPFRecord> parse(std::string_view text);  // nothing when any word is wrong
+    // Nothing when any word is wrong (RFC 7208 4.6). Values are taken as they are: a prefix that is too long counts as
+    // the whole address, and an address that is none matches nobody.
+    static std::optional<SPFRecord> parse(std::string_view text);
 
 private:
     bool addWord(std::string_view word);
 };
 
-// What the letter of a macro stands for; nothing when it has no meaning here, and the macro stays as it is.
+// What the letter of a macro stands for (RFC 7208 7.2); nothing when it has no meaning here, and the macro stays as it
+// is: then only the term that has it finds nothing.
 using SPFMacroValues = std::function<std::optional<std::string>(char letter)>;
 // Replaces macros like "%{ir}". Of a long result only the last labels are left.
 std::string expandSPFMacros(std::string_view text, const SPFMacroValues& valueOf);

@@ -79,6 +79,7 @@ TEST_F(SPFTest, FollowsPolicies) {
         {"v=spf1 ip6:2001:db8::/32 -all", SPFResult::pass, "2001:db8::3"},
         {"v=spf1 ip6:2001:db8::/32 -all", SPFResult::fail, "2001:db9::3"},
         {"v=spf1 ip4:0.0.0.0/0 -all", SPFResult::fail, "2001:db8::3"},
+        {"v=spf1 ip4:192.0.2/0 ip6:none/0 -all", SPFResult::fail},
 
         {"v=spf1 a:host.example -all", SPFResult::pass},
         {"v=spf1 a:host.example -all", SPFResult::pass, "2001:db8::3"},
