@@ -7,6 +7,7 @@
 #include <thread>
 #include <unordered_set>
 
+#include "accounts/edit_session.h"
 #include "accounts/user_edit.h"
 #include "testing/accounts/test_accounts.h"
 
@@ -102,12 +103,12 @@ void loadRegistry(benchmark::State& state) {
 void addUsers(benchmark::State& state, TestAccounts& to) {
     std::vector<MessageId> errors;
     const EditHandle session = to.accounts.beginEdit(true, errors);
-    (void)to.accounts.initNewUser("first", "domain0.com");  // the folders are indexed once
+    (void)initNewUser(to.accounts, "first", "domain0.com");  // the folders are indexed once
     int number = 0;
     for (auto _ : state) {
-        UserEdit edit = to.accounts.initNewUser("new" + std::to_string(++number), "domain0.com");
+        UserEdit edit = initNewUser(to.accounts, "new" + std::to_string(++number), "domain0.com");
         edit.user.password = "secret";
-        if (!to.accounts.addUser(*session, edit)) state.SkipWithError("not added");
+        if (!session->addUser(edit)) state.SkipWithError("not added");
     }
 }
 void addUserAmongFew(benchmark::State& state) {

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "accounts/edit_session.h"
 #include "accounts/user_edit.h"
 #include "admin_browser.h"
 #include "core/files/folders.h"
@@ -57,8 +58,7 @@ void writeConfiguration() {
 void fillMailbox(Accounts& accounts, const std::string& user, int mails) {
     Accounts::Errors errors;
     EditHandle session = accounts.beginEdit(true, errors);
-    require(accounts.saveUser(*session, user, "a.com", *accounts.getUser(user, "a.com")) &&
-                accounts.endEdit(session, errors),
+    require(session->saveUser(user, "a.com", *accounts.getUser(user, "a.com")) && accounts.endEdit(session, errors),
             "a mailbox");
     for (int i = 1; i <= mails; ++i)
         std::ofstream(mailboxes + user + "/Inbox/" + intToString(i) + "_0_a.txt") << std::string(4000, 'x');

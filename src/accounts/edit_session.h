@@ -2,21 +2,58 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
-#include "core/result.h"
+#include "accounts/account_change.h"
+#include "accounts/accounts.h"
 namespace ovx {
-class Accounts;
+struct PersonalData;
 
-// The session in which an administrator changes the registry. All sessions work on the one live registry; each keeps
-// the former state of what it changed. Whoever drops it without `Accounts::endEdit` cancels it: what nobody else has
-// changed since is put back.
+// How administrators change the registry, in a session that `Accounts::beginEdit` opens:
+//
+//     EditHandle session = accounts.beginEdit(true, errors);
+//     if (session && session->addDomain(initNewDomain(accounts, "example.com"))) accounts.endEdit(session, errors);
+//
+// All sessions work on the one live registry. A change is in force at once, and saved when the session ends. Each keeps
+// the former state of what it changed: whoever drops it without `Accounts::endEdit` cancels it, and what nobody else
+// has changed since is put back.
 class EditSession {
 public:
-    struct Changes;                                                     // accounts/state/edit_changes.h
-    EditSession(Accounts& accounts, std::unique_ptr<Changes> changes);  // through `Accounts::beginEdit` alone
+    using Names = std::vector<std::string>;
+    explicit EditSession(Accounts& accounts);  // through `Accounts::beginEdit` alone
     ~EditSession();
     EditSession(const EditSession&) = delete;
     EditSession& operator=(const EditSession&) = delete;
+
+    // The old name tells which record it was; a new name renames it. A new record without a folder or file gets one.
+    AccountChange saveDomain(std::string_view oldName, const Domain& domain);
+    AccountChange saveGroup(std::string_view oldName, const Group& group);
+    AccountChange saveMailingList(std::string_view oldName, std::string_view oldDomain, std::string_view domain,
+                                  MailingList& list);
+    AccountChange saveSharedAddressBook(std::string_view oldName, const SharedAddressBook& book);
+    // Of an edit that came from `Accounts::getUser`, what the editor left alone stays as it is now.
+    AccountChange saveUser(std::string_view oldUser, std::string_view oldDomain, const UserEdit& edit);
+    AccountChange addDomain(const Domain& domain) { return saveDomain({}, domain); }
+    AccountChange addGroup(const Group& group) { return saveGroup({}, group); }
+    AccountChange addMailingList(std::string_view domain, MailingList& list);
+    AccountChange addSharedAddressBook(const SharedAddressBook& book) { return saveSharedAddressBook({}, book); }
+    AccountChange addUser(const UserEdit& edit) { return saveUser({}, {}, edit); }
+    AccountChange moveUsersToGroup(std::string_view fromGroup, std::string_view toGroup);
+    struct CloneOptions {
+        std::string_view newUser, newDomain, newGroup = defaultGroupName;
+        std::optional<std::string_view> newPassword = {};  // the source's without it
+        const PersonalData* personalData = nullptr;
+    };
+    AccountChange cloneUser(std::string_view user, std::string_view domain, const CloneOptions& clone);
+
+    AccountChange deleteGroup(std::string_view name);
+    AccountChange deleteSharedAddressBook(std::string_view name);
+    // With their files, the registry is saved once, and then they go. That is never taken back. Where the database
+    // keeps its users, the change has a warning and the files stay.
+    AccountChange deleteDomains(const Names& names, bool deleteFiles);
+    AccountChange deleteMailingLists(const Names& names, std::string_view domain, bool deleteFiles);
+    AccountChange deleteUsers(const Names& names, std::string_view domain, bool deleteFiles);
 
     // While one lives, users that are saved in the session share one connection to the database, and the session does
     // not remember every state between them.
@@ -28,35 +65,31 @@ public:
         ManyUsers& operator=(const ManyUsers&) = delete;
 
     private:
-        Changes& changes_;
+        EditSession& session_;
     };
+
+    struct Changes;  // accounts/state/edit_changes.h
 
 private:
     friend class Accounts;
+    class Removal;   // accounts/editing/removal.cpp
+    class UserSave;  // accounts/editing/user_changes.cpp
+    // The folder was made for an account of this session. It goes when that is cancelled, unless something came into
+    // it.
+    void takeBackNewFolder(const std::string& folder);
+
     Accounts& accounts_;
-    std::unique_ptr<Changes> changes_;
+    Accounts::State& state_;
+    std::unique_ptr<Changes> changes_;  // null once it is saved
 };
-using EditHandle = std::unique_ptr<EditSession>;
 
-// What a change of the registry came to. A change that was made can still have something to tell: a later step failed,
-// such as the database, the account's own files or the copy of its contents.
-struct AccountChange {
-    Status status;
-    std::optional<MessageId> warning;
-    std::string detail;            // names the other account, or what the database said
-    bool filesNotDeleted = false;  // some files of a deleted record remain
-    // The refusal tells something about another account's password: count it as a failed login and keep `detail` to
-    // yourself, unless an administrator asked.
-    bool countAsFailedLogin = false;
-
-    explicit operator bool() const { return bool(status); }
-    MessageId error() const { return status.error(); }
-    static AccountChange refuse(MessageId error, std::string detail = {}) {
-        AccountChange refusal;
-        refusal.status = error;
-        refusal.detail = std::move(detail);
-        return refusal;
-    }
-};
+// What a new record starts with. Nothing of it is in the registry before it is added.
+Domain initNewDomain(const Accounts& accounts, std::string_view name);
+MailingList initNewMailingList(const Accounts& accounts, std::string_view name, std::string_view domain);
+UserEdit initNewUser(const Accounts& accounts, std::string_view user, std::string_view domain);
+// Whether the domain takes one more.
+Status canAddUser(const Accounts& accounts, std::string_view domain);
+Status canAddMailingList(const Accounts& accounts, std::string_view domain);
+std::vector<MessageId> getDomainWarnings(const Accounts& accounts, const Domain& domain);
 
 }  // namespace ovx

@@ -1,7 +1,7 @@
 #pragma once
 #include <functional>
 
-#include "accounts/accounts.h"
+#include "accounts/edit_session.h"
 namespace ovx {
 
 // One request's change of the registry: whole and saved, or not at all. What is not ended is taken back.

@@ -1,4 +1,5 @@
 #include "server/mail_server.h"
+#include "accounts/edit_session.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,5 @@
 #include "server/mail_system.h"
+#include "accounts/edit_session.h"
 
 #include <gmock/gmock.h>
 
@@ -144,10 +145,10 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     Accounts& accounts = system.server().getAccounts();
     EditHandle session = accounts.beginEdit(true, errors);
     ASSERT_TRUE(session);
-    ASSERT_TRUE(accounts.addDomain(*session, accounts.initNewDomain("example.org")));
-    UserEdit user = accounts.initNewUser("ann", "example.org");
+    ASSERT_TRUE(session->addDomain(initNewDomain(accounts, "example.org")));
+    UserEdit user = initNewUser(accounts, "ann", "example.org");
     user.user.password = "old secret";
-    ASSERT_TRUE(accounts.addUser(*session, user));
+    ASSERT_TRUE(session->addUser(user));
     ASSERT_TRUE(accounts.endEdit(session, errors));
     init();
     ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret").status);

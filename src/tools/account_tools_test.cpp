@@ -34,7 +34,7 @@ struct AccountToolsTest : testing::Test, TestInstallation {
         return all;
     }
     void deleteUser(std::string_view user, std::string_view domain) {
-        edit([&](EditSession& session) { EXPECT_TRUE(accounts.deleteUser(session, user, domain, false)); });
+        edit([&](EditSession& session) { EXPECT_TRUE(session.deleteUsers({std::string(user)}, domain, false)); });
     }
 };
 
@@ -139,9 +139,7 @@ TEST_F(UserCSVTest, ANewUserGetsNoFolderThatHoldsOtherThings) {
 
     // What somebody puts beside his mail later outlives the account, and the log tells of it.
     write("former\\letter.odt", "mine");
-    edit([&](EditSession& session) {
-        EXPECT_TRUE(accounts.deleteUsers(session, {"zoe"}, "example.org", true).filesNotDeleted);
-    });
+    edit([&](EditSession& session) { EXPECT_TRUE(session.deleteUsers({"zoe"}, "example.org", true).filesNotDeleted); });
     EXPECT_EQ(read("former\\letter.odt"), "mine");
     EXPECT_FALSE(platform::folderExists("former\\Inbox"));
     EXPECT_THAT(read("config\\logs\\accounts_0.txt"), testing::ContainsRegex("Delete Files.*former.*not empty"));
@@ -150,9 +148,8 @@ TEST_F(UserCSVTest, ANewUserGetsNoFolderThatHoldsOtherThings) {
     std::filesystem::create_directories("disk/zoe");
     std::filesystem::create_directory_symlink("disk/zoe", "linked");
     EXPECT_THAT(importInto("linked"), IsEmpty());
-    edit([&](EditSession& session) {
-        EXPECT_FALSE(accounts.deleteUsers(session, {"zoe"}, "example.org", true).filesNotDeleted);
-    });
+    edit(
+        [&](EditSession& session) { EXPECT_FALSE(session.deleteUsers({"zoe"}, "example.org", true).filesNotDeleted); });
     EXPECT_FALSE(platform::isLink("linked") || platform::folderExists("disk\\zoe"));
 }
 
@@ -285,10 +282,10 @@ TEST_F(CleanupTest, DeletingAsksAgain) {
     write("outside\\file", "x");
     scan();
     edit([&](EditSession& session) {
-        UserEdit late = accounts.initNewUser("late", "example.org");
+        UserEdit late = initNewUser(accounts, "late", "example.org");
         late.user.password = "secret";
         late.user.setDir(root + "example.org\\late");
-        EXPECT_TRUE(accounts.addUser(session, late));
+        EXPECT_TRUE(session.addUser(late));
     });
     std::filesystem::create_directory_symlink("../../outside", platform::nativePath(root + "door"));
     for (const std::string& folder :

@@ -79,11 +79,11 @@ TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
     server->load();
     server->addUser("bob", "b.example");
     server->edit([&](EditSession& session) {
-        Domain spare = server->accounts.initNewDomain("spare.example");
+        Domain spare = initNewDomain(server->accounts, "spare.example");
         spare.mode = DomainMode::backup;
         spare.useBackupAllowUsers = true;
         Server::write(spare.backupAllowUsersFile = "lists\\allowed.txt", "carl\n");
-        EXPECT_TRUE(server->accounts.addDomain(session, spare));
+        EXPECT_TRUE(session.addDomain(spare));
     });
     ASSERT_TRUE(server->logIn("bob@b.example")->createDirectory("test", "Work"));
     Server::put(*server->logIn("bob@b.example"), "Work", MailFlags::flagged);
@@ -324,11 +324,11 @@ TEST_F(BackupTest, AMailboxGetsTheFilesOfAMailboxAlone) {
 
 TEST_F(BackupTest, ABackupHoldsNoFormerOneAndOnePackOfAccounts) {
     server->edit([&](EditSession& session) {
-        Domain spare = server->accounts.initNewDomain("spare.example");
+        Domain spare = initNewDomain(server->accounts, "spare.example");
         spare.mode = DomainMode::backup;
         spare.useBackupAllowUsers = true;
         Server::write(spare.backupAllowUsersFile, "carl\n");
-        EXPECT_TRUE(server->accounts.addDomain(session, spare));
+        EXPECT_TRUE(session.addDomain(spare));
     });
     const BackupSections wanted = only({Section::config, Section::accounts});
     for (const auto* path : {"config\\first.backup", "config\\second.backup"})

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/users_file.h"
 #include "records/accounts/user.h"
 #include "server/mail_system.h"
 #include "tools/registry_held_alone.h"
@@ -19,12 +20,12 @@ public:
         Accounts& accounts = tool_.system_.server().getAccounts();
         RegistryHeldAlone registry(accounts);
         if (!went(registry.take(root_))) return;
-        if ((toTable || merge) && !went(Accounts::readUsersFile(root_, file_))) return;
+        if ((toTable || merge) && !went(readUsersFile(root_, file_))) return;
 
         if (toTable)
             fillTable();
         else if (readTable())
-            went(Accounts::writeUsersFile(root_, file_));
+            went(writeUsersFile(root_, file_));
         table_.close();
         Accounts::Errors errors;
         if (!accounts.load(errors) && !errors.empty()) went(errors.front());

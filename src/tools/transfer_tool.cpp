@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "accounts/edit_session.h"
 #include "accounts/registry/registry.h"
 #include "accounts/user_edit.h"
 #include "core/catalogue/languages.h"
@@ -132,7 +133,7 @@ private:
         const auto registry = accounts_.getRegistry();
         for (Group group : registry->groups) {
             convert(group);
-            went("Group " + group.name.str(), accounts_.saveGroup(session, group.name.str(), group).status);
+            went("Group " + group.name.str(), session.saveGroup(group.name.str(), group).status);
         }
     }
 
@@ -150,7 +151,7 @@ private:
         if (!edit) return edit.status();
         AccountOptions& options = edit->settings.options;
         options.language = std::string(normalizeLanguageCode(options.language));
-        return accounts_.saveUser(session, user.name.str(), domain, *edit).status;
+        return session.saveUser(user.name.str(), domain, *edit).status;
     }
 
     bool went(const std::string& what, const Status& outcome) {

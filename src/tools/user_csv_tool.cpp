@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "accounts/edit_session.h"
 #include "accounts/registry/registry.h"
 #include "accounts/server_places.h"
 #include "accounts/user_edit.h"
@@ -153,14 +154,13 @@ private:
         const std::string step = (exists ? "Update User" : "Create User") + which;
         if (const Status fits = User().setPassword(field(password_)); !fits) return fail(step, fits);
         if (!exists && !accounts_.domainExists(domain))
-            if (const auto made = accounts_.addDomain(session_, accounts_.initNewDomain(domain)); !made)
+            if (const auto made = session_.addDomain(initNewDomain(accounts_, domain)); !made)
                 return fail("Create Domain (" + domain + ")", made.status);
 
-        Result<UserEdit> edit = exists ? accounts_.getUser(user, domain) : accounts_.initNewUser(user, domain);
+        Result<UserEdit> edit = exists ? accounts_.getUser(user, domain) : initNewUser(accounts_, user, domain);
         if (!edit) return fail("Update User", edit.status());
         fill(edit->user);
-        const AccountChange saved =
-            exists ? accounts_.saveUser(session_, user, domain, *edit) : accounts_.addUser(session_, *edit);
+        const AccountChange saved = exists ? session_.saveUser(user, domain, *edit) : session_.addUser(*edit);
         if (!saved) return fail(step, saved.status);
         if (saved.warning)
             return fail(step, {*saved.warning, saved.detail});  // the database or the disk has not got it

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "accounts/edit_session.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "records/server/logging_settings.h"
@@ -145,7 +146,7 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
 }
 
 TEST_F(MailingLists, ANewOneTakesAllMailAndLetsItsMembersGo) {
-    MailingListSettings settings = accounts.initNewMailingList("news", "a.com").settings;
+    MailingListSettings settings = initNewMailingList(accounts, "news", "a.com").settings;
     settings.allowAutoRemove = true;
     put(settings);
     putMembers({"x@x.com", "ann@a.com"});

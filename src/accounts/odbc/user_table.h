@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/edit_session.h"
+#include "accounts/account_change.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/registry.h"
 #include "core/logs/logging.h"

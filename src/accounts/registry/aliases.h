@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/edit_session.h"
+#include "accounts/account_change.h"
 #include "accounts/registry/named_list.h"
 #include "address/email_address.h"
 namespace ovx {

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "accounts/edit_session.h"
+#include "accounts/account_change.h"
 #include "accounts/registry/aliases.h"
 #include "accounts/registry/allowed_users.h"
 #include "accounts/registry/named_list.h"

@@ -320,7 +320,9 @@ TEST_F(Fields, RemoteAdmin) {
 }
 
 TEST_F(Fields, WebMail) {
-    edit([&](EditSession& session) { ASSERT_TRUE(accounts.addGroup(session, accounts.initNewGroup("visitors"))); });
+    Group visitors;
+    visitors.name = "visitors";
+    edit([&](EditSession& session) { ASSERT_TRUE(session.addGroup(visitors)); });
     beginListening<WebMailSettings>("Webmail", "webmail",
         "usebasemessage=1\nenableautosignups=1\nusesendnoticemail=1\nusecloneuser=1\ncloneuser=ann@example.org\n"
         "userequiredsignupfields=1\n{ domaintemplates\n{ -\ndomain=example.org\ndir=webmail\\default\\\n}\n}\n"

@@ -12,7 +12,7 @@ struct SheetAccounts : Desk {
             addRootNodes(sheet);
             DlgSettings::Errors errors;
             ASSERT_TRUE(sheet.ensureAccountsEdit(errors));
-            ASSERT_TRUE(accounts.addDomain(*sheet.getAccountsEditHandleSlot(), accounts.initNewDomain(domain)));
+            ASSERT_TRUE(sheet.getAccountsEditHandleSlot()->addDomain(initNewDomain(accounts, domain)));
             sheet.run();
         });
         person.await("Settings");

@@ -65,12 +65,12 @@ WizardStep WizardAccountPages::domain() {
 
 std::optional<WizardPage> WizardAccountPages::addDomain() {
     if (!run_.ensureAccountsEdit("Save domain")) return {};
-    Domain added = accounts().initNewDomain(domain_.name.str());
+    Domain added = initNewDomain(accounts(), domain_.name.str());
     added.mode = domain_.mode;
     added.useConvertDomain = domain_.useConvertDomain;
     added.convertAddress = domain_.convertAddress;
     added.convertDomain = domain_.convertDomain;
-    if (!wasMade(accounts().addDomain(*run_.session, added), "Save Domain")) return {};
+    if (!wasMade(run_.session->addDomain(added), "Save Domain")) return {};
     ++domainsAdded_;
     usersAdded_ = 0;
     currentDomain_ = added.name;
@@ -84,7 +84,7 @@ std::optional<WizardPage> WizardAccountPages::addDomain() {
 
 WizardStep WizardAccountPages::askUser() {
     const auto next = [this]() -> std::optional<Page> {
-        if (run_.succeeded(accounts().canAddUser(currentDomain_), "Add new user")) return Page::user;
+        if (run_.succeeded(canAddUser(accounts(), currentDomain_), "Add new user")) return Page::user;
         run_.window.leaveOnlySkip();
         return {};
     };
@@ -123,7 +123,7 @@ WizardStep WizardAccountPages::user() {
 
 // What was typed becomes a whole new user.
 std::optional<WizardPage> WizardAccountPages::checkUser() {
-    UserEdit whole = accounts().initNewUser(user_.user.name.str(), currentDomain_);
+    UserEdit whole = initNewUser(accounts(), user_.user.name.str(), currentDomain_);
     whole.user.password = user_.user.password;
     whole.user.group = user_.user.group;
     whole.settings.personalData.card = user_.settings.personalData.card;
@@ -165,8 +165,7 @@ WizardStep WizardAccountPages::userPersonalData() {
 }
 
 std::optional<WizardPage> WizardAccountPages::addUser() {
-    if (!run_.ensureAccountsEdit("Save user") || !wasMade(accounts().addUser(*run_.session, user_), "Save User"))
-        return {};
+    if (!run_.ensureAccountsEdit("Save user") || !wasMade(run_.session->addUser(user_), "Save User")) return {};
     ++usersAdded_;
     user_ = UserEdit();
     selectDefaultGroup_ = true;

@@ -1,3 +1,4 @@
+#include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/user_edit.h"

@@ -2,6 +2,7 @@
 #include <random>
 #include <thread>
 
+#include "accounts/users_file.h"
 #include "store/account_control.h"
 #include "testing/message/test_emails.h"
 #include "testing/remoteadmin/test_admin_accounts.h"
@@ -71,7 +72,7 @@ TEST_F(AdminAccountsTest, TwoAdministratorsWorkWhileMailFlows) {
     Texts answered{{"ann", "a.com"}, {"reader", "a.com"}}, onDisk;
     for (BusyAdministrator& one : both) answered.merge(one.domainOf);
     SettingsFileIni file;
-    ASSERT_TRUE(Accounts::readUsersFile(root, file));
+    ASSERT_TRUE(readUsersFile(root, file));
     for (std::size_t i = 0; i < file.getSectionCount(); ++i)
         onDisk[std::string(*file.getSectionAt(i).getValue("user"))] += *file.getSectionAt(i).getValue("domain");
     EXPECT_EQ(onDisk, answered);

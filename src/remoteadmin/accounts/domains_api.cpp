@@ -60,7 +60,7 @@ void domainFields(Fields& field, Domain& d) {
 // clang-format on
 
 Result<Domain> domainOrNew(const Accounts& accounts, std::string_view name) {
-    return name.empty() ? accounts.initNewDomain({}) : accounts.getDomain(name);
+    return name.empty() ? initNewDomain(accounts, {}) : accounts.getDomain(name);
 }
 
 }  // namespace
@@ -85,7 +85,7 @@ BaseVM postDomain(RAApi& api) {
     const Status read = edit.takeChanges(*domain, original,
                                          [&](Domain& made) { return fieldsFromForm(api.form(), made, domainFields); });
     const AccountChange saved =
-        read ? api.accounts().saveDomain(edit.session(), original, *domain) : AccountChange::refuse(read.error());
+        read ? edit.session().saveDomain(original, *domain) : AccountChange::refuse(read.error());
     return edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
 }
 
@@ -94,8 +94,7 @@ BaseVM postDomainsDelete(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin(action)) return edit.refusal();
     const auto names = PostedValue(api.form().getField("names")).texts();
-    const AccountChange deleted =
-        api.accounts().deleteDomains(edit.session(), names, api.form().isFieldTrue("deleteFiles"));
+    const AccountChange deleted = edit.session().deleteDomains(names, api.form().isFieldTrue("deleteFiles"));
     if (deleted.warning) {
         for (const std::string& name : names) api.log().logError("Delete Domain", name, *deleted.warning);
         return edit.refusal();

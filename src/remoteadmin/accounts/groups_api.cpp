@@ -62,7 +62,7 @@ void groupFields(Fields& field, Group& g) {
 // clang-format on
 
 Result<Group> groupOrNew(const Accounts& accounts, std::string_view name) {
-    return name.empty() ? accounts.initNewGroup({}) : accounts.getGroup(name);
+    return name.empty() ? Group() : accounts.getGroup(name);
 }
 
 }  // namespace
@@ -83,23 +83,22 @@ BaseVM postGroup(RAApi& api) {
     if (!edit.acceptLoaded(group.status(), "Update Group", original)) return edit.refusal();
     (void)edit.takeChanges(*group, original,
                            [&](Group& made) { return fieldsFromForm(api.form(), made, groupFields); });
-    return edit.finishSave(api.accounts().saveGroup(edit.session(), original, *group), "Group", original.empty(),
-                           group->name.str(), groupErrors);
+    return edit.finishSave(edit.session().saveGroup(original, *group), "Group", original.empty(), group->name.str(),
+                           groupErrors);
 }
 
 BaseVM postGroupsDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Groups", step = "Delete Group";
     RegistryEdit edit(api);
     if (!edit.begin(action)) return edit.refusal();
-    Accounts& accounts = api.accounts();
     const std::string target = groupOrDefault(api.form().getField("moveUsersToGroup"));
     std::vector<std::string> names = PostedValue(api.form().getField("names")).texts();
     std::erase_if(names, [](const std::string& name) { return equalsNoCase(name, defaultGroupName); });
     for (const std::string& name : names)
         if (equalsNoCase(name, target)) return edit.refuse(step, name, MessageId::groupDoesNotExist);
     for (const std::string& name : names) {
-        if (!edit.accept(accounts.moveUsersToGroup(edit.session(), name, target), step, name) ||
-            !edit.accept(accounts.deleteGroup(edit.session(), name), step, name))
+        if (!edit.accept(edit.session().moveUsersToGroup(name, target), step, name) ||
+            !edit.accept(edit.session().deleteGroup(name), step, name))
             return edit.refusal();
     }
     return edit.end(action) ? edit.succeed(action) : edit.refusal();

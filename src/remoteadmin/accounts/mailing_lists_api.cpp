@@ -100,7 +100,7 @@ void listFields(Fields& field, MailingList& list) {
 // clang-format on
 
 Result<MailingList> listOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
-    return name.empty() ? accounts.initNewMailingList({}, domain) : accounts.getMailingList(name, domain);
+    return name.empty() ? initNewMailingList(accounts, {}, domain) : accounts.getMailingList(name, domain);
 }
 
 }  // namespace
@@ -149,8 +149,8 @@ BaseVM postMailingList(RAApi& api) {
         if (!file.empty() && (formerFile.empty() || realPathOf(file) != realPathOf(formerFile)) &&
             accounts.getServerPlaces().include(file))
             return AccountChange::refuse(MessageId::noMailingListFile);
-        return original.empty() ? accounts.addMailingList(edit.session(), domain, *list)
-                                : accounts.saveMailingList(edit.session(), original, domain, domain, *list);
+        return original.empty() ? edit.session().addMailingList(domain, *list)
+                                : edit.session().saveMailingList(original, domain, domain, *list);
     };
     const AccountChange saved = save();
     const std::string address = joinAddress(list->settings.name.str(), domain);
@@ -158,7 +158,7 @@ BaseVM postMailingList(RAApi& api) {
 }
 
 BaseVM postMailingListsDelete(RAApi& api) {
-    return deleteFromDomain(api, "Delete Mailing Lists", &Accounts::deleteMailingLists);
+    return deleteFromDomain(api, "Delete Mailing Lists", &EditSession::deleteMailingLists);
 }
 
 BaseVM postMailingListsMove(RAApi& api) {
@@ -176,7 +176,7 @@ BaseVM postMailingListsMove(RAApi& api) {
         const std::string address = joinAddress(name, domain);
         Result<MailingList> list = api.accounts().getMailingList(name, domain);
         if (!edit.acceptLoaded(list.status(), action, address) ||
-            !edit.accept(api.accounts().saveMailingList(edit.session(), name, domain, target, *list), action,
+            !edit.accept(edit.session().saveMailingList(name, domain, target, *list), action,
                          address + " -> " + target))
             return edit.refusal();
     }

@@ -1,5 +1,5 @@
 // What there is of each kind: with its state for the pages' lists, and by name alone to choose from.
-#include "accounts/accounts.h"
+#include "accounts/edit_session.h"
 #include "remoteadmin/accounts/accounts_api.h"
 #include "remoteadmin/fields.h"
 namespace ovx {
@@ -29,13 +29,13 @@ BaseVM getUsers(RAApi& api) {
     const std::string domain = api.query("domain"), group = api.query("group");
     BaseVM reply =
         makeListResponse("users", group.empty() ? accounts.listUsers(domain) : accounts.listGroupUsers(domain, group));
-    reply.data["canAddUser"] = bool(accounts.canAddUser(domain));
+    reply.data["canAddUser"] = bool(canAddUser(accounts, domain));
     return reply;
 }
 BaseVM getMailingLists(RAApi& api) {
     const std::string domain = api.query("domain");
     BaseVM reply = makeListResponse("mailingLists", api.accounts().listMailingLists(domain));
-    reply.data["canAddMailingList"] = bool(api.accounts().canAddMailingList(domain));
+    reply.data["canAddMailingList"] = bool(canAddMailingList(api.accounts(), domain));
     return reply;
 }
 

@@ -72,8 +72,7 @@ BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMa
     const auto names = splitString(form.getField("names"), ',');
     RegistryEdit edit(api);
     if (!edit.begin(action, domain)) return makeErrorResponse(RegistryEdit::saveFailed);
-    const AccountChange deleted =
-        (api.accounts().*deleteMany)(edit.session(), names, domain, form.isFieldTrue("deleteFiles"));
+    const AccountChange deleted = (edit.session().*deleteMany)(names, domain, form.isFieldTrue("deleteFiles"));
     if (!edit.accept(deleted, action, domain) || !edit.end(action, domain)) return edit.refusal();
     if (deleted.filesNotDeleted)
         api.log().logResult(action, domain + " (some account files could not be deleted)", false);

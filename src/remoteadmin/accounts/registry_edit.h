@@ -73,7 +73,7 @@ private:
 };
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.
-using DeleteMany = AccountChange (Accounts::*)(EditSession&, const Accounts::Names&, std::string_view, bool);
+using DeleteMany = AccountChange (EditSession::*)(const EditSession::Names&, std::string_view, bool);
 BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMany);
 
 // "a.com (3 deleted)"

@@ -13,7 +13,7 @@ constexpr ErrorKey bookErrors[] = {
 // clang-format on
 
 Result<SharedAddressBook> bookOrNew(const Accounts& accounts, std::string_view name) {
-    return name.empty() ? accounts.initNewSharedAddressBook({}) : accounts.getSharedAddressBook(name);
+    return name.empty() ? SharedAddressBook() : accounts.getSharedAddressBook(name);
 }
 
 // A user's card as a contact with his address. It has no name when the form asks to leave him out.
@@ -51,7 +51,7 @@ BaseVM postSharedAddressBook(RAApi& api) {
     (void)edit.takeChanges(*book, original, [&](SharedAddressBook& made) {
         return fieldsFromForm(api.form(), made, sharedBookFields, Absent::clears);
     });
-    return edit.finishSave(api.accounts().saveSharedAddressBook(edit.session(), original, *book), "Shared Address Book",
+    return edit.finishSave(edit.session().saveSharedAddressBook(original, *book), "Shared Address Book",
                            original.empty(), book->name, bookErrors);
 }
 
@@ -60,8 +60,7 @@ BaseVM postSharedAddressBooksDelete(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin(action)) return edit.refusal();
     for (const std::string& name : PostedValue(api.form().getField("names")).texts())
-        if (!edit.accept(api.accounts().deleteSharedAddressBook(edit.session(), name), action, name))
-            return edit.refusal();
+        if (!edit.accept(edit.session().deleteSharedAddressBook(name), action, name)) return edit.refusal();
     return edit.end(action) ? edit.succeed(action) : edit.refusal();
 }
 

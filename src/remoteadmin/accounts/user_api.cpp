@@ -223,7 +223,7 @@ std::string addressOf(const UserEdit& e) { return joinAddress(e.user.name.str(),
 BaseVM getUser(RAApi& api) {
     Accounts& accounts = api.accounts();
     const std::string name = api.query("user"), domain = api.query("domain");
-    Result<UserEdit> user = name.empty() ? accounts.initNewUser({}, domain) : accounts.getUser(name, domain);
+    Result<UserEdit> user = name.empty() ? initNewUser(accounts, {}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
     api.session().shown.keep(api.path(), *user, joinAddress(name, domain));
     return makeResponseWith(fieldsToJson(std::move(*user), userTable(accounts)));
@@ -237,7 +237,7 @@ BaseVM postUser(RAApi& api) {
     const std::string oldUser = form.getField("originalUser"), oldDomain = form.getField("originalDomain");
     const bool isNew = oldUser.empty() && oldDomain.empty();
     Result<UserEdit> user =
-        isNew ? accounts.initNewUser({}, form.getField("domain")) : accounts.getUser(oldUser, oldDomain);
+        isNew ? initNewUser(accounts, {}, form.getField("domain")) : accounts.getUser(oldUser, oldDomain);
     if (!edit.acceptLoaded(user.status(), "Update User", joinAddress(oldUser, oldDomain))) return edit.refusal();
 
     // The registry puts into the user what differs from how he was read for the form.
@@ -251,7 +251,7 @@ BaseVM postUser(RAApi& api) {
         edit.noteForm(joinAddress(oldUser, oldDomain), std::move(posted));
     }
     const AccountChange saved =
-        read ? accounts.saveUser(edit.session(), oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
+        read ? edit.session().saveUser(oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
     return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
 }
 
@@ -261,13 +261,12 @@ BaseVM postWizardUser(RAApi& api) {
     RegistryEdit edit(api);
     if (!edit.begin("Create Wizard User")) return edit.refusal();
     const POSTReader form = api.form();
-    UserEdit user = api.accounts().initNewUser(form.getField("user"), form.getField("domain"));
+    UserEdit user = initNewUser(api.accounts(), form.getField("user"), form.getField("domain"));
     user.user.group = groupOrDefault(form.getField("inGroup"));
     (void)fieldsFromForm(form, user.settings.personalData.card, cardFields, Absent::clears);
 
     const Status fits = user.user.setPassword(form.getField("password"));
-    const AccountChange added =
-        fits ? api.accounts().addUser(edit.session(), user) : AccountChange::refuse(fits.error());
+    const AccountChange added = fits ? edit.session().addUser(user) : AccountChange::refuse(fits.error());
     return edit.finishSave(added, "Wizard User", true, addressOf(user), wizardUserErrors);
 }
 

@@ -44,7 +44,7 @@ BaseVM getUserDirectories(RAApi& api) {
                                                  : foldersOf(api.accounts(), user, api.query("domain"))));
 }
 
-BaseVM postUsersDelete(RAApi& api) { return deleteFromDomain(api, "Delete Users", &Accounts::deleteUsers); }
+BaseVM postUsersDelete(RAApi& api) { return deleteFromDomain(api, "Delete Users", &EditSession::deleteUsers); }
 
 BaseVM postUsersMove(RAApi& api) {
     constexpr std::string_view action = "Move Users";
@@ -64,7 +64,7 @@ BaseVM postUsersMove(RAApi& api) {
         if (!edit.acceptLoaded(user.status(), action, address)) return edit.refusal();
         user->domain = targetDomain;
         user->user.group = groupOrDefault(targetGroup);
-        const AccountChange moved = api.accounts().saveUser(edit.session(), name, domain, *user);
+        const AccountChange moved = edit.session().saveUser(name, domain, *user);
         if (moved.warning) {
             api.log().logResult(action, details + " (minor update failure)", false);
             return edit.refusal();
@@ -87,8 +87,8 @@ BaseVM postUserClone(RAApi& api) {
         return edit.refuse(action, details, MessageId::invalidUserName);
     if (!edit.begin(action, details)) return edit.refusal();
 
-    const AccountChange cloned = api.accounts().cloneUser(edit.session(), sourceUser, sourceDomain,
-                                                          {.newUser = user, .newDomain = domain, .newGroup = group});
+    const AccountChange cloned =
+        edit.session().cloneUser(sourceUser, sourceDomain, {.newUser = user, .newDomain = domain, .newGroup = group});
     if (!edit.accept(cloned, action, cloned ? target : details) || !edit.end(action, target)) return edit.refusal();
     return edit.succeed(action, details);
 }

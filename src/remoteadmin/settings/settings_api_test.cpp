@@ -1,5 +1,6 @@
 #include <map>
 
+#include "accounts/edit_session.h"
 #include "core/settings/password_mask.h"
 #include "records/retrieval/pop3_retr_server_state.h"
 #include "testing/remoteadmin/test_admin.h"

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "accounts/edit_session.h"
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/jobs/program_start.h"
@@ -46,11 +47,10 @@ public:
     }
     void addUser(std::string_view name, std::string_view domain = "example.org", std::string_view password = "secret") {
         edit([&](EditSession& session) {
-            if (!accounts.domainExists(domain))
-                require(bool(accounts.addDomain(session, accounts.initNewDomain(domain))));
-            UserEdit user = accounts.initNewUser(name, domain);
+            if (!accounts.domainExists(domain)) require(bool(session.addDomain(initNewDomain(accounts, domain))));
+            UserEdit user = initNewUser(accounts, name, domain);
             user.user.password = password;
-            require(bool(accounts.addUser(session, user)));
+            require(bool(session.addUser(user)));
         });
     }
 

@@ -25,11 +25,11 @@ bool deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std
     WholeEdit edit(api.accounts());
     if (const Status begun = edit.begin(); !begun) return api.logOutcome(action, users.front().getAddress(), begun);
     const bool areDeleted = std::ranges::all_of(scope.domains, [&](const std::string& domain) {
-        Accounts::Names names;
+        EditSession::Names names;
         for (const EmailAddress& user : users)
             if (equalsNoCase(user.getDomain(), domain)) names.emplace_back(user.getLocalPart());
         if (names.empty()) return true;
-        const AccountChange deleted = api.accounts().deleteUsers(edit.session(), names, domain, true);
+        const AccountChange deleted = edit.session().deleteUsers(names, domain, true);
         for (const std::string& name : names) api.logOutcome(action, joinAddress(name, domain), deleted.status);
         return bool(deleted);
     });

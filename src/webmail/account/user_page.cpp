@@ -59,7 +59,7 @@ struct EditedUser {
 
 std::optional<std::string> findDomainWithRoom(const WebMailApi& api, const DomainAdminScope& scope) {
     for (const std::string& domain : scope.domains)
-        if (api.accounts().canAddUser(domain)) return domain;
+        if (canAddUser(api.accounts(), domain)) return domain;
     return {};
 }
 
@@ -150,7 +150,7 @@ private:
     }
 
     UserEdit makeUser() const {
-        UserEdit user = api_.accounts().initNewUser(api_.field("username"), edited_.domain);
+        UserEdit user = initNewUser(api_.accounts(), api_.field("username"), edited_.domain);
         const Domain own = api_.account().getDomain();
         const bool hasGroup = own.useDomainAdminPutInGroup && api_.accounts().groupExists(own.domainAdminPutInGroup);
         user.user.group = hasGroup ? own.domainAdminPutInGroup : api_.account().getGroupName();
@@ -190,7 +190,7 @@ private:
 
     AccountChange save(WholeEdit& edit, const UserEdit& user) const {
         const EmailAddress& old = edited_.stored;
-        AccountChange change = api_.accounts().saveUser(edit.session(), old.getLocalPart(), old.getDomain(), user);
+        AccountChange change = edit.session().saveUser(old.getLocalPart(), old.getDomain(), user);
         return isNew_ ? edit.endNewUser(user, std::move(change)) : edit.end(std::move(change));
     }
 

@@ -35,7 +35,7 @@ public:
         : api_(api),
           settings_(api.settings()),
           password_(api.field("password")),
-          edit_(api.accounts().initNewUser(api.field("username"), api.field("domain"))),
+          edit_(initNewUser(api.accounts(), api.field("username"), api.field("domain"))),
           address_(edit_.getAddress().getAddress()) {}
 
     using Refusal = std::optional<std::string_view>;
@@ -135,14 +135,13 @@ private:
     }
 
     Refusal create() {
-        Accounts& accounts = api_.accounts();
-        WholeEdit edit(accounts);
+        WholeEdit edit(api_.accounts());
         if (!edit.begin())
             return refuse(address_ + ": System currently under administration, please try again later.",
                           "errorRegister");
 
         const bool clones = settings_.useCloneUser;
-        AccountChange entered = clones ? cloneTemplate(edit.session()) : accounts.addUser(edit.session(), edit_);
+        AccountChange entered = clones ? cloneTemplate(edit.session()) : edit.session().addUser(edit_);
         const auto complete = [&](EditSession& open) { return clones ? completeClone(open) : AccountChange(); };
         const AccountChange change = edit.endNewUser(edit_, std::move(entered), complete);
         if (change) return {};
@@ -154,19 +153,19 @@ private:
     }
 
     AccountChange cloneTemplate(EditSession& session) const {
-        return api_.accounts().cloneUser(session, settings_.cloneUser.getLocalPart(), settings_.cloneUser.getDomain(),
-                                         {.newUser = edit_.user.name.str(),
-                                          .newDomain = edit_.domain.str(),
-                                          .newGroup = edit_.user.group.str(),
-                                          .newPassword = password_,
-                                          .personalData = &edit_.settings.personalData});
+        return session.cloneUser(settings_.cloneUser.getLocalPart(), settings_.cloneUser.getDomain(),
+                                 {.newUser = edit_.user.name.str(),
+                                  .newDomain = edit_.domain.str(),
+                                  .newGroup = edit_.user.group.str(),
+                                  .newPassword = password_,
+                                  .personalData = &edit_.settings.personalData});
     }
 
     AccountChange completeClone(EditSession& session) const {
         auto clone = api_.accounts().getUser(edit_.user.name.str(), edit_.domain.str());
         if (!clone) return AccountChange::refuse(clone.error());
         applyForm(*clone);
-        return api_.accounts().saveUser(session, edit_.user.name.str(), edit_.domain.str(), *clone);
+        return session.saveUser(edit_.user.name.str(), edit_.domain.str(), *clone);
     }
 
     void applyForm(UserEdit& edit) const {

@@ -1,5 +1,5 @@
-#include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
@@ -40,16 +40,16 @@ void takeBackMembers(const Registry& registry, const MailingList& former, bool h
 }
 }  // namespace
 
-Status Accounts::canAddUser(std::string_view name) const {
-    const auto registry = state_->get();
+Status canAddUser(const Accounts& accounts, std::string_view name) {
+    const auto registry = accounts.getRegistry();
     const RegistryDomain* domain = registry->findDomain(name);
     if (!domain) return MessageId::domainDoesNotExist;
     const Domain& limits = *domain->settings;
     if (limits.useMaxUsers && domain->users.size() >= limits.maxUsers) return MessageId::maxUsersReached;
     return checkMode(limits);
 }
-Status Accounts::canAddMailingList(std::string_view name) const {
-    const auto registry = state_->get();
+Status canAddMailingList(const Accounts& accounts, std::string_view name) {
+    const auto registry = accounts.getRegistry();
     const RegistryDomain* domain = registry->findDomain(name);
     if (!domain) return MessageId::domainDoesNotExist;
     const Domain& limits = *domain->settings;
@@ -57,8 +57,8 @@ Status Accounts::canAddMailingList(std::string_view name) const {
         return MessageId::maxMailingListsReached;
     return checkMode(limits);
 }
-std::vector<MessageId> Accounts::getDomainWarnings(const Domain& domain) const {
-    const auto registry = state_->get();
+std::vector<MessageId> getDomainWarnings(const Accounts& accounts, const Domain& domain) {
+    const auto registry = accounts.getRegistry();
     const std::string &name = domain.name, &catchAll = domain.catchAllUser;
     if (!domain.enabled || !domain.isStandard() || !domain.useCatchAllUser || registry->findUser(catchAll, name) ||
         registry->findMailingList(catchAll, name))
@@ -66,73 +66,59 @@ std::vector<MessageId> Accounts::getDomainWarnings(const Domain& domain) const {
     return {MessageId::catchAllUserDoesNotExist};
 }
 
-Domain Accounts::initNewDomain(std::string_view name) const {
+Domain initNewDomain(const Accounts& accounts, std::string_view name) {
     Domain domain;
     domain.enabled = true;
     domain.name = name;
-    if (!name.empty()) chooseDomainFolder(*state_->get(), domain);
+    if (!name.empty()) chooseDomainFolder(*accounts.getRegistry(), domain);
     return domain;
 }
-Group Accounts::initNewGroup(std::string_view name) const {
-    Group group;
-    group.name = name;
-    return group;
-}
-MailingList Accounts::initNewMailingList(std::string_view name, std::string_view domain) const {
+MailingList initNewMailingList(const Accounts& accounts, std::string_view name, std::string_view domain) {
     MailingListSettings list;
     list.enabled = true;
     list.name = name;
     list.triggerText = "";  // it takes all mail, until somebody wants less
-    const auto registry = state_->get();
+    const auto registry = accounts.getRegistry();
     if (const RegistryDomain* found = registry->findDomain(domain))
         list.file = allocateListFileName(*registry, *found->settings, name);
     return MailingList(std::move(list));
 }
-SharedAddressBook Accounts::initNewSharedAddressBook(std::string_view name) const {
-    SharedAddressBook book;
-    book.setName(name);
-    return book;
-}
 
-AccountChange Accounts::addDomain(EditSession& session, const Domain& domain) {
-    return saveDomain(session, {}, domain);
-}
-AccountChange Accounts::saveDomain(EditSession& session, std::string_view oldName, const Domain& given) {
+AccountChange EditSession::saveDomain(std::string_view oldName, const Domain& given) {
     Domain domain = given;
     const std::string& name = domain.name;
     const auto renaming = renamingOf(RecordKind::domains, oldName, name);
-    const UserSource::Turn turn(state_->userSource);
-    AccountChange made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
+    const UserSource::Turn turn(state_.userSource);
+    AccountChange made = state_.writer.change(*changes_, renaming, [&](Registry& next) {
         if (oldName.empty()) chooseDomainFolder(next, domain);
         AccountChange entered = next.validateDomain(oldName, domain);
         if (const auto read = entered ? next.loadAllowedUsers(name) : platform::Done(); !read)
-            state_->log.logResult("Update Domain", name + ": Unable to load backup allowed user list.", read);
+            state_.log.logResult("Update Domain", name + ": Unable to load backup allowed user list.", read);
         return entered;
     });
     if (renaming)
         turn.follow(made, "Update Domain", "Update records",
                     [&](ODBCAccess& access) { return access.renameDomain(oldName, name); });
-    return state_->reportSave("Domain", std::string(oldName), name, std::move(made));
+    return state_.reportSave("Domain", std::string(oldName), name, std::move(made));
 }
 
-AccountChange Accounts::addGroup(EditSession& session, const Group& group) { return saveGroup(session, {}, group); }
-AccountChange Accounts::saveGroup(EditSession& session, std::string_view oldName, const Group& group) {
+AccountChange EditSession::saveGroup(std::string_view oldName, const Group& group) {
     const std::string& name = group.name;
     const auto renaming = renamingOf(RecordKind::groups, oldName, name);
-    const UserSource::Turn turn(state_->userSource);
-    AccountChange made = state_->writer.change(*session.changes_, renaming,
-                                               [&](Registry& next) { return next.validateGroup(oldName, group); });
+    const UserSource::Turn turn(state_.userSource);
+    AccountChange made =
+        state_.writer.change(*changes_, renaming, [&](Registry& next) { return next.validateGroup(oldName, group); });
     if (renaming)
         turn.follow(made, "Update Group", "Update records",
                     [&](ODBCAccess& access) { return access.moveGroupUsers(oldName, name); });
-    return state_->reportSave("Group", std::string(oldName), name, std::move(made));
+    return state_.reportSave("Group", std::string(oldName), name, std::move(made));
 }
 
-AccountChange Accounts::moveUsersToGroup(EditSession& session, std::string_view fromGroup, std::string_view toGroup) {
+AccountChange EditSession::moveUsersToGroup(std::string_view fromGroup, std::string_view toGroup) {
     const std::string action = "Update Users To Group",
                       details = "From=" + std::string(fromGroup) + ", To=" + std::string(toGroup);
-    const UserSource::Turn turn(state_->userSource);
-    AccountChange made = state_->writer.change(*session.changes_, {}, [&](Registry& next) {
+    const UserSource::Turn turn(state_.userSource);
+    AccountChange made = state_.writer.change(*changes_, {}, [&](Registry& next) {
         if (!toGroup.empty() && !next.findGroup(toGroup)) return refuse(MessageId::groupDoesNotExist, {});
         next.moveGroupUsers(fromGroup, toGroup);
         return AccountChange();
@@ -140,27 +126,23 @@ AccountChange Accounts::moveUsersToGroup(EditSession& session, std::string_view 
     if (fromGroup != toGroup)
         turn.follow(made, action, "Update records",
                     [&](ODBCAccess& access) { return access.moveGroupUsers(fromGroup, toGroup); });
-    return state_->report(action, details, std::move(made));
+    return state_.report(action, details, std::move(made));
 }
 
-AccountChange Accounts::addSharedAddressBook(EditSession& session, const SharedAddressBook& book) {
-    return saveSharedAddressBook(session, {}, book);
-}
-AccountChange Accounts::saveSharedAddressBook(EditSession& session, std::string_view oldName,
-                                              const SharedAddressBook& book) {
+AccountChange EditSession::saveSharedAddressBook(std::string_view oldName, const SharedAddressBook& book) {
     AccountChange made =
-        state_->writer.change(*session.changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
-                              [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
-    return state_->reportSave("Shared Address Book", std::string(oldName), book.name, std::move(made));
+        state_.writer.change(*changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
+                             [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
+    return state_.reportSave("Shared Address Book", std::string(oldName), book.name, std::move(made));
 }
 
-AccountChange Accounts::addMailingList(EditSession& session, std::string_view domain, MailingList& list) {
+AccountChange EditSession::addMailingList(std::string_view domain, MailingList& list) {
     if (list.settings.file.empty())
-        list.settings.file = initNewMailingList(list.settings.name.str(), domain).settings.file;
-    return saveMailingList(session, {}, {}, domain, list);
+        list.settings.file = initNewMailingList(accounts_, list.settings.name.str(), domain).settings.file;
+    return saveMailingList({}, {}, domain, list);
 }
-AccountChange Accounts::saveMailingList(EditSession& session, std::string_view oldName, std::string_view oldDomain,
-                                        std::string_view domain, MailingList& list) {
+AccountChange EditSession::saveMailingList(std::string_view oldName, std::string_view oldDomain,
+                                           std::string_view domain, MailingList& list) {
     const MailingListSettings& settings = list.settings;
     const std::string &name = settings.name, &file = settings.file;
     const bool isNew = oldName.empty() && oldDomain.empty();
@@ -169,11 +151,11 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
         renaming = Registry::Renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
                                       std::string(domain), name};
 
-    const ListLocks::Hold hold(state_->listLocks, file);  // mail for the list waits
+    const ListLocks::Hold hold(state_.listLocks, file);  // mail for the list waits
     MailingList former(settings);
     const bool hadFile = !platform::fileIsAbsent(file);
-    const bool isServers = getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
-    AccountChange made = state_->writer.change(*session.changes_, renaming, [&](Registry& next) {
+    const bool isServers = accounts_.getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
+    AccountChange made = state_.writer.change(*changes_, renaming, [&](Registry& next) {
         if (!next.findDomain(domain)) return refuse(MessageId::domainDoesNotExist, {});
         if (file.empty()) return refuse(settings.validate().error(), {});  // perhaps for want of a proper name
         if (isServers) return refuse(MessageId::noMailingListFile, {});
@@ -188,12 +170,12 @@ AccountChange Accounts::saveMailingList(EditSession& session, std::string_view o
         return entered;
     });
     if (made)
-        session.changes_->takeBackOthers.push_back([this, former, hadFile, saved = list.getMembers()] {
-            const ListLocks::Hold again(state_->listLocks, former.settings.file.str());
-            takeBackMembers(*state_->get(), former, hadFile, saved);
+        changes_->takeBackOthers.push_back([this, former, hadFile, saved = list.getMembers()] {
+            const ListLocks::Hold again(state_.listLocks, former.settings.file.str());
+            takeBackMembers(*state_.get(), former, hadFile, saved);
         });
-    return state_->reportSave("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
-                              joinAddress(name, domain), std::move(made));
+    return state_.reportSave("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
+                             joinAddress(name, domain), std::move(made));
 }
 
 }  // namespace ovx

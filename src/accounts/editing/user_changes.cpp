@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "accounts/edit_session.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
@@ -121,43 +121,36 @@ std::optional<std::vector<std::string>> listAccountFiles(const std::string& fold
 }
 }  // namespace
 
-void Accounts::takeBackNewFolder(EditSession& session, const std::string& folder) {
-    session.changes_->takeBackOthers.push_back([this, folder, made = listAccountFiles(folder)] {
+void EditSession::takeBackNewFolder(const std::string& folder) {
+    changes_->takeBackOthers.push_back([this, folder, made = listAccountFiles(folder)] {
         const auto now = listAccountFiles(folder);
         if (made && now && std::ranges::includes(*made, *now))
-            (void)deleteAccountFolder(*state_->get(), getServerPlaces(), folder);
+            (void)deleteAccountFolder(*state_.get(), accounts_.getServerPlaces(), folder);
     });
 }
 
-UserEdit Accounts::initNewUser(std::string_view user, std::string_view domain) const {
+UserEdit initNewUser(const Accounts& accounts, std::string_view user, std::string_view domain) {
+    const Accounts::State& state = *accounts.state_;
     UserEdit edit;
     edit.user.enabled = true;
     edit.user.name = user;
     edit.domain = domain;
-    const auto registry = state_->get();
+    const auto registry = state.get();
     if (const RegistryDomain* found = registry->findDomain(domain))
         edit.user.setDir(allocateUserFolder(*registry, *found->settings, user));
-    const MessageStore& texts = state_->systems.messages;
+    const MessageStore& texts = state.systems.messages;
     edit.settings.autoResponses.setDefaultTexts(texts);
     edit.settings.signatures.setDefaultSignature(texts);
     edit.settings.signatures.setDefaultReplyForwardSignature(texts);
-    edit.settings.options.setLanguageOrDefault(state_->defaultLanguage.get());
+    edit.settings.options.setLanguageOrDefault(state.defaultLanguage.get());
     return edit;
 }
 
-AccountChange Accounts::addUser(EditSession& session, const UserEdit& edit) { return saveUser(session, {}, {}, edit); }
-
 // One user on his way into the registry and its database, and then into his account.
-class Accounts::UserSave {
+class EditSession::UserSave {
 public:
-    UserSave(Accounts& accounts, EditSession& session, std::string_view oldUser, std::string_view oldDomain,
-             const UserEdit& edit)
-        : accounts_(accounts),
-          state_(*accounts.state_),
-          session_(session),
-          oldUser_(oldUser),
-          oldDomain_(oldDomain),
-          edit_(edit) {
+    UserSave(EditSession& session, std::string_view oldUser, std::string_view oldDomain, const UserEdit& edit)
+        : session_(session), state_(session.state_), oldUser_(oldUser), oldDomain_(oldDomain), edit_(edit) {
         const std::string &name = edit_.user.name, &domain = edit_.domain;
         if (!isNew() && (!equalsNoCase(oldUser_, name) || !equalsNoCase(oldDomain_, domain)))
             renaming_ = Registry::Renaming{RecordKind::users, oldDomain_, oldUser_, domain, name};
@@ -204,7 +197,8 @@ private:
             if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
             takeOverUntouched(edit_, *before, next.aliases.getAliasesOf(oldUser_, oldDomain_), former);
         }
-        const bool hasOwnFolder = chooseFolder(accounts_, next, *target->settings, before, oldDomain_, edit_.user);
+        const bool hasOwnFolder =
+            chooseFolder(session_.accounts_, next, *target->settings, before, oldDomain_, edit_.user);
         const Status valid = edit_.validate(before, former);
         isWellFormed_ = bool(valid);
         if (!valid) return AccountChange::refuse(valid.error());
@@ -217,7 +211,7 @@ private:
 
     void writeSettings(AccountChange& made) {
         saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
-        if (isFolderNew_) accounts_.takeBackNewFolder(session_, edit_.user.dir);
+        if (isFolderNew_) session_.takeBackNewFolder(edit_.user.dir);
         if (!former_) return;
         session_.changes_->takeBackOthers.push_back(
             [&state = state_, was = joinAddress(oldUser_, oldDomain_), former = *former_, saved = edit_.settings] {
@@ -225,9 +219,8 @@ private:
             });
     }
 
-    Accounts& accounts_;
-    State& state_;
     EditSession& session_;
+    Accounts::State& state_;
     const std::string oldUser_, oldDomain_;
     UserEdit edit_;
     std::optional<Registry::Renaming> renaming_;
@@ -235,14 +228,12 @@ private:
     bool isWellFormed_ = true, isFolderNew_ = false, isSameAccount_ = false;  // as `enterInto` found
 };
 
-AccountChange Accounts::saveUser(EditSession& session, std::string_view oldUser, std::string_view oldDomain,
-                                 const UserEdit& edit) {
-    return UserSave(*this, session, oldUser, oldDomain, edit).run();
+AccountChange EditSession::saveUser(std::string_view oldUser, std::string_view oldDomain, const UserEdit& edit) {
+    return UserSave(*this, oldUser, oldDomain, edit).run();
 }
 
-AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, std::string_view domain,
-                                  const CloneOptions& clone) {
-    Result<UserEdit> source = getUser(user, domain);
+AccountChange EditSession::cloneUser(std::string_view user, std::string_view domain, const CloneOptions& clone) {
+    Result<UserEdit> source = accounts_.getUser(user, domain);
     if (!source) return AccountChange::refuse(source.error());
     UserEdit& edit = *source;
     edit.user.name = clone.newUser;
@@ -255,23 +246,23 @@ AccountChange Accounts::cloneUser(EditSession& session, std::string_view user, s
     edit.settings.options.useWebMailDefaultFromAddress = false;
     edit.settings.options.webMailDefaultFromAddress = {};
     if (clone.personalData) edit.settings.personalData = *clone.personalData;
-    AccountChange made = addUser(session, edit);
+    AccountChange made = addUser(edit);
     if (!made) return made;
 
     const auto warn = [&](MessageId warning, std::string_view detail) {
         made.warning = warning;
         made.detail = detail;
     };
-    const auto from = state_->openAccounts.open(user, domain, OpenAccounts::Purpose::session);
-    const auto to = state_->openAccounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
+    const auto from = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::session);
+    const auto to = state_.openAccounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
     if (!from || !to) {
         warn(MessageId::userDoesNotExist, "Account contents failed to copy.");
         return made;
     }
     if (const Status copied = to->forceCopyContentsFrom("Accounts", *from); !copied)
         warn(copied.error(), "Account contents failed to copy correctly.");
-    saveAccountSettings(state_->openAccounts, edit, made);  // again, since the source's were copied over them
-    if (const auto record = getUserRecord(clone.newUser, clone.newDomain)) takeBackNewFolder(session, record->dir);
+    saveAccountSettings(state_.openAccounts, edit, made);  // again, since the source's were copied over them
+    if (const auto record = accounts_.getUserRecord(clone.newUser, clone.newDomain)) takeBackNewFolder(record->dir);
     return made;
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/record_files.h"
@@ -36,7 +37,7 @@ protected:
         return edit ? std::move(*edit) : UserEdit();
     }
     UserEdit newUser(std::string_view name, std::string_view at = "a.com") const {
-        UserEdit edit = accounts.initNewUser(name, at);
+        UserEdit edit = initNewUser(accounts, name, at);
         edit.user.password = "new" + std::string(name);
         return edit;
     }
@@ -63,7 +64,7 @@ protected:
 TEST_F(AccountsEditing, SavesWithEverySuccessfulEnd) {
     EditHandle first = begin(), second = begin();
     EXPECT_EQ(accounts.getEditHandleCount(), 2u);
-    EXPECT_EQ(told(accounts.addUser(*first, newUser("eve"))), "");
+    EXPECT_EQ(told(first->addUser(newUser("eve"))), "");
     EXPECT_EQ(users(), "ann/staff bob/<Default> eve/<Default> ");
     ASSERT_TRUE(accounts.endEdit(first, errors));
     EXPECT_FALSE(first);
@@ -111,7 +112,7 @@ TEST_F(AccountsEditing, RefusesSessionsThatCannotBeSafe) {
 TEST_F(AccountsEditing, StaysOpenWhenItCannotSave) {
     const std::string before = files();
     EditHandle session = begin();
-    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))), "");
+    EXPECT_EQ(told(session->addUser(newUser("eve"))), "");
     change([](MailServerSettings& settings) { settings.accountPath = {}; });
     EXPECT_FALSE(accounts.endEdit(session, errors));
     EXPECT_EQ(errors, std::vector{MessageId::accountDirectoryAccessFailed});
@@ -125,11 +126,11 @@ TEST_F(AccountsEditing, StaysOpenWhenItCannotSave) {
 
 // Whatever a session did, also when another one has saved it meanwhile.
 TEST_F(AccountsEditing, TakesBackWhatItDid) {
-    MailingList list = accounts.initNewMailingList("news", "a.com");
+    MailingList list = initNewMailingList(accounts, "news", "a.com");
     {
         EditHandle session = begin();
         ASSERT_TRUE(list.addAddress(EmailAddress("x@x.com")));
-        EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", list)), "");
+        EXPECT_EQ(told(session->addMailingList("a.com", list)), "");
         EXPECT_TRUE(accounts.endEdit(session, errors));
     }
     const std::string before = files();
@@ -142,26 +143,26 @@ TEST_F(AccountsEditing, TakesBackWhatItDid) {
         edit.aliases.clear();
         ASSERT_TRUE(edit.addAlias(EmailAddress("ann@a.com")));
         edit.settings.signatures.signature = "Anna";
-        EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+        EXPECT_EQ(told(session->saveUser("ann", "a.com", edit)), "");
         EXPECT_EQ(get("anna", "b.com").settings.signatures.signature.str(), "Anna");
-        EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", false)), "");
+        EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", false)), "");
         Group staff = *accounts.getGroup("staff");
         staff.name = "crew";
         staff.allowPOP3 = false;
-        EXPECT_EQ(told(accounts.saveGroup(*session, "staff", staff)), "");
+        EXPECT_EQ(told(session->saveGroup("staff", staff)), "");
         EXPECT_EQ(users("b.com"), "anna/crew ");
         Domain domain = *accounts.getDomain("a.com");
         domain.name = "c.com";
-        EXPECT_EQ(told(accounts.saveDomain(*session, "a.com", domain)), "");
-        EXPECT_EQ(told(accounts.moveUsersToGroup(*session, "crew", "")), "");
-        EXPECT_EQ(told(accounts.deleteGroup(*session, "crew")), "");
-        EXPECT_EQ(told(accounts.addDomain(*session, accounts.initNewDomain("new.com"))), "");
-        EXPECT_EQ(told(accounts.addUser(*session, newUser("eve", "new.com"))), "");
+        EXPECT_EQ(told(session->saveDomain("a.com", domain)), "");
+        EXPECT_EQ(told(session->moveUsersToGroup("crew", "")), "");
+        EXPECT_EQ(told(session->deleteGroup("crew")), "");
+        EXPECT_EQ(told(session->addDomain(initNewDomain(accounts, "new.com"))), "");
+        EXPECT_EQ(told(session->addUser(newUser("eve", "new.com"))), "");
         MailingList changed = *accounts.getMailingList("news", "c.com");
         changed.removeAddress(EmailAddress("x@x.com"));
         ASSERT_TRUE(changed.addAddress(EmailAddress("y@x.com")));
-        EXPECT_EQ(told(accounts.saveMailingList(*session, "news", "c.com", "c.com", changed)), "");
-        EXPECT_EQ(told(accounts.deleteDomain(*session, "c.com", false)), "");
+        EXPECT_EQ(told(session->saveMailingList("news", "c.com", "c.com", changed)), "");
+        EXPECT_EQ(told(session->deleteDomains({"c.com"}, false)), "");
 
         if (savedByOthers) {
             EXPECT_TRUE(accounts.endEdit(other, errors));
@@ -183,17 +184,17 @@ TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     UserEdit ann = get("ann"), bob = get("bob");
     ann.user.group = "<Default>";
     ann.user.name = "anna";
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
-    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", false)), "");
-    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", false)), "");
+    EXPECT_EQ(told(session->addUser(newUser("eve"))), "");
     Domain domain = *accounts.getDomain("a.com");
     domain.name = "c.com";
-    EXPECT_EQ(told(accounts.saveDomain(*session, "a.com", domain)), "");
+    EXPECT_EQ(told(session->saveDomain("a.com", domain)), "");
 
     EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three").status);
     EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four").status);
-    EXPECT_EQ(told(accounts.addUser(*other, newUser("bob", "c.com"))), "");
-    EXPECT_EQ(told(accounts.addUser(*other, newUser("sam", "c.com"))), "");
+    EXPECT_EQ(told(other->addUser(newUser("bob", "c.com"))), "");
+    EXPECT_EQ(told(other->addUser(newUser("sam", "c.com"))), "");
     EXPECT_TRUE(accounts.endEdit(other, errors));
 
     accounts.cancelEdit(session);
@@ -207,7 +208,7 @@ TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
     EditHandle session = begin();
     UserEdit ann = get("ann");
     ann.user.name = "anna";
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     EXPECT_TRUE(accounts.changePassword("anna", "a.com", "one", "three", "three").status);
     accounts.cancelEdit(session);
     EXPECT_TRUE(accounts.saveChangedPasswords(errors));
@@ -219,10 +220,10 @@ TEST_F(AccountsEditing, ATakenNameStaysWithItsNewOwner) {
     EditHandle session = begin(), other = begin();
     UserEdit ann = get("ann");
     ann.user.name = "anna";
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     const auto open = accounts.openAccount("TEST", "anna", "a.com", false);
     ASSERT_TRUE(open);
-    EXPECT_EQ(told(accounts.addUser(*other, newUser("ann"))), "");
+    EXPECT_EQ(told(other->addUser(newUser("ann"))), "");
     accounts.cancelEdit(session);
     ASSERT_TRUE((*open)->checkUsable());
     EXPECT_EQ((*open)->getUserName(), "anna");
@@ -242,13 +243,15 @@ TEST_F(AccountsEditing, WritesOnlyTheFilesWhoseRecordsChanged) {
         return written;
     };
     const auto nothing = [](EditSession&) {};
-    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.saveUser(s, "ann", "a.com", get("ann")); }), "");
-    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.addGroup(s, accounts.initNewGroup("guests")); }), "groups ");
-    EXPECT_EQ(writtenBy([&](EditSession& s) { accounts.addUser(s, newUser("eve")); }), "users ");
+    EXPECT_EQ(writtenBy([&](EditSession& s) { s.saveUser("ann", "a.com", get("ann")); }), "");
+    Group guests;
+    guests.name = "guests";
+    EXPECT_EQ(writtenBy([&](EditSession& s) { s.addGroup(guests); }), "groups ");
+    EXPECT_EQ(writtenBy([&](EditSession& s) { s.addUser(newUser("eve")); }), "users ");
     EXPECT_EQ(writtenBy([&](EditSession& s) {
                   Domain domain = *accounts.getDomain("a.com");
                   domain.name = "c.com";
-                  accounts.saveDomain(s, "a.com", domain);
+                  s.saveDomain("a.com", domain);
               }),
               "domains users aliases ");
 
@@ -266,14 +269,14 @@ TEST_F(AccountsEditing, APasswordThatIsSetBackIsSaved) {
     EditHandle session = begin();
     UserEdit bob = get("bob");
     bob.user.password = "two";
-    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "");
+    EXPECT_EQ(told(session->saveUser("bob", "a.com", bob)), "");
     ASSERT_TRUE(accounts.endEdit(session, errors));
     EXPECT_TRUE(containsText(read("users.ini"), "pass=two"));
 }
 
 TEST_F(AccountsEditing, ACancelledUserLeavesNoFolderUnlessMailCame) {
     EditHandle session = begin();
-    for (const char* name : {"eve", "sam"}) EXPECT_EQ(told(accounts.addUser(*session, newUser(name))), "");
+    for (const char* name : {"eve", "sam"}) EXPECT_EQ(told(session->addUser(newUser(name))), "");
     EmailPtr mail = TestEmails::make("Subject: Early\n\nText");
     (void)mail->addRecipient(EmailAddress("sam@a.com"), 10, false);
     std::vector<EmailPtr> made;
@@ -287,8 +290,8 @@ TEST_F(AccountsEditing, ACancelledUserLeavesNoFolderUnlessMailCame) {
 TEST_F(AccountsEditing, AUserWhoWasDeletedMeanwhileIsNotSaved) {
     EditHandle session = begin();
     const UserEdit bob = get("bob");
-    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", true)), "");
-    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "206 ");
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "");
+    EXPECT_EQ(told(session->saveUser("bob", "a.com", bob)), "206 ");
 }
 
 TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
@@ -296,7 +299,7 @@ TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
     EditHandle session = begin();
     ASSERT_TRUE(platform::removeFile(file("aliases.ini")));
     ASSERT_TRUE(platform::makeFolder(file("aliases.ini")));
-    EXPECT_EQ(told(accounts.deleteUser(*session, "bob", "a.com", true)), "175 ");
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "175 ");
     accounts.cancelEdit(session);
     EXPECT_EQ(users(), "ann/staff bob/<Default> ");
     EXPECT_EQ(read("users.ini"), before);
@@ -308,12 +311,12 @@ TEST_F(AccountsEditing, KeepsWhatTheEditorDidNotChange) {
     EditHandle session = begin();
     other.settings.options.language = "de";
     ASSERT_TRUE(other.addAlias(EmailAddress("sales@a.com")));
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", other)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", other)), "");
 
     edit.user.group = defaultGroupName;
     edit.settings.options.autoDeleteMailsAfterDays = 7;
     edit.removeAlias(EmailAddress("info@a.com"));
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", edit)), "");
     const UserEdit now = get("ann");
     EXPECT_EQ(now.user.password.str(), "three");
     EXPECT_EQ(now.user.group.str(), defaultGroupName);
@@ -332,14 +335,14 @@ TEST_F(AccountsEditing, LeavesTheServersOwnPlacesAlone) {
     load();
 
     EditHandle session = begin();
-    EXPECT_TRUE(accounts.deleteUser(*session, "bob", "a.com", true));
+    EXPECT_TRUE(session->deleteUsers({"bob"}, "a.com", true));
     EXPECT_TRUE(platform::fileExists(queue + "waiting"));
     UserEdit eve = newUser("eve");
     eve.user.dir = queue;
-    EXPECT_EQ(accounts.addUser(*session, eve).error(), MessageId::invalidAccountDirectory);
-    MailingList list = accounts.initNewMailingList("news", "a.com");
+    EXPECT_EQ(session->addUser(eve).error(), MessageId::invalidAccountDirectory);
+    MailingList list = initNewMailingList(accounts, "news", "a.com");
     list.settings.file = file("users.ini");
-    EXPECT_EQ(accounts.addMailingList(*session, "a.com", list).error(), MessageId::noMailingListFile);
+    EXPECT_EQ(session->addMailingList("a.com", list).error(), MessageId::noMailingListFile);
 }
 
 TEST_F(AccountsEditing, KnowsWhoseAFolderIsInEveryStateOfTheRegistry) {
@@ -351,7 +354,7 @@ TEST_F(AccountsEditing, KnowsWhoseAFolderIsInEveryStateOfTheRegistry) {
     UserEdit edit = get("ann");
     edit.user.dir = elsewhere;
     edit.domain = "b.com";
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", edit)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", edit)), "");
     const auto after = accounts.getRegistry();
     EXPECT_FALSE(isAccountFolder(*after, ann));
     EXPECT_TRUE(isAccountFolder(*after, root() + "x\\..\\ELSEWHERE"));
@@ -369,23 +372,23 @@ TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
     edit.user.password = "x";
     for (const std::string& offered : {std::string(), folder, root()}) {
         edit.user.dir = offered;
-        EXPECT_EQ(told(accounts.addUser(*session, edit)), "");
+        EXPECT_EQ(told(session->addUser(edit)), "");
         EXPECT_EQ(accounts.getUserRecord("eve", "a.com")->dir, folder + "eve\\") << offered;
-        EXPECT_EQ(told(accounts.deleteUser(*session, "eve", "a.com", true)), "");
+        EXPECT_EQ(told(session->deleteUsers({"eve"}, "a.com", true)), "");
     }
-    Domain domain = accounts.initNewDomain("");
+    Domain domain = initNewDomain(accounts, "");
     domain.name = "d.com";
-    EXPECT_EQ(told(accounts.addDomain(*session, domain)), "");
+    EXPECT_EQ(told(session->addDomain(domain)), "");
     EXPECT_EQ(accounts.getDomain("d.com")->dirs.join(), root() + "d.com\\");
 
     for (const std::string& taken : {folder + "ann", folder + "ANN\\sub"}) {
         edit.user.setDir(taken);
-        EXPECT_EQ(told(accounts.addUser(*session, edit)), "230 ") << taken;
+        EXPECT_EQ(told(session->addUser(edit)), "230 ") << taken;
     }
     UserEdit bob = get("bob");
     bob.user.setDir(folder + "ann");
-    EXPECT_EQ(told(accounts.saveUser(*session, "bob", "a.com", bob)), "230 ");
-    EXPECT_EQ(accounts.initNewUser("ann", "a.com").user.dir, folder + "ann_1\\");
+    EXPECT_EQ(told(session->saveUser("bob", "a.com", bob)), "230 ");
+    EXPECT_EQ(initNewUser(accounts, "ann", "a.com").user.dir, folder + "ann_1\\");
 
     // A stored one may be longer than what anybody can enter.
     User sam = *accounts.getUserRecord("bob", "a.com");
@@ -395,14 +398,14 @@ TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
     accounts.cancelEdit(session);
     load();
     session = begin();
-    EXPECT_EQ(told(accounts.saveUser(*session, "sam", "a.com", get("sam"))), "");
+    EXPECT_EQ(told(session->saveUser("sam", "a.com", get("sam"))), "");
     EXPECT_EQ(accounts.getUserRecord("sam", "a.com")->dir, sam.dir);
 }
 
 // Whoever edits it would save an empty one over the real one.
 TEST_F(AccountsEditing, ShowsNoUserWhoseSettingsCannotBeRead) {
     EditHandle session = begin();
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", get("ann"))), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", get("ann"))), "");
     write("a.com\\ann\\addrbook.ini", read("a.com\\ann\\addrbook.ini") + " ");
     const platform::File busy(file("a.com\\ann\\addrbook.ini"), platform::File::Open::write);
     EXPECT_EQ(accounts.getUser("ann", "a.com").error(), MessageId::accountAccessFailed);
@@ -420,15 +423,15 @@ TEST_F(AccountsEditing, DeletesFilesOfWhoeverGoesAlone) {
         EXPECT_TRUE((*account)->viewDirectoryListing("TEST"));
     }
     EditHandle session = begin();
-    EXPECT_TRUE(accounts.deleteUser(*session, "ann", "a.com", true).filesNotDeleted);
+    EXPECT_TRUE(session->deleteUsers({"ann"}, "a.com", true).filesNotDeleted);
     EXPECT_TRUE(platform::folderExists(root() + "a.com\\ann"));
-    EXPECT_FALSE(accounts.deleteUser(*session, "bob", "a.com", true).filesNotDeleted);
+    EXPECT_FALSE(session->deleteUsers({"bob"}, "a.com", true).filesNotDeleted);
     EXPECT_FALSE(platform::folderExists(root() + "a.com\\bob"));
     EXPECT_EQ(read("users.ini").find("user=bob"), std::string::npos);  // before its mail went
     accounts.cancelEdit(session);
     EXPECT_EQ(users(), "");
     session = begin();
-    EXPECT_FALSE(accounts.deleteDomain(*session, "b.com", true).filesNotDeleted);
+    EXPECT_FALSE(session->deleteDomains({"b.com"}, true).filesNotDeleted);
     EXPECT_FALSE(platform::folderExists(root() + "a.com\\ann\\twin"));
     EXPECT_TRUE(platform::folderExists(root()));
 }
@@ -439,7 +442,7 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     ann.settings.options.webMailDefaultFromAddress = EmailAddress("info@a.com");
     ann.settings.signatures.signature = "Ann";
     EditHandle session = begin();
-    EXPECT_EQ(told(accounts.saveUser(*session, "ann", "a.com", ann)), "");
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     {
         auto account = accounts.openAccount("TEST", "ann", "a.com", false);
         ASSERT_TRUE(account);
@@ -449,8 +452,8 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     PersonalData card;
     card.card.givenName = "Eve";
     EXPECT_EQ(
-        told(accounts.cloneUser(
-            *session, "ann", "a.com",
+        told(session->cloneUser(
+            "ann", "a.com",
             {.newUser = "eve", .newDomain = "b.com", .newGroup = "staff", .newPassword = "pw", .personalData = &card})),
         "");
     const UserEdit eve = get("eve", "b.com");
@@ -464,22 +467,21 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     ASSERT_TRUE(inbox);
     EXPECT_EQ(inbox->getCount(), 1u);
     EXPECT_EQ(get("ann").aliases.size(), 1u);
-    EXPECT_EQ(told(accounts.cloneUser(*session, "ann", "a.com", {.newUser = "eve", .newDomain = "nosuch.com"})),
-              "207 ");
+    EXPECT_EQ(told(session->cloneUser("ann", "a.com", {.newUser = "eve", .newDomain = "nosuch.com"})), "207 ");
 }
 
 TEST_F(AccountsEditing, ListsKeepTheirFilesApart) {
     EditHandle session = begin();
-    MailingList news = accounts.initNewMailingList("news", "a.com");
+    MailingList news = initNewMailingList(accounts, "news", "a.com");
     ASSERT_TRUE(news.addAddress(EmailAddress("x@x.com")));
-    EXPECT_EQ(told(accounts.addMailingList(*session, "nosuch.com", news)), "207 ");
+    EXPECT_EQ(told(session->addMailingList("nosuch.com", news)), "207 ");
     EXPECT_FALSE(platform::fileExists(news.settings.file.str()));
-    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", news)), "");
-    MailingList other = accounts.initNewMailingList("other", "a.com");
+    EXPECT_EQ(told(session->addMailingList("a.com", news)), "");
+    MailingList other = initNewMailingList(accounts, "other", "a.com");
     other.settings.file = news.settings.file;
-    EXPECT_EQ(told(accounts.addMailingList(*session, "a.com", other)), "233 In mailing list: news@a.com");
+    EXPECT_EQ(told(session->addMailingList("a.com", other)), "233 In mailing list: news@a.com");
     EXPECT_EQ(accounts.getMailingList("news", "a.com")->getAddresses().size(), 1u);
-    EXPECT_FALSE(accounts.deleteMailingList(*session, "news", "a.com", true).filesNotDeleted);
+    EXPECT_FALSE(session->deleteMailingLists({"news"}, "a.com", true).filesNotDeleted);
     EXPECT_FALSE(platform::fileExists(news.settings.file.str()));
 }
 
@@ -498,8 +500,7 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     };
     EXPECT_EQ(reread(), "");
     EditHandle session = begin();
-    for (const std::string_view name : {"o'hara", "a_b", "axb"})
-        EXPECT_EQ(told(accounts.addUser(*session, newUser(name))), "");
+    for (const std::string_view name : {"o'hara", "a_b", "axb"}) EXPECT_EQ(told(session->addUser(newUser(name))), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
     EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
     EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other").status);
@@ -510,11 +511,11 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     UserEdit edit = get("o'hara");
     edit.user.name = "o'neil";
     edit.user.group = "staff";
-    EXPECT_EQ(told(accounts.saveUser(*session, "o'hara", "a.com", edit)), "");
+    EXPECT_EQ(told(session->saveUser("o'hara", "a.com", edit)), "");
     Group staff = *accounts.getGroup("staff");
     staff.name = "crew";
-    EXPECT_EQ(told(accounts.saveGroup(*session, "staff", staff)), "");
-    EXPECT_EQ(told(accounts.deleteUser(*session, "a_b", "a.com", false)), "");
+    EXPECT_EQ(told(session->saveGroup("staff", staff)), "");
+    EXPECT_EQ(told(session->deleteUsers({"a_b"}, "a.com", false)), "");
     EXPECT_EQ(reread(), "axb/<Default> o'neil/crew ");
     accounts.cancelEdit(session);
     EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
@@ -525,8 +526,8 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     EXPECT_EQ(accounts.changePassword("o'hara", "a.com", "other", "new", "new").status.error(),
               MessageId::odbcRecordNotUpdated);
     EXPECT_TRUE(accounts.logIn("TEST", "o'hara@a.com", "other", true));
-    EXPECT_EQ(told(accounts.addUser(*session, newUser("eve"))).substr(0, 9), "made, 180");
-    AccountChange deleted = accounts.deleteUser(*session, "axb", "a.com", true);
+    EXPECT_EQ(told(session->addUser(newUser("eve"))).substr(0, 9), "made, 180");
+    AccountChange deleted = session->deleteUsers({"axb"}, "a.com", true);
     EXPECT_EQ(told(deleted).substr(0, 9), "made, 180");
     EXPECT_TRUE(deleted.filesNotDeleted);
 }

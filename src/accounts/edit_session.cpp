@@ -1,24 +1,24 @@
-#include "accounts/accounts.h"
+#include "accounts/edit_session.h"
+
 #include "accounts/accounts_state.h"
 #include "core/files/folders.h"
 
 // Edit sessions: who may change the registry, and when its changes are saved or taken back.
 namespace ovx {
 
-EditSession::EditSession(Accounts& accounts, std::unique_ptr<Changes> changes)
-    : accounts_(accounts), changes_(std::move(changes)) {}
+EditSession::EditSession(Accounts& accounts)
+    : accounts_(accounts), state_(*accounts.state_), changes_(std::make_unique<Changes>()) {}
 EditSession::~EditSession() {
     if (!changes_) return;
-    Accounts::State& state = *accounts_.state_;
-    state.writer.takeBack(UserSource::Turn(state.userSource), *changes_);
+    state_.writer.takeBack(UserSource::Turn(state_.userSource), *changes_);
     for (auto other = changes_->takeBackOthers.rbegin(); other != changes_->takeBackOthers.rend(); ++other) (*other)();
-    state.editLock.leave();
+    state_.editLock.leave();
 }
 
-EditSession::ManyUsers::ManyUsers(EditSession& session) : changes_(*session.changes_) {
-    changes_.series = Changes::Series();
+EditSession::ManyUsers::ManyUsers(EditSession& session) : session_(session) {
+    session_.changes_->series = Changes::Series();
 }
-EditSession::ManyUsers::~ManyUsers() { changes_.series.reset(); }
+EditSession::ManyUsers::~ManyUsers() { session_.changes_->series.reset(); }
 
 EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
     const auto refuse = [&](MessageId error) -> EditHandle {
@@ -38,7 +38,7 @@ EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
         state_->editLock.leave();
         return nullptr;
     }
-    return std::make_unique<EditSession>(*this, std::make_unique<EditSession::Changes>());
+    return std::make_unique<EditSession>(*this);
 }
 
 bool Accounts::endEdit(EditHandle& session, Errors& errors) {
@@ -64,30 +64,5 @@ bool Accounts::isEditLockHeld() const { return getEditHandleCount() > 0; }
 unsigned Accounts::getEditHandleCount() const { return state_->editLock.getSessionCount(); }
 void Accounts::beginLoadHold() { state_->editLock.beginLoadHold(); }
 void Accounts::endLoadHold() { state_->editLock.endLoadHold(); }
-
-namespace {
-template <class Work>
-Status withUsersFile(std::string_view root, Work&& work) {
-    if (root.empty()) return MessageId::accountDirectoryAccessFailed;
-    const std::string folder = FolderPath(root).str();
-    LockFileGateway lock(folder + "sync");
-    const platform::Done made = createFolderPath(folder);
-    if (const auto held = made ? lock.acquire(syncLimit) : made; !held)
-        return statusOf(held, MessageId::accountsDirectoryAccessFailed);
-    return work(folder + std::string(textsOf(RecordKind::users).file));
-}
-}  // namespace
-
-Status Accounts::readUsersFile(std::string_view root, SettingsFileIni& tree) {
-    return withUsersFile(root, [&](const std::string& path) -> Status {
-        FileStamp stamp;
-        stamp.loadIfChanged(path, tree);
-        return statusOf(stamp.whyUnreadable(), MessageId::usersNotLoaded);
-    });
-}
-Status Accounts::writeUsersFile(std::string_view root, const SettingsFileIni& tree) {
-    return withUsersFile(
-        root, [&](const std::string& path) -> Status { return statusOf(tree.save(path), MessageId::usersNotSaved); });
-}
 
 }  // namespace ovx

@@ -1,7 +1,7 @@
 #include <functional>
 
-#include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "accounts/edit_session.h"
 #include "accounts/registry/record_files.h"
 #include "platform/files.h"
 
@@ -9,17 +9,17 @@
 namespace ovx {
 
 // Of any number of records of one kind.
-class Accounts::Removal {
+class EditSession::Removal {
 public:
     // Takes a record out of the registry and notes what it leaves on disk.
     using Remove = std::function<void(Registry& next, const std::string& name)>;
     using RemoveRows = std::function<std::string(ODBCAccess& access, const std::string& name)>;
 
-    Removal(Accounts& accounts, std::string_view action, const Names& names, std::string_view domain = {})
-        : accounts_(accounts), state_(*accounts.state_), action_(action), names_(names), domain_(domain) {}
+    Removal(EditSession& session, std::string_view action, const Names& names, std::string_view domain = {})
+        : session_(session), state_(session.state_), action_(action), names_(names), domain_(domain) {}
 
-    AccountChange run(EditSession& session, bool deleteFiles, const Remove& remove, const RemoveRows& removeRows = {}) {
-        AccountChange made = removeRecords(session, deleteFiles, remove, removeRows);
+    AccountChange run(bool deleteFiles, const Remove& remove, const RemoveRows& removeRows = {}) {
+        AccountChange made = removeRecords(deleteFiles, remove, removeRows);
         // Users that the database still has come back with the next load, and so must their mail.
         if (made && deleteFiles) made.filesNotDeleted = made.warning || !deleteWhatIsLeft();
         for (const std::string& name : names_)
@@ -33,8 +33,7 @@ public:
     std::vector<std::string> accountFolders, listFiles, domainFolders;
 
 private:
-    AccountChange removeRecords(EditSession& session, bool deleteFiles, const Remove& remove,
-                                const RemoveRows& removeRows) {
+    AccountChange removeRecords(bool deleteFiles, const Remove& remove, const RemoveRows& removeRows) {
         const UserSource::Turn turn(state_.userSource);
         AccountChange inDatabase;
         if (removeRows)
@@ -49,7 +48,7 @@ private:
         using Files = RegistryWriter::Files;
         Registry without;
         const AccountChange made = state_.writer.change(
-            *session.changes_, {},
+            *session_.changes_, {},
             [&](Registry& next) {
                 for (const std::string& name : names_) remove(next, name);
                 without = next;
@@ -61,7 +60,7 @@ private:
     }
 
     bool deleteWhatIsLeft() const {  // false when something stays
-        const ServerPlaces places = accounts_.getServerPlaces();
+        const ServerPlaces places = session_.accounts_.getServerPlaces();
         const auto registry = state_.get();
         bool areGone = true;
         const auto note = [&](const std::string& path, platform::Done gone) {
@@ -77,14 +76,14 @@ private:
         return areGone;
     }
 
-    Accounts& accounts_;
-    State& state_;
+    EditSession& session_;
+    Accounts::State& state_;
     const std::string_view action_;
     const Names& names_;
     const std::string_view domain_;
 };
 
-AccountChange Accounts::deleteDomains(EditSession& session, const Names& names, bool deleteFiles) {
+AccountChange EditSession::deleteDomains(const Names& names, bool deleteFiles) {
     Removal removal(*this, "Delete Domain", names);
     const auto remove = [&](Registry& next, const std::string& name) {
         if (const RegistryDomain* domain = next.findDomain(name)) {
@@ -94,55 +93,41 @@ AccountChange Accounts::deleteDomains(EditSession& session, const Names& names, 
         }
         next.removeDomainRecord(name);
     };
-    return removal.run(session, deleteFiles, remove,
+    return removal.run(deleteFiles, remove,
                        [](ODBCAccess& access, const std::string& name) { return access.deleteDomainUsers(name); });
 }
 
-AccountChange Accounts::deleteUsers(EditSession& session, const Names& names, std::string_view domain,
-                                    bool deleteFiles) {
+AccountChange EditSession::deleteUsers(const Names& names, std::string_view domain, bool deleteFiles) {
     Removal removal(*this, "Delete User", names, domain);
     const auto remove = [&](Registry& next, const std::string& name) {
         if (const User* found = next.findUser(name, domain)) removal.accountFolders.push_back(found->dir);
         next.removeUserRecord(name, domain);
     };
-    return removal.run(session, deleteFiles, remove,
+    return removal.run(deleteFiles, remove,
                        [&](ODBCAccess& access, const std::string& name) { return access.deleteUser(name, domain); });
 }
 
-AccountChange Accounts::deleteMailingLists(EditSession& session, const Names& names, std::string_view domain,
-                                           bool deleteFiles) {
+AccountChange EditSession::deleteMailingLists(const Names& names, std::string_view domain, bool deleteFiles) {
     Removal removal(*this, "Delete Mailing List", names, domain);
-    return removal.run(session, deleteFiles, [&](Registry& next, const std::string& name) {
+    return removal.run(deleteFiles, [&](Registry& next, const std::string& name) {
         if (const auto* found = next.findMailingList(name, domain)) removal.listFiles.push_back(found->file);
         next.removeMailingListRecord(name, domain);
     });
 }
 
-AccountChange Accounts::deleteDomain(EditSession& session, std::string_view name, bool deleteFiles) {
-    return deleteDomains(session, {std::string(name)}, deleteFiles);
-}
-AccountChange Accounts::deleteUser(EditSession& session, std::string_view user, std::string_view domain,
-                                   bool deleteFiles) {
-    return deleteUsers(session, {std::string(user)}, domain, deleteFiles);
-}
-AccountChange Accounts::deleteMailingList(EditSession& session, std::string_view name, std::string_view domain,
-                                          bool deleteFiles) {
-    return deleteMailingLists(session, {std::string(name)}, domain, deleteFiles);
-}
-
-AccountChange Accounts::deleteGroup(EditSession& session, std::string_view name) {
-    AccountChange made = state_->writer.change(*session.changes_, {}, [&](Registry& next) {
+AccountChange EditSession::deleteGroup(std::string_view name) {
+    AccountChange made = state_.writer.change(*changes_, {}, [&](Registry& next) {
         next.removeGroupRecord(name);
         return AccountChange();
     });
-    return state_->report("Delete Group", std::string(name), std::move(made));
+    return state_.report("Delete Group", std::string(name), std::move(made));
 }
-AccountChange Accounts::deleteSharedAddressBook(EditSession& session, std::string_view name) {
-    AccountChange made = state_->writer.change(*session.changes_, {}, [&](Registry& next) {
+AccountChange EditSession::deleteSharedAddressBook(std::string_view name) {
+    AccountChange made = state_.writer.change(*changes_, {}, [&](Registry& next) {
         next.removeSharedAddressBookRecord(name);
         return AccountChange();
     });
-    return state_->report("Delete Shared Address Book", std::string(name), std::move(made));
+    return state_.report("Delete Shared Address Book", std::string(name), std::move(made));
 }
 
 }  // namespace ovx

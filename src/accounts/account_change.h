@@ -1,0 +1,29 @@
+#pragma once
+#include <optional>
+#include <string>
+
+#include "core/result.h"
+namespace ovx {
+
+// What a change of the registry came to. A change that was made can still have something to tell: a later step failed,
+// such as the database, the account's own files or the copy of its contents.
+struct AccountChange {
+    Status status;
+    std::optional<MessageId> warning;
+    std::string detail;            // names the other account, or what the database said
+    bool filesNotDeleted = false;  // some files of a deleted record remain
+    // The refusal tells something about another account's password: count it as a failed login and keep `detail` to
+    // yourself, unless an administrator asked.
+    bool countAsFailedLogin = false;
+
+    explicit operator bool() const { return bool(status); }
+    MessageId error() const { return status.error(); }
+    static AccountChange refuse(MessageId error, std::string detail = {}) {
+        AccountChange refusal;
+        refusal.status = error;
+        refusal.detail = std::move(detail);
+        return refusal;
+    }
+};
+
+}  // namespace ovx

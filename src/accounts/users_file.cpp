@@ -1,0 +1,32 @@
+#include "accounts/users_file.h"
+
+#include "accounts/registry/record_files.h"
+#include "core/files/folders.h"
+#include "core/files/lock_file.h"
+namespace ovx {
+namespace {
+template <class Work>
+Status withUsersFile(std::string_view root, Work&& work) {
+    if (root.empty()) return MessageId::accountDirectoryAccessFailed;
+    const std::string folder = FolderPath(root).str();
+    LockFileGateway lock(folder + "sync");
+    const platform::Done made = createFolderPath(folder);
+    if (const auto held = made ? lock.acquire(syncLimit) : made; !held)
+        return statusOf(held, MessageId::accountsDirectoryAccessFailed);
+    return work(folder + std::string(textsOf(RecordKind::users).file));
+}
+}  // namespace
+
+Status readUsersFile(std::string_view root, SettingsFileIni& tree) {
+    return withUsersFile(root, [&](const std::string& path) -> Status {
+        FileStamp stamp;
+        stamp.loadIfChanged(path, tree);
+        return statusOf(stamp.whyUnreadable(), MessageId::usersNotLoaded);
+    });
+}
+Status writeUsersFile(std::string_view root, const SettingsFileIni& tree) {
+    return withUsersFile(
+        root, [&](const std::string& path) -> Status { return statusOf(tree.save(path), MessageId::usersNotSaved); });
+}
+
+}  // namespace ovx
