@@ -1,7 +1,44 @@
 #include "records/store/address_book.h"
 
+#include <map>
+#include <set>
+
 #include "address/address_rules.h"
+#include "core/text/charsets.h"
 namespace ovx {
+namespace {
+
+Status validateItem(const AddressBookGroup& group) {
+    const Status valid = group.validate();
+    return valid && group.commonName.empty() ? MessageId::invalidDisplayName : valid;
+}
+Status validateItem(const AddressBookEntry& entry) {
+    if (const Status valid = entry.validate(); !valid) return valid;
+    if (entry.commonName.empty()) return MessageId::invalidDisplayName;
+    return entry.getEmailAddress().isValid() ? Status() : MessageId::invalidAddressBookEmail;
+}
+
+// By the names that pages have for them, whatever the bytes of a stored one are.
+template <class Item>
+using ByShownName = std::map<std::string, Item, LessNoCase>;
+
+template <class Items, class Item, class Others>
+ByShownName<Item> replaceItems(const Items& stored, std::vector<Item> made, const Others& others, unsigned capacity) {
+    std::set<std::string_view, LessNoCase> names;
+    for (const Item& item : made) names.insert(Items::nameOf(item));
+    ByShownName<Item> items;
+    for (const Item& item : stored)
+        if (std::string name = toUtf8(Items::nameOf(item)); names.contains(name))
+            items.emplace_hint(items.end(), std::move(name), item);
+    for (Item& item : made) {
+        std::string name(Items::nameOf(item));
+        const bool fits = items.contains(name) || (!others.contains(name) && items.size() + others.size() < capacity);
+        if (fits && validateItem(item)) items.insert_or_assign(std::move(name), std::move(item));
+    }
+    return items;
+}
+
+}  // namespace
 
 Status AddressBook::hasRoom() const {
     return getItemCount() < capacity_ ? Status() : Status(MessageId::maxContactsReached);
@@ -35,9 +72,7 @@ bool AddressBook::canTakeName(std::string_view oldName, const std::string& newNa
     return keepsName || !(entries_.contains(newName) || groups_.contains(newName));
 }
 Status AddressBook::changeEntry(std::string_view oldName, const AddressBookEntry& entry, unsigned capacity) {
-    if (const Status valid = entry.validate(); !valid) return valid;
-    if (entry.commonName.empty()) return MessageId::invalidDisplayName;
-    if (!entry.getEmailAddress().isValid()) return MessageId::invalidAddressBookEmail;
+    if (const Status valid = validateItem(entry); !valid) return valid;
     if (!canTakeName(oldName, entry.commonName)) return MessageId::displayNameAlreadyExists;
     const bool replaces = !oldName.empty() && entries_.contains(oldName);
     if (!replaces && getItemCount() >= capacity) return MessageId::maxContactsReached;
@@ -53,8 +88,7 @@ Status AddressBook::changeEntry(std::string_view oldName, const AddressBookEntry
     return {};
 }
 Status AddressBook::changeGroup(std::string_view oldName, const AddressBookGroup& group, unsigned capacity) {
-    if (const Status valid = group.validate(); !valid) return valid;
-    if (group.commonName.empty()) return MessageId::invalidDisplayName;
+    if (const Status valid = validateItem(group); !valid) return valid;
     if (!canTakeName(oldName, group.commonName)) return MessageId::displayNameAlreadyExists;
     const bool replaces = !oldName.empty() && groups_.contains(oldName);
     if (!replaces && getItemCount() >= capacity) return MessageId::maxContactsReached;
@@ -63,6 +97,24 @@ Status AddressBook::changeGroup(std::string_view oldName, const AddressBookGroup
     if (replaces) groups_.remove(oldName);
     groups_.add(added);
     return {};
+}
+void AddressBook::replaceEntries(std::vector<AddressBookEntry> entries) {
+    const Entries stored = std::exchange(entries_, {});
+    const auto items = replaceItems(stored, std::move(entries), groups_, capacity_);
+    for (const auto& [name, entry] : items) entries_.put(entry);  // in their order, which moves nothing
+    groups_.changeEach([&](AddressBookGroup& group) {
+        for (const std::string& member : std::exchange(group.members, {})) {
+            const auto now = items.find(toUtf8(member));
+            if (!stored.contains(member))
+                group.members.add(member);
+            else if (now != items.end())
+                group.members.add(now->second.commonName.str());
+        }
+    });
+}
+void AddressBook::replaceGroups(std::vector<AddressBookGroup> groups) {
+    const Groups stored = std::exchange(groups_, {});
+    for (auto& [name, group] : replaceItems(stored, std::move(groups), entries_, capacity_)) groups_.put(group);
 }
 bool AddressBook::deleteEntry(std::string_view name) {
     const std::string gone(name);

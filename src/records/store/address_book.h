@@ -56,6 +56,10 @@ public:
     Status updateEntry(std::string_view oldName, const AddressBookEntry& entry);
     Status addGroup(const AddressBookGroup& group) { return updateGroup({}, group); }
     Status updateGroup(std::string_view oldName, const AddressBookGroup& group);
+    // All contacts, or all groups, as a page made them; the capacity counts for those that it added. One that is
+    // refused is left out, and what had its name stays.
+    void replaceEntries(std::vector<AddressBookEntry> entries);
+    void replaceGroups(std::vector<AddressBookGroup> groups);
     bool deleteEntry(std::string_view name);  // from the groups too; false when there is none
     bool deleteGroup(std::string_view name) { return groups_.remove(name); }
     void clear();

@@ -1,15 +1,8 @@
 #include "remoteadmin/accounts/contacts.h"
 
-#include <map>
-#include <set>
-
-#include "core/text/charsets.h"
 #include "remoteadmin/accounts/account_fields.h"
 namespace ovx {
 namespace {
-template <class Item>
-using ByName = std::map<std::string, Item, LessNoCase>;
-
 void contactGroupFields(Fields& field, AddressBookGroup& group, const ContactKeys& keys) {
     field(keys.name, group.commonName);
     field("description", group.description);
@@ -29,54 +22,6 @@ std::vector<Item> readItems(const PostedValue& list, const ContactKeys& keys,
             items.push_back(
                 recordFromJson<Item>(*element, [&](Fields& field, Item& item) { table(field, item, keys); }));
     return items;
-}
-
-// Under its own name, so that a contact and a group who share one both stay.
-Status put(AddressBook& book, const AddressBookEntry& entry) { return book.updateEntry(entry.commonName.str(), entry); }
-Status put(AddressBook& book, const AddressBookGroup& group) { return book.updateGroup(group.commonName.str(), group); }
-
-// The items of one kind after a post, by the names that the form has for them. `others` are those of the other kind.
-template <class Item, class Stored, class Others>
-ByName<Item> merge(const Stored& stored, std::vector<Item> posted, const Others& others, unsigned limit) {
-    std::set<std::string_view, LessNoCase> postedNames;
-    for (const Item& item : posted) postedNames.insert(item.commonName.str());
-    ByName<Item> merged;
-    for (const Item& item : stored)
-        if (std::string name = toUtf8(item.commonName.str()); postedNames.contains(name))
-            merged.emplace_hint(merged.end(), std::move(name), item);
-
-    for (Item& item : posted) {
-        const std::string name = item.commonName.str();
-        if (AddressBook trial; !put(trial, item)) continue;
-        if (merged.contains(name) || (!others.contains(name) && merged.size() + others.size() < limit))
-            merged.insert_or_assign(name, std::move(item));
-    }
-    return merged;
-}
-
-// The book is made anew in the order of its names, which moves nothing within it.
-void mergeEntries(AddressBook& book, std::vector<AddressBookEntry> posted, unsigned limit) {
-    const auto entries = merge(book.entries(), std::move(posted), book.groups(), limit);
-    AddressBook next(AddressBook::noLimit);
-    for (const auto& [name, entry] : entries) (void)put(next, entry);
-    for (AddressBookGroup group : book.groups()) {
-        for (const std::string& member : std::exchange(group.members, {})) {
-            if (!book.findEntry(member))
-                group.members.add(member);
-            else if (const auto now = entries.find(toUtf8(member)); now != entries.end())
-                group.members.add(now->second.commonName.str());
-        }
-        (void)put(next, group);
-    }
-    book = std::move(next);
-}
-
-void mergeGroups(AddressBook& book, std::vector<AddressBookGroup> posted, unsigned limit) {
-    AddressBook next(AddressBook::noLimit);
-    for (const AddressBookEntry& entry : book.entries()) (void)put(next, entry);
-    for (const auto& [name, group] : merge(book.groups(), std::move(posted), book.entries(), limit))
-        (void)put(next, group);
-    book = std::move(next);
 }
 
 }  // namespace
@@ -104,17 +49,17 @@ std::vector<AddressBookEntry> readContacts(const PostedValue& list, const Contac
     return readItems(list, keys, contactFields);
 }
 
-void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys, unsigned limit) {
+void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys) {
     field.shown(keys.entries, [&] { return contactsToJsonText(book.entries(), keys); });
     field.posted(keys.entries, [&](const PostedValue& list) {
-        if (list.json().isList()) mergeEntries(book, readContacts(list, keys), limit);
+        if (list.json().isList()) book.replaceEntries(readContacts(list, keys));
     });
     field.shown(keys.groups, [&] {
         return writeCompactJson(recordsToJson(
             book.groups(), [&](Fields& row, AddressBookGroup& group) { contactGroupFields(row, group, keys); }));
     });
     field.posted(keys.groups, [&](const PostedValue& list) {
-        if (list.json().isList()) mergeGroups(book, readItems(list, keys, contactGroupFields), limit);
+        if (list.json().isList()) book.replaceGroups(readItems(list, keys, contactGroupFields));
     });
 }
 

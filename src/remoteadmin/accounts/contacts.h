@@ -17,10 +17,8 @@ constexpr ContactKeys personalContacts{"addressBookEntries", "addressBookGroups"
                                        "names"};
 constexpr ContactKeys sharedContacts{"entries", "groups", "commonName", "email", "members"};
 
-// A posted list takes the place of the stored one; what is no list changes nothing. An item that the book refuses is
-// dropped, and the stored one of its name stays. `limit` counts for those that are added.
-void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys,
-                       unsigned limit = AddressBook::noLimit);
+// A posted list takes the place of the stored one; what is no list changes nothing.
+void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys);
 void sharedBookFields(Fields& field, SharedAddressBook& shared);
 
 void contactFields(Fields& field, AddressBookEntry& entry, const ContactKeys& keys);

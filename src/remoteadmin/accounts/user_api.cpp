@@ -114,8 +114,7 @@ void optionFields(Fields& field, AccountOptions& o) {
     field("enablePasswordReset",      o.usePasswordReset);
     field("passwordResetQuestion",    o.passwordResetQuestion);
     field("passwordResetAnswer",      o.passwordResetAnswer.text);
-    field("language",                 o.language);
-    o.setLanguageOrDefault(std::string(o.language));
+    field.text("language", o.language.empty() ? "en" : o.language, [&](const auto& l) { o.setLanguageOrDefault(l); });
     field("useWebMailReplyTo",        o.useWebMailReplyTo);
     field("webMailReplyTo",           o.webMailReplyTo);
     field("useWebMailDefaultFrom",    o.useWebMailDefaultFromAddress);
@@ -188,16 +187,9 @@ void identityFields(Fields& field, UserEdit& e) {
     addressesField(field, "aliasAddresses", e.aliases);
 }
 
-void userFields(Fields& field, UserEdit& e, const Accounts& accounts) {
-    identityFields(field, e);
-
-    // The limits are those of the group that he is to be in.
-    const Result<Group> found = accounts.getGroup(e.user.group.str());
-    const Group group = found ? *found : Group();
+void userFields(Fields& field, UserEdit& e) {
     AccountSettings& s = e.settings;
-    s.redirection.applyGroupLimit(group);
-    s.filter.applyGroupLimits(group);
-
+    identityFields(field, e);
     redirectionFields(field, s.redirection);
     optionFields(field, s.options);
     autoResponseFields(field, s.autoResponses);
@@ -207,13 +199,18 @@ void userFields(Fields& field, UserEdit& e, const Accounts& accounts) {
     // An account writes its own address on its card, whatever is posted.
     field.shown("personalEmail", [&] { return s.personalData.card.getEmailAddress().getAddress(); });
     signUpFields(field, "signupOptions", s.personalData);
-    addressBookFields(field, s.addressBook, personalContacts, group.maxAddressBookEntries);
+    addressBookFields(field, s.addressBook, personalContacts);
     // These two are their owner's alone.
     field.shown("blockListAddresses", [] { return "[]"; });
     field.shown("pop3Retrievals", [] { return "[]"; });
 }
-auto userTable(const Accounts& accounts) {
-    return [&accounts](Fields& field, UserEdit& e) { userFields(field, e, accounts); };
+
+// To what the table shows and adds.
+void applyGroupLimits(AccountSettings& s, const Result<Group>& found) {
+    const Group group = found ? *found : Group();
+    s.redirection.applyGroupLimit(group);
+    s.filter.applyGroupLimits(group);
+    s.addressBook.applyGroupLimit(group);
 }
 
 std::string addressOf(const UserEdit& e) { return joinAddress(e.user.name.str(), e.domain.str()); }
@@ -226,7 +223,8 @@ BaseVM getUser(RAApi& api) {
     Result<UserEdit> user = name.empty() ? initNewUser(accounts, {}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
     api.session().shown.keep(api.path(), *user, joinAddress(name, domain));
-    return makeResponseWith(fieldsToJson(std::move(*user), userTable(accounts)));
+    applyGroupLimits(user->settings, accounts.getGroup(user->user.group.str()));
+    return makeResponseWith(fieldsToJson(std::move(*user), userFields));
 }
 
 BaseVM postUser(RAApi& api) {
@@ -244,7 +242,8 @@ BaseVM postUser(RAApi& api) {
     const UserEdit* seen =
         isNew ? nullptr : api.session().shown.find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
     if (seen) *user = *seen;
-    const Status read = fieldsFromForm(form, *user, userTable(accounts), Absent::clears);
+    applyGroupLimits(user->settings, accounts.getGroup(form.getField("inGroup")));  // of the one that he is to be in
+    const Status read = fieldsFromForm(form, *user, userFields, Absent::clears);
     if (seen) {
         UserEdit posted = *user;
         posted.beginEdit();
