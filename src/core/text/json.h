@@ -25,6 +25,7 @@ public:
     JsonValue(const char* text) : JsonValue(std::string_view(text)) {}
     JsonValue(List items) : value_(std::move(items)) {}
     JsonValue(Object members) : value_(std::move(members)) {}
+    bool operator==(const JsonValue&) const = default;
 
     JsonValue& operator[](std::string_view key);       // becomes an object, the member is made when missing
     const JsonValue& get(std::string_view key) const;  // null when there is none

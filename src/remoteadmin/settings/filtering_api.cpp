@@ -64,9 +64,8 @@ Status validateParts(const JsonValue& element, const AntivirusScannerSettings& s
 }
 
 bool saysAllOf(const JsonValue& object, const JsonValue& shown) {
-    return std::ranges::all_of(shown.members(), [&](const auto& member) {
-        return writeCompactJson(object.get(member.first)) == writeCompactJson(member.second);
-    });
+    return std::ranges::all_of(shown.members(),
+                               [&](const auto& member) { return object.get(member.first) == member.second; });
 }
 
 // Rules or scanners. One that comes back as it was shown stays exactly as it is, also when a file that it needs has

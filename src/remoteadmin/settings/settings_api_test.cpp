@@ -41,7 +41,7 @@ bool holds(const JsonValue& all, const JsonValue& part) {
         if (!holds(all.at(i), part.at(i))) return false;
     for (const auto& [key, member] : part.members())
         if (!holds(all.get(key), member)) return false;
-    return part.size() > 0 || writeCompactJson(all) == writeCompactJson(part);
+    return part.size() > 0 || all == part;
 }
 
 std::string everyCondition() {

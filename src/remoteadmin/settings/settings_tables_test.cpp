@@ -47,7 +47,7 @@ bool change(Value& value) {
 // The keys of a settings file whose change the API does not show.
 template <class Record, class Table>
 std::vector<std::string> keysWithoutAMember(Table&& table) {
-    const std::string before = writeCompactJson(fieldsToJson(Record(), table));
+    const JsonValue before = fieldsToJson(Record(), table);
     std::vector<std::string> keys;
     std::size_t fields = 0;
     const Record fresh;
@@ -59,7 +59,7 @@ std::vector<std::string> keysWithoutAMember(Table&& table) {
         Record::eachField(record, [&](std::string_view name, auto& value, auto&&...) {
             if (at++ == wanted && change(value)) key = name;
         });
-        if (!key.empty() && writeCompactJson(fieldsToJson(record, table)) == before) keys.push_back(key);
+        if (!key.empty() && fieldsToJson(record, table) == before) keys.push_back(key);
     }
     return keys;
 }
