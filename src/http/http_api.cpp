@@ -1,4 +1,6 @@
 #include "http/http_api.h"
+
+#include <utility>
 namespace ovx {
 
 HTTPApi::Reply HTTPApi::xGet() { return std::make_unique<BaseVM>(); }
@@ -26,19 +28,21 @@ std::unique_ptr<BaseVM> BaseVM::ofError(std::string_view error) {
     return reply;
 }
 
-void BaseVM::toJson(JsonValue& out) const {
-    if (!errors.empty()) out["errors"] = jsonList(errors);
-    if (!invalidSessionId.empty()) out["invalidSessionId"] = invalidSessionId;
-    JsonValue& all = out["data"];
-    all = data;
-    fillData(all);
+JsonValue BaseVM::takeJson() {
+    JsonValue json;
+    if (!errors.empty()) json["errors"] = jsonList(errors);
+    if (!invalidSessionId.empty()) json["invalidSessionId"] = invalidSessionId;
+    json["data"] = std::exchange(data, {});
+    return json;
 }
 
-void SessionVM::fillData(JsonValue& out) const {
-    out["id"] = id;
-    out["user"] = user;
-    out["emailAddress"] = emailAddress;
-    out["language"] = language;
+SessionVM::SessionVM(std::string_view id, std::string_view user, std::string_view emailAddress,
+                     std::string_view language) {
+    data = JsonValue::Object{{"id", id}, {"user", user}, {"emailAddress", emailAddress}, {"language", language}};
+}
+
+void sendAnswer(FileAnswer answer, HTTPResp& reply) {
+    if (auto* envelope = std::get_if<BaseVM>(&answer)) reply.setJson(envelope->takeJson());
 }
 
 JsonValue jsonList(const std::vector<std::string>& texts) {

@@ -1,7 +1,9 @@
 #pragma once
+#include <cstddef>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "address/email_address.h"
@@ -29,8 +31,7 @@ public:
     explicit HTTPApi(std::string name) : name_(std::move(name)) {}
     virtual ~HTTPApi() = default;
 
-    // Replies with the JSON of whatever the first of these answers: `xCheck`, then `xGet` or `xPost`. An endpoint that
-    // answers with a file overrides it.
+    // Replies with the JSON of whatever the first of these answers: `xCheck`, then `xGet` or `xPost`.
     virtual void handleRequest(HTTPCall& call);
 
 protected:
@@ -47,26 +48,43 @@ private:
     HTTPCall* call_ = nullptr;
 };
 
-// The envelope of every reply: errors for the client's eyes and whatever the record puts into `data`.
-class BaseVM : public JsonSerializable {
-public:
-    std::vector<std::string> errors;  // "errorLoginFailed"
+// The envelope of every reply.
+struct BaseVM : JsonSerializable {
+    std::vector<std::string> errors;  // for the client's eyes: "errorLoginFailed"
     std::string invalidSessionId;     // the one that was sent and is not known
     JsonValue data;
 
-    BaseVM() = default;
     static std::unique_ptr<BaseVM> ofError(std::string_view error);
-    void toJson(JsonValue& out) const final;
-
-protected:
-    // A record writes its fields: data["subject"] = subject;
-    virtual void fillData(JsonValue& /*data*/) const {}
+    void toJson(JsonValue& out) const override { out = BaseVM(*this).takeJson(); }
+    JsonValue takeJson();  // moves the data, which may be a whole log
 };
 
 // The reply to a login.
 struct SessionVM : BaseVM {
-    std::string id, user, emailAddress, language;
-    void fillData(JsonValue& out) const override;
+    explicit SessionVM(std::string_view id, std::string_view user = {}, std::string_view emailAddress = {},
+                       std::string_view language = {});
+};
+
+// What an endpoint answers that may send a file: an envelope, unless the reply has got its file already.
+struct FileSent {};
+using FileAnswer = std::variant<BaseVM, FileSent>;
+void sendAnswer(FileAnswer answer, HTTPResp& reply);
+
+// The function of an API that answers a call, with an envelope or with a file.
+template <class Api>
+class Endpoint {
+public:
+    constexpr Endpoint(std::nullptr_t = nullptr) {}
+    constexpr Endpoint(BaseVM (*function)(Api&)) : envelope_(function) {}
+    constexpr Endpoint(FileAnswer (*function)(Api&)) : file_(function) {}
+    explicit operator bool() const { return envelope_ || file_; }
+    bool operator==(const Endpoint&) const = default;
+
+    FileAnswer operator()(Api& api) const { return file_ ? file_(api) : envelope_(api); }
+
+private:
+    BaseVM (*envelope_)(Api&) = nullptr;
+    FileAnswer (*file_)(Api&) = nullptr;
 };
 
 // Lists as the front ends know them: an empty one is null.

@@ -73,9 +73,7 @@ private:
             call.reply.setJsonError(login.atLimit ? "errorLimit" : "errorLoginFailed");
             return nullptr;
         }
-        SessionVM reply;
-        reply.id = login.id;
-        call.reply.setJson(reply);
+        call.reply.setJson(SessionVM(login.id));
         return std::make_shared<WebSession>(login.id, login.user, call.remoteIp, letGo);
     }
     void logout(HTTPCall& call, HTTPSession&) override { call.reply.setJson(BaseVM()); }

@@ -22,20 +22,14 @@ RAApi::RAApi(const ApiPath& path, RAContext& context, RASessionState& session)
 
 void RAApi::handleRequest(HTTPCall& call) {
     const bool isGet = call.request.getMethod() == HTTPMethod::get;
-    const ApiPath::Endpoint endpoint = isGet ? path_.get : call.request.getBody() ? path_.post : nullptr;
+    const Endpoint<RAApi> endpoint = isGet ? path_.get : call.request.getBody() ? path_.post : nullptr;
     if (!endpoint) return HTTPApi::handleRequest(call);
 
     call_ = &call;
     // What is no form has no fields: it would seem to change nothing, successfully.
     const HTTPBody* body = isGet ? nullptr : call.request.getBody();
     const bool isForm = !body || body->getKind() != HTTPBodyKind::other || body->getSize() == 0;
-    BaseVM reply = isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed");
-    if (call.reply.hasReply()) return;
-    // The data may be a whole log: it is moved into the envelope, not copied.
-    JsonValue data = std::exchange(reply.data, {}), envelope;
-    reply.toJson(envelope);
-    envelope["data"] = std::move(data);
-    call.reply.setJson(envelope);
+    sendAnswer(isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed"), call.reply);
 }
 
 MailServer& RAApi::server() const { return system().server(); }
@@ -58,23 +52,24 @@ BaseVM RAApi::handOutFile(std::string_view action, std::string_view error,
     return makeErrorResponse(error);
 }
 
-BaseVM RAApi::sendFile(std::string_view file) const {
+FileAnswer RAApi::sendFile(std::string_view file) const {
     call_->reply.setFile(file);
-    return {};
+    return FileSent();
 }
-BaseVM RAApi::sendAsFile(std::string_view content, std::string_view extension) const {
+FileAnswer RAApi::sendAsFile(std::string_view content, std::string_view extension) const {
     HandedFiles own;
     const auto file = own.create(path(), HandedFiles::Life::once, extension);
     const bool written = file && platform::File(*file, platform::File::Open::write).write(content);
-    return written && own.send(path(), *file, call_->reply) ? BaseVM() : sendNotFound();
+    return written && own.send(path(), *file, call_->reply) ? FileSent() : sendNotFound();
 }
-BaseVM RAApi::sendNotFound() const {
+FileAnswer RAApi::sendNotFound() const {
     call_->reply.setNotFound();
-    return {};
+    return FileSent();
 }
-BaseVM RAApi::sendHandedFile() const {
+FileAnswer RAApi::sendHandedFile() const {
     const std::string file = query("path");
-    return file.empty() || session_.files.send(path(), file, call_->reply) ? BaseVM() : sendNotFound();
+    if (file.empty()) return {};
+    return session_.files.send(path(), file, call_->reply) ? FileSent() : sendNotFound();
 }
 
 bool liesInTempFolder(std::string_view path) {

@@ -66,9 +66,8 @@ struct RASessionState {
 
 // A path below "\api\" and who answers its two methods. One that has nobody gets the empty envelope.
 struct ApiPath {
-    using Endpoint = BaseVM (*)(RAApi&);
     std::string_view name;
-    Endpoint get = nullptr, post = nullptr;
+    Endpoint<RAApi> get = nullptr, post = nullptr;
 };
 
 // One request of an administrator who has logged in. An endpoint is a function that gets it and answers the reply:
@@ -104,13 +103,13 @@ public:
     BaseVM handOutFile(std::string_view action, std::string_view error,
                        const std::function<bool(std::string_view file)>& write) const;
 
-    // --- Replies that are no envelope; the endpoint returns what these answer ---
-    BaseVM sendFile(std::string_view file) const;
-    BaseVM sendAsFile(std::string_view content, std::string_view extension) const;
-    BaseVM sendNotFound() const;
+    // --- Files in place of an envelope; the endpoint returns what these answer ---
+    FileAnswer sendFile(std::string_view file) const;
+    FileAnswer sendAsFile(std::string_view content, std::string_view extension) const;
+    FileAnswer sendNotFound() const;
     // What the query's "path" names, if `session().files` has it for this API path; all else is not found. Without a
     // "path" it is the empty envelope.
-    BaseVM sendHandedFile() const;
+    FileAnswer sendHandedFile() const;
 
 private:
     const ApiPath& path_;
@@ -119,7 +118,7 @@ private:
     HTTPCall* call_ = nullptr;
 };
 
-inline BaseVM getHandedFile(RAApi& api) { return api.sendHandedFile(); }  // the GET of a path that hands out files
+inline FileAnswer getHandedFile(RAApi& api) { return api.sendHandedFile(); }  // the GET of a path that hands out files
 
 // What a session makes there goes with it, also under a name that its administrator chose.
 bool liesInTempFolder(std::string_view path);

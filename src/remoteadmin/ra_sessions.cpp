@@ -65,11 +65,7 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
         return nullptr;
     }
 
-    SessionVM reply;
-    reply.id = login.id;
-    reply.user = login.user;
-    reply.language = "en";
-    call.reply.setJson(reply);
+    call.reply.setJson(SessionVM(login.id, login.user, {}, "en"));
     log.logResult("Login", login.user, true);
     return std::make_shared<RASession>(login.id, call.remoteIp, context_, login.password);
 }

@@ -11,14 +11,13 @@ namespace ovx {
 namespace {
 
 template <class Api>
-struct Endpoint {
-    using Answer = BaseVM (*)(Api& api);
+struct ApiName {
     std::string_view name;  // in small letters; a "*" at its end stands for anything, such as the name of a download
-    Answer get = nullptr, post = nullptr;
+    Endpoint<Api> get = nullptr, post = nullptr;
 };
 
 // clang-format off
-constexpr Endpoint<WebMailApi> withoutSession[] = {
+constexpr ApiName<WebMailApi> withoutSession[] = {
     {"login",         getLoginPage},
     {"captcha",       sendCaptcha, sendCaptcha},
     {"resetpassword", nullptr,     postResetPassword},
@@ -27,13 +26,13 @@ constexpr Endpoint<WebMailApi> withoutSession[] = {
 };
 
 // Inside a session too, whatever has become of its account.
-constexpr Endpoint<WebMailApi> unchecked[] = {
+constexpr ApiName<WebMailApi> unchecked[] = {
     {"countries", getCountries},
     {"languages", getLanguages},
 };
 
 // The first that fits answers.
-constexpr Endpoint<WebMailApiSession> inSession[] = {
+constexpr ApiName<WebMailApiSession> inSession[] = {
     {"navbar",                          getNavbar},
     {"language",                        getLanguage,             postLanguage},
 
@@ -113,29 +112,21 @@ constexpr Endpoint<WebMailApiSession> inSession[] = {
 // clang-format on
 
 template <class Api, std::size_t count>
-const Endpoint<Api>* find(const Endpoint<Api> (&table)[count], std::string_view name) {
-    const auto found = std::ranges::find_if(table, [&](const Endpoint<Api>& row) {
+const ApiName<Api>* find(const ApiName<Api> (&table)[count], std::string_view name) {
+    const auto found = std::ranges::find_if(table, [&](const ApiName<Api>& row) {
         return row.name.ends_with('*') ? name.starts_with(row.name.substr(0, row.name.size() - 1)) : name == row.name;
     });
     return found == std::end(table) ? nullptr : found;
 }
 
 template <class Api>
-BaseVM run(const Endpoint<Api>* endpoint, Api& api) {
-    if (!endpoint) return {};
+FileAnswer run(const ApiName<Api>* found, Api& api) {
+    if (!found) return {};
     const HTTPMethod method = api.call().request.getMethod();
-    const auto answer = method == HTTPMethod::get    ? endpoint->get
-                        : method == HTTPMethod::post ? endpoint->post
-                                                     : nullptr;
-    return answer ? answer(api) : BaseVM();
-}
-
-// Without a copy of the data, which can hold the text of a mail.
-JsonValue toJson(BaseVM reply) {
-    JsonValue json, data = std::exchange(reply.data, {});
-    reply.toJson(json);
-    json["data"] = std::move(data);
-    return json;
+    const Endpoint<Api> endpoint = method == HTTPMethod::get    ? found->get
+                                   : method == HTTPMethod::post ? found->post
+                                                                : nullptr;
+    return endpoint ? endpoint(api) : FileAnswer();
 }
 
 class NamedApi : public HTTPApi {
@@ -146,12 +137,10 @@ public:
     void handleRequest(HTTPCall& call) override {
         if (session_) {
             WebMailApiSession api(context_, call, *session_);
-            const JsonValue reply = toJson(answerInSession(api));
-            if (!call.reply.isSuccess()) api.replyWith(reply);  // unless a download has found its file
+            api.replyWith(answerInSession(api));
         } else {
             WebMailApi api(context_, call);
-            const BaseVM reply = run(find(withoutSession, name()), api);
-            if (!call.reply.hasReply()) call.reply.setJson(reply);
+            sendAnswer(run(find(withoutSession, name()), api), call.reply);
         }
     }
 
@@ -162,8 +151,8 @@ private:
         return body && body->getKind() == HTTPBodyKind::urlEncoded ? body->getSize() : 0;
     }
 
-    BaseVM answerInSession(WebMailApiSession& api) const {
-        if (const auto* endpoint = find(unchecked, name())) return run<WebMailApi>(endpoint, api);
+    FileAnswer answerInSession(WebMailApiSession& api) const {
+        if (const auto* found = find(unchecked, name())) return run<WebMailApi>(found, api);
         if (!session_->check()) {
             BaseVM refusal;
             refusal.invalidSessionId = session_->sessionId();

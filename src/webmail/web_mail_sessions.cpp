@@ -55,12 +55,7 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
     const std::string address = account.getEmailAddress().getAddress();
     if (!account.canUseWebMail()) return refuse("errorWebMailDisabled", address + ": WebMail access disallowed.");
 
-    SessionVM reply;
-    reply.id = login.id;
-    reply.user = login.user;
-    reply.emailAddress = address;
-    reply.language = account.getLanguage();
-    call.reply.setJson(reply);
+    call.reply.setJson(SessionVM(login.id, login.user, address, account.getLanguage()));
     api.log().logResult("Login", address, true);
     if (context_.retrievals.isRetrievalEnabled() && account.canTriggerPop3RetrievalOnWebMailLogin())
         triggerRetrievalsOfLogin(context_.retrievals, call.remoteIp, account, api.log());

@@ -83,7 +83,7 @@ BaseVM postBackupExport(RAApi& api) {
 }
 
 // Having been named in a start counts for nothing: the tool may have refused the path.
-BaseVM getBackupDownload(RAApi& api) {
+FileAnswer getBackupDownload(RAApi& api) {
     const std::string path = api.query("path");
     if (path.empty()) return {};
     return platform::fileExists(path) && isBackupArchive(path) ? api.sendFile(path) : api.sendNotFound();

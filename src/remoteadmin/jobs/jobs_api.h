@@ -33,7 +33,7 @@ BaseVM postBayesAddSpam(RAApi& api);
 BaseVM postBayesAddNonSpam(RAApi& api);
 
 // --- What needs no slot ---
-BaseVM getBackupDownload(RAApi& api);
+FileAnswer getBackupDownload(RAApi& api);
 BaseVM getBackupUpload(RAApi& api);  // how large it may be
 BaseVM postBackupUpload(RAApi& api);
 std::uint64_t getLargestBackupUpload();  // as the disk has room for it

@@ -46,7 +46,7 @@ TEST_F(JobSlots, NobodyWaitsForTheJobOfASessionThatEnds) {
 TEST_F(JobSlots, ANewJobBeginsOnceTheOldOneHasEndedAndLeavesItsResultsWhenItFails) {
     static std::atomic<bool> begun;
     begun = false;
-    const ApiPath path{"start", [](RAApi& api) {
+    const ApiPath path{"start", +[](RAApi& api) {
                            return startJob(api, {&RASessionState::toolsSlot, "new", "Start", "errorStart"}, {},
                                            []() -> BegunJob {
                                                begun = true;

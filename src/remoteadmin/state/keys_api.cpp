@@ -40,7 +40,7 @@ bool isValidSubject(std::string_view name, const SSLCertificateControl::Subject&
     return isCertificateHostName(subject.commonName) && !subject.country.empty();
 }
 
-BaseVM sendCertificate(RAApi& api, const std::string& name) {
+FileAnswer sendCertificate(RAApi& api, const std::string& name) {
     if (!listedNames().contains(name)) return api.sendNotFound();
     const auto pem = platform::readFile(getCertificatePath(certificateFolder, name));
     return pem ? api.sendAsFile(withoutPrivateKeys(*pem), "crt") : api.sendNotFound();
@@ -61,7 +61,7 @@ std::string importUploads(RAApi& api, std::size_t certificateUpload, std::size_t
 
 }  // namespace
 
-BaseVM getCertificates(RAApi& api) {
+FileAnswer getCertificates(RAApi& api) {
     if (const std::string name = api.query("name"); !name.empty()) return sendCertificate(api, name);
 
     const std::vector<std::string> names = listCertificateNames(certificateFolder);

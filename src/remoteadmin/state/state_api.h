@@ -20,7 +20,7 @@ BaseVM postBlockedIPsDownload(RAApi& api);
 BaseVM postClearQueue(RAApi& api);
 
 // --- Certificates and keys ---
-BaseVM getCertificates(RAApi& api);  // their list, or the file of the one that the query names
+FileAnswer getCertificates(RAApi& api);  // their list, or the file of the one that the query names
 BaseVM postCertificatesCreate(RAApi& api);
 BaseVM postCertificatesImport(RAApi& api);
 BaseVM postCertificatesDelete(RAApi& api);

@@ -70,7 +70,7 @@ BaseVM postPop3RetrievalTrigger(WebMailApiSession& api);
 BaseVM getFileStore(WebMailApiSession& api);
 BaseVM postFileStoreUpload(WebMailApiSession& api);
 BaseVM postFileStoreDelete(WebMailApiSession& api);
-BaseVM sendFileStoreFile(WebMailApiSession& api);
+FileAnswer sendFileStoreFile(WebMailApiSession& api);
 
 // --- domain_admin_page.cpp
 BaseVM getDomainAdmin(WebMailApiSession& api);

@@ -55,7 +55,7 @@ BaseVM postFileStoreDelete(WebMailApiSession& api) {
     return {};
 }
 
-BaseVM sendFileStoreFile(WebMailApiSession& api) {
+FileAnswer sendFileStoreFile(WebMailApiSession& api) {
     const FileStoreDirState store = api.session().fileStore();
     const auto index = store.findFile(api.query("name"));
     if (!index) return {};

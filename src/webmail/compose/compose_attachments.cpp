@@ -84,7 +84,7 @@ BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
     return {};
 }
 
-BaseVM sendComposeAttachment(WebMailApiSession& api) {
+FileAnswer sendComposeAttachment(WebMailApiSession& api) {
     const ComposeAttachmentFile* attachment = WebMailCompose::of(api).findAttachment(api.query("name"));
     if (!attachment) return {};
     return api.sendFile(attachment->file.path(),

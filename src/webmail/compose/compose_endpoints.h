@@ -14,7 +14,7 @@ BaseVM postComposeConvertBodyToText(WebMailApiSession& api);
 BaseVM postComposeAttachmentUpload(WebMailApiSession& api);
 BaseVM postComposeAttachmentFileStore(WebMailApiSession& api);
 BaseVM postComposeAttachmentDelete(WebMailApiSession& api);
-BaseVM sendComposeAttachment(WebMailApiSession& api);
+FileAnswer sendComposeAttachment(WebMailApiSession& api);
 
 // --- compose_finish.cpp
 BaseVM postComposeSend(WebMailApiSession& api);

@@ -26,8 +26,8 @@ BaseVM postFolderMoveEmails(WebMailApiSession& api);  // all of any folder
 
 // --- message_view.cpp
 BaseVM getEmail(WebMailApiSession& api);
-BaseVM sendEmailAttachment(WebMailApiSession& api);
-BaseVM sendHandedFile(WebMailApiSession& api);  // the text of a message, or an exported address book
+FileAnswer sendEmailAttachment(WebMailApiSession& api);
+FileAnswer sendHandedFile(WebMailApiSession& api);  // the text of a message, or an exported address book
 
 // --- read_receipts.cpp: the reader's answer to the question whether to send one
 BaseVM postEmailReadReceipt(WebMailApiSession& api);

@@ -141,7 +141,7 @@ BaseVM getEmail(WebMailApiSession& api) {
     return dataResponse(std::move(view.data));
 }
 
-BaseVM sendEmailAttachment(WebMailApiSession& api) {
+FileAnswer sendEmailAttachment(WebMailApiSession& api) {
     auto message = OpenMessage::find(api, api.query("uid"));
     const std::string path = api.query("attachmentIndex");
     if (!message || (!path.empty() && !message->openAttachedMessage(path))) return {};
@@ -153,6 +153,6 @@ BaseVM sendEmailAttachment(WebMailApiSession& api) {
     return api.sendFile(std::move(*file), getFileExtension(name));
 }
 
-BaseVM sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }
+FileAnswer sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }
 
 }  // namespace ovx

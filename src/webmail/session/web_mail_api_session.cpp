@@ -11,7 +11,9 @@ namespace {
 constexpr std::string_view runNothing =
     "sandbox allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation";
 
-void send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
+FileAnswer answerOf(const HTTPResp& reply) { return reply.isSuccess() ? FileSent() : FileAnswer(); }
+
+FileAnswer send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
     if (extension.empty()) extension = "dat";
     // Even without scripts a page can give its address away, through a link with "ping". So it is saved, not shown.
     const std::string_view type = getMimeTypeForExtension(extension);
@@ -20,6 +22,7 @@ void send(HTTPResp& reply, std::string_view path, std::string_view extension, bo
                          .extension = extension,
                          .headers = isPage ? "Content-Disposition: attachment\r\n" : "",
                          .policy = runNothing});
+    return answerOf(reply);
 }
 
 }  // namespace
@@ -43,9 +46,9 @@ bool WebMailApiSession::beginText(std::uint64_t size) {
     return true;
 }
 
-void WebMailApiSession::replyWith(const JsonValue& reply) {
+void WebMailApiSession::replyWith(FileAnswer answer) {
     constexpr std::uint64_t large = 262'144;
-    call().reply.setJson(reply);
+    sendAnswer(std::move(answer), call().reply);
     const std::uint64_t size = call().reply.getBytesInMemory();
     if (size > large && !makeRoom(size)) call().reply.setJsonError("errorTooLarge");
 }
@@ -59,22 +62,21 @@ bool WebMailApiSession::makeRoom(std::uint64_t size) {
     return true;
 }
 
-BaseVM WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
-    send(call().reply, path, extension, false);
-    return {};
+FileAnswer WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
+    return send(call().reply, path, extension, false);
 }
 
-BaseVM WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
-    send(call().reply, file.path(), extension, true);
+FileAnswer WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
+    FileAnswer answer = send(call().reply, file.path(), extension, true);
     if (call().reply.isSuccess()) file.release();  // it is the reply's now
-    return {};
+    return answer;
 }
 
-BaseVM WebMailApiSession::sendHandedFile(std::string_view path) const {
+FileAnswer WebMailApiSession::sendHandedFile(std::string_view path) const {
     const std::string_view type = getFileExtension(path) == "html" ? "text/html; charset=utf-8" : "";
     session_.handedFiles().send(WebMailSessionData::handedFilesApi, path, call().reply,
                                 {.contentType = type, .policy = runNothing});
-    return {};
+    return answerOf(call().reply);
 }
 
 }  // namespace ovx

@@ -23,13 +23,13 @@ public:
     // large text. False when the user must first fetch what was made for him.
     [[nodiscard]] bool beginText(std::uint64_t size);
     // The reply, or in its place that it is too much at a time.
-    void replyWith(const JsonValue& reply);
+    void replyWith(FileAnswer answer);
 
-    // --- Downloads: the file goes out in place of the envelope that these answer, unless it cannot be read. Whatever
-    // it holds, the browser is told to run none of it and to keep no copy.
-    BaseVM sendFile(std::string_view path, std::string_view extension) const;
-    BaseVM sendFile(TemporaryFile file, std::string_view extension) const;
-    BaseVM sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
+    // --- Downloads, with an empty envelope for what cannot be read. Whatever the file holds, the browser is told to
+    // run none of it and to keep no copy.
+    FileAnswer sendFile(std::string_view path, std::string_view extension) const;
+    FileAnswer sendFile(TemporaryFile file, std::string_view extension) const;
+    FileAnswer sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 
 private:
     bool makeRoom(std::uint64_t size);

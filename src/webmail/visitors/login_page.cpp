@@ -40,10 +40,11 @@ BaseVM getCountries(WebMailApi&) {
     return dataResponse({{"countries", std::move(countries)}});
 }
 
-BaseVM sendCaptcha(WebMailApi& api) {
-    if (const auto image = api.context().captchas.getImagePath(textToULong(api.query("code"))))
-        api.call().reply.setFile(*image, {.deleteAfterSend = true});
-    return {};
+FileAnswer sendCaptcha(WebMailApi& api) {
+    const auto image = api.context().captchas.getImagePath(textToULong(api.query("code")));
+    if (!image) return {};
+    api.call().reply.setFile(*image, {.deleteAfterSend = true});
+    return FileSent();
 }
 
 }  // namespace ovx

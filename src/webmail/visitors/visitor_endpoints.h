@@ -7,7 +7,7 @@ namespace ovx {
 // --- login_page.cpp
 BaseVM getLoginPage(WebMailApi& api);
 BaseVM getCountries(WebMailApi& api);
-BaseVM sendCaptcha(WebMailApi& api);  // its picture, once
+FileAnswer sendCaptcha(WebMailApi& api);  // its picture, once
 // Puts a new captcha into a reply that asks for one. False when there is none to be had.
 bool offerCaptcha(WebMailApi& api, JsonValue::Object& reply);
 
