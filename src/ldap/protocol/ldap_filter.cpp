@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "core/text/strings.h"
+#include "platform/letters.h"
 namespace ovx {
 namespace {
 
 enum FilterTag { andTag, orTag, notTag, equalityMatch, substrings, greaterOrEqual, lessOrEqual, present, approxMatch };
 
-// Names and addresses compare without letter case (RFC 4517 4.2.11, caseIgnoreMatch); here that is the case of A to Z.
+// These know the letter case of A to Z alone: see `addTest` for the others.
 bool isEqual(std::string_view& value, std::string_view asserted) { return equalsNoCase(value, asserted); }
 bool isNotGreater(std::string_view& value, std::string_view asserted) { return !lessNoCase(asserted, value); }
 bool isAnything(std::string_view&, std::string_view) { return true; }
@@ -47,7 +48,7 @@ LDAPFilter::LDAPFilter(const BerElement& element) {
         case lessOrEqual: compare(isNotGreater, element); break;
         case present:
             lookAt(element.readContextString());
-            tests_.push_back({isAnything, {}});
+            addTest(isAnything, {});
             break;
         default: break;  // ">=" too: RFC 4519 gives names no order
     }
@@ -64,7 +65,7 @@ void LDAPFilter::compare(Comparison comparison, const BerElement& element) {
     const auto asserted = element.children[1].readOctetString();
     if (!asserted) return;
     const bool isClass = attribute_ && attribute_->source == LDAPAttribute::objectClass && comparison != isNotGreater;
-    tests_.push_back({isClass && isClassOfAll(*asserted) ? isAnything : comparison, *asserted});
+    addTest(isClass && isClassOfAll(*asserted) ? isAnything : comparison, *asserted);
 }
 
 void LDAPFilter::compareParts(const BerElement& element) {
@@ -75,9 +76,16 @@ void LDAPFilter::compareParts(const BerElement& element) {
         const bool isInPlace =
             part.tag == 1 || (part.tag == 0 && &part == &parts.front()) || (part.tag == 2 && &part == &parts.back());
         if (!part.isContextPrimitive() || !isInPlace) return;
-        tests_.push_back({byTag[part.tag], part.value});
+        addTest(byTag[part.tag], part.value);
     }
     lookAt(element.children[0].readOctetString());
+}
+
+// Letter case counts in no alphabet (RFC 4517 4.2.11, caseIgnoreMatch).
+void LDAPFilter::addTest(Comparison comparison, std::string_view asserted) {
+    const bool hasOtherLetters = containsNonAscii(asserted);
+    tests_.push_back({comparison, hasOtherLetters ? platform::foldCase(asserted) : std::string(asserted)});
+    foldsValues_ |= hasOtherLetters;
 }
 
 void LDAPFilter::lookAt(std::optional<std::string_view> attributeName) {
@@ -103,9 +111,12 @@ int LDAPFilter::countWays(LDAPEntry& entry) const {
     return kind_ != Kind::noneOf ? all : all == 0 ? 1 : 0;
 }
 bool LDAPFilter::holds(LDAPEntry& entry) const {
-    for (std::string_view value : entry.values(*attribute_))
+    std::string folded;
+    for (std::string_view value : entry.values(*attribute_)) {
+        if (foldsValues_ && containsNonAscii(value)) value = folded = platform::foldCase(value);
         if (std::ranges::all_of(tests_, [&](const Test& test) { return test.compare(value, test.asserted); }))
             return !tests_.empty();
+    }
     return false;
 }
 

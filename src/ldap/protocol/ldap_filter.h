@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -6,8 +7,8 @@
 #include "ldap/protocol/ldap_attributes.h"
 namespace ovx {
 
-// The filter of a search, read once for all records. What is not understood in it does not match. It looks into the
-// request's bytes, and is no deeper than an element may be.
+// The filter of a search, read once for all records. What is not understood in it does not match. It is no deeper than
+// an element may be.
 class LDAPFilter {
 public:
     explicit LDAPFilter(const BerElement& element);
@@ -20,11 +21,12 @@ private:
     using Comparison = bool (*)(std::string_view& value, std::string_view asserted);  // may take a piece off the value
     struct Test {
         Comparison compare;
-        std::string_view asserted;
+        std::string asserted;
     };
     void combine(Kind kind, const BerElement& element);
     void compare(Comparison comparison, const BerElement& element);
     void compareParts(const BerElement& element);
+    void addTest(Comparison comparison, std::string_view asserted);
     void lookAt(std::optional<std::string_view> attributeName);
     bool holds(LDAPEntry& entry) const;
 
@@ -32,6 +34,7 @@ private:
     std::vector<LDAPFilter> parts_;
     const LDAPAttribute* attribute_ = nullptr;
     std::vector<Test> tests_;  // all hold for one of the attribute's values, in their order
+    bool foldsValues_ = false;
 };
 
 }  // namespace ovx

@@ -125,6 +125,7 @@ TEST_F(LDAPSessionTest, Filters) {
         {parts(element(0x81, "m") + element(0x80, "sm")), "."},
         {parts(""), "."},
         {holds("cn", "müller"), "zed ."},
+        {holds("cn", "MÜLLER"), "zed ."},
         {holds("cn", "z\\E9"), "zed ."}};
     ask(bind("staff"));
     for (const auto& [filter, users] : cases)
