@@ -23,6 +23,7 @@ JsonValue ipEntryToJson(const IPGateEntry& entry) {
 void ipList(Fields& field, std::string_view key, IPGate& list, IPType lastShown) {
     field.shown(key, [&] {
         JsonValue array = JsonValue::List();
+        if (field.outlines()) array.append(ipEntryToJson({}));
         for (std::size_t i = 0; i < list.getEntryCount(); ++i)
             if (list.getEntry(i).type <= lastShown) array.append(ipEntryToJson(list.getEntry(i)));
         return array;
@@ -84,6 +85,11 @@ JsonValue jsonArray(const std::vector<std::string>& texts) { return JsonValue::L
 Fields Fields::writing(JsonValue& reply) {
     Fields walk;
     walk.reply_ = &reply;
+    return walk;
+}
+Fields Fields::outlining(JsonValue& reply) {
+    Fields walk = writing(reply);
+    walk.outlines_ = true;
     return walk;
 }
 Fields Fields::reading(const POSTReader& form, Absent absent) {

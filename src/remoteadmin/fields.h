@@ -93,11 +93,14 @@ template <class Record, class Table>
 Status fieldsFromJson(const JsonValue& object, Record& record, Table&& table);
 template <class Records, class Table>
 JsonValue recordsToJson(const Records& records, Table&& table);
+template <class Record, class Table>
+JsonValue outlineOf(Table&& table);
 
 // One walk over a table. Each kind of value says here, once, how it is written and how it is read.
 class Fields {
 public:
     static Fields writing(JsonValue& reply);
+    static Fields outlining(JsonValue& reply);  // see `outlineOf`
     static Fields reading(const POSTReader& form, Absent absent);
     static Fields reading(const JsonValue& object, Strictness strictness = Strictness::strict);
 
@@ -157,14 +160,14 @@ public:
     // A record within the record: an object with a table of its own.
     template <class Record, class Table>
     void nested(std::string_view key, Record& record, Table&& table) {
-        shown(key, [&] { return fieldsToJson(record, table); });
+        shown(key, [&] { return outlines_ ? outlineOf<Record>(table) : fieldsToJson(record, table); });
         posted(key, [&](const PostedValue& value) { return fieldsFromJson(value.json(), record, table); });
     }
     // A list of records with a table of their own. A posted one replaces it: the list is emptied, and `take` gets each
     // element and what stood in the list, to read it and to add or drop it. A failure that it answers is a refusal.
     template <class Records, class Table, class Take>
     void records(std::string_view key, Records& list, Table&& table, Take&& take, ListForm form = ListForm::array) {
-        shown(key, [&] { return inListForm(recordsToJson(list, table), form); });
+        shownRecords(key, list, table, form);
         posted(key, [&](const PostedValue& value) {
             Records stored = std::exchange(list, {});
             for (const JsonValue* element : value.items())
@@ -178,6 +181,13 @@ public:
     void shown(std::string_view key, Write&& write) {  // `write` answers the value for a reply
         if (reply_) (*reply_)[key] = write();
     }
+    template <class Records, class Table>
+    void shownRecords(std::string_view key, const Records& list, Table&& table, ListForm form = ListForm::array) {
+        using Record = std::remove_cvref_t<decltype(*list.begin())>;
+        shown(key, [&] {
+            return outlines_ ? JsonValue::List{outlineOf<Record>(table)} : inListForm(recordsToJson(list, table), form);
+        });
+    }
     template <class Read>
     void posted(std::string_view key, Read&& read) {  // `read` gets a `PostedValue`; it may answer a `Status`
         const auto value = find(key);
@@ -189,6 +199,7 @@ public:
     }
 
     bool isPosted(std::string_view key) const;        // false while it writes
+    bool outlines() const { return outlines_; }       // it writes all that a reply can have
     const Status& status() const { return status_; }  // after the first refusal nothing more is read
 
 private:
@@ -203,6 +214,7 @@ private:
     const JsonValue* object_ = nullptr;
     Absent absent_ = Absent::clears;
     Strictness strictness_ = Strictness::strict;
+    bool outlines_ = false;
     Status status_;
 };
 
@@ -219,6 +231,17 @@ JsonValue recordsToJson(const Records& records, Table&& table) {
     JsonValue array = JsonValue::List();
     for (const auto& record : records) array.append(fieldsToJson(record, table));
     return array;
+}
+
+// A reply with every key that one of this record can have, for whoever asks for those and their types: each list of
+// records has one, and what has several kinds has the keys of all.
+template <class Record, class Table>
+JsonValue outlineOf(Table&& table) {
+    JsonValue object;
+    Fields field = Fields::outlining(object);
+    Record record;
+    table(field, record);
+    return object;
 }
 
 // Each answers the first refusal of a row; the record is then half read.

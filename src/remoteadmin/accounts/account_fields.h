@@ -8,9 +8,19 @@
 
 #include "records/store/redirection.h"
 #include "remoteadmin/fields.h"
-
-// Kinds of values that the tables of the accounts have beside those of all tables.
 namespace ovx {
+struct Domain;
+struct Group;
+class MailingList;
+struct UserEdit;
+
+// The field tables of the accounts. Each stands beside its endpoint; that of address books is in contacts.h.
+void domainFields(Fields& field, Domain& d);
+void groupFields(Fields& field, Group& g);
+void userFields(Fields& field, UserEdit& e);
+void mailingListFields(Fields& field, MailingList& list);
+
+// --- Kinds of values that they have beside those of all tables ---
 
 // Where a form names the record that it changes. A reply leaves them empty.
 void originalKeys(Fields& field, std::initializer_list<std::string_view> keys);

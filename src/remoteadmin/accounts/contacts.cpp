@@ -50,14 +50,13 @@ std::vector<AddressBookEntry> readContacts(const PostedValue& list, const Contac
 }
 
 void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys) {
-    field.shown(keys.entries, [&] { return contactsToJsonText(book.entries(), keys); });
+    const auto contact = [&](Fields& row, AddressBookEntry& entry) { contactFields(row, entry, keys); };
+    const auto group = [&](Fields& row, AddressBookGroup& one) { contactGroupFields(row, one, keys); };
+    field.shownRecords(keys.entries, book.entries(), contact, ListForm::jsonText);
     field.posted(keys.entries, [&](const PostedValue& list) {
         if (list.json().isList()) book.replaceEntries(readContacts(list, keys));
     });
-    field.shown(keys.groups, [&] {
-        return writeCompactJson(recordsToJson(
-            book.groups(), [&](Fields& row, AddressBookGroup& group) { contactGroupFields(row, group, keys); }));
-    });
+    field.shownRecords(keys.groups, book.groups(), group, ListForm::jsonText);
     field.posted(keys.groups, [&](const PostedValue& list) {
         if (list.json().isList()) book.replaceGroups(readItems(list, keys, contactGroupFields));
     });

@@ -29,7 +29,15 @@ constexpr ErrorKey domainErrors[] = {
     {MessageId::invalidDomainAdminGroup,     "errorDomainInvalidDomainAdminGroup"},
     {MessageId::invalidBackupUserListFile,   "errorDomainNoBackupUsersFile"},
 };
+// clang-format on
 
+Result<Domain> domainOrNew(const Accounts& accounts, std::string_view name) {
+    return name.empty() ? initNewDomain(accounts, {}) : accounts.getDomain(name);
+}
+
+}  // namespace
+
+// clang-format off
 void domainFields(Fields& field, Domain& d) {
     originalKeys(field, {"originalDomain"});
     field("isEnabled",                d.enabled);
@@ -58,12 +66,6 @@ void domainFields(Fields& field, Domain& d) {
     field("backupAllowUsersFile",     d.backupAllowUsersFile);
 }
 // clang-format on
-
-Result<Domain> domainOrNew(const Accounts& accounts, std::string_view name) {
-    return name.empty() ? initNewDomain(accounts, {}) : accounts.getDomain(name);
-}
-
-}  // namespace
 
 BaseVM getDomain(RAApi& api) {
     const std::string name = api.query("domain");

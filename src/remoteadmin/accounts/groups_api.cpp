@@ -10,7 +10,15 @@ constexpr ErrorKey groupErrors[] = {
     {MessageId::invalidGroupName,         "errorGroupInvalidName"},
     {MessageId::invalidWebmailDomainName, "errorGroupInvalidWebmailDomain"},
 };
+// clang-format on
 
+Result<Group> groupOrNew(const Accounts& accounts, std::string_view name) {
+    return name.empty() ? Group() : accounts.getGroup(name);
+}
+
+}  // namespace
+
+// clang-format off
 void groupFields(Fields& field, Group& g) {
     originalKeys(field, {"originalGroup"});
     field.shown("isDefault", [&] { return g.hasName(defaultGroupName); });
@@ -60,12 +68,6 @@ void groupFields(Fields& field, Group& g) {
     field.texts("sharedAddressBooks",          g.sharedAddressBooks);
 }
 // clang-format on
-
-Result<Group> groupOrNew(const Accounts& accounts, std::string_view name) {
-    return name.empty() ? Group() : accounts.getGroup(name);
-}
-
-}  // namespace
 
 BaseVM getGroup(RAApi& api) {
     const std::string name = api.query("group");

@@ -46,10 +46,19 @@ constexpr ErrorKey listErrors[] = {
     {MessageId::invalidTriggerReplyTo,      "errorMailingListInvalidTriggerReplyTo"},
     {MessageId::invalidTriggerFrom,         "errorMailingListInvalidTriggerFrom"},
 };
+// clang-format on
 
-void listFields(Fields& field, MailingList& list) {
+Result<MailingList> listOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
+    return name.empty() ? initNewMailingList(accounts, {}, domain) : accounts.getMailingList(name, domain);
+}
+
+}  // namespace
+
+// clang-format off
+void mailingListFields(Fields& field, MailingList& list) {
     MailingListSettings& s = list.settings;
     originalKeys(field, {"originalUser", "originalDomain"});
+    field.shown("domain", [] { return ""; });  // the endpoint knows it
     field("isEnabled",                    s.enabled);
     field("user",                         s.name);
     field("triggerText",                  s.triggerText);
@@ -99,18 +108,12 @@ void listFields(Fields& field, MailingList& list) {
 }
 // clang-format on
 
-Result<MailingList> listOrNew(const Accounts& accounts, std::string_view name, std::string_view domain) {
-    return name.empty() ? initNewMailingList(accounts, {}, domain) : accounts.getMailingList(name, domain);
-}
-
-}  // namespace
-
 BaseVM getMailingList(RAApi& api) {
     const std::string domain = api.query("domain"), name = api.query("mailinglist");
     Result<MailingList> list = listOrNew(api.accounts(), name, domain);
     if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
     api.session().shown.keep(api.path(), *list, joinAddress(name, domain));
-    BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), listFields));
+    BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), mailingListFields));
     reply.data["domain"] = domain;
     return reply;
 }
@@ -134,7 +137,7 @@ BaseVM postMailingList(RAApi& api) {
     const auto* seen = api.session().shown.find<MailingList>(api.path(), joinAddress(original, domain));
     if (seen) *list = *seen;
     EditedRecord<MailingListSettings> edited(list->settings);
-    const Status read = fieldsFromForm(form, *list, listFields, Absent::clears);
+    const Status read = fieldsFromForm(form, *list, mailingListFields, Absent::clears);
     edited.made = list->settings;
     if (seen) {
         MailingList posted = *list;

@@ -19,7 +19,7 @@ void customFilterFields(Fields& field, AccountCustomFilter& f) {
 
 // Those that are stored stay whatever the limit is, and one that was changed has the place of what it was.
 void customFilters(Fields& field, std::string_view key, AccountFilter& filter) {
-    field.shown(key, [&] { return writeCompactJson(recordsToJson(filter.customFilters, customFilterFields)); });
+    field.shownRecords(key, filter.customFilters, customFilterFields, ListForm::jsonText);
     field.posted(key, [&](const PostedValue& value) {
         std::vector<AccountCustomFilter> stored = std::exchange(filter.customFilters, {});
         std::size_t room = std::max<std::size_t>(filter.maxCustomFilters, stored.size());
@@ -187,6 +187,18 @@ void identityFields(Fields& field, UserEdit& e) {
     addressesField(field, "aliasAddresses", e.aliases);
 }
 
+// To what the table shows and adds.
+void applyGroupLimits(AccountSettings& s, const Result<Group>& found) {
+    const Group group = found ? *found : Group();
+    s.redirection.applyGroupLimit(group);
+    s.filter.applyGroupLimits(group);
+    s.addressBook.applyGroupLimit(group);
+}
+
+std::string addressOf(const UserEdit& e) { return joinAddress(e.user.name.str(), e.domain.str()); }
+
+}  // namespace
+
 void userFields(Fields& field, UserEdit& e) {
     AccountSettings& s = e.settings;
     identityFields(field, e);
@@ -204,18 +216,6 @@ void userFields(Fields& field, UserEdit& e) {
     field.shown("blockListAddresses", [] { return "[]"; });
     field.shown("pop3Retrievals", [] { return "[]"; });
 }
-
-// To what the table shows and adds.
-void applyGroupLimits(AccountSettings& s, const Result<Group>& found) {
-    const Group group = found ? *found : Group();
-    s.redirection.applyGroupLimit(group);
-    s.filter.applyGroupLimits(group);
-    s.addressBook.applyGroupLimit(group);
-}
-
-std::string addressOf(const UserEdit& e) { return joinAddress(e.user.name.str(), e.domain.str()); }
-
-}  // namespace
 
 BaseVM getUser(RAApi& api) {
     Accounts& accounts = api.accounts();

@@ -25,6 +25,11 @@ bool typeFields(Fields& field, Record& r, std::span<const Kind<Record>> kinds) {
         const auto named = std::ranges::find(kinds, name.text(), &Kind<Record>::name);
         if (named != kinds.end()) r.type = named->type;
     });
+    if (field.outlines()) {
+        for (const Kind<Record>& kind : kinds)
+            if (kind.fields) kind.fields(field, r);
+        r.type = kinds.front().type;
+    }
     const auto kind = std::ranges::find(kinds, r.type, &Kind<Record>::type);
     if (kind == kinds.end()) return false;
     field.shown("type", [&] { return kind->name; });
@@ -203,7 +208,7 @@ bool hasType(const Action& a) { return a.type != FilterActionType::invalidAction
 // Conditions or actions: they stay unless a list is posted, of which those of an unknown type are dropped.
 template <class Part>
 void parts(Fields& field, std::string_view key, std::vector<Part>& list, void (*table)(Fields&, Part&)) {
-    field.shown(key, [&] { return recordsToJson(list, table); });
+    field.shownRecords(key, list, table);
     field.posted(key, [&](const PostedValue& posted) {
         if (!field.isPosted(key) || !(posted.json().isList() || posted.json().isNull())) return;
         list.clear();

@@ -37,12 +37,6 @@ constexpr ErrorKey imap4Errors[] = {
 };
 // clang-format on
 
-void imap4Fields(Fields& field, IMAP4Settings& s) {
-    listeningAndSSLFields(field, s);
-    field("subscribeAutomatically", s.subscribeAutomatically);
-    field("autoExpungeDeletedMails", s.autoExpungeDeletedMails);
-}
-
 }  // namespace
 
 // clang-format off
@@ -69,6 +63,12 @@ void listeningAndSSLFields(Fields& field, ServiceSettingsListening& s) {
     field.shown("sslCertificates", [] { return jsonList(listCertificateNames(certificateFolder)); });
 }
 // clang-format on
+
+void imap4Fields(Fields& field, IMAP4Settings& s) {
+    listeningAndSSLFields(field, s);
+    field("subscribeAutomatically", s.subscribeAutomatically);
+    field("autoExpungeDeletedMails", s.autoExpungeDeletedMails);
+}
 
 BaseVM getRemoteAdmin(RAApi& api) { return showSettings<RemoteAdminSettings>(api, listeningAndSSLFields); }
 BaseVM postRemoteAdmin(RAApi& api) {

@@ -20,7 +20,7 @@ void categoryFields(Fields& field, LogCategories::Entry& c) {
 
 // Those that are not posted keep their depth.
 void categories(Fields& field, std::string_view key, LogCategories& all) {
-    field.shown(key, [&] { return recordsToJson(all.entries, categoryFields); });
+    field.shownRecords(key, all.entries, categoryFields);
     field.posted(key, [&](const PostedValue& posted) {
         for (const JsonValue* element : posted.items())
             if (auto* category = all.find(element->get("serviceName").viewText()))

@@ -12,6 +12,7 @@ struct AntivirusFilterActionSettings;
 struct ContentFilteringSettings;
 struct ContentFilterRuleSettings;
 class DKIMKeys;
+struct IMAP4Settings;
 struct LDAPSettings;
 struct LoggingSettings;
 struct MailServerSettings;
@@ -32,6 +33,7 @@ void loggingFields(Fields& field, LoggingSettings& s);
 
 void listeningFields(Fields& field, ServiceSettingsListening& s);
 void listeningAndSSLFields(Fields& field, ServiceSettingsListening& s);
+void imap4Fields(Fields& field, IMAP4Settings& s);
 void smtpFields(Fields& field, SMTPSettings& s);
 void webMailFields(Fields& field, WebMailSettings& s);
 void ldapFields(Fields& field, LDAPSettings& s, const std::function<bool(std::string_view)>& isServerFile);
@@ -53,5 +55,7 @@ void scannerFields(Fields& field, AntivirusScannerSettings& s);         // the s
 void scannerSetupFields(Fields& field, AntivirusScannerSettings& s);    // without its name, switch and actions
 void scannerProgramFields(Fields& field, AntivirusScannerSettings& s);  // nor what it scans
 void antivirusActionFields(Fields& field, AntivirusFilterActionSettings& a);
+
+void newServiceFields(Fields& field);  // the first steps' switches, as new settings have them
 
 }  // namespace ovx

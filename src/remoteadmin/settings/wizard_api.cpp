@@ -45,6 +45,14 @@ void newStaticRouteFields(Fields& field, StaticRoute& r) {
 
 }  // namespace
 
+void newServiceFields(Fields& field) {
+    eachService([&]<class Record>(std::type_identity<Record>, std::string_view, const auto& table) {
+        Record settings;
+        table(field, settings);
+        return true;
+    });
+}
+
 BaseVM getWizardServices(RAApi& api) {
     BaseVM reply;
     Fields field = Fields::writing(reply.data);
