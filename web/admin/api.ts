@@ -7,11 +7,9 @@ import { errors } from "./errors";
 
 export const api = new Api("admin.session", errors);
 
-/** A record of the server. The table of its form says which keys it has, and of what kind they are. */
-export type Values = Record<string, any>;
-
-export const pick = (values: Values, keys: string[]): Values =>
-    Object.fromEntries(keys.map((key) => [key, values[key]]));
+export const keysOf = <V extends object>(values: V) => Object.keys(values) as (keyof V & string)[];
+export const pick = <V, K extends keyof V>(values: V, keys: readonly K[]) =>
+    Object.fromEntries(keys.map((key) => [key, values[key]])) as Pick<V, K>;
 
 /** Stands for a stored password, and keeps it when it is posted back. */
 export const passwordMask = "**********";
@@ -20,7 +18,7 @@ export const adminAddressTag = "####ADMINEMAIL####";
 export const defaultGroup = "<Default>";
 
 /** A form carries a list or a record as JSON text. */
-export function asFields(values: Values): Fields {
+export function asFields(values: object): Fields {
     return Object.fromEntries(
         Object.entries(values).map(([key, value]) => [key, typeof value === "object" ? JSON.stringify(value) : value]),
     );
@@ -33,7 +31,7 @@ interface SaveReply {
 }
 
 /** Posts a change. While somebody else edits the accounts nothing is stored, and the person may try again. */
-export async function store(name: string, values: Values): Promise<SaveReply> {
+export async function store(name: string, values: object): Promise<SaveReply> {
     for (;;) {
         const reply = (await api.post<SaveReply | null>(name, asFields(values))) ?? {};
         if (!reply.locked) return reply;
@@ -47,7 +45,7 @@ export async function store(name: string, values: Values): Promise<SaveReply> {
 export const temporary = (name: string) => `temp/${name}`;
 
 /** Has the server write a file, and hands that to the browser. */
-export async function download(name: string, fileName: string, values: Values = {}) {
+export async function download(name: string, fileName: string, values: object = {}) {
     const content = await api.inTurn(async (calls) =>
         calls.file(name, { path: (await calls.post<{ filePath: string }>(name, asFields(values))).filePath }),
     );

@@ -7,39 +7,54 @@ import { text, word } from "../common/kinds";
 import { Loaded, useLoad } from "../common/load";
 import { navigate, useLeaveGuard } from "../common/router";
 import { Page } from "../common/shell";
+import type { Records } from "../records";
 import { storeAccounts } from "./accounts/accounts";
-import { type Values, api, pick } from "./api";
+import { api, pick } from "./api";
 import { domainName, secret } from "./forms/kinds";
 import { known, learn } from "./forms/known";
 import { type Rows, field, flag, half, needed, rows, switched } from "./forms/rows";
 import { purposes } from "./purposes";
-import { identityRows } from "./server/general";
-import { methodRow, newRoute, relayRows, sslRow } from "./services/route";
+import { type Identity, identityRows } from "./server/general";
+import { type Relay, methodRow, newRoute, relayKeys, relayRows, sslRow } from "./services/route";
 import { reinitialise } from "./status/reinitialise";
 import { storeSettings } from "./status/server_state";
 
-interface Step {
+interface NewUser {
+    user: string;
+    password: string;
+    firstName: string;
+    surname: string;
+}
+
+interface Sending extends Relay {
+    useStaticRoute: boolean;
+    routeDomain: string;
+    routeHost: string;
+}
+
+/** All that the steps before were told. */
+type Told = Partial<Identity & { domain: string } & NewUser>;
+
+interface Step<V> {
     name: string;
     title: string;
     intro: string;
-    table: Rows;
-    /** `earlier` is all that the steps before were told. */
-    load: (earlier: Values) => Promise<Values>;
-    save: (values: Values, earlier: Values) => Promise<unknown>;
+    table: Rows<V>;
+    load: (earlier: Told) => Promise<V>;
+    save: (values: V, earlier: Told) => Promise<unknown>;
 }
+const step = <V extends object>(step: Step<V>): Step<any> => step;
 
-const relayKeys = ["method", "relayHost", "relayPort", "useRelaySMTPAuth", "relayUser", "relayPass", "useSSL"];
-
-const steps: Step[] = [
-    {
+const steps = [
+    step<Identity>({
         name: "Server",
         title: "Who is this server?",
         intro: "A few questions get it ready for its first email. Each answer is stored as you go, and can be changed later.",
         table: identityRows,
-        load: async () => pick(await api.get("general"), ["primaryDomain", "adminEmail"]),
+        load: async () => pick(await api.get<Identity>("general"), ["primaryDomain", "adminEmail"]),
         save: (values) => storeSettings("general", values),
-    },
-    {
+    }),
+    step<Records["wizardservices"]>({
         name: "Services",
         title: "Which services should it offer?",
         intro: "SMTP, outgoing email and one way to read are all that a mail server needs.",
@@ -55,22 +70,22 @@ const steps: Step[] = [
             flag("useLDAP", "LDAP", purposes.ldap),
             flag("useRemoteAdmin", "Remote Admin", "These pages. Switched off, they are gone after the last step."),
         ),
-        load: () => api.get("wizardservices"),
+        load: () => api.get<Records["wizardservices"]>("wizardservices"),
         save: (values) => storeSettings("wizardservices", values),
-    },
-    {
+    }),
+    step<{ domain: string }>({
         name: "Domain",
         title: "Which domain does it take email for?",
         intro: "Other servers find it by the domain’s MX record in DNS.",
         table: rows(needed(field("domain", "Domain name", domainName, "What stands after the “@”."))),
-        load: async (earlier) => ({ domain: earlier.domain ?? earlier.primaryDomain }),
+        load: async (earlier) => ({ domain: earlier.domain ?? earlier.primaryDomain ?? "" }),
         async save({ domain }) {
             await learn("domains");
             if (!known.domains.some((other) => other.toLowerCase() === domain.toLowerCase()))
                 await storeAccounts("domain", { domain });
         },
-    },
-    {
+    }),
+    step<NewUser>({
         name: "User",
         title: "Who gets the first mailbox?",
         intro: "The user logs in with this name and password, in WebMail and in any mail program.",
@@ -98,8 +113,8 @@ const steps: Step[] = [
                 commonName: `${values.firstName} ${values.surname}`.trim(),
             });
         },
-    },
-    {
+    }),
+    step<Sending>({
         name: "Sending",
         title: "How does email leave?",
         intro: "Sending straight needs a fixed IP address and an open port 25. Otherwise use your provider’s server as a relay.",
@@ -118,7 +133,7 @@ const steps: Step[] = [
             ),
         ),
         load: async () => ({
-            ...pick(await api.get("outmail"), relayKeys),
+            ...pick(await api.get<Relay>("outmail"), relayKeys),
             useStaticRoute: false,
             routeDomain: "",
             routeHost: "",
@@ -133,24 +148,24 @@ const steps: Step[] = [
                     relayHost: values.routeHost,
                 });
         },
-    },
-    {
+    }),
+    step<object>({
         name: "Start",
         title: "All is stored",
         intro: "Re-initialising puts it in force. After that, look at Certificates and Anti-spam, and let the Diagnostics check the rest.",
         table: [],
         load: async () => ({}),
         save: async () => (await reinitialise()) && navigate("/", { force: true }),
-    },
+    }),
 ];
 
 interface StepProps {
     at: number;
-    earlier: Values;
-    go: (to: number, told?: Values) => void;
+    earlier: Told;
+    go: (to: number, told?: Told) => void;
 }
 
-function StepForm({ at, earlier, go, initial }: StepProps & { initial: Values }) {
+function StepForm({ at, earlier, go, initial }: StepProps & { initial: object }) {
     const step = steps[at]!;
     const form = useForm(step.table, initial);
     useLeaveGuard(form.changed);
@@ -183,7 +198,7 @@ function CurrentStep(props: StepProps) {
 }
 
 export function FirstSteps() {
-    const [{ at, earlier }, setState] = useState({ at: 0, earlier: {} as Values });
+    const [{ at, earlier }, setState] = useState({ at: 0, earlier: {} as Told });
     return (
         <Page title="First steps">
             <div class="first-steps">

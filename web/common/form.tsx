@@ -61,20 +61,24 @@ export interface Heading<V> {
 }
 
 export interface Content<V> {
-    draw: (form: Form<V>) => ComponentChildren;
+    draw: (form: Editing<V>) => ComponentChildren;
     shown?: (values: V) => boolean;
 }
 
 export type Table<V> = (Field<V> | Heading<V> | Content<V>)[];
 
-export interface Form<V> {
-    table: Table<V>;
+/** What a row may do. */
+export interface Editing<V> {
     values: V;
+    set: (change: Partial<V>) => void;
+}
+
+export interface Form<V> extends Editing<V> {
+    table: Table<V>;
     changed: boolean;
     busy: boolean;
     /** By key; under "" what concerns no field. */
     errors: Record<string, string>;
-    set: (change: Partial<V>) => void;
     /** Makes these the unchanged values; without any, goes back to the last ones. */
     reset: (values?: V) => void;
     /** Checks the fields and runs `save`. Shows what it throws, and answers whether all went well. */

@@ -9,8 +9,7 @@ import { type Load, Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
 import { navigate, noteInAddress } from "../../common/router";
 import { Page } from "../../common/shell";
-import type { Values } from "../api";
-import { type Rows, flag } from "../forms/rows";
+import { type Rows, flag, rows } from "../forms/rows";
 import { DomainSelect, settleDomain } from "../forms/user_picker";
 import { type Account, type Sort, editorOf } from "./accounts";
 
@@ -141,34 +140,36 @@ const deeds = {
     Move: { icon: "folderMove", done: "moved" },
 } as const;
 
-interface ActionProps {
+interface ActionProps<V> {
     action: keyof typeof deeds;
     sort: Sort;
     selected: Account[];
     text?: string;
     /** What is asked first, and the first answers. */
-    table: Rows;
-    values: Values;
-    run: (answers: Values) => Promise<void>;
+    table: Rows<V>;
+    values: V;
+    run: (answers: V) => Promise<void>;
     reload: () => Promise<void>;
 }
 
 /** Asks, acts on the selected accounts, and shows what is left, also after a failure. */
-export function AccountsButton({ action, sort: { noun }, selected, run, reload, ...question }: ActionProps) {
+export function AccountsButton<V extends object>(props: ActionProps<V>) {
+    const { action, sort, selected, run, reload, ...question } = props;
+    const noun = sort.noun;
     const { icon, done } = deeds[action];
     async function ask() {
         const all = counted(selected.length, noun);
         const danger = action === "Delete";
         const title = `${action} ${selected.length === 1 ? `the ${noun} “${selected[0]!.name}”` : all}${danger ? "?" : ""}`;
-        const save = (answers: Values) => run(answers).finally(reload);
+        const save = (answers: V) => run(answers).finally(reload);
         if (await formDialog({ ...question, title, action, danger, slight: true, save })) tell(`${all} ${done}.`);
     }
     return <Button label={action} icon={icon} onClick={() => void ask()} />;
 }
 
 export const askAboutFiles = {
-    table: [
+    table: rows<{ deleteFiles: boolean }>(
         flag("deleteFiles", "Also delete their email and files", "Otherwise those stay on the disk until a cleanup."),
-    ],
+    ),
     values: { deleteFiles: false },
 };

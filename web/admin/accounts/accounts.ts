@@ -1,6 +1,6 @@
 import { type Fields, withQuery } from "../../common/api";
 import type { IconName } from "../../common/icons";
-import { type Values, store } from "../api";
+import { store } from "../api";
 import { refreshStatusSoon } from "../status/server_state";
 
 // What the five kinds of accounts have in common.
@@ -22,7 +22,7 @@ export interface Sort {
 }
 
 /** Account changes are in force at once. */
-export async function storeAccounts(name: string, values: Values) {
+export async function storeAccounts(name: string, values: object) {
     try {
         await store(name, values);
     } finally {

@@ -1,6 +1,7 @@
 import { DeleteButton } from "../../common/delete_button";
 import { text } from "../../common/kinds";
 import { useLoad } from "../../common/load";
+import type { Records } from "../../records";
 import { api } from "../api";
 import type { Tabs } from "../forms/record_page";
 import { field, needed, rows, section } from "../forms/rows";
@@ -41,7 +42,7 @@ export function AddressBooks() {
     );
 }
 
-const tabs: Tabs = {
+const tabs: Tabs<Records["sharedaddressbook"]> = {
     "Address book": rows(
         section("Address book", "Users see it once it is chosen in their group, or in an LDAP database."),
         needed(field("name", "Name", text)),

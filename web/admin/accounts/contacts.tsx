@@ -7,7 +7,8 @@ import { List } from "../../common/list";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { contactLayout, freeLayout, personFields } from "../../common/person_fields";
-import { type Values, api, download, pick } from "../api";
+import type { Records } from "../../records";
+import { api, download } from "../api";
 import { type EntryForm, editEntry, entries } from "../forms/entries";
 import { ticks } from "../forms/kinds";
 import { known, learn } from "../forms/known";
@@ -16,20 +17,25 @@ import { type Rows, field, flag, half, needed, rows, section } from "../forms/ro
 import { asJsonText } from "../forms/transport";
 import { progressRow, uploadFile } from "../forms/upload";
 import { showRemarks } from "../remarks";
-import { type Columns, columnChoice, csvFileRow } from "./csv_import";
+import { type Columns, type CsvSource, columnChoice, csvFileRow } from "./csv_import";
+
+type User = Records["user"];
+type Shared = Records["sharedaddressbook"];
 
 /** The two kinds of address books differ in their keys and paths. */
-interface Book {
-    contacts: string;
-    groups: string;
-    name: string;
-    address: string;
-    members: string;
+interface Book<Owner = any, Contact = any, Group = any> {
+    contacts: keyof Owner & string;
+    groups: keyof Owner & string;
+    name: keyof Contact & keyof Group & string;
+    address: keyof Contact & string;
+    members: keyof Group & string;
     importPath: string;
     exportPath: string;
 }
+type Contact = Record<string, string>;
+type Group = Record<string, any>;
 
-export const personalBook: Book = {
+export const personalBook: Book<User, User["addressBookEntries"][number], User["addressBookGroups"][number]> = {
     contacts: "addressBookEntries",
     groups: "addressBookGroups",
     name: "displayName",
@@ -38,7 +44,7 @@ export const personalBook: Book = {
     importPath: "user/addressbookimport",
     exportPath: "user/addressbookexport",
 };
-export const sharedBook: Book = {
+export const sharedBook: Book<Shared, Shared["entries"][number], Shared["groups"][number]> = {
     contacts: "entries",
     groups: "groups",
     name: "commonName",
@@ -48,38 +54,46 @@ export const sharedBook: Book = {
     exportPath: "sharedaddressbook/export",
 };
 
-const contactForm = (book: Book): EntryForm => ({
+const contactForm = (book: Book): EntryForm<Contact> => ({
     noun: "contact",
     unique: book.name,
-    table: rows(
+    table: rows<any>(
         needed(half(book.name, "Display name", text)),
         needed(half(book.address, "Email address", address)),
-        personFields as Rows,
+        personFields,
     ),
 });
 
-const blankContact = (book: Book) =>
+const blankContact = (book: Book): Contact =>
     Object.fromEntries([book.name, book.address, ...personFields.map(({ key }) => key)].map((key) => [key, ""]));
 
-/** Both imports answer contacts with the keys of a user's book. */
-async function importContacts(book: Book): Promise<Values[] | undefined> {
-    let reply: Values = {};
-    const source = await formDialog<Values>({
+/** What an import answers: contacts with the keys of a user's book, or columns to choose from. */
+interface Found {
+    entries: string;
+    notImported: number;
+    map?: Contact;
+    fields: Columns;
+}
+
+async function importContacts(book: Book): Promise<Contact[] | undefined> {
+    let reply: Found | undefined;
+    const source = await formDialog<CsvSource & { format: number }>({
         title: "Import contacts",
         action: "Import",
         table: [csvFileRow, field("format", "It comes from", contactLayout), progressRow],
         values: { file: undefined, format: freeLayout },
         async save({ file, format }) {
-            reply = await uploadFile(book.importPath, file, { format });
-            if (!reply.map) reply = await uploadFile(book.importPath, file, { format, phase: "commit" });
+            reply = await uploadFile<Found>(book.importPath, file!, { format });
+            if (!reply.map) reply = await uploadFile<Found>(book.importPath, file!, { format, phase: "commit" });
         },
     });
-    if (!source) return undefined;
+    if (!source?.file || !reply) return undefined;
+    const { file, format } = source;
     if (reply.map) {
-        const column = columnChoice(reply.fields as Columns);
-        const mapped = await formDialog<Values>({
+        const column = columnChoice(reply.fields);
+        const mapped = await formDialog<Contact>({
             title: "Which column holds what?",
-            text: `These are the columns of ${source.file.name}.`,
+            text: `These are the columns of ${file.name}.`,
             action: "Import",
             wide: true,
             table: rows(
@@ -90,9 +104,9 @@ async function importContacts(book: Book): Promise<Values[] | undefined> {
             ),
             values: reply.map,
             save: async (map) =>
-                (reply = await uploadFile(book.importPath, source.file, {
+                (reply = await uploadFile(book.importPath, file, {
                     ...map,
-                    format: source.format,
+                    format,
                     mapped: true,
                     phase: "commit",
                 })),
@@ -104,14 +118,16 @@ async function importContacts(book: Book): Promise<Values[] | undefined> {
             [`${counted(reply.notImported, "row")} had no valid address or name.`],
             "Not all could be read",
         );
-    return JSON.parse(reply.entries).map(({ displayName, emailAddress, ...details }: Values) => ({
+    return JSON.parse(reply.entries).map(({ displayName, emailAddress, ...details }: Contact) => ({
         ...details,
         [book.name]: displayName,
         [book.address]: emailAddress,
     }));
 }
 
-const usersTable = rows(
+const allUsers = { domain: "", group: "", noCommonNameAction: "user", useAllDetails: true };
+
+const usersTable = rows<typeof allUsers>(
     half(
         "domain",
         "Of the domain",
@@ -135,40 +151,40 @@ const usersTable = rows(
     flag("useAllDetails", "With all their personal information", "Otherwise only name and address."),
 );
 
-async function contactsOfUsers(): Promise<Values[] | undefined> {
+async function contactsOfUsers(): Promise<Contact[] | undefined> {
     await learn("domains", "groups");
-    let found: Values[] | undefined;
-    await formDialog<Values>({
+    let found: Contact[] | undefined;
+    await formDialog({
         title: "Add users of this server",
         action: "Add",
         table: usersTable,
-        values: { domain: "", group: "", noCommonNameAction: "user", useAllDetails: true },
+        values: allUsers,
         save: async (values) =>
-            (found = JSON.parse((await api.post<Values>("sharedaddressbook/addusers", values)).entries)),
+            (found = JSON.parse((await api.post<{ entries: string }>("sharedaddressbook/addusers", values)).entries)),
     });
     return found;
 }
 
-function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book: Book }) {
+function Contacts({ value, label, input, book }: ControlProps<Contact[]> & { book: Book }) {
     const form = useContext(RecordContext);
-    const nameOf = (contact: Values): string => contact[book.name];
+    const nameOf = (contact: Contact) => contact[book.name]!;
 
     /** The groups follow their members: to a new name, or out of the book. */
-    function change(contacts: Values[], renamed: [from: string, to: string] | [] = []) {
+    function change(contacts: Contact[], renamed: [from: string, to: string] | [] = []) {
         const gone = new Set(value.map(nameOf));
         for (const contact of contacts) gone.delete(nameOf(contact));
         const follow = (names: string[]) =>
             names.map((name) => (name === renamed[0] ? renamed[1]! : name)).filter((name) => !gone.has(name));
         form.set({
             [book.contacts]: contacts,
-            [book.groups]: form.values[book.groups].map((group: Values) => ({
+            [book.groups]: form.values[book.groups].map((group: Group) => ({
                 ...group,
                 [book.members]: follow(group[book.members]),
             })),
         });
     }
 
-    async function edit(contact: Values) {
+    async function edit(contact: Contact) {
         const edited = await editEntry(contactForm(book), contact, value);
         if (!edited) return;
         if (value.includes(contact))
@@ -179,7 +195,7 @@ function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book
         else change([...value, edited]);
     }
 
-    function addAll(found?: Values[]) {
+    function addAll(found?: Contact[]) {
         if (!found) return;
         const taken = new Set(value.map((contact) => nameOf(contact).toLowerCase()));
         const isNew = (name: string) => !taken.has(name) && !!taken.add(name);
@@ -193,7 +209,7 @@ function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book
 
     const exportAll = () =>
         download(book.exportPath, "contacts.csv", {
-            ...(book === sharedBook && pick(form.values, ["name"])),
+            ...(book === sharedBook && { name: form.values.name }),
             entries: value,
         });
 
@@ -245,14 +261,14 @@ function Contacts({ value, label, input, book }: ControlProps<Values[]> & { book
     );
 }
 
-export function contactRows(book: Book): Rows {
-    const contacts = asJsonText<Values>({
+export function contactRows<Owner>(book: Book<Owner>): Rows<Owner> {
+    const contacts = asJsonText<Contact>({
         Control: (props) => <Contacts {...props} book={book} />,
-        namesOf: (all) => all.map((contact) => contact[book.name]),
+        namesOf: (all) => all.map((contact) => contact[book.name]!),
     });
-    const groups = depending((values) =>
+    const groups = depending((values: Record<string, Contact[]>) =>
         asJsonText(
-            entries({
+            entries<Group>({
                 noun: "group",
                 unique: book.name,
                 table: rows(
@@ -262,7 +278,7 @@ export function contactRows(book: Book): Rows {
                         book.members,
                         "Members",
                         ticks(
-                            () => values[book.contacts].map((contact: Values) => contact[book.name]),
+                            () => values[book.contacts]!.map((contact) => contact[book.name]!),
                             "Add contacts first.",
                         ),
                     ),
@@ -274,7 +290,7 @@ export function contactRows(book: Book): Rows {
             }),
         ),
     );
-    return rows(
+    return rows<any>(
         section("Contacts", "WebMail proposes them as recipients."),
         field(book.contacts, "Contacts", contacts),
         section("Contact groups", "One name for several contacts."),

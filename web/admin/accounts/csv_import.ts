@@ -3,7 +3,11 @@ import { field, needed } from "../forms/rows";
 
 // An import sends its file twice: for a proposal of which column holds what, and then for good.
 
-export const csvFileRow = needed(field("file", "CSV file", file(".csv")));
+export interface CsvSource {
+    file?: File;
+}
+
+export const csvFileRow = needed(field<CsvSource, "file">("file", "CSV file", file(".csv")));
 
 export type Columns = { key: string; description: string }[] | null;
 

@@ -1,6 +1,7 @@
 import { Button } from "../../common/controls";
 import { address, choice, toggle, word } from "../../common/kinds";
 import { useLoad } from "../../common/load";
+import type { Records } from "../../records";
 import { api } from "../api";
 import { domainName, either, filePath, lines, ownDomain, pickable, ticks } from "../forms/kinds";
 import { groupChoice, known } from "../forms/known";
@@ -42,10 +43,12 @@ export function Domains() {
     );
 }
 
-const ownUser = depending(({ originalDomain: domain }) =>
+type DomainRecord = Records["domain"];
+
+const ownUser = depending(({ originalDomain: domain }: DomainRecord) =>
     pickable("Choose…", async () => (await pickUsers({ one: true, domain }))?.[0]),
 );
-const ownUsers = depending(({ originalDomain: domain }) =>
+const ownUsers = depending(({ originalDomain: domain }: DomainRecord) =>
     asJsonText(
         lines({
             placeholder: "One user of this domain to a line",
@@ -60,15 +63,15 @@ const ownUsers = depending(({ originalDomain: domain }) =>
         }),
     ),
 );
-const otherDomains = depending(({ originalDomain }) =>
+const otherDomains = depending(({ originalDomain }: DomainRecord) =>
     asJsonText(ticks(() => known.domains.filter((name) => name !== originalDomain), "There is no other domain.")),
 );
 
 const opposite = { ...toggle, read: (on: boolean) => !on, write: (on: boolean) => !on };
 
-const standard = is("mode", "standard");
+const standard = is<DomainRecord, "mode">("mode", "standard");
 
-const tabs: Tabs = {
+const tabs: Tabs<DomainRecord> = {
     Domain: rows(
         section("Domain", "Its MX record in DNS must name this server."),
         needed(field("domain", "Domain name", domainName)),

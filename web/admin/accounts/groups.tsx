@@ -1,10 +1,11 @@
 import { choice, named, text } from "../../common/kinds";
 import { useLoad } from "../../common/load";
-import { api, defaultGroup } from "../api";
+import type { Records } from "../../records";
+import { api, defaultGroup, keysOf } from "../api";
 import { textLines, ticks } from "../forms/kinds";
 import { known } from "../forms/known";
 import type { Tabs } from "../forms/record_page";
-import { amount, field, flag, needed, optional, rows, section, switched } from "../forms/rows";
+import { type KeyOf, amount, field, flag, needed, optional, rows, section, switched } from "../forms/rows";
 import { accountEditor } from "./account_form";
 import { AccountList, AccountsButton } from "./account_list";
 import { type Account, type Sort, namesOf, storeAccounts } from "./accounts";
@@ -24,7 +25,7 @@ export function Groups() {
         if (selected.length === 0) return <span class="hint">The default group cannot be deleted.</span>;
         const others = namesOf(load.data!.rows.filter((row) => !selected.includes(row)));
         return (
-            <AccountsButton
+            <AccountsButton<{ moveUsersToGroup: string }>
                 action="Delete"
                 sort={sort}
                 selected={selected}
@@ -39,10 +40,12 @@ export function Groups() {
     return <AccountList sort={sort} load={load} actions={actions} />;
 }
 
-const flags = (labels: Record<string, string>) =>
-    Object.entries(labels).map(([key, label]) => flag(key, label, { half: true }));
+type GroupRecord = Records["group"];
 
-const tabs: Tabs = {
+const flags = (labels: Partial<Record<KeyOf<GroupRecord, boolean>, string>>) =>
+    keysOf(labels).map((key) => flag<GroupRecord>(key, labels[key]!, { half: true }));
+
+const tabs: Tabs<GroupRecord> = {
     Group: rows(
         section("Group", "Its rights and limits hold for all users in it, of whatever domain."),
         needed(field("group", "Name", text, { enabled: (values) => !values.isDefault })),

@@ -1,8 +1,9 @@
 import { Button } from "../../common/controls";
-import { type Form } from "../../common/form";
+import type { Editing } from "../../common/form";
 import { counted } from "../../common/format";
 import { address, choice, named, text, textWith, word } from "../../common/kinds";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { bodyRows } from "../forms/body_rows";
 import { addresses, filePath, ticks } from "../forms/kinds";
 import { known } from "../forms/known";
@@ -31,7 +32,7 @@ export function MailingLists({ query }: { query: URLSearchParams }) {
         return { rows: reply.mailingLists, canAdd: reply.canAddMailingList };
     });
     const others = known.domains.filter((other) => other !== domain);
-    const posting = (path: string, selected: Account[]) => (answers: Values) =>
+    const posting = (path: string, selected: Account[]) => (answers: object) =>
         storeAccounts(path, { ...answers, domain, names: namesOf(selected).join() });
     return (
         <AccountList
@@ -41,17 +42,17 @@ export function MailingLists({ query }: { query: URLSearchParams }) {
             actions={(selected) => (
                 <>
                     {others.length > 0 && (
-                        <AccountsButton
+                        <AccountsButton<{ targetDomain: string }>
                             action="Move"
                             sort={sort}
                             selected={selected}
                             table={[field("targetDomain", "To the domain", choice(named(others)))]}
-                            values={{ targetDomain: others[0] }}
+                            values={{ targetDomain: others[0]! }}
                             run={posting("mailinglists/move", selected)}
                             reload={load.reload}
                         />
                     )}
-                    <AccountsButton
+                    <AccountsButton<{ deleteFiles: boolean }>
                         action="Delete"
                         sort={sort}
                         selected={selected}
@@ -67,9 +68,11 @@ export function MailingLists({ query }: { query: URLSearchParams }) {
     );
 }
 
+type ListRecord = Records["mailinglist"];
+
 /** Tests the addresses as they stand in the form, and offers to take out those that do not exist. */
-function testMembers({ values, set }: Form<Values>) {
-    const members: string[] = values.addresses.map((line: string) => line.trim()).filter(Boolean);
+function testMembers({ values, set }: Editing<ListRecord>) {
+    const members = values.addresses.map((line) => line.trim()).filter(Boolean);
     return runInDialog(tests, "mailinglisttest/start", { addresses: members }, (job, close) => {
         const dead = new Set(
             job.failures?.filter(({ removable }) => removable).map(({ system }) => system.toLowerCase()),
@@ -88,13 +91,13 @@ function testMembers({ values, set }: Form<Values>) {
     });
 }
 
-const mailRows = (name: string) =>
-    rows(
+const mailRows = (name: "addedMessage" | "removedMessage" | "notify") =>
+    rows<ListRecord>(
         field(`${name}Subject`, "Subject", text),
         bodyRows(`${name}BodyIsFilePath`, `${name}BodyFilePath`, `${name}Body`),
     );
 
-const tabs: Tabs = {
+const tabs: Tabs<ListRecord> = {
     List: rows(
         section("Mailing list"),
         needed(half("user", "Name", word, "What stands before the “@”.")),

@@ -1,15 +1,16 @@
 import { withQuery } from "../../common/api";
 import { Icon } from "../../common/icons";
 import { address, choice, named, text, word } from "../../common/kinds";
-import { personFields } from "../../common/person_fields";
-import { type Values, api } from "../api";
+import { type Person, personFields } from "../../common/person_fields";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { bodyRows } from "../forms/body_rows";
 import { entries } from "../forms/entries";
 import { addresses, either, folderPath, messageText, secret, suggesting } from "../forms/kinds";
 import { domainChoice, groupChoice, languageChoice } from "../forms/known";
 import { depending } from "../forms/record_context";
 import type { Tabs } from "../forms/record_page";
-import { field, flag, half, is, needed, optional, rows, section, switched, when } from "../forms/rows";
+import { type KeyOf, field, flag, half, is, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
 import { AccountForm } from "./account_form";
 import { contactRows, personalBook } from "./contacts";
@@ -18,20 +19,27 @@ import { userSort } from "./users";
 let folders: string[] = [];
 const folder = suggesting(() => folders);
 
+type UserRecord = Records["user"];
+
 /** A user's own card has other keys for some details than a contact has. */
-const cardKeys: Record<string, string> = {
+const cardKeys: Record<keyof Person, KeyOf<UserRecord, string>> = {
+    displayName: "commonName",
+    firstName: "firstName",
+    surname: "surname",
     company: "organization",
+    department: "department",
     telephone: "telephoneNumber",
     street: "streetAddress",
     postcode: "zipPostalCode",
     city: "townCity",
     state: "stateProvince",
+    country: "country",
+    description: "description",
 };
-const cardRows = personFields.map(({ key, label, kind, half }) => field(cardKeys[key] ?? key, label, kind, { half }));
 
-const customFilters = depending(({ maxCustomFilters }) =>
+const customFilters = depending(({ maxCustomFilters }: UserRecord) =>
     asJsonText(
-        entries({
+        entries<UserRecord["customFilters"][number]>({
             noun: "filter",
             narrow: true,
             ordered: true,
@@ -60,7 +68,7 @@ const customFilters = depending(({ maxCustomFilters }) =>
 );
 
 const signUpAnswers = asJsonText(
-    entries({
+    entries<UserRecord["signupOptions"][number]>({
         noun: "answer",
         narrow: true,
         unique: "name",
@@ -72,16 +80,16 @@ const signUpAnswers = asJsonText(
     }),
 );
 
-const aliasChoice = depending((values) => choice(() => named(values.aliasAddresses.filter(Boolean))));
+const aliasChoice = depending(({ aliasAddresses }: UserRecord) => choice(() => named(aliasAddresses.filter(Boolean))));
 
-const junkRows = (name: string, on: string, label: string) =>
-    switched(
+const junkRows = (name: "spam" | "blockList" | "addressBook", on: KeyOf<UserRecord, boolean>, label: string) =>
+    switched<UserRecord>(
         flag(on, label),
         half(`${name}PlaceInDirectory`, "Such email is", either("Placed in a folder", "Deleted")),
         when(`${name}PlaceInDirectory`, needed(half(`${name}Directory`, "Folder", folder))),
     );
 
-const tabs: Tabs = {
+const tabs: Tabs<UserRecord> = {
     Account: rows(
         section("Account", "A name and a password are all that a user needs."),
         needed(half("user", "Name", word, "What stands before the “@”.")),
@@ -167,7 +175,7 @@ const tabs: Tabs = {
     Personal: rows(
         section("Personal information", "LDAP and shared address books can publish it."),
         field("commonName", "Display name", text),
-        cardRows,
+        personFields.map(({ key, label, kind, half }) => field(cardKeys[key], label, kind, { half })),
         section("Sign-up", "What else was asked when the account was made."),
         field("signupOptions", "Answers", signUpAnswers),
     ),
@@ -189,7 +197,9 @@ export function User({ query }: { query: URLSearchParams }) {
             record={["user", "user", "user", "originalUser"]}
             tabs={tabs}
             needs={["domains", "groups", "languages", "countries"]}
-            prepare={async () => (folders = (await api.get<Values>("user/directories", owner)).directories)}
+            prepare={async () =>
+                (folders = (await api.get<{ directories: string[] }>("user/directories", owner)).directories)
+            }
             actions={logs}
         />
     );

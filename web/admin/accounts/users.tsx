@@ -5,7 +5,7 @@ import { choice, named, word } from "../../common/kinds";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
-import { type Values, api } from "../api";
+import { api } from "../api";
 import { domainChoice, groupChoice, known, learn } from "../forms/known";
 import { field, needed, rows } from "../forms/rows";
 import {
@@ -27,7 +27,12 @@ export const userSort: Sort = {
     purpose: "A user is a mailbox with a password. Add one, or import many from a CSV file.",
 };
 
-const moveTable = rows(
+interface Target {
+    targetDomain: string;
+    targetGroup: string;
+}
+
+const moveTable = rows<Target>(
     field("targetDomain", "To the domain", domainChoice),
     field(
         "targetGroup",
@@ -37,7 +42,7 @@ const moveTable = rows(
 );
 
 /** The server moves into one group at a time, so users who keep theirs go group by group. */
-async function move(selected: Account[], domain: string, { targetDomain, targetGroup }: Values) {
+async function move(selected: Account[], domain: string, { targetDomain, targetGroup }: Target) {
     const groups = [...new Set(selected.map((user) => user.group))].filter(
         (group) => targetDomain !== domain || (targetGroup && targetGroup !== group),
     );
@@ -48,14 +53,14 @@ async function move(selected: Account[], domain: string, { targetDomain, targetG
     }
 }
 
-const cloneTable = rows(
+const cloneTable = rows<{ user: string; domain: string; group: string }>(
     needed(field("user", "Name of the new user", word)),
     field("domain", "Domain", domainChoice),
     field("group", "Group", groupChoice),
 );
 
-async function clone({ name, group }: Account, domain: string) {
-    const made = await formDialog<Values>({
+async function clone({ name, group = "" }: Account, domain: string) {
+    const made = await formDialog({
         title: `Clone ${name}@${domain}`,
         text: "The new user gets the same password, settings and email, but no aliases.",
         action: "Clone",

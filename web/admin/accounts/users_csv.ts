@@ -2,17 +2,41 @@ import { formDialog } from "../../common/form";
 import { counted } from "../../common/format";
 import { text } from "../../common/kinds";
 import { tell } from "../../common/messages";
-import { type Values, defaultGroup, download, temporary } from "../api";
+import { defaultGroup, download, temporary } from "../api";
 import { either, path } from "../forms/kinds";
 import { domainChoice, groupChoice } from "../forms/known";
 import { field, flag, half, is, needed, optional, rows, when } from "../forms/rows";
 import { progressRow, uploadFile } from "../forms/upload";
 import { showRemarks } from "../remarks";
 import { refreshStatusSoon } from "../status/server_state";
-import { type Columns, columnChoice, csvFileRow } from "./csv_import";
+import { type Columns, type CsvSource, columnChoice, csvFileRow } from "./csv_import";
+
+interface Proposal {
+    map: Record<
+        "userColumn" | "passwordColumn" | "domainColumn" | "groupColumn" | "enabledColumn" | "dirColumn",
+        string
+    >;
+    columns: Columns;
+    isIndexes: boolean;
+}
+
+const mappingOf = ({ map }: Proposal, domain: string) => ({
+    userField: map.userColumn,
+    passField: map.passwordColumn,
+    domainField: map.domainColumn,
+    groupField: map.groupColumn,
+    enabledField: map.enabledColumn,
+    dirField: map.dirColumn,
+    domainSet: domain,
+    groupSet: defaultGroup,
+    enabledSet: true,
+    enabledTrue: "1",
+    enabledFalse: "0",
+    updateExisting: false,
+});
 
 const mappingTable = (columns: Columns) =>
-    rows(
+    rows<ReturnType<typeof mappingOf>>(
         needed(half("userField", "User", columnChoice(columns))),
         needed(half("passField", "Password", columnChoice(columns))),
         half("domainField", "Domain", columnChoice(columns, "The same for all")),
@@ -31,7 +55,14 @@ const mappingTable = (columns: Columns) =>
         progressRow,
     );
 
-function report({ imported, skipped, failed, errors }: Values) {
+interface Outcome {
+    imported: number;
+    skipped: number;
+    failed: number;
+    errors?: string[] | null;
+}
+
+function report({ imported, skipped, failed, errors }: Outcome) {
     const summary = `${counted(imported, "user")} imported${skipped ? `, ${skipped} skipped` : ""}${failed ? `, ${failed} failed` : ""}.`;
     if (!errors) return tell(summary);
     showRemarks(
@@ -45,38 +76,26 @@ function report({ imported, skipped, failed, errors }: Values) {
 }
 
 export async function importUsers(domain: string, reload: () => Promise<void>) {
-    let proposal: Values = {};
-    const source = await formDialog<Values>({
+    let proposal: Proposal | undefined;
+    const source = await formDialog<CsvSource>({
         title: "Import users",
         text: "The file needs a column for the name and one for the password. You choose them next.",
         action: "Next",
         table: [csvFileRow, progressRow],
         values: { file: undefined },
-        save: async ({ file }) => (proposal = await uploadFile("importuserscsv", file)),
+        save: async ({ file }) => (proposal = await uploadFile("importuserscsv", file!)),
     });
-    if (!source) return;
-    const { map, columns, isIndexes } = proposal;
-    let outcome: Values | undefined;
-    await formDialog<Values>({
+    if (!source?.file || !proposal) return;
+    const { file } = source;
+    const { columns, isIndexes } = proposal;
+    let outcome: Outcome | undefined;
+    await formDialog({
         title: "Which column holds what?",
-        text: `These are the columns of ${source.file.name}.`,
+        text: `These are the columns of ${file.name}.`,
         action: "Import",
         wide: true,
         table: mappingTable(columns),
-        values: {
-            userField: map.userColumn,
-            passField: map.passwordColumn,
-            domainField: map.domainColumn,
-            groupField: map.groupColumn,
-            enabledField: map.enabledColumn,
-            dirField: map.dirColumn,
-            domainSet: domain,
-            groupSet: defaultGroup,
-            enabledSet: true,
-            enabledTrue: "1",
-            enabledFalse: "0",
-            updateExisting: false,
-        },
+        values: mappingOf(proposal, domain),
         async save(values) {
             const uses = {
                 useDomain: !!values.domainField,
@@ -84,7 +103,7 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
                 useEnabled: !!values.enabledField,
                 useDir: !!values.dirField,
             };
-            outcome = await uploadFile("importuserscsv", source.file, {
+            outcome = await uploadFile("importuserscsv", file, {
                 ...values,
                 ...uses,
                 indexes: isIndexes,
@@ -97,7 +116,28 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
     if (outcome) report(outcome);
 }
 
-const exportTable = rows(
+const exported = {
+    useUser: true,
+    userField: "User",
+    useDomain: true,
+    domainField: "Domain",
+    useEmailAddress: true,
+    emailAddressField: "Email Address",
+    usePassword: false,
+    passwordField: "Password",
+    useGroup: true,
+    groupField: "Group",
+    useDir: false,
+    dirField: "Directory",
+    useEnabled: true,
+    enabledField: "Enabled",
+    enabledTrue: "1",
+    enabledFalse: "0",
+    kept: false,
+    path: "",
+};
+
+const exportTable = rows<typeof exported>(
     optional("useUser", "userField", "User", text),
     optional("useDomain", "domainField", "Domain", text),
     optional("useEmailAddress", "emailAddressField", "Email address", text),
@@ -111,33 +151,13 @@ const exportTable = rows(
 );
 
 export function exportUsers() {
-    return formDialog<Values>({
+    return formDialog({
         title: "Export all users",
         text: "Choose the columns and their titles.",
         action: "Export",
         wide: true,
         table: exportTable,
-        values: {
-            useUser: true,
-            userField: "User",
-            useDomain: true,
-            domainField: "Domain",
-            useEmailAddress: true,
-            emailAddressField: "Email Address",
-            usePassword: false,
-            passwordField: "Password",
-            useGroup: true,
-            groupField: "Group",
-            useDir: false,
-            dirField: "Directory",
-            useEnabled: true,
-            enabledField: "Enabled",
-            enabledTrue: "1",
-            enabledFalse: "0",
-            kept: false,
-            path: "",
-        },
-
+        values: exported,
         save: (values) =>
             download("exportuserscsv", "users.csv", {
                 ...values,

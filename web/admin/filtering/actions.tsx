@@ -1,12 +1,12 @@
 import type { Kind } from "../../common/form";
 import { text, word } from "../../common/kinds";
-import { type Values, adminAddressTag } from "../api";
+import { adminAddressTag } from "../api";
 import { bodyRows } from "../forms/body_rows";
 import { entries } from "../forms/entries";
 import { addresses, filePath, folderPath, isAddressOrTag, messageText } from "../forms/kinds";
-import { field, flag, half, needed, rows } from "../forms/rows";
+import { type Rows, field, flag, half, needed, rows } from "../forms/rows";
 import { headerName } from "./conditions";
-import { type PartType, capitalised, listed, matchRows, partForm, quoted, sayMatch } from "./parts";
+import { type Action, type PartType, capitalised, listed, matchRows, partForm, quoted, sayMatch } from "./parts";
 
 const tagHint = "Tags such as ####SUBJECT#### and ####FROMADDRESS#### are filled in.";
 const addressOrTag: Kind<string> = {
@@ -15,32 +15,32 @@ const addressOrTag: Kind<string> = {
 };
 const addressList = addresses({ admin: true });
 
-const plain = (phrase: string): PartType => ({ name: capitalised(phrase), say: () => phrase });
-const toAddresses = (phrase: string): PartType => ({
+const plain = (phrase: string): PartType<Action> => ({ name: capitalised(phrase), say: () => phrase });
+const toAddresses = (phrase: string): PartType<Action> => ({
     name: capitalised(phrase),
     rows: rows(needed(field("addresses", "Addresses", addressList))),
     say: (part) => `${phrase} ${listed(part.addresses, "and")}`,
 });
 /** Acts on those things whose name or address matches. */
-const ifMatching = (phrase: string, whose: string, ...more: Parameters<typeof rows>): PartType => ({
+const ifMatching = (phrase: string, whose: string, ...more: Rows<Action>): PartType<Action> => ({
     name: capitalised(phrase),
     rows: rows(matchRows, ...more),
     say: (part) => `${phrase} whose ${whose} ${sayMatch(part)}${part.renameTo ? ` to ${quoted(part.renameTo)}` : ""}`,
 });
-const copying = (what: string): PartType => ({
+const copying = (what: string): PartType<Action> => ({
     name: `Copy all ${what} to directory`,
     rows: rows(needed(field("directory", "Directory", folderPath))),
     say: (part) => `copy all ${what} to ${quoted(part.directory)}`,
 });
 
-const noticeRow = flag("insertBlockedAttachmentMessage", "Leave a notice of what was removed");
-const mailRows = rows(
+const noticeRow = flag<Action>("insertBlockedAttachmentMessage", "Leave a notice of what was removed");
+const mailRows = rows<Action>(
     needed(field("from", "From", addressOrTag, `${adminAddressTag} stands for the admin email address.`)),
     field("subject", "Subject", text),
     bodyRows("bodyFromFile", "bodyFile", "body", tagHint),
 );
 
-const contentTypes: Record<string, PartType> = {
+const contentTypes: Record<string, PartType<Action>> = {
     placeInDirectory: {
         name: "Place in account directory",
         rows: rows(
@@ -116,16 +116,16 @@ const contentTypes: Record<string, PartType> = {
     deleteMail: plain("delete email"),
 };
 
-const scannerTypes: Record<string, PartType> = {
+const scannerTypes: Record<string, PartType<Action>> = {
     stripAllInfectedParts: { ...plain("strip all infected parts"), rows: [noticeRow] },
     copyAllInfectedPartsToDir: copying("infected parts"),
     ...contentTypes,
 };
 
-const sayAction = (part: Values) => scannerTypes[part.type]?.say(part) ?? "do something unknown";
-export const sayActions = (actions: Values[]) => actions.map(sayAction).join("; ");
+const sayAction = (part: Action) => scannerTypes[part.type]?.say(part) ?? "do something unknown";
+export const sayActions = (actions: Action[]) => actions.map(sayAction).join("; ");
 
-const unset: Values = {
+const unset: Partial<Action> = {
     ...Object.fromEntries(
         "directory renameTo sender event textSignature htmlSignature subject body bodyFile file text application parameters"
             .split(" ")
@@ -140,11 +140,11 @@ const unset: Values = {
     hideWindow: true,
 };
 
-const actionsOf = (types: Record<string, PartType>, none: string) =>
+const actionsOf = (types: Record<string, PartType<Action>>, none: string) =>
     entries({
         ...partForm("action", types, unset),
         ordered: true,
-        blank: () => ({ type: Object.keys(types)[0] }),
+        blank: () => ({ type: Object.keys(types)[0] }) as Action,
         title: sayAction,
         lead: (_, at) => <span class="entry-lead">{at ? "and" : "Then"}</span>,
         none,

@@ -1,10 +1,11 @@
 import { Button } from "../../common/controls";
 import { choice, text, word } from "../../common/kinds";
 import { MenuButton } from "../../common/menu";
-import { type Values, pick } from "../api";
+import type { Records } from "../../records";
+import { pick } from "../api";
 import { entries, remembering } from "../forms/entries";
 import { filePath } from "../forms/kinds";
-import { known } from "../forms/known";
+import { type Scanner, type ScannerPreset, known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, is, needed, rows, section, when } from "../forms/rows";
 import { runQuickTest } from "../tools/quick_test";
@@ -19,10 +20,10 @@ const programKeys = [
     "returnValue",
     "hideWindow",
     "failIsVirus",
-];
+] as const;
 const origins: Record<string, string> = { all: "All email", incoming: "Incoming email", outgoing: "Outgoing email" };
 
-const table = rows(
+const table = rows<Scanner>(
     needed(field("name", "Name", text)),
     flag("enabled", "Enable this scanner"),
     section("Application"),
@@ -81,14 +82,19 @@ const table = rows(
     needed(field("actions", "Actions", scannerActions)),
 );
 
-const fromPreset = ({ name, scanner }: Values, actions: Values[]) => ({ enabled: true, name, ...scanner, actions });
+const fromPreset = ({ name, scanner }: ScannerPreset, actions: Scanner["actions"]) => ({
+    enabled: true,
+    name,
+    ...scanner,
+    actions,
+});
 
-const scanners = entries({
+const scanners = entries<Scanner>({
     noun: "scanner",
     unique: "name",
     ordered: true,
     table,
-    blank: () => fromPreset({ ...known.scanners.presets[0], name: "" }, known.scanners.presets[0]!.actions),
+    blank: () => fromPreset({ ...known.scanners.presets[0]!, name: "" }, known.scanners.presets[0]!.actions),
     presets: () =>
         known.scanners.presets.flatMap((preset) => [
             [preset.name, () => fromPreset(preset, preset.actions)],
@@ -101,7 +107,7 @@ const scanners = entries({
     none: "Add a virus scanner that is installed on the server.",
 });
 
-const tabs: Tabs = {
+const tabs: Tabs<Records["antivirusfiltering"]> = {
     Scanners: rows(
         section("Antivirus filtering", "Each attachment is handed to the scanners, from top to bottom."),
         flag("isEnabled", "Enable antivirus filtering", "Without this, no scanner runs."),

@@ -5,7 +5,8 @@ import { formDialog } from "../../common/form";
 import { choice, number, text, textWith, word } from "../../common/kinds";
 import { useLoad, usePoll } from "../../common/load";
 import { tell } from "../../common/messages";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { addresses, either, folderPath, percent, textLines, ticks, userAddress } from "../forms/kinds";
 import { known } from "../forms/known";
 import { amount, field, flag, half, is, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -14,7 +15,9 @@ import { runInDialog, showJob } from "../tools/job_view";
 import { tools } from "../tools/jobs";
 import { verdictRows } from "./spam_rows";
 
-const sourceTable = rows(
+const mails = { source: "account", address: "", folder: "", dir: "", exts: "eml;txt" };
+
+const sourceTable = rows<typeof mails>(
     field(
         "source",
         "Where the emails are",
@@ -36,11 +39,11 @@ const sourceTable = rows(
 );
 
 async function learnFrom(path: string, title: string, folder: string) {
-    const started = await formDialog<Values>({
+    const started = await formDialog({
         title,
         action: "Learn",
         table: sourceTable,
-        values: { source: "account", address: "", folder, dir: "", exts: "eml;txt" },
+        values: { ...mails, folder },
         async save({ address, ...source }) {
             const [user, domain] = address.split("@");
             if (!(await tools.start(path, { ...source, user, domain })))
@@ -88,7 +91,7 @@ function Database() {
     );
 }
 
-export const bayesRows = rows(
+export const bayesRows = rows<Records["spam"]>(
     section("Bayesian filter", "Scores each email by the words that it has learned from spam and from good email."),
     flag("useBayes", "Enable Bayesian filtering", "It works once it has learned from spam and from good email."),
     when(

@@ -1,11 +1,10 @@
 import { choice, number, word } from "../../common/kinds";
-import type { Values } from "../api";
 import { entries } from "../forms/entries";
 import { either, filePath, percent, suggesting } from "../forms/kinds";
 import { field, flag, half, needed, rows, section } from "../forms/rows";
-import { type PartType, capitalised, matchRows, partForm, quoted, sayMatch } from "./parts";
+import { type Condition, type PartType, capitalised, matchRows, partForm, quoted, sayMatch } from "./parts";
 
-const matching = (subject: string): PartType => ({
+const matching = (subject: string): PartType<Condition> => ({
     name: `${capitalised(subject)} matches`,
     rows: matchRows,
     say: (part) => `${subject} ${sayMatch(part)}`,
@@ -20,7 +19,7 @@ const who: Record<string, string> = {
     allRecipients: "every recipient",
 };
 
-const types: Record<string, PartType> = {
+const types: Record<string, PartType<Condition>> = {
     headerLine: {
         name: "Header line matches",
         rows: rows(needed(half("headerName", "Header line", headerName)), matchRows),
@@ -73,15 +72,15 @@ const types: Record<string, PartType> = {
     all: { name: "All emails", say: () => "it is any email" },
 };
 
-function sayCondition(part: Values): string {
+function sayCondition(part: Condition): string {
     const phrase = types[part.type]?.say(part) ?? "an unknown condition holds";
     return `${"(".repeat(part.openBrackets)}${part.not ? "NOT " : ""}${phrase}${")".repeat(part.closeBrackets)}`;
 }
 
-export const sayConditions = (conditions: Values[]) =>
+export const sayConditions = (conditions: Condition[]) =>
     conditions.map((part, at) => `${at ? part.joiner : "If"} ${sayCondition(part)}`).join(" ");
 
-function checkBrackets(conditions: Values[]): string | undefined {
+function checkBrackets(conditions: Condition[]): string | undefined {
     let depth = 0;
     for (const { openBrackets, closeBrackets } of conditions) {
         depth += openBrackets - closeBrackets;
@@ -103,7 +102,7 @@ const unset = {
     returnValue: "1:*",
     hideWindow: true,
 };
-const logicRows = rows(
+const logicRows = rows<Condition>(
     section("Within the rule"),
     flag("not", "Turn it into its opposite (NOT)"),
     half("openBrackets", "Brackets before it", brackets("(")),
@@ -113,7 +112,7 @@ const logicRows = rows(
 export const conditions = entries({
     ...partForm("condition", types, unset, logicRows, ["joiner"]),
     ordered: true,
-    blank: () => ({ type: "headerLine", joiner: "and", not: false, openBrackets: 0, closeBrackets: 0 }),
+    blank: () => ({ type: "headerLine", joiner: "and", not: false, openBrackets: 0, closeBrackets: 0 }) as Condition,
     title: sayCondition,
     lead: (part, at, change) =>
         at === 0 ? (

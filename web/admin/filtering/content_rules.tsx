@@ -1,15 +1,16 @@
 import { formDialog } from "../../common/form";
 import { address, multiline, text } from "../../common/kinds";
-import type { Values } from "../api";
+import type { Records } from "../../records";
 import { entries } from "../forms/entries";
 import { folderPath } from "../forms/kinds";
-import { known } from "../forms/known";
+import { type Rule, type RulePreset, known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { field, flag, needed, rows, section } from "../forms/rows";
 import { contentActions, sayActions } from "./actions";
 import { conditions, sayConditions } from "./conditions";
+import type { Action } from "./parts";
 
-function signature(message: string): Values {
+function signature(message: string): Partial<Action> {
     const [line, lines] = ["_".repeat(76), message.split("\n")];
     const html = lines.map((text) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`));
     return {
@@ -20,29 +21,28 @@ function signature(message: string): Values {
 }
 
 /** Asks what the preset leaves open. Those that need an answer come without their action. */
-async function fromPreset(preset: Values): Promise<Values | undefined> {
-    const table = rows(
+async function fromPreset(preset: RulePreset): Promise<Rule | undefined> {
+    const values = { address: "", message: "", directory: "", notify: false };
+    const table = rows<typeof values>(
         preset.requiresRecipient ? needed(field("address", "Send the copies to", address)) : [],
         preset.requiresMessage ? needed(field("message", "Signature", multiline({ rows: 4 }))) : [],
         preset.requiresDirectory ? needed(field("directory", "Directory", folderPath)) : [],
         preset.canSendNotificationToSender ? flag("notify", "Tell the sender what was removed") : [],
     );
-    const values = { address: "", message: "", directory: "", notify: false };
-    const given =
-        table.length === 0 ? values : await formDialog<Values>({ title: preset.name, action: "Next", table, values });
+    const given = table.length === 0 ? values : await formDialog({ title: preset.name, action: "Next", table, values });
     if (!given) return undefined;
-    const action =
+    const action: Partial<Action> | "" =
         (given.address && { type: "sendCopyTo", addresses: [given.address] }) ||
         (given.message && signature(given.message)) ||
         (given.directory && { type: "copyAllAttachmentsToDir", directory: given.directory });
     return {
         ...(given.notify ? preset.ruleNotify : preset.rule),
         originalName: "",
-        ...(action && { actions: [action] }),
+        ...(action && { actions: [action as Action] }),
     };
 }
 
-const rules = entries({
+const rules = entries<Rule>({
     noun: "rule",
     unique: "name",
     ordered: true,
@@ -59,7 +59,7 @@ const rules = entries({
         ),
         needed(field("actions", "Actions", contentActions)),
     ),
-    blank: () => ({ enabled: true, name: "", conditions: [], actions: [] }),
+    blank: () => ({ enabled: true, name: "", originalName: "", conditions: [], actions: [] }),
     presets: () => known.rules.map((preset) => [preset.name, () => fromPreset(preset)]),
     title: (rule) => rule.name,
     summary: (rule) => `${sayConditions(rule.conditions)}, then ${sayActions(rule.actions)}.`,
@@ -67,7 +67,7 @@ const rules = entries({
     none: "No rules yet. A preset is a quick way to the first.",
 });
 
-const tabs: Tabs = {
+const tabs: Tabs<Records["contentfiltering"]> = {
     Rules: rows(
         section(
             "Content filtering",

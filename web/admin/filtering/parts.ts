@@ -1,16 +1,21 @@
 import { choice } from "../../common/kinds";
-import { type Values, pick } from "../api";
+import { keysOf, pick } from "../api";
 import { type EntryForm } from "../forms/entries";
 import { messageText } from "../forms/kinds";
+import type { Rule } from "../forms/known";
 import { type Rows, field, flag, half, is, needed, rows, when } from "../forms/rows";
 
 // What conditions and actions have in common: a type, and the keys that come with it.
 
-export interface PartType {
+export type Condition = Rule["conditions"][number];
+export type Action = Rule["actions"][number];
+type Match = Condition["match"];
+
+export interface PartType<P> {
     name: string;
-    rows?: Rows;
+    rows?: Rows<P & Match>;
     /** A phrase that can stand within a sentence. */
-    say: (part: Values) => string;
+    say: (part: P) => string;
 }
 
 export const quoted = (text: string) => `“${text}”`;
@@ -30,9 +35,9 @@ const comparisons: Record<string, string> = {
     endsWith: "ends with",
     doesNotContain: "does not contain",
 };
-const matchKeys = ["matchType", "value", "caseSensitive"];
+const blankMatch = { matchType: "contains", value: "", caseSensitive: false };
 
-export const matchRows = rows(
+export const matchRows = rows<Match>(
     half(
         "matchType",
         "Comparison",
@@ -42,39 +47,39 @@ export const matchRows = rows(
     flag("caseSensitive", "Case sensitive"),
 );
 
-export const sayMatch = ({ match }: Values) =>
+export const sayMatch = ({ match }: { match: Match }) =>
     `${comparisons[match.matchType]} ${listed(match.value.split(/\r?\n/).filter(Boolean), "or")}${match.caseSensitive ? " (case sensitive)" : ""}`;
 
-const keysOf = (table: Rows) => table.flatMap((row) => ("key" in row ? [row.key] : []));
+const keysIn = (table: Rows<any>): string[] => table.flatMap((row) => ("key" in row ? [row.key] : []));
 
 /** One form for all types. `unset` has a value for every key of every type; the rows of `common` are those of all. */
-export function partForm(
+export function partForm<P extends Condition | Action>(
     noun: string,
-    types: Record<string, PartType>,
-    unset: Values,
-    common: Rows = [],
-    kept: string[] = [],
-): EntryForm {
+    types: Record<string, PartType<P>>,
+    unset: Partial<P>,
+    common: Rows<P & Match> = [],
+    kept: (keyof P)[] = [],
+): EntryForm<P, P & Match> {
     return {
         noun,
-        table: rows(
+        table: rows<any>(
             field("type", capitalised(noun), choice(Object.entries(types).map(([type, { name }]) => [type, name]))),
-            ...Object.entries(types).map(([type, { rows = [] }]) => when(is("type", type), rows)),
+            ...Object.entries(types).map(([type, { rows = [] }]) => when<any>(is("type", type), rows)),
             common,
         ),
-        open: (part) => ({ matchType: "contains", value: "", caseSensitive: false, ...unset, ...part, ...part.match }),
+        open: (part) => ({ ...blankMatch, ...unset, ...part, ...part.match }),
         close(values) {
-            const own = keysOf(types[values.type]?.rows ?? []);
+            const own = keysIn(types[values.type]?.rows ?? []);
             const matches = own.includes("matchType");
             const unedited = own.includes("application") ? ["hideWindow"] : [];
-            const part = pick(values, [
+            const part = pick<any, any>(values, [
                 "type",
                 ...kept,
                 ...unedited,
-                ...keysOf(common),
-                ...own.filter((key) => !matches || !matchKeys.includes(key)),
+                ...keysIn(common),
+                ...own.filter((key) => !matches || !(key in blankMatch)),
             ]);
-            return matches ? { ...part, match: { ...values.match, ...pick(values, matchKeys) } } : part;
+            return matches ? { ...part, match: { ...values.match, ...pick(values, keysOf(blankMatch)) } } : part;
         },
     };
 }

@@ -1,4 +1,6 @@
 import { text, word } from "../../common/kinds";
+import type { Records } from "../../records";
+import { keysOf } from "../api";
 import { entries } from "../forms/entries";
 import { spamList } from "../forms/ip_kinds";
 import { filePath, textLines } from "../forms/kinds";
@@ -6,12 +8,12 @@ import { known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { bayesRows } from "./bayes";
-import { eventHint, eventRows, offNotice, verdictRows } from "./spam_rows";
+import { type EventName, eventHint, eventRows, offNotice, verdictRows } from "./spam_rows";
 
 const lookUp = "####REVERSEFROMIP####.";
 const lookUpHint = `“${lookUp}” and then the list’s zone.`;
 
-const blackLists = entries({
+const blackLists = entries<Records["spam"]["spamRBLs"][number]>({
     noun: "RBL",
     unique: "name",
     ordered: true,
@@ -58,13 +60,16 @@ const blackLists = entries({
     none: "Begin with a preset: these are well-known public lists.",
 });
 
-/** The results that can only be noted, for content rules to act on. */
-const noted = (method: string, results: Record<string, string>) =>
-    Object.entries(results).flatMap(([result, meaning]) =>
-        eventRows(method + result, method.toLowerCase() + result, `Add a custom event on ${result}`, meaning),
-    );
+type Result = Extract<EventName, `spf${string}` | `dkim${string}`>;
 
-const tabs: Tabs = {
+/** The results that can only be noted, for content rules to act on. */
+const noted = (meanings: Partial<Record<Result, string>>) =>
+    keysOf(meanings).flatMap((result) => {
+        const label = `Add a custom event on ${result.replace(/^[a-z]+/, "")}`;
+        return eventRows(result.toUpperCase() as Uppercase<Result>, result, label, meanings[result]);
+    });
+
+const tabs: Tabs<Records["spam"]> = {
     General: rows(
         section("Anti-spam", "A technique can refuse an email, or flag it for rules and filters to sort."),
         flag("useSPAM", "Enable SPAM filtering", "Without this, none of the techniques runs."),
@@ -140,12 +145,12 @@ const tabs: Tabs = {
             section("On PERMERROR", "The domain or its record is invalid."),
             verdictRows("SPFPERMERROR", "spfPERMERROR"),
             section("Other results", eventHint),
-            noted("SPF", {
-                PASS: "The client may send for the domain.",
-                SOFTFAIL: "The domain doubts the client.",
-                NEUTRAL: "The domain does not say.",
-                NONE: "The domain has no record.",
-                TEMPERROR: "DNS did not answer.",
+            noted({
+                spfPASS: "The client may send for the domain.",
+                spfSOFTFAIL: "The domain doubts the client.",
+                spfNEUTRAL: "The domain does not say.",
+                spfNONE: "The domain has no record.",
+                spfTEMPERROR: "DNS did not answer.",
             }),
         ),
     ),
@@ -163,10 +168,10 @@ const tabs: Tabs = {
             section("On PERMERROR", "The signature or its key is invalid."),
             verdictRows("DKIMPERMERROR", "dkimPERMERROR"),
             section("Other results", eventHint),
-            noted("DKIM", {
-                PASS: "The signature is good.",
-                NONE: "The email is not signed.",
-                TEMPERROR: "DNS did not answer.",
+            noted({
+                dkimPASS: "The signature is good.",
+                dkimNONE: "The email is not signed.",
+                dkimTEMPERROR: "DNS did not answer.",
             }),
         ),
     ),

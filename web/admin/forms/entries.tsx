@@ -6,30 +6,30 @@ import { type ControlProps, formDialog } from "../../common/form";
 import { classes } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { MenuButton } from "../../common/menu";
-import { type Values, pick } from "../api";
+import { keysOf, pick } from "../api";
 import type { Rows } from "./rows";
 import { type Carried, fromServer, toServer } from "./transport";
 
 /** Nothing when the person thought better of it. */
-type Start = () => Values | undefined | Promise<Values | undefined>;
+type Start<E> = () => E | undefined | Promise<E | undefined>;
 
 /** How one record within a record is edited. */
-export interface EntryForm {
+export interface EntryForm<E, V = E> {
     noun: string;
-    table: Rows;
-    /** Between an entry as the server has it and the flat values of its form. */
-    open?: (entry: Values) => Values;
-    close?: (values: Values) => Values;
+    table: Rows<V>;
+    /** Between an entry as the server has it and the flat values of its form, where they differ. */
+    open?: (entry: E) => V;
+    close?: (values: V) => E;
     /** The field that tells it from all others, in any letter case. */
-    unique?: string;
+    unique?: keyof E & keyof V & string;
     narrow?: boolean;
 }
 
 /** Answers the entry as the person left it. One that is not among `all` is new. */
-export async function editEntry(form: EntryForm, entry: Values, all: Values[]): Promise<Values | undefined> {
-    const { noun, table, unique, open = (entry) => entry, close = (values) => values } = form;
+export async function editEntry<E, V extends object>(form: EntryForm<E, V>, entry: E, all: E[]) {
+    const { noun, table, unique, open = (entry) => entry as never, close = (values) => values as never } = form;
     const isNew = !all.includes(entry);
-    const nameOf = (values: Values) => String(values[unique!]).trim().toLowerCase();
+    const nameOf = (values: E | V) => String(values[unique!]).trim().toLowerCase();
     const values = await formDialog({
         title: `${isNew ? "Add" : "Edit"} ${noun}`,
         action: isNew ? "Add" : "OK",
@@ -44,50 +44,33 @@ export async function editEntry(form: EntryForm, entry: Values, all: Values[]): 
     return values && close(toServer(table, values));
 }
 
-export interface EntriesOptions extends EntryForm {
-    blank: Start;
-    presets?: () => [label: string, start: Start][];
-    title: (entry: Values, at: number) => string;
-    summary?: (entry: Values) => string;
+export interface EntriesOptions<E, V = E> extends EntryForm<E, V> {
+    blank: Start<E>;
+    presets?: () => [label: string, start: Start<E>][];
+    title: (entry: E, at: number) => string;
+    summary?: (entry: E) => string;
     /** Stands before an entry, for what is changed in the list itself. */
-    lead?: (entry: Values, at: number, change: (change: Values) => void) => ComponentChildren;
-    isOff?: (entry: Values) => boolean;
+    lead?: (entry: E, at: number, change: (change: Partial<E>) => void) => ComponentChildren;
+    isOff?: (entry: E) => boolean;
     /** Their order means something. */
     ordered?: boolean;
     /** Stands in place of an empty list. */
     none: string;
-    check?: (entries: Values[]) => string | undefined;
+    check?: (entries: E[]) => string | undefined;
 }
 
-const canonical = (entry: Values) =>
+const canonical = (entry: unknown) =>
     JSON.stringify(entry, (_, part) =>
         part?.constructor === Object ? Object.fromEntries(Object.entries(part).sort()) : part,
     );
 
-/** For an entry whose form shows the keys of the record in `key` among its own. */
-export function flattening(key: string): Pick<EntryForm, "open" | "close"> {
-    return {
-        open: (entry) => ({ ...entry, ...entry[key] }),
-        close(values) {
-            const inner = Object.keys(values[key]);
-            return {
-                ...pick(
-                    values,
-                    Object.keys(values).filter((name) => !inner.includes(name)),
-                ),
-                [key]: pick(values, inner),
-            };
-        },
-    };
-}
-
 /** Each stored entry notes in `original` what it is called, so that the server knows it again when it is renamed. */
-export function remembering(key: string, original: string, kind: Carried<Values[]>): Carried<Values[]> {
-    return { ...kind, read: (list: Values[]) => list.map((entry) => ({ ...entry, [original]: entry[key] })) };
+export function remembering<E>(key: keyof E, original: string, kind: Carried<E[]>): Carried<E[]> {
+    return { ...kind, read: (list: E[]) => list.map((entry) => ({ ...entry, [original]: entry[key] })) };
 }
 
 /** A list of records, each edited in a dialog. They are stored when the form around them is. */
-export function entries(options: EntriesOptions): Carried<Values[]> {
+export function entries<E extends object, V extends object = E>(options: EntriesOptions<E, V>): Carried<E[]> {
     return {
         Control: (props) => <Entries {...props} options={options} />,
         check: options.check,
@@ -95,16 +78,35 @@ export function entries(options: EntriesOptions): Carried<Values[]> {
     };
 }
 
-function Entries({ value, onChange, label, input, options }: ControlProps<Values[]> & { options: EntriesOptions }) {
+/** Entries whose form shows the keys of the record in `key` among their own. */
+export function flatEntries<E extends Record<K, object>, K extends keyof E>(
+    key: K,
+    options: EntriesOptions<E, E & E[K]>,
+): Carried<E[]> {
+    return entries({
+        ...options,
+        open: (entry) => ({ ...entry, ...entry[key] }),
+        close(values) {
+            const inner = keysOf(values).filter((name) => name in values[key]);
+            const outer = keysOf(values).filter((name) => !inner.includes(name));
+            return { ...pick(values, outer), [key]: pick(values, inner) } as E;
+        },
+    });
+}
+
+interface EntriesProps<E, V> extends ControlProps<E[]> {
+    options: EntriesOptions<E, V>;
+}
+
+function Entries<E extends object, V extends object>({ value, onChange, label, input, options }: EntriesProps<E, V>) {
     const { noun, title, summary, presets, ordered } = options;
-    async function add(start: Start) {
+    async function add(start: Start<E>) {
         const begun = await start();
         const added = begun && (await editEntry(options, begun, value));
         if (added) onChange([...value, added]);
     }
-    const replace = (entry: Values, edited: Values) =>
-        onChange(value.map((other) => (other === entry ? edited : other)));
-    async function edit(entry: Values) {
+    const replace = (entry: E, edited: E) => onChange(value.map((other) => (other === entry ? edited : other)));
+    async function edit(entry: E) {
         const edited = await editEntry(options, entry, value);
         if (edited && canonical(edited) !== canonical(entry)) replace(entry, edited);
     }
@@ -127,7 +129,7 @@ function Entries({ value, onChange, label, input, options }: ControlProps<Values
         onChange(value.map((entry, at) => (at === a ? value[b]! : at === b ? value[a]! : entry)));
     }
 
-    function drawEntry(entry: Values, at: number) {
+    function drawEntry(entry: E, at: number) {
         const [name, off] = [title(entry, at), options.isOff?.(entry)];
         return (
             <li key={at} class={classes(off && "off")}>

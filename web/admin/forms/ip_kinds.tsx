@@ -1,7 +1,8 @@
 import type { Kind } from "../../common/form";
 import { word } from "../../common/kinds";
+import type { Records } from "../../records";
 import { lines } from "./kinds";
-import { type Carried, asLines } from "./transport";
+import { type Converted, asLines } from "./transport";
 
 // The kinds of fields for IP addresses and lists of them.
 
@@ -23,13 +24,15 @@ export const ipLines = asLines(lines({ placeholder: "One IP address to a line", 
 
 const ipLetters: Record<string, string> = { ipOfHost: "h", reverse: "r", sender: "s", recipient: "d", host: "n" };
 
-function ipLine({ type, ip, ipUpper, host }: Record<"type" | "ip" | "ipUpper" | "host", string>): string {
+type IpEntry = Records["smtp"]["blockedIPs"][number];
+
+function ipLine({ type, ip, ipUpper, host }: IpEntry): string {
     if (type === "localIP") return "localip";
     return type in ipLetters ? `${ipLetters[type]}=${host}` : ipUpper ? `${ip}-${ipUpper}` : ip;
 }
 
 /** Comes as objects and is posted as lines. `letters` begin the entries that name something. */
-function ipListWith(letters: string, forms: [example: string, meaning: string][]): Carried<string[]> {
+function ipListWith(letters: string, forms: [example: string, meaning: string][]): Converted<string[], IpEntry[]> {
     const isEntry = (line: string) =>
         new RegExp(`^(localip|[${letters}]=[^;]+)$`, "i").test(line) ||
         (line.split("-").length <= 2 && line.split("-").every(isIp));

@@ -1,6 +1,7 @@
 import { choice, named } from "../../common/kinds";
 import { loadCountries } from "../../common/person_fields";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 
 // What the server offers to choose from. A page has what it needs fetched before its form is drawn.
 
@@ -15,15 +16,41 @@ const sources = {
     scanners: ["antivirusfiltering/catalog"],
 } as const;
 
+type BlackList = Records["spam"]["spamRBLs"][number];
+export type Rule = Records["contentfiltering"]["rules"][number];
+export type Scanner = Records["antivirusfiltering"]["scanners"][number];
+
+export interface RulePreset {
+    name: string;
+    /** What it needs to be told. */
+    requiresRecipient: boolean;
+    requiresMessage: boolean;
+    requiresDirectory: boolean;
+    canSendNotificationToSender: boolean;
+    rule: Rule;
+    ruleNotify: Rule;
+}
+
+export interface ScannerPreset {
+    name: string;
+    scanner: Omit<Scanner, "enabled" | "name" | "originalName" | "actions">;
+    actions: Scanner["actions"];
+    actionsNotify: Scanner["actions"];
+}
+
 export const known = {
     domains: [] as string[],
     groups: [] as string[],
     books: [] as string[],
     certificates: [] as string[],
     languages: [] as { code: string; name: string }[],
-    blackLists: [] as Values[],
-    rules: [] as Values[],
-    scanners: { presets: [] as Values[], approvedScanners: [] as Values[], appPriorities: [] as Values[] },
+    blackLists: [] as { name: string; rbl: BlackList }[],
+    rules: [] as RulePreset[],
+    scanners: {
+        presets: [] as ScannerPreset[],
+        approvedScanners: [] as { name: string; config: ScannerPreset["scanner"] }[],
+        appPriorities: [] as { key: string; label: string }[],
+    },
 };
 
 export type Need = keyof typeof sources | "countries";
@@ -35,8 +62,8 @@ export async function learn(...needs: Need[]) {
             continue;
         }
         const [name, key] = sources[need];
-        const reply = await api.get<Values>(name);
-        known[need] = key ? (reply[key] ?? []) : reply;
+        const reply = await api.get<Record<string, unknown>>(name);
+        Object.assign(known, { [need]: key ? (reply[key] ?? []) : reply });
     }
 }
 

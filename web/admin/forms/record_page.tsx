@@ -6,7 +6,8 @@ import { Loaded, useLoad } from "../../common/load";
 import { tell } from "../../common/messages";
 import { noteInAddress, useLeaveGuard } from "../../common/router";
 import { Page } from "../../common/shell";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { showRemarks } from "../remarks";
 import { storeSettings } from "../status/server_state";
 import { type Need, learn } from "./known";
@@ -16,25 +17,25 @@ import { TabList } from "./tab_list";
 import { describeDropped, fromServer, toServer } from "./transport";
 
 /** The tables of one form by their titles. Each begins with a heading. */
-export type Tabs = Record<string, Rows>;
+export type Tabs<V> = Record<string, Rows<V>>;
 
-export interface RecordPageProps {
+export interface RecordPageProps<V> {
     title: string;
     above?: [href: string, title: string];
     actions?: ComponentChildren;
-    tabs: Tabs;
+    tabs: Tabs<V>;
     /** Its first field gets the focus. */
     isNew?: boolean;
     needs?: Need[];
     /** Answers the record as the server sends it; after a save, given what was saved. */
-    load: (saved?: Values) => Promise<Values>;
+    load: (saved?: V) => Promise<V>;
     /** May answer warnings. */
-    save: (values: Values) => Promise<string[] | void>;
-    onSaved?: (stored: Values) => void;
+    save: (values: V) => Promise<string[] | void>;
+    onSaved?: (stored: V) => void;
 }
 
 /** A record of the server in one form with one Save, however many tabs it takes. */
-export function RecordPage(props: RecordPageProps) {
+export function RecordPage<V extends object>(props: RecordPageProps<V>) {
     const load = useLoad(() => learn(...(props.needs ?? [])).then(() => props.load()));
     return (
         <Page title={props.title} above={props.above} actions={props.actions}>
@@ -43,13 +44,20 @@ export function RecordPage(props: RecordPageProps) {
     );
 }
 
-export function SettingsPage({ name, ...props }: { name: string } & Omit<RecordPageProps, "load" | "save">) {
-    return <RecordPage {...props} load={() => api.get(name)} save={(values) => storeSettings(name, values)} />;
+interface SettingsPageProps<N extends keyof Records> extends Omit<RecordPageProps<Records[N]>, "load" | "save"> {
+    name: N;
+}
+
+export function SettingsPage<N extends keyof Records>({ name, ...props }: SettingsPageProps<N>) {
+    return (
+        <RecordPage {...props} load={() => api.get<Records[N]>(name)} save={(values) => storeSettings(name, values)} />
+    );
 }
 
 const nameInAddress = (title: string) => title.toLowerCase().replace(/\W+/g, "-");
 
-function RecordForm({ isNew, tabs, record, load, save, onSaved }: RecordPageProps & { record: Values }) {
+function RecordForm<V extends object>(props: RecordPageProps<V> & { record: V }) {
+    const { isNew, tabs, record, load, save, onSaved } = props;
     const table = useMemo(() => Object.values(tabs).flat(), [tabs]);
     const form = useForm(
         table,

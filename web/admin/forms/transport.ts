@@ -1,8 +1,7 @@
 import type { Field, Kind } from "../../common/form";
-import type { Values } from "../api";
 import type { Rows } from "./rows";
 
-/** A kind whose values travel in another form than the one that its control edits. */
+/** A kind whose values may travel in another form than the one that its control edits. */
 export interface Carried<T> extends Kind<T> {
     read?: (sent: any) => T;
     write?: (value: T) => unknown;
@@ -10,23 +9,29 @@ export interface Carried<T> extends Kind<T> {
     namesOf?: (value: T) => string[];
 }
 
-type CarriedField = Field<Values> & { kind: Carried<unknown> };
+/** One that does: a record has `Sent` where the control has `T`. */
+export interface Converted<T, Sent> extends Carried<T> {
+    read: (sent: Sent) => T;
+}
 
-const fieldsOf = (table: Rows, values: Values) =>
-    table.filter((row): row is CarriedField => "key" in row && row.key in values);
+type CarriedField<V> = Field<V> & { kind: Carried<V[keyof V]> };
 
-function converted(table: Rows, values: Values, way: "read" | "write"): Values {
+const fieldsOf = <V extends object>(table: Rows<V>, values: V) =>
+    table.filter((row): row is CarriedField<V> => "key" in row && row.key in values);
+
+function converted<V extends object>(table: Rows<V>, values: V, way: "read" | "write"): V {
     const result = { ...values };
-    for (const { key, kind } of fieldsOf(table, values)) if (kind[way]) result[key] = kind[way](values[key]);
+    for (const { key, kind } of fieldsOf(table, values))
+        if (kind[way]) result[key] = kind[way](values[key]) as V[typeof key];
     return result;
 }
 
 /** Both keep what the table does not name, so that it is posted back as it came. */
-export const fromServer = (table: Rows, reply: Values) => converted(table, reply, "read");
-export const toServer = (table: Rows, values: Values) => converted(table, values, "write");
+export const fromServer = <V extends object>(table: Rows<V>, reply: V) => converted(table, reply, "read");
+export const toServer = <V extends object>(table: Rows<V>, values: V) => converted(table, values, "write");
 
 /** A sentence for each list that the server has stored with fewer entries than it was given. */
-export function describeDropped(table: Rows, posted: Values, stored: Values): string[] {
+export function describeDropped<V extends object>(table: Rows<V>, posted: V, stored: V): string[] {
     return fieldsOf(table, posted).flatMap(({ key, label, kind: { namesOf } }) => {
         if (!namesOf) return [];
         const kept = new Set(namesOf(stored[key]).map((name) => name.toLowerCase()));
@@ -42,13 +47,13 @@ const written = <T>(kind: Carried<T>, value: T) => (kind.write ? kind.write(valu
 
 // A list travels as an array, which a form carries as JSON text, unless one of these says otherwise.
 
-/** JSON text inside a string, both ways. */
+/** JSON text inside a string, both ways. The types of the records have the list. */
 export function asJsonText<T>(kind: Carried<T[]>): Carried<T[]> {
     return { ...kind, read: (text) => JSON.parse(text || "[]"), write: (list) => JSON.stringify(written(kind, list)) };
 }
 
 /** Posted as one text of lines; it comes as that or as an array. */
-export function asLines(kind: Carried<string[]>, separator = "\n"): Carried<string[]> {
+export function asLines(kind: Carried<string[]>, separator = "\n"): Converted<string[], string | string[]> {
     return {
         ...kind,
         read: (sent) => (typeof sent === "string" ? sent.split(separator).filter(Boolean) : (sent ?? [])),

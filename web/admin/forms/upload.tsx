@@ -1,7 +1,6 @@
 import type { Fields } from "../../common/api";
 import { Store, useStore } from "../../common/store";
 import { api } from "../api";
-import type { Rows } from "./rows";
 
 // A form that uploads a file shows how far it is in its `progressRow`.
 
@@ -19,4 +18,4 @@ function Progress() {
     return <progress aria-label="Upload" value={share} hidden={share === undefined} />;
 }
 
-export const progressRow: Rows[number] = { draw: () => <Progress /> };
+export const progressRow = { draw: () => <Progress /> };

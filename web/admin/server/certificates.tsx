@@ -11,7 +11,8 @@ import { Loaded, useLoad } from "../../common/load";
 import { attempt, tell } from "../../common/messages";
 import { personFields } from "../../common/person_fields";
 import { Page } from "../../common/shell";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { known, learn } from "../forms/known";
 import { field, half, needed, rows } from "../forms/rows";
 
@@ -27,7 +28,20 @@ const refusing = (signs: RegExp): Kind<string> => ({
 });
 const [hostName, subjectText] = [refusing(/[<>~!@#$%^*\\/?,]/), refusing(/[<>~!@#$%^*\\/?,.]/)];
 
-const createTable = rows(
+const request = {
+    name: "",
+    commonName: "",
+    organisation: "",
+    department: "Mail",
+    city: "",
+    state: "",
+    country: "",
+    email: "",
+    days: 365,
+    bits: 2048,
+};
+
+const createTable = rows<typeof request>(
     needed(half("name", "Certificate name", subjectText, "Services choose it by this name.")),
     needed(half("commonName", "Common name", hostName, "The host name that clients connect to.")),
     needed(half("organisation", "Company", subjectText)),
@@ -57,44 +71,39 @@ async function checkOverwriting(name: string) {
 
 async function create() {
     await learn("countries");
-    const { primaryDomain, adminEmail } = await api.get<Values>("general");
-    return formDialog<Values>({
+    const { primaryDomain, adminEmail } = await api.get<Records["general"]>("general");
+    return formDialog({
         title: "Create self-signed certificate",
         text: "It encrypts as well as any other, but mail programs ask before they trust it.",
         action: "Create",
         wide: true,
         table: createTable,
-        values: {
-            name: "",
-            commonName: primaryDomain,
-            organisation: "",
-            department: "Mail",
-            city: "",
-            state: "",
-            country: "",
-            email: adminEmail,
-            days: 365,
-            bits: 2048,
-        },
+        values: { ...request, commonName: primaryDomain, email: adminEmail },
         save: (values) => checkOverwriting(values.name).then(() => api.post("certificatescreate", values)),
     });
 }
 
-const importTable = rows(
+interface CertificateFiles {
+    cert?: File;
+    key?: File;
+    name: string;
+}
+
+const importTable = rows<CertificateFiles>(
     needed(field("cert", "Certificate", file(".crt,.pem,.cer"), "Base64 X509, with its chain behind it.")),
     needed(field("key", "Private key", file(".key,.pem"), "It must not be encrypted.")),
     field("name", "Certificate name (optional)", word, "Otherwise that of its file."),
 );
 
 function importFiles() {
-    return formDialog<Values>({
+    return formDialog({
         title: "Import certificate",
         action: "Import",
         table: importTable,
         values: { cert: undefined, key: undefined, name: "" },
         async save({ cert, key, name }) {
-            await checkOverwriting(name || cert.name.split(".")[0]);
-            await api.upload("certificatesimport", { cert, key }, { query: { name } });
+            await checkOverwriting(name || cert!.name.split(".")[0]!);
+            await api.upload("certificatesimport", { cert: cert!, key: key! }, { query: { name } });
         },
     });
 }

@@ -2,7 +2,8 @@ import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { address, choice, word } from "../../common/kinds";
-import { type Values, api, pick } from "../api";
+import type { Records } from "../../records";
+import { api, keysOf, pick } from "../api";
 import { ipLines, ipList } from "../forms/ip_kinds";
 import { addresses, domainName, either, folderPath, secret } from "../forms/kinds";
 import { RecordPage, type Tabs } from "../forms/record_page";
@@ -11,18 +12,21 @@ import { asJsonText } from "../forms/transport";
 import { storeSettings } from "../status/server_state";
 import { runQuickTest } from "../tools/quick_test";
 
-export const identityRows = rows(
+type Settings = Records["general"];
+export type Identity = Pick<Settings, "primaryDomain" | "adminEmail">;
+
+export const identityRows = rows<Identity>(
     needed(field("primaryDomain", "Primary domain", domainName, "The name by which the server greets other servers.")),
     needed(field("adminEmail", "Admin email address", address, "The server’s own notices come from this address.")),
 );
 
-const odbcOf = (values: Values) =>
+const odbcOf = (values: Settings) =>
     pick(
         values,
-        Object.keys(values).filter((key) => key.startsWith("odbc")),
+        keysOf(values).filter((key) => key.startsWith("odbc")),
     );
 
-async function createTable(values: Values) {
+async function createTable(values: Settings) {
     const text = `This will attempt to create the table “${values.odbcTable}” in the ODBC database.`;
     if (await confirm({ title: "Create the table?", text, action: "Create" }))
         await runQuickTest(
@@ -33,7 +37,7 @@ async function createTable(values: Values) {
         );
 }
 
-const tabs: Tabs = {
+const tabs: Tabs<Settings> = {
     General: rows(
         section("Identity", "Who the server says it is."),
         identityRows,
@@ -184,8 +188,8 @@ const tabs: Tabs = {
     ),
 };
 
-async function save(values: Values) {
-    if ((await api.get<Values>("general")).useOnlyEmailLogin !== values.useOnlyEmailLogin) {
+async function save(values: Settings) {
+    if ((await api.get<Settings>("general")).useOnlyEmailLogin !== values.useOnlyEmailLogin) {
         const text = values.useOnlyEmailLogin
             ? "Users will only be able to access their accounts with the email address as the username."
             : "The same user and password pair can only exist once. If accounts share one, all but one of them will be disabled.";
@@ -195,4 +199,6 @@ async function save(values: Values) {
     return storeSettings("general", values);
 }
 
-export const General = () => <RecordPage title="General" tabs={tabs} load={() => api.get("general")} save={save} />;
+export const General = () => (
+    <RecordPage title="General" tabs={tabs} load={() => api.get<Settings>("general")} save={save} />
+);

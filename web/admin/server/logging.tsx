@@ -1,11 +1,11 @@
 import type { Kind } from "../../common/form";
-import type { Values } from "../api";
+import type { Records } from "../../records";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, optional, rows, section } from "../forms/rows";
 
 const depths = { none: "No logging", normal: "Normal logging", "normal-debug": "Normal and debug logging" };
 
-const depthOfEach: Kind<Values[]> = {
+const depthOfEach: Kind<Records["logging"]["services"]> = {
     Control: ({ value, onChange, label, input }) => (
         <fieldset class="pairs" {...input} aria-label={label}>
             {value.map((log) => (
@@ -30,7 +30,7 @@ const depthOfEach: Kind<Values[]> = {
     ),
 };
 
-const tabs: Tabs = {
+const tabs: Tabs<Records["logging"]> = {
     Logging: rows(
         section("Log files", "Each service writes numbered files of its own."),
         flag("enabled", "Enable logging"),

@@ -1,14 +1,15 @@
 import { Button } from "../../common/controls";
 import type { Kind } from "../../common/form";
 import { text } from "../../common/kinds";
-import { type Values, api } from "../api";
+import { api } from "../api";
 import { messageText } from "../forms/kinds";
 import { RecordPage, type Tabs } from "../forms/record_page";
 import { buttons, field, rows, section } from "../forms/rows";
 import { storeSettings } from "../status/server_state";
 
+type Texts = Record<string, string>;
 /** By the names of the texts, which are the keys of the form. */
-let defaults: Values = {};
+let defaults: Texts = {};
 
 function restorable({ Control }: Kind<string>): Kind<string> {
     return {
@@ -21,7 +22,7 @@ function restorable({ Control }: Kind<string>): Kind<string> {
                             label="Restore default"
                             icon="refresh"
                             look="quiet"
-                            onClick={() => props.onChange(defaults[props.input.name])}
+                            onClick={() => props.onChange(defaults[props.input.name]!)}
                         />
                     </div>
                 )}
@@ -32,9 +33,9 @@ function restorable({ Control }: Kind<string>): Kind<string> {
 const [line, body, short] = [restorable(text), restorable(messageText(5)), restorable(messageText(4))];
 
 const mail = (name: string, title: string, hint: string) =>
-    rows(section(title, hint), field(`subject${name}`, "Subject", line), field(`mail${name}`, "Body", body));
+    rows<Texts>(section(title, hint), field(`subject${name}`, "Subject", line), field(`mail${name}`, "Body", body));
 
-const tabs: Tabs = {
+const tabs: Tabs<Texts> = {
     Delivery: rows(
         mail(
             "DeliveryFail",
@@ -82,12 +83,12 @@ const tabs: Tabs = {
 };
 
 async function load() {
-    const { messages } = await api.get<{ messages: Values[] }>("messages");
+    const { messages } = await api.get<{ messages: { id: string; text: string; default: string }[] }>("messages");
     defaults = Object.fromEntries(messages.map((message) => [message.id, message.default]));
     return Object.fromEntries(messages.map(({ id, text }) => [id, text]));
 }
 
-const save = (values: Values) =>
+const save = (values: Texts) =>
     storeSettings("messages", { messages: Object.entries(values).map(([id, text]) => ({ id, text })) });
 
 export const MessageTexts = () => <RecordPage title="Message texts" tabs={tabs} load={load} save={save} />;

@@ -4,7 +4,8 @@ import { Button, Notice, useUniqueId } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { choice, named, word } from "../../common/kinds";
 import { Loaded, useLoad } from "../../common/load";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { entries } from "../forms/entries";
 import { checkDomain, ownDomain } from "../forms/kinds";
 import { known } from "../forms/known";
@@ -87,8 +88,10 @@ function DnsRecord({ domain, selector }: { domain: string; selector: string }) {
     );
 }
 
-const dkimDomains = depending((settings) =>
-    entries({
+type OutMail = Records["outmail"];
+
+const dkimDomains = depending(({ dkims }: OutMail) =>
+    entries<OutMail["dkims"][number]>({
         noun: "DKIM domain",
         unique: "domain",
         table: rows(
@@ -102,8 +105,8 @@ const dkimDomains = depending((settings) =>
             { draw: ({ values }) => <DnsRecord domain={values.domain} selector={values.selector} /> },
         ),
         blank() {
-            const domain = known.domains.find((name) => !settings.dkims.some((entry: Values) => entry.domain === name));
-            return { enabled: true, domain: domain ?? "", selector: "mail" };
+            const domain = known.domains.find((name) => !dkims.some((entry) => entry.domain === name));
+            return { enabled: true, domain: domain ?? "", selector: "mail", publicKey: "" };
         },
         title: (entry) => entry.domain,
         summary: ({ selector, domain }) => `${selector}._domainkey.${domain}`,
@@ -112,11 +115,11 @@ const dkimDomains = depending((settings) =>
     }),
 );
 
-const defaultDomain = depending((values) =>
-    choice(() => [["", "None"], ...named(values.dkims.map((entry: Values) => entry.domain))]),
+const defaultDomain = depending(({ dkims }: OutMail) =>
+    choice(() => [["", "None"], ...named(dkims.map(({ domain }) => domain))]),
 );
 
-export const dkimRows = rows(
+export const dkimRows = rows<OutMail>(
     section("DKIM signing", "A signature lets other servers verify that email is really from your domain."),
     flag("useDKIM", "Enable DKIM signing"),
     field("dkims", "DKIM domains", dkimDomains),

@@ -1,5 +1,5 @@
 import { choice, named, word } from "../../common/kinds";
-import type { Values } from "../api";
+import type { Records } from "../../records";
 import { entries } from "../forms/entries";
 import { filePath, folderPath, secret, ticks } from "../forms/kinds";
 import { known } from "../forms/known";
@@ -7,9 +7,12 @@ import { depending } from "../forms/record_context";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { field, flag, needed, optional, rows, section, switched } from "../forms/rows";
 import { purposes } from "../purposes";
-import { restrictionRows, serviceRows } from "./listening";
+import { listeningRows, restrictionRows } from "./listening";
 
-const databaseTable = rows(
+type LdapSettings = Records["ldap"];
+type Database = LdapSettings["databases"][number];
+
+const databaseTable = rows<Database>(
     flag("enabled", "Enable LDAP database"),
     needed(field("name", "Name", word, "Mail programs give it as their bind DN.")),
     switched(flag("usePassword", "Use password"), needed(field("password", "Password", secret))),
@@ -32,15 +35,15 @@ const databaseTable = rows(
     ),
 );
 
-function freeFile({ databasesPath, databases }: Values, name: string): string {
+function freeFile({ databasesPath, databases }: LdapSettings, name: string): string {
     for (let count = 1; ; count++) {
         const file = `${databasesPath.replace(/[\\/]?$/, "\\")}${name.replace(/[^\w-]/g, "_")}${count > 1 ? count : ""}.ldap`;
-        if (!databases.some((other: Values) => other.outputFilePath.toLowerCase() === file.toLowerCase())) return file;
+        if (!databases.some((other) => other.outputFilePath.toLowerCase() === file.toLowerCase())) return file;
     }
 }
 
-const databases = depending((settings) =>
-    entries({
+const databases = depending((settings: LdapSettings) =>
+    entries<Database>({
         noun: "database",
         unique: "name",
         table: databaseTable,
@@ -63,10 +66,12 @@ const databases = depending((settings) =>
     }),
 );
 
-const databaseChoice = depending((values) => choice(() => named(values.databases.map((entry: Values) => entry.name))));
+const databaseChoice = depending(({ databases }: LdapSettings) =>
+    choice(() => named(databases.map(({ name }) => name))),
+);
 
-const tabs: Tabs = {
-    Service: serviceRows(purposes.ldap, "none"),
+const tabs: Tabs<LdapSettings> = {
+    Service: listeningRows(purposes.ldap),
     Databases: rows(
         section("LDAP databases", "Each is compiled from users’ cards and shared address books."),
         field("databases", "Databases", databases),

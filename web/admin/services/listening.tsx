@@ -1,5 +1,5 @@
 import { choice, named } from "../../common/kinds";
-import type { Values } from "../api";
+import type { Records } from "../../records";
 import { ipLines, ipList } from "../forms/ip_kinds";
 import { ports } from "../forms/kinds";
 import { depending } from "../forms/record_context";
@@ -7,12 +7,17 @@ import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, is, needed, rows, section, switched, when } from "../forms/rows";
 import { purposes } from "../purposes";
 
-const certificate = depending(({ sslCertificates }) => choice([["", "None"], ...named(sslCertificates ?? [])]));
+/** What all services have, and those with TLS. */
+type Listening = Pick<Records["pop3"], keyof Records["pop3"] & keyof Records["ldap"]>;
+type SecureListening = Records["pop3"];
 
-/** Where a service listens. Only the mail protocols have a command that starts TLS. */
-export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") {
-    const explicit = flag("useSSLExplicit", "Use explicit SSL", "Clients switch to TLS on the usual ports (STARTTLS).");
-    return rows(
+const certificate = depending(({ sslCertificates }: SecureListening) =>
+    choice([["", "None"], ...named(sslCertificates ?? [])]),
+);
+
+/** Where a service listens. */
+export const listeningRows = (purpose: string) =>
+    rows<Listening>(
         section("Listening service", purpose),
         flag("isEnabled", "Enable service"),
         needed(field("ports", "Ports", ports, "Several with commas between them.")),
@@ -28,24 +33,27 @@ export function serviceRows(purpose: string, tls: "both" | "implicit" | "none") 
             ]),
         ),
         when(is("bindMethod", "ips"), field("bindIPs", "IP addresses", ipLines)),
-        tls === "none"
-            ? []
-            : rows(
-                  section("SSL / TLS", "Keeps passwords and email from being read on the way."),
-                  tls === "both" ? explicit : [],
-                  switched(
-                      flag("useSSLImplicit", "Use implicit SSL", "TLS from the first byte, on ports of its own."),
-                      needed(field("sslPorts", "SSL ports", ports)),
-                  ),
-                  field("sslCertificate", "Certificate", certificate, {
-                      hint: "Certificates are created and imported under Server › Certificates.",
-                      enabled: (values: Values) => values.useSSLImplicit || values.useSSLExplicit,
-                  }),
-              ),
     );
-}
 
-export const restrictionRows = rows(
+/** The same with TLS. Only the mail protocols have a command that starts it. */
+export const secureListeningRows = (purpose: string, tls: "both" | "implicit") =>
+    rows<SecureListening>(
+        listeningRows(purpose),
+        section("SSL / TLS", "Keeps passwords and email from being read on the way."),
+        tls === "both"
+            ? flag("useSSLExplicit", "Use explicit SSL", "Clients switch to TLS on the usual ports (STARTTLS).")
+            : [],
+        switched(
+            flag("useSSLImplicit", "Use implicit SSL", "TLS from the first byte, on ports of its own."),
+            needed(field("sslPorts", "SSL ports", ports)),
+        ),
+        field("sslCertificate", "Certificate", certificate, {
+            hint: "Certificates are created and imported under Server › Certificates.",
+            enabled: (values) => values.useSSLImplicit || values.useSSLExplicit,
+        }),
+    );
+
+export const restrictionRows = rows<Listening>(
     section("Anti-hammering", "Its limits are set under Server › General."),
     flag("useAntihammering", "Enable anti-hammering", "Blocks an address for a time after too many failed logins."),
     section("Blocked IP addresses", "They cannot connect to this service."),
@@ -54,10 +62,13 @@ export const restrictionRows = rows(
     switched(flag("useSafeIPs", "Enable safe IP addresses"), field("safeIPs", "Safe IP addresses", ipList)),
 );
 
-const pop3: Tabs = { Service: serviceRows(purposes.pop3, "both"), "IP restrictions": restrictionRows };
+const pop3: Tabs<Records["pop3"]> = {
+    Service: secureListeningRows(purposes.pop3, "both"),
+    "IP restrictions": restrictionRows,
+};
 
-const imap4: Tabs = {
-    Service: serviceRows(purposes.imap4, "both"),
+const imap4: Tabs<Records["imap4"]> = {
+    Service: secureListeningRows(purposes.imap4, "both"),
     "IP restrictions": restrictionRows,
     Miscellaneous: rows(
         section("Mailboxes", "For mail programs that do not see to these themselves."),
@@ -74,8 +85,8 @@ const imap4: Tabs = {
     ),
 };
 
-const remoteAdmin: Tabs = {
-    Service: serviceRows("These pages. Take care not to lock yourself out.", "implicit"),
+const remoteAdmin: Tabs<Records["remoteadmin"]> = {
+    Service: secureListeningRows("These pages. Take care not to lock yourself out.", "implicit"),
     "IP restrictions": restrictionRows,
 };
 

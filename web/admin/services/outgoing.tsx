@@ -3,8 +3,9 @@ import { confirm } from "../../common/dialog";
 import { counted } from "../../common/format";
 import { word } from "../../common/kinds";
 import { tell } from "../../common/messages";
+import type { Records } from "../../records";
 import { api } from "../api";
-import { entries, flattening, remembering } from "../forms/entries";
+import { entries, flatEntries, remembering } from "../forms/entries";
 import { ipAddress } from "../forms/ip_kinds";
 import { domainName, filePath, ownDomain } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
@@ -13,10 +14,12 @@ import { purposes } from "../purposes";
 import { dkimRows } from "./dkim";
 import { newRoute, routeRows, routeTests } from "./route";
 
-const staticRoutes = entries({
+type OutMail = Records["outmail"];
+type StaticRoute = OutMail["staticRoutes"][number];
+
+const staticRoutes = flatEntries<StaticRoute, "route">("route", {
     noun: "static route",
     unique: "domain",
-    ...flattening("route"),
     table: rows(
         flag("enabled", "Enable static route"),
         needed(field("domain", "Recipient domain", domainName)),
@@ -43,7 +46,7 @@ const staticRoutes = entries({
     none: "All email takes the outgoing route.",
 });
 
-const localAddresses = entries({
+const localAddresses = entries<OutMail["localIPs"][number]>({
     noun: "local IP bind",
     narrow: true,
     unique: "domain",
@@ -65,7 +68,7 @@ async function clearQueue() {
     tell(`${counted(deleteCount, "email")} deleted.`);
 }
 
-const tabs: Tabs = {
+const tabs: Tabs<OutMail> = {
     Route: rows(
         section("Outgoing route", purposes.outMail),
         flag("isEnabled", "Enable outgoing email"),

@@ -1,14 +1,18 @@
 import { Button } from "../../common/controls";
 import { text, word } from "../../common/kinds";
-import { type Values, pick } from "../api";
-import { entries, flattening } from "../forms/entries";
+import type { Records } from "../../records";
+import { pick } from "../api";
+import { entries, flatEntries } from "../forms/entries";
 import { addresses, domainName, ownDomain, port, secret, textLines } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { runInDialog } from "../tools/job_view";
 import { tests } from "../tools/jobs";
 
-const deliveryDomains = entries({
+type Retrievals = Records["pop3retrievals"];
+type Retrieval = Retrievals["autos"][number];
+
+const deliveryDomains = entries<Retrieval["domains"][number]>({
     noun: "delivery domain",
     narrow: true,
     unique: "domain",
@@ -24,16 +28,15 @@ const deliveryDomains = entries({
     none: "Add the domains whose addresses count.",
 });
 
-const testRetrieval = (values: Values) =>
+const testRetrieval = (values: Retrieval & Retrieval["connection"]) =>
     runInDialog(
         tests,
         "outmailtestretrievals/start",
         pick(values, ["host", "port", "user", "password", "useSSL", "requireSSL", "originalHost", "originalUser"]),
     );
 
-const retrievals = entries({
+const retrievals = flatEntries<Retrieval, "connection">("connection", {
     noun: "POP3 retrieval",
-    ...flattening("connection"),
     table: rows(
         flag("enabled", "Enable POP3 retrieval"),
         needed(half("host", "Host", word)),
@@ -92,6 +95,8 @@ const retrievals = entries({
         checkHeaders: "To\nCc\nBcc",
         useOnlyDeliverToExistentUsers: false,
         domains: [],
+        originalHost: "",
+        originalUser: "",
     }),
     title: ({ connection }) => `${connection.user} at ${connection.host}`,
     summary: (entry) =>
@@ -100,15 +105,15 @@ const retrievals = entries({
     none: "Add a mailbox elsewhere whose email this server fetches.",
 });
 
-function check(name: string, title: string, hint: string) {
-    return rows(
+function check(name: "WhiteList" | "BlackList" | "Dkim" | "Bayesian", title: string, hint: string) {
+    return rows<Retrievals>(
         section(title, hint),
         flag(`useSpam${name}ForAutos`, "For emails received by automatic POP3 retrievals"),
         flag(`useSpam${name}ForUsers`, "For emails received by per user POP3 retrievals"),
     );
 }
 
-const tabs: Tabs = {
+const tabs: Tabs<Retrievals> = {
     Retrievals: rows(
         section("POP3 retrievals", "Retrieve email from other sources. Users set up their own in WebMail."),
         flag("isEnabled", "Enable POP3 retrievals"),

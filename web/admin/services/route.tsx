@@ -1,6 +1,8 @@
 import { Button } from "../../common/controls";
+import type { Editing } from "../../common/form";
 import { choice, word } from "../../common/kinds";
-import { type Values, pick } from "../api";
+import type { Records } from "../../records";
+import { keysOf, pick } from "../api";
 import { port, secret, textLines } from "../forms/kinds";
 import { buttons, field, flag, half, is, needed, optional, rows, switched, when } from "../forms/rows";
 import { toServer } from "../forms/transport";
@@ -9,7 +11,19 @@ import { tests } from "../tools/jobs";
 
 // How email leaves for other servers: the same for the usual route, a static one and the first steps.
 
-export const newRoute: Values = {
+type Route = Records["outmail"]["staticRoutes"][number]["route"];
+export const relayKeys = [
+    "method",
+    "relayHost",
+    "relayPort",
+    "useRelaySMTPAuth",
+    "relayUser",
+    "relayPass",
+    "useSSL",
+] as const;
+export type Relay = Pick<Route, (typeof relayKeys)[number]>;
+
+export const newRoute: Route = {
     method: "relay",
     useDNS: false,
     dns: "",
@@ -28,7 +42,7 @@ export const newRoute: Values = {
     requireSSL: false,
 };
 
-export const methodRow = field(
+export const methodRow = field<Relay, "method">(
     "method",
     "How email is sent",
     choice([
@@ -37,7 +51,7 @@ export const methodRow = field(
     ]),
 );
 
-export const relayRows = when(
+export const relayRows = when<Relay>(
     is("method", "relay"),
     needed(half("relayHost", "SMTP relay host", word)),
     half("relayPort", "SMTP relay port", port),
@@ -48,9 +62,9 @@ export const relayRows = when(
     ),
 );
 
-export const sslRow = flag("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it.");
+export const sslRow = flag<Relay>("useSSL", "Use SSL", "Email is sent under TLS where the other server offers it.");
 
-export const routeRows = rows(
+export const routeRows = rows<Route>(
     methodRow,
     relayRows,
     when(
@@ -92,8 +106,8 @@ export const routeRows = rows(
 
 /** Tests the route as it stands in the form. A masked password is that of the stored route of this kind. */
 export const routeTests = (routeKind: "main" | "static") =>
-    buttons(({ values }) => {
-        const route = toServer(routeRows, pick(values, [...Object.keys(newRoute), "originalDomain"]));
+    buttons((form: Editing<Route & { originalDomain?: string }>) => {
+        const route = toServer(routeRows, pick(form.values, [...keysOf(newRoute), "originalDomain"]));
         const testDns = () =>
             runInDialog(tests, "outmailtestdns/start", {
                 dnsType: route.useDNS ? "list" : "auto",

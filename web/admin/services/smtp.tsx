@@ -1,13 +1,14 @@
 import { word } from "../../common/kinds";
+import type { Records } from "../../records";
 import { ipList } from "../forms/ip_kinds";
 import { either, secret } from "../forms/kinds";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { purposes } from "../purposes";
-import { restrictionRows, serviceRows } from "./listening";
+import { restrictionRows, secureListeningRows } from "./listening";
 
-const tabs: Tabs = {
-    Service: serviceRows(purposes.smtp, "both"),
+const tabs: Tabs<Records["smtp"]> = {
+    Service: secureListeningRows(purposes.smtp, "both"),
     "Relaying access": rows(
         section("SMTP authentication", "Who may send email through this server to others."),
         flag("enableSMTPAuth", "Enable SMTP authentication", {

@@ -1,5 +1,6 @@
 import { text } from "../../common/kinds";
 import { personFields } from "../../common/person_fields";
+import type { Records } from "../../records";
 import { entries } from "../forms/entries";
 import { addresses, domainName, folderPath, messageText, ownDomain, textLines, userAddress } from "../forms/kinds";
 import { groupChoice, languageChoice } from "../forms/known";
@@ -7,9 +8,11 @@ import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
 import { purposes } from "../purposes";
-import { restrictionRows, serviceRows } from "./listening";
+import { restrictionRows, secureListeningRows } from "./listening";
 
-const templates = entries({
+type WebMailSettings = Records["webmail"];
+
+const templates = entries<WebMailSettings["domainTemplates"][number]>({
     noun: "template",
     narrow: true,
     unique: "domain",
@@ -23,7 +26,7 @@ const templates = entries({
     none: "Every host name shows the default template.",
 });
 
-const signUpDomains = entries({
+const signUpDomains = entries<WebMailSettings["signupDomains"][number]>({
     noun: "sign-up domain",
     narrow: true,
     table: rows(
@@ -40,8 +43,8 @@ const signUpDomains = entries({
     none: "Add the domains in which visitors may choose an address.",
 });
 
-const tabs: Tabs = {
-    Service: serviceRows(purposes.webmail, "implicit"),
+const tabs: Tabs<WebMailSettings> = {
+    Service: secureListeningRows(purposes.webmail, "implicit"),
     Sessions: rows(
         section("Session limits"),
         amount("maxSessions", "Maximum sessions"),

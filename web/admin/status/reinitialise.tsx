@@ -1,7 +1,8 @@
 import { Problem } from "../../common/api";
 import { confirm } from "../../common/dialog";
 import { tell } from "../../common/messages";
-import { type Values, api } from "../api";
+import type { Records } from "../../records";
+import { api } from "../api";
 import { showRemarks } from "../remarks";
 import { formerBinding, refreshStatus, refreshStatusSoon, savedBinding, settingsWait, status } from "./server_state";
 
@@ -12,14 +13,14 @@ interface Loss {
 }
 
 async function findLoss(): Promise<Loss | undefined> {
-    const own = await api.get<Values>("remoteadmin");
+    const own = await api.get<Records["remoteadmin"]>("remoteadmin");
     if (!own.isEnabled) return { text: "The saved settings switch Remote Admin off: these pages are gone with it." };
 
     await refreshStatus();
     const { detail } = status.value.services.find(({ key }) => key === "remoteAdmin")!;
     const open = detail.split(" ")[0]!.split("/");
-    const plain: string[] = own.ports.split("\n");
-    const secure: string[] = own.useSSLImplicit ? own.sslPorts.split("\n") : [];
+    const plain = own.ports.split("\n");
+    const secure = own.useSSLImplicit ? own.sslPorts.split("\n") : [];
     const isSecure = location.protocol === "https:";
     const port = location.port || (isSecure ? "443" : "80");
     // Behind a tunnel or a proxy the page's port is none of the server's, and any of those may be the one in use.

@@ -1,5 +1,6 @@
 import { Store } from "../../common/store";
-import { type Values, api, keptStore, store } from "../api";
+import type { Records } from "../../records";
+import { api, keptStore, store } from "../api";
 
 export interface Status {
     server: string;
@@ -34,8 +35,9 @@ export const refreshStatusSoon = () => void refreshStatus().catch(() => {});
 
 /** The addresses on which the saved settings let Remote Admin listen; none stands for all. */
 export async function savedBinding(): Promise<string[]> {
-    const own = await api.get<Values>("remoteadmin");
-    const bound = own.bindMethod === "server" ? await api.get<Values>("general") : own;
+    const own = await api.get<Records["remoteadmin"]>("remoteadmin");
+    const bound: { bindIPs: string; useBindIPs?: boolean } =
+        own.bindMethod === "server" ? await api.get<Records["general"]>("general") : own;
     return own.bindMethod === "ips" || bound.useBindIPs ? bound.bindIPs.split("\n") : [];
 }
 
@@ -43,7 +45,7 @@ export async function savedBinding(): Promise<string[]> {
 export const formerBinding = keptStore<string[] | null>("formerBinding", null);
 
 /** Answers the server's warnings in words. */
-export async function storeSettings(name: string, values: Values): Promise<string[]> {
+export async function storeSettings(name: string, values: object): Promise<string[]> {
     if (name === "general" || name === "remoteadmin") formerBinding.value ??= await savedBinding();
     const { reinitRequired, warnings } = await store(name, values);
     if (reinitRequired) settingsWait.value = true;

@@ -6,7 +6,7 @@ import { Icon } from "../../common/icons";
 import { choice, file } from "../../common/kinds";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
-import { type Values, api, keptStore, temporary } from "../api";
+import { api, keptStore, temporary } from "../api";
 import { path, ticks } from "../forms/kinds";
 import { field, is, needed, rows, when } from "../forms/rows";
 import { progressRow, uploadFile } from "../forms/upload";
@@ -20,7 +20,14 @@ const [written, opened] = [keptStore("backupWritten", ""), keptStore("backupOpen
 const archiveName = () => `backup-${new Date().toLocaleString("sv").replace(" ", "-").replaceAll(":", "")}.ovx`;
 const nameIn = (path: string) => path.split(/[\\/]/).at(-1)!;
 
-const backupTable = rows(
+interface Target {
+    sections: string[];
+    /** On the server. */
+    kept: boolean;
+    path: string;
+}
+
+const backupTable = rows<Target>(
     needed(
         field(
             "sections",
@@ -44,7 +51,7 @@ const usualSections = Object.keys(backupSections).filter((name) => name !== "out
 
 const flagsOf = (sections: string[]) => Object.fromEntries(sections.map((name) => [name, true]));
 
-async function backUp({ sections, kept, path }: Values) {
+async function backUp({ sections, kept, path }: Target) {
     const target = kept ? path : temporary(archiveName());
     if (await tools.start("backupexport/start", { ...flagsOf(sections), path: target })) written.value = target;
 }
@@ -103,12 +110,18 @@ async function upload(file: File): Promise<string> {
     return (await uploadFile<{ path: string }>("backuprestore/upload", file)).path;
 }
 
-async function read(values: Values) {
-    const path = values.onServer ? values.path : await upload(values.file);
+interface Source {
+    onServer: boolean;
+    file?: File;
+    path: string;
+}
+
+async function read({ onServer, file, path: stored }: Source) {
+    const path = onServer ? stored : await upload(file!);
     if (await tools.start("backuprestore/read", { path })) opened.value = path;
 }
 
-const restoreTable = rows(
+const restoreTable = rows<Source>(
     field(
         "onServer",
         "Where the archive is",

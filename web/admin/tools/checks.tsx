@@ -56,7 +56,9 @@ const modes = choice([
     ["testautodns", "Test the name servers of this machine"],
 ]);
 
-const table = rows(
+const lookUp = { mode: "mx", param: [] as string[] };
+
+const table = rows<typeof lookUp>(
     field("mode", "Look-up", modes),
     when(
         ({ mode }) => mode !== "detectdns" && mode !== "testautodns",
@@ -73,7 +75,7 @@ export function LookUps() {
                     <p class="hint">Ask DNS and other mail servers from where the server stands.</p>
                     <ToolForm
                         table={table}
-                        initial={{ mode: "mx", param: [] }}
+                        initial={lookUp}
                         action="Look up"
                         run={(values) => tests.start("outmaillookup/start", values)}
                     />

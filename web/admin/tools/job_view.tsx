@@ -5,7 +5,6 @@ import { Dialog, confirm, openDialog } from "../../common/dialog";
 import { counted, formatNumber, formatSize } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { useStore } from "../../common/store";
-import type { Values } from "../api";
 import { type Job, type Slot, hasFailed, isFatal, slots, titleOf } from "./jobs";
 
 export const backupSections: Record<string, string> = {
@@ -155,7 +154,7 @@ export function showJob(slot: Slot, offer?: (job: Job, close: () => void) => Com
     ));
 }
 
-export async function runInDialog(slot: Slot, name: string, values?: Values, offer?: Parameters<typeof showJob>[1]) {
+export async function runInDialog(slot: Slot, name: string, values?: object, offer?: Parameters<typeof showJob>[1]) {
     if (await slot.start(name, values)) showJob(slot, offer);
 }
 

@@ -1,6 +1,6 @@
 import { confirm } from "../../common/dialog";
 import { Store } from "../../common/store";
-import { type Values, api, asFields, keptStore } from "../api";
+import { api, asFields, keptStore } from "../api";
 import { settingsWait } from "../status/server_state";
 
 export interface Failure {
@@ -83,7 +83,7 @@ export class Slot extends Store<Job> {
     }
 
     /** A start ends the job that runs here, so it asks first. Answers whether it started. */
-    async start(name: string, values: Values = {}): Promise<boolean> {
+    async start(name: string, values: object = {}): Promise<boolean> {
         await this.refresh();
         const text = `“${titleOf(this.value)}” is still running, and only one such job can run at a time.`;
         const question = {

@@ -6,7 +6,6 @@ import { choice } from "../../common/kinds";
 import { List } from "../../common/list";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
-import type { Values } from "../api";
 import { folderPath } from "../forms/kinds";
 import { field, flag, is, needed, rows, when } from "../forms/rows";
 import { JobView } from "./job_view";
@@ -78,19 +77,25 @@ export function Cleanup() {
     );
 }
 
-const installationTable = rows(
+interface Installation {
+    path: string;
+}
+
+const installationTable = rows<Installation>(
     needed(
         field("path", "Folder of the previous installation", folderPath, "Its program folder, in which “config” lies."),
     ),
 );
 
-async function transferInstallation(values: Values) {
+async function transferInstallation(values: Installation) {
     const text = `The folders within ${values.path} are copied over this server’s own, in place of the settings, accounts and files of the same names. This cannot be undone.`;
     if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
         await tools.start("ovxtransfer/start", values);
 }
 
-const odbcTable = rows(
+const odbcTransfer = { direction: "to-odbc", merge: true };
+
+const odbcTable = rows<typeof odbcTransfer>(
     field(
         "direction",
         "Direction",
@@ -109,7 +114,7 @@ const odbcTable = rows(
     ),
 );
 
-async function transferUsers(values: Values) {
+async function transferUsers(values: typeof odbcTransfer) {
     const danger = values.direction === "to-file" && !values.merge;
     const text =
         values.direction === "to-odbc"
@@ -140,12 +145,7 @@ export function Transfers() {
                         Convert user information, with the database that is saved under{" "}
                         <a href="/general?tab=odbc">General</a>.
                     </p>
-                    <ToolForm
-                        table={odbcTable}
-                        initial={{ direction: "to-odbc", merge: true }}
-                        action="Convert"
-                        run={transferUsers}
-                    />
+                    <ToolForm table={odbcTable} initial={odbcTransfer} action="Convert" run={transferUsers} />
                 </section>
                 <JobView slot={tools} kinds={["odbc-transfer"]} />
             </div>

@@ -1,9 +1,9 @@
-import { type Values, api, asFields } from "../api";
+import { api, asFields } from "../api";
 import { errors } from "../errors";
 import { showRemarks } from "../remarks";
 
 /** Runs a test that answers at once, and shows how it went. Its failure is a key, or the words of a driver. */
-export async function runQuickTest(name: string, values: Values, good: string, what = "The test") {
+export async function runQuickTest(name: string, values: object, good: string, what = "The test") {
     const { success, error } = await api.post<{ success: boolean; error: string }>(name, asFields(values));
     const failure = error in errors ? api.problemOf(error).message : error;
     showRemarks([success ? good : failure], `${what} ${success ? "succeeded" : "failed"}`);

@@ -1,21 +1,20 @@
 import type { ComponentChildren } from "preact";
 import { Button } from "../../common/controls";
-import { type Form, FormFields, useForm } from "../../common/form";
-import type { Values } from "../api";
+import { type Editing, FormFields, useForm } from "../../common/form";
 import type { Rows } from "../forms/rows";
 import { toServer } from "../forms/transport";
 
-interface Props {
-    table: Rows;
-    initial: Values;
+interface Props<V> {
+    table: Rows<V>;
+    initial: V;
     action: string;
-    run: (values: Values) => Promise<unknown>;
+    run: (values: V) => Promise<unknown>;
     /** Further buttons. */
-    children?: (form: Form<Values>) => ComponentChildren;
+    children?: (form: Editing<V>) => ComponentChildren;
 }
 
 /** What a tool asks before it starts. Nothing of it is stored, so leaving does not ask. */
-export function ToolForm({ table, initial, action, run, children }: Props) {
+export function ToolForm<V extends object>({ table, initial, action, run, children }: Props<V>) {
     const form = useForm(table, initial);
     function submit(event: Event) {
         event.preventDefault();
