@@ -169,6 +169,7 @@ void IMAP4Handler::copy(bool uidMode) {
         logStatus(uidMode && copies ? "Copy Emails" : "Copy Mail",
                   "UID=" + uintToString(uid) + ", From=" + from + ", To=" + to, copies.status);
     sendUpdates(Updates::all);
+    if (!copies && copies.error() == MessageId::uidDoesNotExist) return no("Copy", copies.error());  // it was moved
     if (!copies) return no("Copy Failure: Mailbox may be full.");
     if (uidMode) return ok("COPY completed.");  // RFC 4315 3 lets clients look for the copies
     ok("[COPYUID " + uintToString(*target) + " " + inOrderText(copies.oldUids) + " " + inOrderText(copies.uids) +

@@ -104,7 +104,7 @@ TEST_F(IMAP4TransferTest, CopyIsWholeOrNothing) {
     // Gone on disk, while the client still counts it.
     (void)open("ann")->deleteEmailsByUid("TEST", {2}, "Inbox", false);
     expect(client,
-           "> a COPY 1:4 Work\n< * 2 EXPUNGE\n< a NO Copy Failure: Mailbox may be full.\n"
+           "> a COPY 1:4 Work\n< * 2 EXPUNGE\n< a NO Copy Failure: The UID does not exist.\n"
            "> a COPY 9 Work\n< a NO Copy Failure: Invalid message set.\n"
            "> a COPY 1 None\n< a NO [TRYCREATE] Copy Failure: Destination folder does not exist.\n"
            "> a UID COPY 99 Work\n< a OK COPY completed, 0 messages copied.\n"

@@ -144,7 +144,7 @@ protected:
         const bool isWhole = std::ranges::all_of(chosen.uids, [&](std::uint32_t uid) { return source.contains(uid); });
         const std::string answer = program.run("COPY " + chosen.set + " " + target);
         if (!isWhole) {
-            EXPECT_EQ(answer, "NO Copy Failure: Mailbox may be full.");
+            EXPECT_EQ(answer, "NO Copy Failure: The UID does not exist.");
             EXPECT_EQ(disk(target), before);
             return;
         }
