@@ -39,7 +39,7 @@ protected:
         Redirection redirection;
         redirection.enabled = true;
         ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
-        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->saveRedirection(redirection));
+        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
     }
     std::vector<EmailPtr> made;
 };

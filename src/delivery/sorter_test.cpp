@@ -411,7 +411,7 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     Redirection redirection;
     redirection.enabled = true;
     ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
-    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->saveRedirection(redirection));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
     nextHop.answer("x@far.org", "550 Not for me");
     const auto submitStrangers = [&] {
         EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, "eve@other.org");

@@ -27,7 +27,7 @@ public:
     SentCopy(Accounts& accounts, const EmailAddress& sender, const Email& mail) {
         auto account = accounts.openAccount(client, sender.getLocalPart(), sender.getDomain(), false);
         if (!account) return;
-        const auto options = (*account)->loadAccountOptions();
+        const auto options = (*account)->load<AccountOptions>();
         if (!options || !options->useSaveCopiesOfSentToDir) return;
         folder_ = options->saveCopiesOfSentToDir.str();
         if (const auto place = (*account)->directoryExists(folder_); place && *place == 0)

@@ -27,6 +27,31 @@ void complete(AddressBook& record, const Owner& owner) { record.applyGroupLimit(
 void complete(POP3RetrUser& record, const Owner& owner) { record.applyGroupLimit(owner.group); }
 void complete(PersonalData& record, const Owner& owner) { record.card.setEmailAddress(owner.address); }
 void complete(Signatures&, const Owner&) {}
+
+// What the log calls a record, and where it stands: a file, or a part of one.
+template <class File, class Part = std::identity>
+struct Place {
+    std::string_view name;
+    KeptFile<File> KeptSettings::*file;
+    Part part = {};
+    static constexpr bool evenIfDisabled = true;
+};
+// The options stand among the account's data, which a disabled account keeps to itself.
+struct AmongData {
+    std::string_view name;
+    static constexpr bool evenIfDisabled = false;
+};
+template <class Record>
+constexpr auto placeOf = AmongData{"Account Options"};
+// clang-format off
+template <> constexpr auto placeOf<AccountFilter> = Place{"Filter",             &KeptSettings::delivery, &DeliveryControl::filter};
+template <> constexpr auto placeOf<AutoResponses> = Place{"Auto Responses",     &KeptSettings::delivery, &DeliveryControl::autoResponses};
+template <> constexpr auto placeOf<Redirection>   = Place{"Redirection",        &KeptSettings::delivery, &DeliveryControl::redirection};
+template <> constexpr auto placeOf<AddressBook>   = Place{"Address Book",       &KeptSettings::addressBook};
+template <> constexpr auto placeOf<PersonalData>  = Place{"Personal Data",      &KeptSettings::personalData};
+template <> constexpr auto placeOf<Signatures>    = Place{"Signatures",         &KeptSettings::signatures};
+template <> constexpr auto placeOf<POP3RetrUser>  = Place{"POP3 Retrievals",    &KeptSettings::pop3Retrievals};
+// clang-format on
 }  // namespace
 
 // One operation on the settings. The account's own log notes it at the debug level.
@@ -51,11 +76,12 @@ public:
         return result;
     }
 
-    template <class File>
-    using FileIn = KeptFile<File> KeptSettings::*;
+    Status runOn(const auto& place, std::string_view verb, Access::Purpose purpose, const Work& work) {
+        return run(std::string(place.name) + " " + std::string(verb), purpose, work, {}, place.evenIfDisabled);
+    }
 
     template <class File>
-    Status read(Access& account, FileIn<File> file, File& out) {
+    Status readFile(Access& account, KeptFile<File> KeptSettings::*file, File& out) {
         const auto kept = (account->settings.*file).load();
         if (!kept) return kept.status();
         out = **kept;
@@ -63,64 +89,48 @@ public:
         return {};
     }
     template <class File>
-    Status write(Access& account, FileIn<File> file, File record) {
+    Status writeFile(Access& account, KeptFile<File> KeptSettings::*file, File record) {
         complete(record, ownerOf(account));
         return (account->settings.*file).save(std::move(record), encryptPasswords_);
     }
-
     Status writeRetrievals(Access& account, const POP3RetrUser& record) {
         const auto former = account->settings.pop3Retrievals.load();
-        const Status written = write(account, &KeptSettings::pop3Retrievals, record);
+        const Status written = writeFile(account, &KeptSettings::pop3Retrievals, record);
         if (written && former) followRetrievals(stateRoot(account), (*former)->connections(), record.connections());
         return written;
     }
 
-    // A file's record, or one `part` of it.
-    template <class File, class Part = std::identity>
-    auto load(std::string_view action, FileIn<File> file, Part part = {})
-        -> Result<std::decay_t<std::invoke_result_t<Part, File&>>> {
-        File record;
-        const Status status =
-            run(action, Access::reading, [&](Access& account) { return read(account, file, record); });
-        if (!status) return status;
-        return std::invoke(part, record);
+    // One record, wherever it stands.
+    template <class Record, class File, class Part>
+    Status read(Access& account, const Place<File, Part>& place, Record& out) {
+        File whole;
+        const Status known = readFile(account, place.file, whole);
+        if (known) out = std::move(std::invoke(place.part, whole));
+        return known;
     }
-    template <class Record, class File, class Part = std::identity>
-    Status save(std::string_view action, const Record& record, FileIn<File> file, Part part = {}) {
-        if (const Status valid = record.validate(); !valid) return valid;
-        return run(action, Access::changing, [&](Access& account) -> Status {
+    static Status read(Access& account, const AmongData&, AccountOptions& out) {
+        out = account->data->choices.options;
+        return {};
+    }
+    template <class Record, class File, class Part>
+    Status write(Access& account, const Place<File, Part>& place, const Record& record) {
+        Status written;
+        if constexpr (std::is_same_v<Record, POP3RetrUser>) {
+            written = writeRetrievals(account, record);
+        } else {
             File whole;
-            if constexpr (!std::is_same_v<Record, File>)
-                if (Status others = read(account, file, whole); !others) return others;
-            std::invoke(part, whole) = record;
-            if (Status written = write(account, file, std::move(whole)); !written) return written;
-            (void)account->data.save();  // tells others that something changed
-            return {};
-        });
+            if constexpr (!std::is_same_v<Record, File>) written = readFile(account, place.file, whole);
+            std::invoke(place.part, whole) = record;
+            if (written) written = writeFile(account, place.file, std::move(whole));
+        }
+        if (written) (void)account->data.save();  // tells others that something changed
+        return written;
     }
-
-    template <class Record, class File, class Part = std::identity>
-    Status change(std::string_view action, const std::function<Status(Record&)>& change, FileIn<File> file,
-                  Part part = {}) {
-        return run(action, Access::changing, [&](Access& account) -> Status {
-            File whole;
-            if (Status known = read(account, file, whole); !known) return known;
-            if (const Status made = changeAndCheck(std::invoke(part, whole), change); !made) return made;
-            if (Status written = write(account, file, std::move(whole)); !written) return written;
-            (void)account->data.save();
-            return {};
-        });
-    }
-    template <class Record>
-    static Status changeAndCheck(Record& record, const std::function<Status(Record&)>& change) {
-        const Status made = change(record);
-        return made ? record.validate() : made;
-    }
-
-    static Status saveOptions(Access& account, const AccountOptions& record) {
+    static Status write(Access& account, const AmongData&, const AccountOptions& record) {
         account->data->choices.options = record;
         return account->data.save();
     }
+
     static std::string stateRoot(const Access& account) {
         return account->data.accountFolder() + std::string(retrievalsFolderName) + "\\";
     }
@@ -135,99 +145,54 @@ private:
     const bool encryptPasswords_ = control_.surroundings_.general.get()->encryptPasswords;
 };
 
-Result<AccountFilter> AccountControl::loadFilter() {
-    return Settings(*this).load("Filter Load", &KeptSettings::delivery, &DeliveryControl::filter);
+template <class Record>
+Result<Record> AccountControl::Setting<Record>::load(AccountControl& control) {
+    Settings settings(control);
+    Record record;
+    const Status status = settings.runOn(placeOf<Record>, "Load", Access::reading, [&](Access& account) {
+        return settings.read(account, placeOf<Record>, record);
+    });
+    if (!status) return status;
+    return record;
 }
-Result<AutoResponses> AccountControl::loadAutoResponses() {
-    return Settings(*this).load("Auto Responses Load", &KeptSettings::delivery, &DeliveryControl::autoResponses);
-}
-Result<Redirection> AccountControl::loadRedirection() {
-    return Settings(*this).load("Redirection Load", &KeptSettings::delivery, &DeliveryControl::redirection);
-}
-Result<AddressBook> AccountControl::loadAddressBook() {
-    return Settings(*this).load("Address Book Load", &KeptSettings::addressBook);
-}
-Result<PersonalData> AccountControl::loadPersonalData() {
-    return Settings(*this).load("Personal Data Load", &KeptSettings::personalData);
-}
-Result<Signatures> AccountControl::loadSignatures() {
-    return Settings(*this).load("Signatures Load", &KeptSettings::signatures);
-}
-Result<POP3RetrUser> AccountControl::loadPop3Retrievals() {
-    return Settings(*this).load("POP3 Retrievals Load", &KeptSettings::pop3Retrievals);
-}
-
-Status AccountControl::saveFilter(const AccountFilter& record) {
-    return Settings(*this).save("Filter Save", record, &KeptSettings::delivery, &DeliveryControl::filter);
-}
-Status AccountControl::saveAutoResponses(const AutoResponses& record) {
-    return Settings(*this).save("Auto Responses Save", record, &KeptSettings::delivery,
-                                &DeliveryControl::autoResponses);
-}
-Status AccountControl::saveRedirection(const Redirection& record) {
-    return Settings(*this).save("Redirection Save", record, &KeptSettings::delivery, &DeliveryControl::redirection);
-}
-Status AccountControl::saveAddressBook(const AddressBook& record) {
-    return Settings(*this).save("Address Book Save", record, &KeptSettings::addressBook);
-}
-Status AccountControl::savePersonalData(const PersonalData& record) {
-    return Settings(*this).save("Personal Data Save", record, &KeptSettings::personalData);
-}
-Status AccountControl::saveSignatures(const Signatures& record) {
-    return Settings(*this).save("Signatures Save", record, &KeptSettings::signatures);
-}
-Status AccountControl::savePop3Retrievals(const POP3RetrUser& record) {
+template <class Record>
+Status AccountControl::Setting<Record>::save(AccountControl& control, const Record& record) {
     if (const Status valid = record.validate(); !valid) return valid;
-    Settings settings(*this);
-    return settings.run("POP3 Retrievals Save", Access::changing, [&](Access& account) {
-        const Status written = settings.writeRetrievals(account, record);
-        if (written) (void)account->data.save();  // tells others that something changed
-        return written;
+    Settings settings(control);
+    return settings.runOn(placeOf<Record>, "Save", Access::changing,
+                          [&](Access& account) { return settings.write(account, placeOf<Record>, record); });
+}
+template <class Record>
+Status AccountControl::Setting<Record>::change(AccountControl& control, const std::function<Status(Record&)>& change) {
+    Settings settings(control);
+    return settings.runOn(placeOf<Record>, "Save", Access::changing, [&](Access& account) {
+        Record record;
+        Status status = settings.read(account, placeOf<Record>, record);
+        if (status) status = change(record);
+        if (status) status = record.validate();
+        if (status) status = settings.write(account, placeOf<Record>, record);
+        return status;
     });
 }
-
-Status AccountControl::changeFilter(const std::function<Status(AccountFilter&)>& change) {
-    return Settings(*this).change("Filter Save", change, &KeptSettings::delivery, &DeliveryControl::filter);
-}
-Status AccountControl::changeAddressBook(const std::function<Status(AddressBook&)>& change) {
-    return Settings(*this).change("Address Book Save", change, &KeptSettings::addressBook);
-}
-
-// The options stand among the account's data, which a disabled account keeps to itself.
-Result<AccountOptions> AccountControl::loadAccountOptions() {
-    AccountOptions options;
-    const auto work = [&](Access& account) -> Status {
-        options = account->data->choices.options;
-        return {};
-    };
-    const Status status = Settings(*this).run("Account Options Load", Access::reading, work, {}, false);
-    if (!status) return status;
-    return options;
-}
-Status AccountControl::saveAccountOptions(const AccountOptions& record) {
-    if (const Status valid = record.validate(); !valid) return valid;
-    const auto work = [&](Access& account) { return Settings::saveOptions(account, record); };
-    return Settings(*this).run("Account Options Save", Access::changing, work, {}, false);
-}
-Status AccountControl::changeAccountOptions(const std::function<Status(AccountOptions&)>& change) {
-    const auto work = [&](Access& account) {
-        AccountOptions options = account->data->choices.options;
-        const Status made = Settings::changeAndCheck(options, change);
-        return made ? Settings::saveOptions(account, options) : made;
-    };
-    return Settings(*this).run("Account Options Save", Access::changing, work, {}, false);
-}
+template struct AccountControl::Setting<AccountFilter>;
+template struct AccountControl::Setting<AccountOptions>;
+template struct AccountControl::Setting<AddressBook>;
+template struct AccountControl::Setting<AutoResponses>;
+template struct AccountControl::Setting<PersonalData>;
+template struct AccountControl::Setting<POP3RetrUser>;
+template struct AccountControl::Setting<Redirection>;
+template struct AccountControl::Setting<Signatures>;
 
 Status AccountControl::loadAllSettings(AccountSettings& out) {
     Settings settings(*this);
     return settings.run("Settings Load", Access::reading, [&](Access& account) -> Status {
         AccountSettings all;
         DeliveryControl delivery;
-        const Status read = firstFailure({settings.read(account, &KeptSettings::personalData, all.personalData),
-                                          settings.read(account, &KeptSettings::addressBook, all.addressBook),
-                                          settings.read(account, &KeptSettings::pop3Retrievals, all.pop3Retrievals),
-                                          settings.read(account, &KeptSettings::signatures, all.signatures),
-                                          settings.read(account, &KeptSettings::delivery, delivery)});
+        const Status read = firstFailure({settings.readFile(account, &KeptSettings::personalData, all.personalData),
+                                          settings.readFile(account, &KeptSettings::addressBook, all.addressBook),
+                                          settings.readFile(account, &KeptSettings::pop3Retrievals, all.pop3Retrievals),
+                                          settings.readFile(account, &KeptSettings::signatures, all.signatures),
+                                          settings.readFile(account, &KeptSettings::delivery, delivery)});
         if (!read) return read;
         all.autoResponses = std::move(delivery.autoResponses);
         all.redirection = std::move(delivery.redirection);
@@ -242,13 +207,14 @@ Status AccountControl::saveAllSettings(AccountSettings& record, const AccountSet
     if (const Status valid = record.validate(before); !valid) return valid;
     Settings settings(*this);
     return settings.run("Settings Save", Access::changing, [&](Access& account) -> Status {
-        return firstFailure({settings.writeRetrievals(account, record.pop3Retrievals),
-                             settings.write(account, &KeptSettings::personalData, record.personalData),
-                             settings.write(account, &KeptSettings::addressBook, record.addressBook),
-                             settings.write(account, &KeptSettings::signatures, record.signatures),
-                             settings.write(account, &KeptSettings::delivery,
-                                            DeliveryControl{record.autoResponses, record.redirection, record.filter}),
-                             Settings::saveOptions(account, record.options)});
+        return firstFailure(
+            {settings.writeRetrievals(account, record.pop3Retrievals),
+             settings.writeFile(account, &KeptSettings::personalData, record.personalData),
+             settings.writeFile(account, &KeptSettings::addressBook, record.addressBook),
+             settings.writeFile(account, &KeptSettings::signatures, record.signatures),
+             settings.writeFile(account, &KeptSettings::delivery,
+                                DeliveryControl{record.autoResponses, record.redirection, record.filter}),
+             Settings::write(account, AmongData(), record.options)});
     });
 }
 

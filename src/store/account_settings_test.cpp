@@ -25,33 +25,33 @@ TEST(AccountSettings, EachRecordIsWhatWasSavedLast) {
     std::uint32_t seen = 0;
     a->checkForChanges(seen);
 
-    AccountFilter filter = *a->loadFilter();
+    AccountFilter filter = *a->load<AccountFilter>();
     EXPECT_EQ(filter.maxCustomFilters, 7u);
     filter.useBlockList = true;
-    ASSERT_TRUE(a->saveFilter(filter));
-    Redirection redirection = *a->loadRedirection();
+    ASSERT_TRUE(a->save(filter));
+    Redirection redirection = *a->load<Redirection>();
     redirection.cycleMode = true;
-    ASSERT_TRUE(a->saveRedirection(redirection));
-    AddressBook book = *a->loadAddressBook();
+    ASSERT_TRUE(a->save(redirection));
+    AddressBook book = *a->load<AddressBook>();
     ASSERT_TRUE(book.addEntry(contact("Ann")));
     EXPECT_EQ(book.addEntry(contact("Bea")).error(), MessageId::maxContactsReached);
-    ASSERT_TRUE(a->saveAddressBook(book));
+    ASSERT_TRUE(a->save(book));
     PersonalData personal;
     personal.card.givenName = "Ann";
     personal.card.setEmailAddress(EmailAddress("somebody@else.example"));
-    ASSERT_TRUE(a->savePersonalData(personal));
+    ASSERT_TRUE(a->save(personal));
     EXPECT_TRUE(a->checkForChanges(seen));
 
     filter.blockListIntoDir = "";
-    EXPECT_EQ(a->saveFilter(filter).error(), MessageId::invalidBlockListDirectory);
+    EXPECT_EQ(a->save(filter).error(), MessageId::invalidBlockListDirectory);
     filter.blockListIntoDir = "Junk E-mail";
 
     a.open();
-    EXPECT_EQ(*a->loadFilter(), filter);
-    EXPECT_EQ(*a->loadRedirection(), redirection);
-    EXPECT_EQ(*a->loadAddressBook(), book);
-    EXPECT_EQ(a->loadPersonalData()->card.getEmailAddress(), EmailAddress("ann@example.com", "Ann"));
-    EXPECT_EQ(*a->loadSignatures(), Signatures());  // no file yet
+    EXPECT_EQ(*a->load<AccountFilter>(), filter);
+    EXPECT_EQ(*a->load<Redirection>(), redirection);
+    EXPECT_EQ(*a->load<AddressBook>(), book);
+    EXPECT_EQ(a->load<PersonalData>()->card.getEmailAddress(), EmailAddress("ann@example.com", "Ann"));
+    EXPECT_EQ(*a->load<Signatures>(), Signatures());  // no file yet
 }
 
 TEST(AccountSettings, AllAtOnce) {
@@ -78,7 +78,7 @@ TEST(AccountSettings, AllAtOnce) {
     settings.options.language.clear();
     settings.signatures.signature = "Other";
     EXPECT_EQ(a->saveAllSettings(settings).error(), MessageId::invalidOptionLanguage);
-    EXPECT_EQ(a->loadSignatures()->signature.str(), "Ann");
+    EXPECT_EQ(a->load<Signatures>()->signature.str(), "Ann");
 }
 
 // An editor that got empty lists would save them over the real ones.
@@ -86,13 +86,13 @@ TEST(AccountSettings, WhatCannotBeReadOrWrittenIsAFailure) {
     TestAccount a;
     AddressBook book;
     ASSERT_TRUE(book.addEntry(contact("Ann")));
-    ASSERT_TRUE(a->saveAddressBook(book));
+    ASSERT_TRUE(a->save(book));
     a.open();
     AccountSettings settings;
     {
         const platform::File writer(a.file("addrbook.ini"), platform::File::Open::write);
         EXPECT_EQ(a->loadAllSettings(settings).error(), MessageId::accountAccessFailed);
-        EXPECT_EQ(a->loadAddressBook().error(), MessageId::accountAccessFailed);
+        EXPECT_EQ(a->load<AddressBook>().error(), MessageId::accountAccessFailed);
     }
     ASSERT_TRUE(a->loadAllSettings(settings));
     EXPECT_EQ(settings.addressBook, book);
@@ -101,10 +101,10 @@ TEST(AccountSettings, WhatCannotBeReadOrWrittenIsAFailure) {
     ASSERT_TRUE(platform::makeFolder(a.file("signtr.ini")));
     Signatures signatures;
     signatures.enabled = true;
-    EXPECT_EQ(a->saveSignatures(signatures).error(), MessageId::accountAccessFailed);
-    EXPECT_EQ(a->loadSignatures().error(), MessageId::accountAccessFailed);
+    EXPECT_EQ(a->save(signatures).error(), MessageId::accountAccessFailed);
+    EXPECT_EQ(a->load<Signatures>().error(), MessageId::accountAccessFailed);
     ASSERT_TRUE(platform::removeFolder(a.file("signtr.ini")));
-    const auto inForce = a->loadSignatures();
+    const auto inForce = a->load<Signatures>();
     ASSERT_TRUE(inForce);
     EXPECT_EQ(*inForce, Signatures());
 }
@@ -113,9 +113,9 @@ TEST(AccountSettings, ADisabledAccountCanBeSetUpButItsOptionsAreItsOwn) {
     TestAccount a;
     a.user.enabled = false;
     a.open();
-    EXPECT_TRUE(a->saveFilter({}));
-    EXPECT_EQ(a->saveAccountOptions({}).error(), MessageId::accountDisabled);
-    EXPECT_EQ(a->loadAccountOptions().error(), MessageId::accountDisabled);
+    EXPECT_TRUE(a->save(AccountFilter()));
+    EXPECT_EQ(a->save(AccountOptions()).error(), MessageId::accountDisabled);
+    EXPECT_EQ(a->load<AccountOptions>().error(), MessageId::accountDisabled);
 }
 
 TEST(AccountSettings, DownloadHistoriesFollowTheRetrievals) {
@@ -125,14 +125,14 @@ TEST(AccountSettings, DownloadHistoriesFollowTheRetrievals) {
     EXPECT_EQ(a->savePop3RetrServerState(remote, {}).error(), MessageId::noHostAddress);
     remote.host = "mail.example";
     ASSERT_TRUE(list.addConnection(remote));
-    ASSERT_TRUE(a->savePop3Retrievals(list));
+    ASSERT_TRUE(a->save(list));
     POP3RetrServerState state;
     state.markDownloaded("one", DateTime::now());
     ASSERT_TRUE(a->savePop3RetrServerState(remote, state));
 
     remote.password = "new";
     ASSERT_TRUE(list.updateConnection(remote, 0));
-    ASSERT_TRUE(a->savePop3Retrievals(list));
+    ASSERT_TRUE(a->save(list));
     EXPECT_TRUE(a->loadPop3RetrServerState(remote)->find("one"));
 }
 

@@ -5,7 +5,7 @@ namespace ovx {
 
 void triggerRetrievalsOfLogin(RetrievalTrigger& retrievals, const IPAddress& client, AccountControl& account,
                               const Logging& log) {
-    const auto list = account.loadPop3Retrievals();
+    const auto list = account.load<POP3RetrUser>();
     if (!list || list->connections().empty()) return;
     const Status status = retrievals.triggerUserRetrievals(client, account.getEmailAddress(), *list);
     if (status)

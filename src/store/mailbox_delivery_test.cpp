@@ -34,7 +34,7 @@ protected:
         redirection.enabled = true;
         redirection.cycleMode = cycle;
         for (const char* address : addresses) ASSERT_TRUE(redirection.addAddress(EmailAddress(address)));
-        ASSERT_TRUE(account->saveRedirection(redirection));
+        ASSERT_TRUE(account->save(redirection));
     }
 
     TestEmails emails;
@@ -75,7 +75,7 @@ TEST_F(AccountDelivery, FollowsTheOwnersFilters) {
     rule.useIntoDir = false;
     ASSERT_TRUE(filter.addCustomFilter(rule));
     filter.useOnlyIfInAddressBook = true;
-    ASSERT_TRUE(account->saveFilter(filter));
+    ASSERT_TRUE(account->save(filter));
     account.mergeSharedAddressBooks = [](std::string_view group, AddressBook& book) {
         EXPECT_EQ(group, "Staff");
         AddressBookEntry shared;
@@ -137,9 +137,9 @@ TEST_F(AccountDelivery, RedirectsAMessageAgainToTheSameAddress) {
 
 TEST_F(AccountDelivery, DoesNothingWhenItMustBeTriedAgain) {
     redirect({"x@example.org"});
-    Redirection both = *account->loadRedirection();
+    Redirection both = *account->load<Redirection>();
     both.stillDeliver = true;
-    ASSERT_TRUE(account->saveRedirection(both));
+    ASSERT_TRUE(account->save(both));
     ASSERT_TRUE(platform::moveFile(account.file("Inbox"), account.file("@@@away")));
     account.write("Inbox", "in the way");
     const EmailPtr mail = makeMail("patient");
@@ -169,7 +169,7 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
     away.enabled = true;
     away.subject = "Away: !S!";
     away.body = "Dear !F!, ####HEADERFROMADDRESS####";
-    ASSERT_TRUE(account->saveAutoResponses(away));
+    ASSERT_TRUE(account->save(away));
     EmailPtr forged = TestEmails::make("From: eve@example.org\nReply-To: eve@example.org\nSubject: lunch?\n\nHello");
     forged->setEnvelopeSender(EmailAddress("bob@example.net"));
     EXPECT_EQ(deliver(*forged), "ok");
@@ -184,7 +184,7 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
 
     // Nobody sends his own words by way of somebody's answer.
     away.body = "About !S! and ####SUBJECT####";
-    ASSERT_TRUE(account->saveAutoResponses(away));
+    ASSERT_TRUE(account->save(away));
     std::string subject;
     for (int i = 0; i < 900; ++i) subject += "\xC3\xA4";
     EXPECT_EQ(deliver(*makeMail(subject, "dora@example.net")), "ok");
@@ -200,7 +200,7 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
     away.bodyIsFilePath = true;
     away.bodyFilePath = account.root / "body.txt";
     ASSERT_TRUE(platform::replaceFile(account.root / "body.txt", "text"));
-    ASSERT_TRUE(account->saveAutoResponses(away));
+    ASSERT_TRUE(account->save(away));
     ASSERT_TRUE(platform::removeFile(account.root / "body.txt"));
     EXPECT_EQ(deliver(*makeMail("again", "carl@example.net")), "ok");
     EXPECT_THAT(TestEmails::textOf(*newMails.at(2)), HasSubstr("Error: Unable to open body file."));

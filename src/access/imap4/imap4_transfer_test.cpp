@@ -159,7 +159,7 @@ TEST_F(IMAP4TransferTest, FailuresAreToldAsSuch) {
     options.putDeletedIntoDir = "Trash";
     options.usePutDeletedIntoDir = true;
     ASSERT_TRUE(open("ann")->createDirectory("TEST", "Trash"));
-    ASSERT_TRUE(open("ann")->saveAccountOptions(options));
+    ASSERT_TRUE(open("ann")->save(options));
     IMAP4Dialogue client = connect("ann", "INBOX");
     client.ask("STORE 1 +FLAGS (\\Deleted)");
 

@@ -179,7 +179,8 @@ SortMail::Next SortMail::addSenderData(AcceptedMail& item) {
         Accounts& accounts = *around_.systems.accounts;
         if (const auto account =
                 accounts.openAccount(item.record.source, sender.getLocalPart(), sender.getDomain(), true))
-            if (const auto data = (*account)->loadPersonalData()) item.mail->fromPersonalData() = describe(data->card);
+            if (const auto data = (*account)->load<PersonalData>())
+                item.mail->fromPersonalData() = describe(data->card);
         if (hurry.metBusyAccount() && !isTooOld(item)) return Next::whenMailboxIsFree;
     }
     item.record.stage = Stage::described;

@@ -93,10 +93,10 @@ TEST_F(AdminAccountsTest, AFormLeavesAloneWhatOthersChangedSinceItWasFilled) {
     ASSERT_TRUE(members.removeAddress(EmailAddress("old@x.org")) && members.addAddress(EmailAddress("new@x.org")) &&
                 members.saveState());
     const auto account = *accounts.openAccount("TEST", "ann", "a.com", false);
-    Signatures signatures = *account->loadSignatures();
+    Signatures signatures = *account->load<Signatures>();
     signatures.signature = "Ann";
-    ASSERT_TRUE(account->saveSignatures(signatures));
-    ASSERT_TRUE(account->changeAddressBook([](AddressBook& book) {
+    ASSERT_TRUE(account->save(signatures));
+    ASSERT_TRUE(account->change<AddressBook>([](AddressBook& book) {
         AddressBookEntry entry;
         entry.commonName = "Zoe";
         entry.setEmailAddress(EmailAddress("z@x.org"));
@@ -112,8 +112,8 @@ TEST_F(AdminAccountsTest, AFormLeavesAloneWhatOthersChangedSinceItWasFilled) {
     ann["townCity"] = "Leeds";
     EXPECT_EQ(told(admin.post("user", {ann.begin(), ann.end()})), "saved");
     EXPECT_EQ(user("ann")["townCity"], "Leeds");
-    EXPECT_EQ(account->loadSignatures()->signature.str(), "Ann");
-    EXPECT_TRUE(account->loadAddressBook()->findEntry("Zoe"));
+    EXPECT_EQ(account->load<Signatures>()->signature.str(), "Ann");
+    EXPECT_TRUE(account->load<AddressBook>()->findEntry("Zoe"));
 }
 
 TEST_F(AdminAccountsTest, FormsOfSeveralTabsLeaveAloneWhatOthersChanged) {
@@ -121,15 +121,15 @@ TEST_F(AdminAccountsTest, FormsOfSeveralTabsLeaveAloneWhatOthersChanged) {
     Texts ann = textsOf(admin.get("user", ofAnn));
     admin.get("user", ofBob);  // in another tab
     const auto account = *accounts.openAccount("TEST", "ann", "a.com", false);
-    Signatures signatures = *account->loadSignatures();
+    Signatures signatures = *account->load<Signatures>();
     signatures.signature = "Ann";
-    ASSERT_TRUE(account->saveSignatures(signatures));
+    ASSERT_TRUE(account->save(signatures));
 
     ann["originalUser"] = "ann", ann["originalDomain"] = "a.com";
     for (const char* town : {"Leeds", "York"}) {  // and saved twice
         ann["townCity"] = town;
         EXPECT_EQ(told(admin.post("user", {ann.begin(), ann.end()})), "saved");
-        EXPECT_EQ(account->loadSignatures()->signature.str(), "Ann");
+        EXPECT_EQ(account->load<Signatures>()->signature.str(), "Ann");
     }
     EXPECT_EQ(user("ann")["townCity"], "York");
 }

@@ -98,7 +98,7 @@ Status BayesLearning::learnFromAccount(std::string_view user, std::string_view d
     if (!(*account)->checkUsable()) return {};
     const auto folders = (*account)->viewDirectoryListing(client);
     if (!folders) return folders.error();
-    const auto options = (*account)->loadAccountOptions();
+    const auto options = (*account)->load<AccountOptions>();
     if (!options) return options.error();
 
     for (const DirListEntry& folder : *folders) {

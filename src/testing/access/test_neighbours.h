@@ -25,7 +25,7 @@ public:
         POP3RetrConnection remote;
         remote.host = host;
         (void)list.addConnection(remote);
-        (void)account.savePop3Retrievals(list);
+        (void)account.save(list);
     }
 };
 

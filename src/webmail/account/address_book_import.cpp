@@ -117,7 +117,7 @@ BaseVM postAddressBookImportOverwrite(WebMailApiSession& api) {
 
     const bool overwrite = api.posted().isFieldTrue("overwrite");
     AddressBook::CsvImport counts;
-    const Status saved = api.account().changeAddressBook([&](AddressBook& book) {
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
         const auto imported = book.importCsv(csv, state.map, overwrite);
         if (!imported) return imported.status();
         counts = *imported;

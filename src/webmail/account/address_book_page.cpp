@@ -31,7 +31,7 @@ BaseVM deleteItems(WebMailApiSession& api, bool (AddressBook::*remove)(std::stri
     const std::string all = api.field("names");
     const std::vector<std::string> names = splitString(all, ',');
     std::optional<std::size_t> count;  // once the book has been read
-    const Status saved = api.account().changeAddressBook([&](AddressBook& book) {
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
         count = (book.*remove)(all);  // of one whose name has a comma
         for (const std::string& name : names) *count += (book.*remove)(name);
         return count == 0u ? Status(MessageId::anErrorOccurred) : Status();  // there is nothing to save
@@ -44,7 +44,7 @@ BaseVM deleteItems(WebMailApiSession& api, bool (AddressBook::*remove)(std::stri
 
 BaseVM getAddressBook(WebMailApiSession& api) {
     const AddressBook book = shownBook(api);
-    const auto own = api.account().loadAddressBook();
+    const auto own = api.account().load<AddressBook>();
     const bool hasRoom = api.account().canEditAddressBook() && own && own->hasRoom();
     const auto groupItem = [](const AddressBookGroup& group) {
         return JsonValue::Object{{"displayName", group.commonName.str()},
@@ -81,7 +81,7 @@ BaseVM postAddressBookContact(WebMailApiSession& api) {
     const std::string& oldName = api.session().workingCopy<Edited>().contact;
     const bool isNew = oldName.empty();
     const Status saved =
-        api.account().changeAddressBook([&](AddressBook& book) { return book.updateEntry(oldName, contact); });
+        api.account().change<AddressBook>([&](AddressBook& book) { return book.updateEntry(oldName, contact); });
     if (api.logOutcome(isNew ? "Add Address Book Contact" : "Update Address Book Contact", contact.commonName.str(),
                        saved))
         return {};
@@ -125,7 +125,7 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
     const std::string& oldName = api.session().workingCopy<Edited>().group;
     const bool isNew = oldName.empty();
     const Status saved =
-        api.account().changeAddressBook([&](AddressBook& book) { return book.updateGroup(oldName, group); });
+        api.account().change<AddressBook>([&](AddressBook& book) { return book.updateGroup(oldName, group); });
     if (api.logOutcome(isNew ? "Add Address Book Group" : "Update Address Book Group", group.commonName.str(), saved))
         return {};
     return errorResponse(errorKeyOf(saved.error(), errors, isNew ? "errorNewGroup" : "errorUpdateGroup"));

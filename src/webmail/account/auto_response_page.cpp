@@ -30,24 +30,21 @@ BaseVM show(const AutoResponses& response, bool canEdit) {
 
 BaseVM getAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return show({}, false);
-    return show(ShownRecord<AutoResponses>::keep(api, orDefault(api.account().loadAutoResponses())), true);
+    return show(ShownRecord<AutoResponses>::keep(api, orDefault(api.account().load<AutoResponses>())), true);
 }
 
 BaseVM getAutoResponseDefault(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return show({}, false);
     AutoResponses texts;
-    texts.bodyIsFilePath = orDefault(api.account().loadAutoResponses()).bodyIsFilePath;
+    texts.bodyIsFilePath = orDefault(api.account().load<AutoResponses>()).bodyIsFilePath;
     if (!texts.bodyIsFilePath) texts.setDefaultTexts(api.systems().messages);
     return show(texts, true);
 }
 
 BaseVM postAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
-    auto response = api.account().loadAutoResponses();
-    const auto read = [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); };
-    if (response) ShownRecord<AutoResponses>::putForm(api, *response, read);
-    const Status saved = response ? api.account().saveAutoResponses(*response) : response.status();
-    if (saved) ShownRecord<AutoResponses>::noteSaved(api);
+    const Status saved =
+        ShownRecord<AutoResponses>::saveForm(api, [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); });
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
 }

@@ -29,7 +29,7 @@ constexpr auto customFilterKeys = [](auto& r, auto&& key) {
 using EditedFilter = std::optional<EditedRecord<AccountFilter>>;
 
 Status load(WebMailApiSession& api, EditedFilter& edited) {
-    const auto stored = api.account().loadFilter();
+    const auto stored = api.account().load<AccountFilter>();
     edited.reset();
     if (stored) edited.emplace(*stored);
     return stored.status();
@@ -100,7 +100,7 @@ BaseVM postFilters(WebMailApiSession& api) {
     return edit(api, [&](AccountFilter& filter) {
         readForm(filterKeys, api, filter);
         auto& edited = *api.session().workingCopy<EditedFilter>();
-        const Status outcome = api.account().changeFilter([&](AccountFilter& now) {
+        const Status outcome = api.account().change<AccountFilter>([&](AccountFilter& now) {
             edited.putInto(now);
             return Status();
         });

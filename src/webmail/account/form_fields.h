@@ -103,6 +103,16 @@ struct ShownRecord {
         if (shown.record) shown.record = std::move(shown.posted);
         shown.posted.reset();
     }
+    // All of that for one record of the account.
+    template <class Read>
+    static Status saveForm(WebMailApiSession& api, Read&& read) {
+        const Status saved = api.account().change<Record>([&](Record& now) {
+            putForm(api, now, read);
+            return Status();
+        });
+        if (saved) noteSaved(api);
+        return saved;
+    }
 };
 
 // For showing, never for saving.

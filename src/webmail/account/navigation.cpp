@@ -6,7 +6,7 @@ namespace ovx {
 
 BaseVM getNavbar(WebMailApiSession& api) {
     AccountControl& account = api.account();
-    const AddressBookEntry card = orDefault(account.loadPersonalData()).card;
+    const AddressBookEntry card = orDefault(account.load<PersonalData>()).card;
     return dataResponse({
         {"displayName", card.commonName.str()},
         {"firstName", card.givenName.str()},
@@ -32,7 +32,7 @@ BaseVM getLanguage(WebMailApiSession& api) { return dataResponse({{"language", a
 
 BaseVM postLanguage(WebMailApiSession& api) {
     const std::string code = toKeep(api.field("language"));
-    const Status saved = api.account().changeAccountOptions([&](AccountOptions& options) {
+    const Status saved = api.account().change<AccountOptions>([&](AccountOptions& options) {
         options.language = code;
         return Status();
     });

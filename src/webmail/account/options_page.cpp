@@ -62,7 +62,7 @@ bool canEditDefaultFrom(WebMailApiSession& api) {
 
 Status saveOptions(WebMailApiSession& api) {
     const bool withDefaultFrom = canEditDefaultFrom(api);
-    const auto read = [&](AccountOptions& options) {
+    return ShownRecord<AccountOptions>::saveForm(api, [&](AccountOptions& options) {
         readForm(optionKeys, api, options);
         if (withDefaultFrom) readForm(defaultFromKeys, api, options);
         if (api.settings().allowHTMLComposing)
@@ -70,13 +70,7 @@ Status saveOptions(WebMailApiSession& api) {
         options.setSendReadReceiptMode(textToULong(api.field("sendReadReceiptMode")));
         std::string& answer = options.passwordResetAnswer.text;
         answer = unmaskPassword(toKeep(api.field("passwordResetAnswer")), answer);
-    };
-    const Status saved = api.account().changeAccountOptions([&](AccountOptions& options) {
-        ShownRecord<AccountOptions>::putForm(api, options, read);
-        return Status();
     });
-    if (saved) ShownRecord<AccountOptions>::noteSaved(api);
-    return saved;
 }
 
 BaseVM refuse(const WebMailApi& api, std::string_view action, const Status& failure, ErrorKeys keys) {
@@ -87,23 +81,23 @@ BaseVM refuse(const WebMailApi& api, std::string_view action, const Status& fail
 }  // namespace
 
 BaseVM getPersonalInformation(WebMailApiSession& api) {
-    JsonValue::Object form = contactToJson(orDefault(api.account().loadPersonalData()).card);
+    JsonValue::Object form = contactToJson(orDefault(api.account().load<PersonalData>()).card);
     form["canEditAddressBook"] = false;
     return dataResponse(std::move(form));
 }
 
 BaseVM postPersonalInformation(WebMailApiSession& api) {
-    auto personal = api.account().loadPersonalData();
+    auto personal = api.account().load<PersonalData>();
     if (!personal) return refuse(api, "Update Personal Data", personal.status(), {});
     readContactFields(api.posted(), personal->card);  // the account puts its own address there
-    const Status saved = api.account().savePersonalData(*personal);
+    const Status saved = api.account().save(*personal);
     if (api.logOutcome("Update Personal Data", {}, saved)) return {};
     return errorResponse(contactErrorKey(saved.error(), personal->card, "errorUpdate"));
 }
 
 BaseVM getAccountOptions(WebMailApiSession& api) {
     const AccountOptions& options = ShownRecord<AccountOptions>::keep(api, api.session().accountOptions());
-    const Redirection& redirection = ShownRecord<Redirection>::keep(api, orDefault(api.account().loadRedirection()));
+    const Redirection& redirection = ShownRecord<Redirection>::keep(api, orDefault(api.account().load<Redirection>()));
     JsonValue::Object form{
         {"canEditDefaultFrom", canEditDefaultFrom(api)},
         {"canEditComposeHtml", api.settings().allowHTMLComposing},
@@ -126,7 +120,7 @@ BaseVM postAccountOptions(WebMailApiSession& api) {
     AccountControl& account = api.account();
     std::optional<Redirection> redirection;
     if (account.canEditRedirection()) {
-        const auto stored = account.loadRedirection();
+        const auto stored = account.load<Redirection>();
         if (!stored) return refuse(api, "Update Redirection", stored.status(), {});
         Status taken;
         ShownRecord<Redirection>::putForm(api, redirection.emplace(*stored), [&](Redirection& made) {
@@ -137,7 +131,7 @@ BaseVM postAccountOptions(WebMailApiSession& api) {
     }
     if (const Status saved = saveOptions(api); !saved)
         return refuse(api, "Update Account Options", saved, optionErrors);
-    if (const Status saved = redirection ? account.saveRedirection(*redirection) : Status(); !saved)
+    if (const Status saved = redirection ? account.save(*redirection) : Status(); !saved)
         return refuse(api, "Update Redirection", saved, optionErrors);
 
     if (redirection) ShownRecord<Redirection>::noteSaved(api);

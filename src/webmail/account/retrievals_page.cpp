@@ -50,7 +50,7 @@ struct EditedRetrievals {
 
     Status load(AccountControl& account) {
         if (list) return {};
-        auto stored = account.loadPop3Retrievals();
+        auto stored = account.load<POP3RetrUser>();
         if (stored) list = std::move(*stored);
         return stored.status();
     }
@@ -61,10 +61,10 @@ struct EditedRetrievals {
         POP3RetrUser changed = *list;
         Status status = work(changed);
         if (!status) return status;
-        auto now = account.loadPop3Retrievals();
-        if (!now) return now.status();
-        putChange(*list, changed, *now);
-        status = account.savePop3Retrievals(*now);
+        status = account.change<POP3RetrUser>([&](POP3RetrUser& now) {
+            putChange(*list, changed, now);
+            return Status();
+        });
         if (status) list = std::move(changed);  // the page's numbers go by what it shows
         return status;
     }
@@ -137,7 +137,7 @@ BaseVM postPop3Retrieval(WebMailApiSession& api) {
 BaseVM postPop3RetrievalTrigger(WebMailApiSession& api) {
     AccountControl& account = api.account();
     if (!account.canTriggerPop3Retrieval()) return errorResponse("errorPOP3Retrieval");
-    const auto list = account.loadPop3Retrievals();
+    const auto list = account.load<POP3RetrUser>();
     if (!list || list->enabledConnectionCount() == 0) return errorResponse("errorPOP3Retrieval");
     if (account.getAccountSizeKb() + 5 >= account.getMaxAccountSizeKb())
         return errorResponse("errorPOP3RetrievalAccountFull");

@@ -17,15 +17,12 @@ constexpr auto signatureKeys = [](auto& r, auto&& key) {
 
 BaseVM getSignatures(WebMailApiSession& api) {
     return dataResponse(
-        toJson(signatureKeys, ShownRecord<Signatures>::keep(api, orDefault(api.account().loadSignatures()))));
+        toJson(signatureKeys, ShownRecord<Signatures>::keep(api, orDefault(api.account().load<Signatures>()))));
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
-    auto signatures = api.account().loadSignatures();  // when that fails, the page has shown none
-    const auto read = [&](Signatures& made) { readForm(signatureKeys, api, made); };
-    if (signatures) ShownRecord<Signatures>::putForm(api, *signatures, read);
-    const Status saved = signatures ? api.account().saveSignatures(*signatures) : signatures.status();
-    if (saved) ShownRecord<Signatures>::noteSaved(api);
+    const Status saved =
+        ShownRecord<Signatures>::saveForm(api, [&](Signatures& made) { readForm(signatureKeys, api, made); });
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 

@@ -62,7 +62,7 @@ private:
 
     // On a line of its own; nothing when it is switched off.
     std::string signature(bool Signatures::*isOn, CutLines<10240> Signatures::*which) const {
-        const auto signatures = api_.account().loadSignatures();
+        const auto signatures = api_.account().load<Signatures>();
         if (!signatures || !((*signatures).*isOn)) return {};
         const std::string& html = ((*signatures).*which).str();
         return fields_.html ? "<br />" + html : "\r\n" + htmlToText(html);

@@ -50,7 +50,7 @@ public:
     BuiltMessage build() {
         auto book = api_.loadWholeAddressBook();
         if (!book) return {book.status()};
-        const auto personal = api_.account().loadPersonalData();
+        const auto personal = api_.account().load<PersonalData>();
         if (!personal) return {personal.status()};
 
         if (fields_.html)

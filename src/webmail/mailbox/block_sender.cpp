@@ -11,7 +11,7 @@ bool standsForOthers(const EmailAddress& sender) { return containsText(sender.ge
 
 bool canBlockSender(AccountControl& account, const EmailAddress& sender) {
     if (!account.canEditFilters() || standsForOthers(sender)) return false;
-    const auto filter = account.loadFilter();
+    const auto filter = account.load<AccountFilter>();
     return filter && filter->canAddBlockListAddress() && !filter->blocks(sender);
 }
 
@@ -23,7 +23,7 @@ BaseVM postEmailBlockSender(WebMailApiSession& api) {
     if (!api.account().canEditFilters() || standsForOthers(sender)) return errorResponse("errorBlockSender");
 
     bool switchesOn = false;
-    const Status blocked = api.account().changeFilter([&](AccountFilter& filter) {
+    const Status blocked = api.account().change<AccountFilter>([&](AccountFilter& filter) {
         const Status added = filter.addBlockListAddress(sender.getAddress());
         switchesOn = added && !std::exchange(filter.useBlockList, true);
         return added;

@@ -97,7 +97,7 @@ JsonValue listParams(const FolderView& view) {
 
 bool canTriggerRetrievals(WebMailApiSession& api) {
     if (!api.context().retrievals.isRetrievalEnabled() || !api.account().canTriggerPop3Retrieval()) return false;
-    const auto retrievals = api.account().loadPop3Retrievals();
+    const auto retrievals = api.account().load<POP3RetrUser>();
     return retrievals && retrievals->enabledConnectionCount() > 0;
 }
 

@@ -31,7 +31,7 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
     creator.setHostName(server.host);
     creator.setSubject(filled(MessageId::webmailReadReceiptSubject));
     creator.setBodyText(filled(MessageId::webmailReadReceiptBody));
-    if (const auto personal = api.account().loadPersonalData()) reader.setPersonalName(personal->card.getFullName());
+    if (const auto personal = api.account().load<PersonalData>()) reader.setPersonalName(personal->card.getFullName());
     creator.setFrom(reader, false);
     creator.addTo(asker);
     creator.setMailer(server.mailer);
@@ -72,7 +72,7 @@ BaseVM postEmailReadReceipt(WebMailApiSession& api) {
     const bool send = api.field("sendReceipt") == "true";
     if (send) sendReadReceipt(api, *message, true);
     if (api.field("dontAskAgain") == "true") {
-        (void)api.account().changeAccountOptions([&](AccountOptions& options) {
+        (void)api.account().change<AccountOptions>([&](AccountOptions& options) {
             options.setSendReadReceiptMode(send ? always : never);
             return Status();
         });

@@ -23,7 +23,7 @@ bool WebMailSessionData::check() {
 }
 
 const AccountOptions& WebMailSessionData::accountOptions() {
-    return renewed(accountOptions_, [&] { return account_->loadAccountOptions(); });
+    return renewed(accountOptions_, [&] { return account_->load<AccountOptions>(); });
 }
 
 const DirListEx& WebMailSessionData::folderList() {

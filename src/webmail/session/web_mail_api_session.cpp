@@ -30,7 +30,7 @@ FileAnswer send(HTTPResp& reply, std::string_view path, std::string_view extensi
 std::string WebMailApiSession::userName() const { return toLowerCase(account().getEmailAddress().getAddress()); }
 
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
-    const auto own = account().loadAddressBook();
+    const auto own = account().load<AddressBook>();
     if (!own) return own.status();
     AddressBook whole(AddressBook::noLimit);  // his own limit is none for what others share
     whole.mergeFrom(*own);

@@ -56,9 +56,9 @@ BaseVM postResetPassword(WebMailApi& api) {
         return errorResponse("errorEmailAddress");
     }
     AccountControl& account = **opened;
-    const auto options = account.loadAccountOptions();
+    const auto options = account.load<AccountOptions>();
     if (!options) return notRead(options.error());
-    const auto personal = account.loadPersonalData();
+    const auto personal = account.load<PersonalData>();
     if (!personal) return notRead(personal.error());
     if (!api.settings().usePasswordReset || !account.canChangePassword() || !options->usePasswordReset ||
         options->passwordResetQuestion.empty() || options->passwordResetAnswer.text.empty())
