@@ -12,6 +12,7 @@
 #include "core/crypto/openssl.h"
 #include "core/files/paths.h"
 #include "core/ip_address.h"
+#include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
 
@@ -31,21 +32,24 @@ struct NewFile {
 };
 
 // Puts all files in their places, or leaves every old one as it was.
-std::string_view installTogether(std::vector<NewFile> files) {
+std::string installTogether(std::vector<NewFile> files) {
     for (NewFile& file : files) file.path = platform::findAnyCase(file.path);  // no twin in other letter case
     const auto beside = [](const NewFile& file) { return file.path + ".new"; };
-    std::string_view error;
+    std::string error;
+    const auto note = [&error](const NewFile& file, const auto& done) {
+        if (!done) error = withCause(file.error, done.cause());
+    };
     for (const NewFile& file : files)
-        if (error.empty() && !platform::replaceFile(beside(file), file.content)) error = file.error;
+        if (error.empty()) note(file, platform::replaceFile(beside(file), file.content));
 
     std::vector<platform::Outcome<std::string>> old;
     for (std::size_t i = 0; error.empty() && i < files.size(); ++i) {
         old.push_back(platform::readFile(files[i].path));
-        if (!platform::renameOver(beside(files[i]), files[i].path)) error = files[i].error;
+        note(files[i], platform::renameOver(beside(files[i]), files[i].path));
     }
     if (error.empty()) {
         (void)platform::flushFolder(getFolderPart(files.front().path));  // the pair stays a pair after a power cut
-        return noError;
+        return error;
     }
     for (const NewFile& file : files) (void)platform::removeFile(beside(file));
     for (std::size_t i = 0; i + 1 < old.size(); ++i) {
@@ -185,10 +189,9 @@ std::string SSLCertificateControl::generateRsaKey(std::string_view name, std::st
     OpenSslErrorsEnd errorsEnd;
     KeyPtr key;
     std::string pem;
-    std::string_view error = makeRsaKey(bits, key, pem);
+    if (const auto error = makeRsaKey(bits, key, pem); !error.empty()) return std::string(error);
     const std::string path = basePath(folder, name).append(extension);
-    if (error.empty()) error = installTogether({{path, pem, "Private Key output file could not be set."}});
-    return std::string(error);
+    return installTogether({{path, pem, "Private Key output file could not be set."}});
 }
 
 std::string SSLCertificateControl::createCertificate(std::string_view name, std::string_view folder,
@@ -196,13 +199,12 @@ std::string SSLCertificateControl::createCertificate(std::string_view name, std:
     OpenSslErrorsEnd errorsEnd;
     const std::string base = basePath(folder, name);
     const auto pem = platform::readFile(std::string(base).append(keyExtension));
-    if (!pem) return "Certificate key input file could not be set.";
+    if (!pem) return withCause("Certificate key input file could not be set.", pem.cause());
     const KeyPtr key = readPrivateKeyPem(*pem);
     if (!key) return "Certificate could not retrieve generated private key.";
     std::vector<NewFile> files;
-    std::string_view error = makeCertificateFiles(key.get(), base, subject, days, files);
-    if (error.empty()) error = installTogether(files);
-    return std::string(error);
+    const std::string_view error = makeCertificateFiles(key.get(), base, subject, days, files);
+    return error.empty() ? installTogether(files) : std::string(error);
 }
 
 std::string SSLCertificateControl::createKeyAndCertificate(std::string_view name, std::string_view folder,
@@ -215,20 +217,19 @@ std::string SSLCertificateControl::createKeyAndCertificate(std::string_view name
     std::string_view error = makeRsaKey(keyBits, key, pem);
     if (error.empty()) error = makeCertificateFiles(key.get(), base, subject, days, files);
     files.push_back({base + ".key", pem, "Private Key output file could not be set."});
-    if (error.empty()) error = installTogether(files);
-    return std::string(error);
+    return error.empty() ? installTogether(files) : std::string(error);
 }
 
 std::string SSLCertificateControl::importCertificate(std::string_view certificateFile, std::string_view keyFile,
                                                      std::string_view target, bool overwrite) {
     OpenSslErrorsEnd errorsEnd;
     const auto certificatePem = platform::readFile(certificateFile);
-    if (!certificatePem) return "Certificate input file could not be set.";
+    if (!certificatePem) return withCause("Certificate input file could not be set.", certificatePem.cause());
     const CertificatePtr certificate = readCertificatePem(*certificatePem);
     if (!certificate) return "Failed to load in Certificate.";
 
     const auto keyPem = platform::readFile(keyFile);
-    if (!keyPem) return "Private Key input file could not be set.";
+    if (!keyPem) return withCause("Private Key input file could not be set.", keyPem.cause());
     bool encrypted = containsTextNoCase(*keyPem, "DEK-Info:");
     const KeyPtr key = encrypted ? nullptr : readPrivateKeyPem(*keyPem, &encrypted);
     if (encrypted) return "Failed to load in Private Key, encrypted format used.";
@@ -242,9 +243,8 @@ std::string SSLCertificateControl::importCertificate(std::string_view certificat
         [&](BIO* out) { return PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr); });
     if (plainKey.empty()) return "Private Key could not be written to file.";
     const std::string keyTarget = std::string(target.substr(0, target.size() - extension.size())) + ".key";
-    return std::string(
-        installTogether({{keyTarget, plainKey, "Private Key output file could not be set."},
-                         {std::string(target), *certificatePem, "Certificate output file could not be set."}}));
+    return installTogether({{keyTarget, plainKey, "Private Key output file could not be set."},
+                            {std::string(target), *certificatePem, "Certificate output file could not be set."}});
 }
 
 }  // namespace ovx

@@ -84,7 +84,7 @@ TEST_F(Certificates, KeepTheOldOnesWhenNewOnesFail) {
     EXPECT_EQ(create("mail", std::string(70, 'x')), "Certificate common name attribute could not be set.");
     EXPECT_EQ(create("mail", "mail.example.com", 365, 1), "Private Key generation failed.");
     ASSERT_TRUE(platform::makeFolder(path("mail.key.new")));  // nothing can be written there
-    EXPECT_EQ(create("mail", "mail.example.com"), "Private Key output file could not be set.");
+    EXPECT_EQ(create("mail", "mail.example.com"), "Private Key output file could not be set. (is a directory)");
     ASSERT_TRUE(platform::removeFolder(path("mail.key.new")));
     EXPECT_EQ(content("mail.key"), key);
     EXPECT_EQ(content("mail.crt"), certificate);
@@ -100,7 +100,7 @@ TEST_F(Certificates, AreImportedWithTheirKeys) {
     EXPECT_EQ(import("a.crt", "b.key"), "Certificate does not match Private Key.");
     EXPECT_EQ(import("a.key", "a.key"), "Failed to load in Certificate.");
     EXPECT_EQ(import("a.crt", "a.crt"), "Failed to load in Private Key.");
-    EXPECT_EQ(import("a.crt", "none"), "Private Key input file could not be set.");
+    EXPECT_EQ(import("a.crt", "none"), "Private Key input file could not be set. (no such file or directory)");
     EXPECT_FALSE(platform::fileExists(path("new.crt")) || platform::fileExists(path("new.key")));
 
     ASSERT_EQ(import("a.crt", "a.key"), "");
