@@ -46,6 +46,8 @@ public:
             int count = 1;
             char name[] = "test", *arguments[] = {name};
             QApplication application(count, arguments);
+            // Qt's plug-ins use this thread's data until the process ends.
+            [[maybe_unused]] static const auto* const keeper = new QObject;
             screen.remove();
             std::setlocale(LC_ALL, "C");
             QApplication::setQuitOnLastWindowClosed(false);
