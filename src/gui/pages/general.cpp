@@ -4,6 +4,7 @@
 #include "gui/pages/ip_gate_list.h"
 #include "gui/pages/nodes.h"
 #include "gui/pages/record_node.h"
+#include "gui/shell/shell_dialogs.h"
 #include "platform/system.h"
 #include "server/service_control.h"
 namespace ovx {
@@ -172,11 +173,7 @@ private:
     bool isUnchanged() const override { return runsAsService_ == isServiceInstalled_ && RecordNode::isUnchanged(); }
 
     bool apply() override {
-        const MailServerSettings& s = working();
-        if (s.useRequiresAdminLogin && (s.adminUser.empty() || s.adminPass.text.empty())) {
-            warn(&sheet(), "Save settings", "A required login needs an admin username and password.");
-            return false;
-        }
+        if (!leavesLoginPossible(&sheet(), working(), "Save settings")) return false;
         // The server refuses these settings while accounts are being edited.
         if (!sheet().saveAccounts() || !save()) return false;
         if (runsAsService_ != isServiceInstalled_) changeService();

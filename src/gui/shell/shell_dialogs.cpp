@@ -49,6 +49,12 @@ void DlgAdminLogin::reject() {
     cancel_ == Cancel::minimises ? showMinimized() : CTreeDialog::reject();
 }
 
+bool leavesLoginPossible(QWidget* owner, const MailServerSettings& s, std::string_view caption) {
+    if (!s.useRequiresAdminLogin || (!s.adminUser.empty() && !s.adminPass.text.empty())) return true;
+    warn(owner, caption, "A required login needs an admin username and password.");
+    return false;
+}
+
 namespace {
 
 // --- About ---

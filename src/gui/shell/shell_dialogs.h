@@ -5,6 +5,7 @@
 
 // The small dialogs of the status window.
 namespace ovx {
+struct MailServerSettings;
 
 // Accepted once the administrator's name and password were given. From the sixth failure in a row on, each is answered
 // a second later than the one before; the dialog is grey meanwhile.
@@ -23,6 +24,9 @@ private:
     const Cancel cancel_;
     std::string user_, password_;
 };
+
+// False, and says so, where a login is required that nobody could pass.
+bool leavesLoginPossible(QWidget* owner, const MailServerSettings& settings, std::string_view caption);
 
 void showAbout(QWidget* owner);
 

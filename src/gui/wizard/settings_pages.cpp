@@ -1,3 +1,4 @@
+#include "gui/shell/shell_dialogs.h"
 #include "gui/tools/tool_dialogs.h"
 #include "gui/wizard/dlg_wizard.h"
 #include "server/mail_system.h"
@@ -103,7 +104,11 @@ void WizardSettingsPages::transfer() {
 
 WizardStep WizardSettingsPages::general() {
     MailServerSettings& s = general_.made;
-    const auto next = [this] { return onlyIf(save(general_, "Save general settings"), Page::services); };
+    const auto next = [this] {
+        constexpr std::string_view caption = "Save general settings";
+        return onlyIf(leavesLoginPossible(&run_.window, general_.made, caption) && save(general_, caption),
+                      Page::services);
+    };
     const auto check = [this] {
         MailServerSettings others = general_.made;  // than the four of this page
         others.primaryDomain = "example.org";

@@ -170,6 +170,15 @@ TEST_F(Wizard, AServiceWhoseFileIsWrongIsLeftAlone) {
     EXPECT_EQ(read("config\\ldap.ini"), wrong);
 }
 
+TEST_F(Wizard, KeepsARequiredLoginPossible) {
+    giveAdministrator(true);
+    open({WizardPage::general});
+    person.type("Password", "");
+    person.press("Next >");
+    EXPECT_EQ(person.answer("Save general settings", "OK"), "A required login needs an admin username and password.");
+    EXPECT_TRUE(server.checkAdminLogin("admin", "secret"));
+}
+
 TEST_F(Wizard, WhatChangedWhileItWasOpenStays) {
     giveAdministrator();
     open({WizardPage::general});
