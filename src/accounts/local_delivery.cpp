@@ -162,14 +162,27 @@ private:
     std::vector<EmailAddress> again_;
 };
 
-std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
+Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) const {
     const auto registry = state_->get();
     const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    if (!destination.localUser) return AccountControl::unlimited;
-    const auto account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                                   OpenAccounts::Purpose::mail);
+    if (!destination.localUser) return nullptr;
+    return state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
+                                     OpenAccounts::Purpose::mail);
+}
+std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
+    const OpenAccount account = openMailboxOf(recipient);
     const WithoutWaiting hurry;
     return account ? account->getFreeKb(wanted) : AccountControl::unlimited;
+}
+bool Accounts::keepRoomFor(Email& mail, const EmailAddress& recipient) const {
+    const OpenAccount account = openMailboxOf(recipient);
+    if (!account) return true;
+    // First: of two at once, both must not find the last room.
+    auto promise = account->promiseRoom(std::int64_t(mail.getSizeKB()));
+    const WithoutWaiting hurry;
+    if (account->getFreeKb(0) < 0) return false;
+    mail.keepWhileItLives(std::move(promise));
+    return true;
 }
 
 EmailPtr Accounts::buildFailureNotice(const Email& mail, const std::vector<RecipientFailure>& failures) const {

@@ -122,13 +122,10 @@ std::string SMTPHandler::completeData() {
                             " KB.");
     if (!maySenderBeTold(*email_) && isTooLargeForAll())  // so only this reply can tell
         return dropTooLarge("The mail is larger than the accounts maximum mail size.");
-    if (!hasRoomSomewhere()) {  // the sender's server keeps it and tries again
-        log().logResult(completing, mailboxFull, false);
-        return "452 Delivery failed: " + std::string(mailboxFull);
-    }
+    if (!hasRoomSomewhere()) return refuseForNoRoom();
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
-    return handOver(checks);
+    return keepRoom() ? handOver(checks) : refuseForNoRoom();
 }
 
 LimitNotices SMTPHandler::notices() const {
@@ -150,6 +147,19 @@ std::string SMTPHandler::dropTooLarge(std::string_view why) {
     log().logResult(completing, why, false);
     (void)notices().sendTooLarge(*email_);  // a courtesy: the reply tells the sender
     return "552 Delivery failed: " + std::string(why);
+}
+
+// The sender's server keeps it and tries again.
+std::string SMTPHandler::refuseForNoRoom() const {
+    log().logResult(completing, mailboxFull, false);
+    return "452 Delivery failed: " + std::string(mailboxFull);
+}
+
+// Others may come at the same moment. Only what is taken now keeps them out.
+bool SMTPHandler::keepRoom() {
+    bool isKept = false;
+    for (const EmailAddress& recipient : email_->getRecipients()) isKept |= accounts_.keepRoomFor(*email_, recipient);
+    return isKept;
 }
 
 bool SMTPHandler::hasRoomSomewhere() const {

@@ -170,17 +170,21 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     change([](MailServerSettings& s) { s.maxAccountSizeKB = 30; });
     const std::string large = "\r\n" + std::string(25 * 1024, 'x') + "\r\n.\r\n";
     const std::string full = "452 Delivery failed: Account has reached the allocation limit.";
-    EXPECT_EQ(send(large), accepted);
+    ASSERT_TRUE(smtp.init());
     SMTPDialogue late(port());  // begins while there is room
     late.follow("<\n> HELO x\n<\n> RCPT TO:<ann@example.com>\n<\n> DATA\n<");
-    const auto taken = mails.take();
-    const auto ann = accounts.openAccount("test", "ann", "example.com", false);
-    ASSERT_TRUE(ann && (*ann)->insertEmail("test", *taken.at(0).mail, "Inbox", {}));
+    EXPECT_EQ(send(large), accepted);
     late.say(large);
-    EXPECT_EQ(late.hear(), full);
+    EXPECT_EQ(late.hear(), full);  // though the other mail is still on its way
+    {
+        const auto taken = mails.take();
+        const auto ann = accounts.openAccount("test", "ann", "example.com", false);
+        ASSERT_TRUE(ann && (*ann)->insertEmail("test", *taken.at(0).mail, "Inbox", {}));
+    }
     EXPECT_EQ(send(large), full);
     EXPECT_THAT(mails.take(), IsEmpty());
     EXPECT_EQ(send(large, "ann@example.com bob@example.com"), accepted);
+    mails.take();
     SMTPDialogue client(port());
     client.follow("<\n> HELO x\n<");
     const auto sendNext = [&](const std::string& recipient) {
@@ -189,6 +193,7 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
         return client.hear();
     };
     EXPECT_EQ(sendNext("bob@example.com"), accepted);
+    mails.take();
     client.follow("> RCPT TO:<bob@example.com>\n<\n> RSET\n<");
     EXPECT_EQ(sendNext("ann@example.com"), full);
 

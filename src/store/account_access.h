@@ -22,7 +22,9 @@ struct AccountControl::State {
     const Logging logging;
     // What the mailbox held when it was last counted; nothing was changed in it since. Read without a turn.
     std::atomic<std::int64_t> countedKb{notCounted};
-    static constexpr std::int64_t notCounted = INT64_MAX;
+    static constexpr std::int64_t notCounted = INT64_MAX / 2;  // so that more can be added
+    // For messages on their way here, which may outlive the account.
+    const std::shared_ptr<std::atomic<std::int64_t>> promisedKb = std::make_shared<std::atomic<std::int64_t>>(0);
 
 private:
     friend class Access;

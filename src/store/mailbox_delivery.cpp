@@ -212,11 +212,17 @@ MailDelivery AccountControl::deliverEmail(std::string_view client, const Email& 
     return Delivery(*this, client, mail, folder, newMails).run();
 }
 
+std::shared_ptr<const void> AccountControl::promiseRoom(std::int64_t kb) {
+    const auto all = state_->promisedKb;
+    *all += kb;
+    return {all.get(), [all, kb](const void*) { *all -= kb; }};
+}
 std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
-    std::int64_t free = getMaxAccountSizeKb() - state_->countedKb;
+    const std::int64_t promised = *state_->promisedKb;
+    std::int64_t free = getMaxAccountSizeKb() - state_->countedKb - promised;
     if (free >= wanted) return free;  // most mail comes where there is room: it takes no turn
     free = unlimited;
-    if (Access access(*this, Access::reading); access) free = access.getFreeKb(wanted);
+    if (Access access(*this, Access::reading); access) free = access.getFreeKb(wanted + promised) - promised;
     return free >= wanted || getOnwardAddresses().empty() ? free : unlimited;
 }
 std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
