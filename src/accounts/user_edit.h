@@ -6,7 +6,7 @@
 namespace ovx {
 
 // One user account with all that pages edit of it. A plain value: `Accounts::getUser` fills it,
-// `Accounts::saveUser` checks it and writes it back.
+// `EditSession::saveUser` checks it and writes it back.
 struct UserEdit {
     User user;
     CutText<100> domain;

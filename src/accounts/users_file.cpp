@@ -1,8 +1,9 @@
 #include "accounts/users_file.h"
 
-#include "accounts/registry/record_files.h"
+#include "accounts/registry/registry_files.h"
 #include "core/files/folders.h"
 #include "core/files/lock_file.h"
+#include "records/server/mail_server_settings.h"
 namespace ovx {
 namespace {
 template <class Work>

@@ -36,6 +36,9 @@ struct Place {
     Part part = {};
     static constexpr bool evenIfDisabled = true;
 };
+template <class File, class Part = std::identity>
+Place(std::string_view, KeptFile<File> KeptSettings::*, Part = {}) -> Place<File, Part>;
+
 // The options stand among the account's data, which a disabled account keeps to itself.
 struct AmongData {
     std::string_view name;
@@ -44,13 +47,13 @@ struct AmongData {
 template <class Record>
 constexpr auto placeOf = AmongData{"Account Options"};
 // clang-format off
-template <> constexpr auto placeOf<AccountFilter> = Place{"Filter",             &KeptSettings::delivery, &DeliveryControl::filter};
-template <> constexpr auto placeOf<AutoResponses> = Place{"Auto Responses",     &KeptSettings::delivery, &DeliveryControl::autoResponses};
-template <> constexpr auto placeOf<Redirection>   = Place{"Redirection",        &KeptSettings::delivery, &DeliveryControl::redirection};
-template <> constexpr auto placeOf<AddressBook>   = Place{"Address Book",       &KeptSettings::addressBook};
-template <> constexpr auto placeOf<PersonalData>  = Place{"Personal Data",      &KeptSettings::personalData};
-template <> constexpr auto placeOf<Signatures>    = Place{"Signatures",         &KeptSettings::signatures};
-template <> constexpr auto placeOf<POP3RetrUser>  = Place{"POP3 Retrievals",    &KeptSettings::pop3Retrievals};
+template <> constexpr auto placeOf<AccountFilter> = Place{"Filter",          &KeptSettings::delivery, &DeliveryControl::filter};
+template <> constexpr auto placeOf<AutoResponses> = Place{"Auto Responses",  &KeptSettings::delivery, &DeliveryControl::autoResponses};
+template <> constexpr auto placeOf<Redirection>   = Place{"Redirection",     &KeptSettings::delivery, &DeliveryControl::redirection};
+template <> constexpr auto placeOf<AddressBook>   = Place{"Address Book",    &KeptSettings::addressBook};
+template <> constexpr auto placeOf<PersonalData>  = Place{"Personal Data",   &KeptSettings::personalData};
+template <> constexpr auto placeOf<Signatures>    = Place{"Signatures",      &KeptSettings::signatures};
+template <> constexpr auto placeOf<POP3RetrUser>  = Place{"POP3 Retrievals", &KeptSettings::pop3Retrievals};
 // clang-format on
 }  // namespace
 
