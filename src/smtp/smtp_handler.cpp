@@ -82,9 +82,9 @@ void SMTPHandler::sendGreeting() {
     reply("220 " + serverHost_ + " ESMTP (" + systems().messages.getFullServerName() + ")");
 }
 
-// An initial response of AUTH holds the password.
+// An initial response of AUTH holds the password, also where the blanks make the command an unknown one.
 std::string SMTPHandler::textForLog(const std::string& line) const {
-    const bool isAuth = state_ != State::receivingData && startsWithNoCase(line, "auth ");
+    const bool isAuth = state_ != State::receivingData && startsWithNoCase(trimLeft(line), "auth");
     return isAuth ? keepWords(line, 2) : ServiceListeningHandler::textForLog(line);
 }
 

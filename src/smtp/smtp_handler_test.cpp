@@ -8,6 +8,7 @@
 #include "testing/smtp/test_smtp.h"
 
 using namespace ovx;
+using ::testing::AllOf;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -211,6 +212,8 @@ std::string plain(std::string_view user, std::string_view password) {
 }
 
 TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
+    smtp.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
+    const std::string login = plain("ann", "secret");
     expectAfterHello(
         "> AUTH XOAUTH2 abc\n< 504 Unknown AUTH mechanism.\n"
         "> AUTH CRAM-MD5 abc\n< 535 Invalid initial response.\n"
@@ -219,14 +222,16 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
         "> auth login\n< 334 VXNlcm5hbWU6\n> *\n< 501 Authentication aborted by client.\n"
         "> AUTH LOGIN x\n< 334 UGFzc3dvcmQ6\n> y\n< 501 Authentication failed, unable to decode.\n"
         "> AUTH PLAIN " +
-        plain("ann", "secret") +
+        login +
         "\n< 235 Authentication success.\n"
         "> AUTH PLAIN " +
-        plain("ann", "secret") +
+        login +
         "\n< 503 Incorrect state for AUTH.\n"
+        "> \tAUTH\tPLAIN " +
+        login +
+        "\n< 500 Unknown Command.\n"
         "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n");
-
-    EXPECT_THAT(log(), Not(HasSubstr(plain("ann", "secret"))));
+    EXPECT_THAT(log(), AllOf(HasSubstr("PLAIN ***"), Not(HasSubstr(login))));
 
     // Who has just read mail may stay in spite of many failures.
     set([](SMTPSettings& s) { s.useAntiHammering = s.useSmtpAuthPopBefore = true; });
