@@ -36,7 +36,8 @@ def make_certificate(folder):
 
 
 def domain_name(text):
-    if len(text) > 253 or not re.fullmatch(r"(?!-)[a-z0-9-]{1,63}(\.[a-z0-9-]{1,63})*", text.lower()):
+    label = r"[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?"  # RFC 1035 2.3.4
+    if len(text) > 253 or not re.fullmatch(rf"{label}(\.{label})*", text.lower()):
         raise argparse.ArgumentTypeError(f"'{text}' is no domain name")
     return text.lower()
 
