@@ -6,13 +6,13 @@
 
 #include <cstdlib>
 #include <functional>
-#include <mutex>
 #include <unordered_map>
 
 #include "core/files/paths.h"
 #include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
+#include "platform/mutex.h"
 #include "platform/system.h"
 namespace ovx {
 namespace {
@@ -93,8 +93,8 @@ private:
         Times times;
         TLSContext context;
     };
-    std::mutex lock_;  // guards the map, not the making
-    std::unordered_map<std::string, Known> known_;
+    platform::Mutex lock_;  // not held while one is made
+    std::unordered_map<std::string, Known> known_ GUARDED_BY(lock_);
 };
 Contexts& contexts() {
     static Contexts all;

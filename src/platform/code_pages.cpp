@@ -6,8 +6,9 @@
 #include <cerrno>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <utility>
+
+#include "platform/mutex.h"
 namespace ovx::platform {
 namespace {
 constexpr std::string_view unknownCharacter = "\xEF\xBF\xBD";  // U+FFFD
@@ -110,8 +111,8 @@ public:
     }
 
 private:
-    std::mutex mutex_;
-    std::map<unsigned, Converter> idle_;
+    Mutex mutex_;
+    std::map<unsigned, Converter> idle_ GUARDED_BY(mutex_);
 };
 }  // namespace
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <atomic>
-#include <mutex>
 
+#include "platform/mutex.h"
 #include "retrieval/pop3_retr_triggers.h"
 #include "retrieval/retrieval_queue.h"
 namespace ovx {
@@ -50,12 +50,12 @@ private:
     platform::WakeUp wake_;  // the poller has something to look at
     std::atomic<bool> isPollWanted_{false};
 
-    std::mutex serviceLock_;  // one start or stop at a time; taken first
+    platform::Mutex serviceLock_;  // one start or stop at a time; taken first
     PoolJob<Poller> poller_;
 
-    mutable std::mutex lock_;  // guards the next two; taken before the queue's
-    bool isInitialised_ = false;
-    POP3RetrTriggers triggers_;
+    mutable platform::Mutex lock_;  // taken before the queue's
+    bool isInitialised_ GUARDED_BY(lock_) = false;
+    POP3RetrTriggers triggers_ GUARDED_BY(lock_);
     RetrievalQueue queue_;
 };
 

@@ -2,12 +2,12 @@
 #include <deque>
 #include <functional>
 #include <list>
-#include <mutex>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
 #include "core/jobs/thread_pool.h"
+#include "platform/mutex.h"
 #include "records/retrieval/pop3_retr_settings.h"
 #include "retrieval/download/retrieval_request.h"
 namespace ovx {
@@ -34,14 +34,15 @@ public:
     void clear();  // pauses, waits for the downloads, and forgets what waits
 
 private:
-    void settle(const Download& download);  // it is over, and its account may come again; needs the lock
+    void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over, and its account may come again
 
-    mutable std::mutex lock_;  // guards what follows; never held while a job is waited for
-    bool isPaused_ = false;
-    std::deque<RetrievalRequest> waiting_;
-    std::list<Download> running_;
-    std::unordered_set<std::string> pending_;   // the remote accounts of both
-    std::uint64_t bytesIn_ = 0, bytesOut_ = 0;  // of downloads that are over
+    mutable platform::Mutex lock_;  // never held while a job is waited for
+    bool isPaused_ GUARDED_BY(lock_) = false;
+    std::deque<RetrievalRequest> waiting_ GUARDED_BY(lock_);
+    std::list<Download> running_ GUARDED_BY(lock_);
+    std::unordered_set<std::string> pending_ GUARDED_BY(lock_);  // the remote accounts of both
+    std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;                // of downloads that are over
+    std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace ovx

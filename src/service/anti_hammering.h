@@ -3,13 +3,13 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/ip_address.h"
 #include "net/ip_gate.h"
+#include "platform/mutex.h"
 namespace ovx {
 class DNSResolver;
 
@@ -70,19 +70,20 @@ private:
         void sort();
         std::size_t size() const { return byAddress.size(); }
     };
-    void expire(std::int64_t now);
+    void expire(std::int64_t now) NEEDS_LOCK(lock_);
     static std::string asText(const std::vector<Entry>& entries, std::size_t blocked);
 
     DNSResolver& dns_;
     std::function<void(const IPAddress&)> onBlocked_;
 
-    mutable std::mutex lock_;  // guards what follows
-    std::shared_ptr<const AntiHammerLimits> limits_;
-    Entries failed_, blocked_;
-    bool changed_ = false;
-    std::string path_;
+    mutable platform::Mutex lock_;
+    std::shared_ptr<const AntiHammerLimits> limits_ GUARDED_BY(lock_);
+    Entries failed_ GUARDED_BY(lock_);
+    Entries blocked_ GUARDED_BY(lock_);
+    bool changed_ GUARDED_BY(lock_) = false;
+    std::string path_ GUARDED_BY(lock_);
 
-    std::mutex fileLock_;  // held while the state is written; taken before lock_
+    platform::Mutex fileLock_;  // held while the state is written; taken before lock_
 };
 
 // The one that guards the logins of the whole server.

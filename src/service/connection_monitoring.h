@@ -1,9 +1,9 @@
 #pragma once
 #include <cstddef>
-#include <mutex>
 #include <unordered_set>
 
 #include "core/ip_address.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -16,8 +16,8 @@ public:
 
 private:
     friend class ConnectionMonitor;
-    mutable std::mutex lock_;  // guards the map and keeps its signals alive while they are set
-    ByClient<std::unordered_multiset<platform::WakeUp*>> connections_;
+    mutable platform::Mutex lock_;  // keeps the signals alive while they are set
+    ByClient<std::unordered_multiset<platform::WakeUp*>> connections_ GUARDED_BY(lock_);
 };
 
 // One connection's entry in the register, for as long as it lives.

@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -8,6 +7,7 @@
 
 #include "core/ip_address.h"
 #include "platform/ascii.h"
+#include "platform/mutex.h"
 #include "records/service/daily_send_limits.h"
 namespace ovx {
 
@@ -34,16 +34,16 @@ private:
         unsigned mails = 0;
     };
     static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb);
-    std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const;
+    std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const NEEDS_LOCK(lock_);
     static std::int64_t dayNumber();
-    void startNewDay();
-    void count(std::string_view sender, std::uint64_t bytes);
+    void startNewDay() NEEDS_LOCK(lock_);
+    void count(std::string_view sender, std::uint64_t bytes) NEEDS_LOCK(lock_);
 
-    std::mutex lock_;  // guards everything below
-    DailySendLimits addressLimits_;
-    std::int64_t day_ = dayNumber();
-    ByClient<Usage> addresses_;
-    std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_;
+    platform::Mutex lock_;
+    DailySendLimits addressLimits_ GUARDED_BY(lock_);
+    std::int64_t day_ GUARDED_BY(lock_) = dayNumber();
+    ByClient<Usage> addresses_ GUARDED_BY(lock_);
+    std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <list>
 #include <memory>
-#include <mutex>
 
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 class ServiceListeningHandler;
@@ -58,13 +58,15 @@ public:
     Totals getTotals() const;
 
 private:
-    unsigned& countOf(const Entry& entry) { return entry.implicitTLS ? implicitTLS_ : plain_; }
+    unsigned& countOf(const Entry& entry) NEEDS_LOCK(lock_) { return entry.implicitTLS ? implicitTLS_ : plain_; }
 
-    mutable std::mutex lock_;  // guards everything below
-    std::list<Entry> entries_;
+    mutable platform::Mutex lock_;
+    std::list<Entry> entries_ GUARDED_BY(lock_);
     std::condition_variable left_;
-    unsigned maximum_ = 200, plain_ = 0, implicitTLS_ = 0;
-    Totals past_;
+    unsigned maximum_ GUARDED_BY(lock_) = 200;
+    unsigned plain_ GUARDED_BY(lock_) = 0;
+    unsigned implicitTLS_ GUARDED_BY(lock_) = 0;
+    Totals past_ GUARDED_BY(lock_);
     platform::WakeUp roomMade_;
 };
 

@@ -1,12 +1,12 @@
 #pragma once
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "core/jobs/thread_pool.h"
+#include "platform/mutex.h"
 #include "service/service.h"
 #include "service/service_connections.h"
 #include "service/service_listening_acceptor.h"
@@ -76,12 +76,13 @@ private:
     const std::shared_ptr<ServiceConnections> connections_;
     std::atomic<bool> startTLSAllowed_{false};
 
-    mutable std::mutex lock_;  // guards what follows
-    bool initialised_ = false;
-    std::string portTrouble_, certificateTrouble_;
-    PoolJob<ServiceListeningAcceptor> acceptor_;
-    mutable std::uint64_t bytesSeen_ = 0;  // by `isCrowded`, and when it last saw the service move
-    mutable std::chrono::milliseconds lastMove_{0};
+    mutable platform::Mutex lock_;
+    bool initialised_ GUARDED_BY(lock_) = false;
+    std::string portTrouble_ GUARDED_BY(lock_);
+    std::string certificateTrouble_ GUARDED_BY(lock_);
+    PoolJob<ServiceListeningAcceptor> acceptor_ GUARDED_BY(lock_);
+    mutable std::uint64_t bytesSeen_ GUARDED_BY(lock_) = 0;  // by `isCrowded`, and when it last saw the service move
+    mutable std::chrono::milliseconds lastMove_ GUARDED_BY(lock_){0};
 };
 
 }  // namespace ovx

@@ -24,9 +24,10 @@ void MessageStore::setFolder(std::string_view configurationFolder) {
     folder_ = std::move(folder);
 }
 void MessageStore::copyFolderFrom(const MessageStore& other) {
-    if (&other == this) return;
-    std::scoped_lock hold(lock_, other.lock_);
-    folder_ = other.folder_;
+    std::unique_lock theirs(other.lock_);
+    const std::string folder = other.folder_;
+    theirs.unlock();
+    setFolder(folder);
 }
 
 std::string MessageStore::getText(MessageId id) const {
@@ -49,12 +50,14 @@ bool MessageStore::setText(MessageId id, std::string_view text) {
 bool MessageStore::resetText(MessageId id) { return setText(id, getDefaultText(id)); }
 
 platform::Done MessageStore::copyFrom(const MessageStore& workingCopy) {
-    if (&workingCopy == this) return {};
-    std::scoped_lock hold(lock_, workingCopy.lock_);
+    std::unique_lock theirs(workingCopy.lock_);
+    const auto copied = workingCopy.slots_;
+    theirs.unlock();
+    std::scoped_lock hold(lock_);
     platform::Done allSaved;
-    for (std::size_t i = 0; i < slots_.size(); ++i)
-        if (workingCopy.slots_[i].state == Slot::State::edited)
-            if (const platform::Done saved = edit(i, workingCopy.slots_[i].text); !saved) allSaved = saved;
+    for (std::size_t i = 0; i < copied.size(); ++i)
+        if (copied[i].state == Slot::State::edited)
+            if (const platform::Done saved = edit(i, copied[i].text); !saved) allSaved = saved;
     return allSaved;
 }
 bool MessageStore::hasNoEdits() const {

@@ -1,9 +1,9 @@
 #pragma once
 #include <condition_variable>
 #include <cstdint>
-#include <mutex>
 #include <string>
 
+#include "platform/mutex.h"
 #include "platform/outcome.h"
 namespace ovx {
 
@@ -14,10 +14,12 @@ public:
     platform::Done flush(const std::string& folder);
 
 private:
-    std::mutex lock_;
+    platform::Mutex lock_;
     std::condition_variable done_;
-    std::uint64_t begun_ = 0, ended_ = 0, lastFailed_ = 0;
-    platform::Cause lastCause_;
+    std::uint64_t begun_ GUARDED_BY(lock_) = 0;
+    std::uint64_t ended_ GUARDED_BY(lock_) = 0;
+    std::uint64_t lastFailed_ GUARDED_BY(lock_) = 0;
+    platform::Cause lastCause_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

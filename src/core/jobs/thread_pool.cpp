@@ -2,11 +2,12 @@
 
 #include <condition_variable>
 #include <exception>
-#include <mutex>
 #include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
+
+#include "platform/mutex.h"
 namespace ovx {
 
 struct ThreadPool::Worker {
@@ -20,11 +21,11 @@ struct ThreadPool::Worker {
 
 struct ThreadPool::State {
     using WorkerPtr = std::shared_ptr<Worker>;
-    mutable std::mutex lock;  // guards everything here and in the workers, but for the function
-    std::vector<WorkerPtr> workers;
-    std::vector<WorkerPtr> idle;
-    unsigned leftBehind = 0;
-    bool closed = false;
+    mutable platform::Mutex lock;  // also guards what is in the workers
+    std::vector<WorkerPtr> workers GUARDED_BY(lock);
+    std::vector<WorkerPtr> idle GUARDED_BY(lock);
+    unsigned leftBehind GUARDED_BY(lock) = 0;
+    bool closed GUARDED_BY(lock) = false;
     std::function<void(std::string_view)> jobFailed;
 
     static void work(std::shared_ptr<State> state, WorkerPtr me) {
@@ -57,7 +58,7 @@ struct ThreadPool::State {
         }
     }
     // A new thread at that index of `workers`; nothing when the system gives none.
-    static WorkerPtr add(const std::shared_ptr<State>& self, std::size_t index) {
+    static WorkerPtr add(const std::shared_ptr<State>& self, std::size_t index) NEEDS_LOCK(self->lock) {
         auto w = std::make_shared<Worker>();
         w->index = index;
         try {

@@ -63,10 +63,10 @@ void LogFile::flush() {
 
 // The file stays open. Whoever removes or renames it (an administrator, the clean-up of old logs) makes it begin anew.
 bool LogFile::open() {
-    const auto tryToOpen = [this] { return file_.open(path_, platform::File::Open::append); };
+    const auto tryToOpen = [this]() NEEDS_LOCK(lock_) { return file_.open(path_, platform::File::Open::append); };
     // Somebody may have removed its folder as well. What lies above that is not the log's.
-    const bool opened = tryToOpen() || (file_.whyNotOpen().isAbsent() &&
-                                        platform::makeFolder(getFolderPart(path_)) && tryToOpen());
+    const bool opened =
+        tryToOpen() || (file_.whyNotOpen().isAbsent() && platform::makeFolder(getFolderPart(path_)) && tryToOpen());
     if (!opened) return false;
     fileSize_ = file_.size();
     return true;

@@ -1,11 +1,11 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 
 #include "platform/files.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // One text log: either numbered (base name, number, ".txt"; a new number once a file has grown past its size) or one
@@ -32,21 +32,24 @@ public:
     void flush();
 
 private:
-    bool write(std::string_view text);
-    bool open();
-    void rebuildPath();
-    void changePath(std::string path);  // what is cached still goes to the old file
-    const std::string& timeText();
+    bool write(std::string_view text) NEEDS_LOCK(lock_);
+    bool open() NEEDS_LOCK(lock_);
+    void rebuildPath() NEEDS_LOCK(lock_);
+    void changePath(std::string path) NEEDS_LOCK(lock_);  // what is cached still goes to the old file
+    const std::string& timeText() NEEDS_LOCK(lock_);
 
     std::atomic<Level> level_{Level::all};
-    mutable std::mutex lock_;  // guards everything below
-    std::string path_, base_;
-    std::uint32_t number_ = 0, maxSizeKB_ = 50, cacheKB_ = 0;
-    std::string cache_;
-    platform::File file_;
-    std::uint64_t fileSize_ = 0;
-    std::int64_t timeSecond_ = -1;  // of the text below, which is made once a second
-    std::string timeText_;
+    mutable platform::Mutex lock_;
+    std::string path_ GUARDED_BY(lock_);
+    std::string base_ GUARDED_BY(lock_);
+    std::uint32_t number_ GUARDED_BY(lock_) = 0;
+    std::uint32_t maxSizeKB_ GUARDED_BY(lock_) = 50;
+    std::uint32_t cacheKB_ GUARDED_BY(lock_) = 0;
+    std::string cache_ GUARDED_BY(lock_);
+    platform::File file_ GUARDED_BY(lock_);
+    std::uint64_t fileSize_ GUARDED_BY(lock_) = 0;
+    std::int64_t timeSecond_ GUARDED_BY(lock_) = -1;  // of the text below, which is made once a second
+    std::string timeText_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

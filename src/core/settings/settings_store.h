@@ -1,13 +1,13 @@
 #pragma once
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/settings/settings_fields.h"
 #include "platform/files.h"
+#include "platform/mutex.h"
 
 namespace ovx {
 
@@ -86,10 +86,10 @@ public:
     }
 
 private:
-    std::mutex fileLock_;  // held while the file is read or written; taken before lock_
-    FileStamp stamp_;
-    mutable std::mutex lock_;
-    std::shared_ptr<const Record> record_ = std::make_shared<const Record>();
+    platform::Mutex fileLock_;  // held while the file is read or written; taken before lock_
+    FileStamp stamp_ GUARDED_BY(fileLock_);
+    mutable platform::Mutex lock_;
+    std::shared_ptr<const Record> record_ GUARDED_BY(lock_) = std::make_shared<const Record>();
 };
 
 }  // namespace ovx

@@ -1,10 +1,10 @@
 #pragma once
 #include <chrono>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "platform/mutex.h"
 namespace ovx {
 
 // What has failed and is to be tried again, each thing for itself: after `first`, then every time after twice as long,
@@ -24,8 +24,8 @@ private:
         Time wait, due;  // of the steady clock
     };
     const Time first_, most_;
-    mutable std::mutex lock_;  // guards the rest
-    std::map<std::string, Failed, std::less<>> failed_;
+    mutable platform::Mutex lock_;
+    std::map<std::string, Failed, std::less<>> failed_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

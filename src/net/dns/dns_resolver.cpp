@@ -91,7 +91,7 @@ std::vector<std::string> DNSResolver::getDetectedNameServers() {
     if (serversMode_ == mode && platform::steadyNow() < serversExpiry_) return servers_;
     servers_.clear();
     const auto found = systemNameServers();
-    const auto add = [&](IPAddress::Family family) {
+    const auto add = [&](IPAddress::Family family) NEEDS_LOCK(serversLock_) {
         for (const auto& server : found)
             if (IPAddress(splitPort(server).first).family() == family && std::ranges::count(servers_, server) == 0)
                 servers_.push_back(server);
@@ -105,7 +105,7 @@ std::vector<std::string> DNSResolver::getDetectedNameServers() {
 }
 
 template <class Map, class Key, class Value>
-void DNSResolver::store(Map& cache, const Key& key, const Value& value, std::chrono::milliseconds life,
+void DNSResolver::store(Map DNSResolver::*cache, const Key& key, const Value& value, std::chrono::milliseconds life,
                         IPLookupMode mode) {
     std::scoped_lock hold(lock_);
     if (mode != mode_) return;  // everything was forgotten meanwhile
@@ -118,7 +118,7 @@ void DNSResolver::store(Map& cache, const Key& key, const Value& value, std::chr
     const std::size_t bytes = bytesIn(value);
     if (answers_.size() + hosts_.size() + names_.size() < mostEntries &&
         answers_.bytes() + hosts_.bytes() + names_.bytes() + bytes <= mostBytes)
-        cache.store(key, value, life, bytes);
+        (this->*cache).store(key, value, life, bytes);
 }
 
 std::optional<DNSAnswer> DNSResolver::findAnswer(const std::string& key) const {
@@ -135,7 +135,7 @@ DNSAnswer DNSResolver::query(DNSType type, std::string_view name, std::string_vi
     const DNSAnswer answer = exchange(type, name, server, mode, options);
     const bool stopped = !answer && options.stop && options.stop->wait(std::chrono::milliseconds(0));
     const seconds life = answer ? std::clamp(answer.timeToLive, refreshPeriod, longestAnswerLife) : refreshPeriod;
-    if (!stopped) store(answers_, key, answer, life, mode);
+    if (!stopped) store(&DNSResolver::answers_, key, answer, life, mode);
     return answer;
 }
 
@@ -184,7 +184,7 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name) {
         if (const auto* known = hosts_.find(key)) return *known;
     }
     auto found = resolveHostAddresses(mode, name, Literals::refused);
-    store(hosts_, key, found, systemLookupLife, mode);
+    store(&DNSResolver::hosts_, key, found, systemLookupLife, mode);
     return found;
 }
 std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address) {
@@ -195,7 +195,7 @@ std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address)
         if (const auto* known = names_.find(address)) return *known;
     }
     auto found = reverseLookupName(address);
-    store(names_, address, found, systemLookupLife, mode);
+    store(&DNSResolver::names_, address, found, systemLookupLife, mode);
     return found;
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 #include <chrono>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +9,7 @@
 #include "net/dns/expiring_map.h"
 #include "net/dns/name_resolution.h"
 #include "platform/ascii.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -46,19 +46,20 @@ private:
     std::optional<DNSAnswer> findAnswer(const std::string& key) const;
     DNSAnswer query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options);
     template <class Map, class Key, class Value>
-    void store(Map& cache, const Key& key, const Value& value, std::chrono::milliseconds life, IPLookupMode mode);
+    void store(Map DNSResolver::*cache, const Key& key, const Value& value, std::chrono::milliseconds life,
+               IPLookupMode mode);
 
-    mutable std::mutex lock_;  // guards what follows
-    IPLookupMode mode_;
-    std::chrono::milliseconds nextPurge_{0};
-    ExpiringMap<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_;  // by type, server and name
-    ExpiringMap<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_;
-    ExpiringMap<IPAddress, std::optional<std::string>, IPAddress::Hash> names_;
+    mutable platform::Mutex lock_;
+    IPLookupMode mode_ GUARDED_BY(lock_);
+    std::chrono::milliseconds nextPurge_ GUARDED_BY(lock_){0};
+    ExpiringMap<std::string, DNSAnswer, HashNoCase, EqualNoCase> answers_ GUARDED_BY(lock_);  // by `answerKey`
+    ExpiringMap<std::string, std::vector<IPAddress>, HashNoCase, EqualNoCase> hosts_ GUARDED_BY(lock_);
+    ExpiringMap<IPAddress, std::optional<std::string>, IPAddress::Hash> names_ GUARDED_BY(lock_);
 
-    std::mutex serversLock_;  // guards the list, also while the system's is read; taken before lock_
-    std::vector<std::string> servers_;
-    std::optional<IPLookupMode> serversMode_;  // that they were chosen by
-    std::chrono::milliseconds serversExpiry_{0};
+    platform::Mutex serversLock_;  // held also while the system's is read; taken before lock_
+    std::vector<std::string> servers_ GUARDED_BY(serversLock_);
+    std::optional<IPLookupMode> serversMode_ GUARDED_BY(serversLock_);  // that they were chosen by
+    std::chrono::milliseconds serversExpiry_ GUARDED_BY(serversLock_){0};
 };
 
 }  // namespace ovx

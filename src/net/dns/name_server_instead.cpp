@@ -4,15 +4,15 @@
 #include <resolv.h>
 
 #include <atomic>
-#include <mutex>
 
 #include "core/text/strings.h"
 #include "net/dns/name_resolution.h"
 #include "net/socket_address.h"
+#include "platform/mutex.h"
 namespace ovx {
 namespace {
-std::mutex serverLock;  // guards the text
-std::string server;
+platform::Mutex serverLock;
+std::string server GUARDED_BY(serverLock);
 std::atomic<unsigned> changes{0};  // 0: never used, as outside tests
 }  // namespace
 
