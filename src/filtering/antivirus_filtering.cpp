@@ -34,18 +34,16 @@ void AntivirusFiltering::deinit() {
 
 // The lock is free once everybody who has seen the old state waits.
 void AntivirusFiltering::wakeAll() {
-    std::unique_lock(lock_).unlock();
+    { const std::scoped_lock hold(lock_); }
     placeIsFree_.notify_all();
 }
 
 class AntivirusFiltering::Place {
 public:
     explicit Place(AntivirusFiltering& service) : service_(service) {
-        const auto isFree = [&] {
-            return service.activeScans_ < std::max(service.settings().get()->maxSimultaneousScans, 1u);
-        };
+        const auto mostScans = [&] { return std::max(service.settings().get()->maxSimultaneousScans, 1u); };
         std::unique_lock hold(service.lock_);
-        service.placeIsFree_.wait(hold, [&] { return service.stop_.isSet() || isFree(); });
+        while (!service.stop_.isSet() && service.activeScans_ >= mostScans()) service.placeIsFree_.wait(hold);
         isTaken_ = !service.stop_.isSet();
         if (isTaken_) ++service.activeScans_;
     }

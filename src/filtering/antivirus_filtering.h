@@ -1,10 +1,10 @@
 #pragma once
 #include <atomic>
 #include <condition_variable>
-#include <mutex>
 #include <vector>
 
 #include "message/service_neighbours.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 #include "records/filtering/antivirus_filtering_settings.h"
 #include "service/service.h"
@@ -38,8 +38,8 @@ private:
     platform::WakeUp stop_;
     std::atomic<bool> isInitialised_{false};
     std::condition_variable placeIsFree_;  // or there is nothing to wait for
-    std::mutex lock_;                      // guards what follows
-    unsigned activeScans_ = 0;
+    platform::Mutex lock_;
+    unsigned activeScans_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace ovx

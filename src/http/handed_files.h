@@ -1,11 +1,11 @@
 #pragma once
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <string_view>
 
 #include "http/http_response.h"
+#include "platform/mutex.h"
 #include "platform/outcome.h"
 namespace ovx {
 
@@ -40,11 +40,11 @@ private:
         bool isAt(std::string_view other) const;
         void discard() const;
     };
-    std::deque<File>::const_iterator find(std::string_view api, std::string_view path) const;
+    std::deque<File>::const_iterator find(std::string_view api, std::string_view path) const NEEDS_LOCK(lock_);
 
     const std::size_t most_;
-    mutable std::mutex lock_;
-    std::deque<File> files_;  // the oldest first
+    mutable platform::Mutex lock_;
+    std::deque<File> files_ GUARDED_BY(lock_);  // the oldest first
 };
 
 }  // namespace ovx

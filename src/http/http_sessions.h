@@ -3,7 +3,6 @@
 #include <chrono>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -11,6 +10,7 @@
 
 #include "http/http_api.h"
 #include "http/user_room.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // Somebody who has logged in. Its requests run one after the other.
@@ -44,8 +44,8 @@ private:
     const IPAddress clientIp_;
     std::atomic<Time> lastUse_;
     std::atomic<bool> ended_{false};
-    unsigned users_ = 0;  // requests that run or wait; guarded by the table's lock
-    std::mutex lock_;     // held while a request runs
+    unsigned users_ = 0;    // requests that run or wait; guarded by the table's lock
+    platform::Mutex lock_;  // held while a request runs
 };
 
 // The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none,
@@ -100,14 +100,14 @@ private:
     void handleLogin(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
-    void makeRoomFor(const HTTPSession& session);
+    void makeRoomFor(const HTTPSession& session) NEEDS_LOCK(lock_);
 
     UserRoom largeBodies_{bodiesAtOnce};
-    mutable std::mutex lock_;  // guards everything below
-    unsigned maxSessions_ = 50;
-    std::chrono::milliseconds idleLimit_ = std::chrono::hours(2);
-    bool bindToClientIp_ = true;
-    std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_;
+    mutable platform::Mutex lock_;
+    unsigned maxSessions_ GUARDED_BY(lock_) = 50;
+    std::chrono::milliseconds idleLimit_ GUARDED_BY(lock_) = std::chrono::hours(2);
+    bool bindToClientIp_ GUARDED_BY(lock_) = true;
+    std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

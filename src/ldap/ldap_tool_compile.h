@@ -1,10 +1,10 @@
 #pragma once
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "core/jobs/thread_pool.h"
 #include "core/logs/logging.h"
+#include "platform/mutex.h"
 #include "records/ldap/ldap_settings.h"
 #include "service/gen_systems.h"
 namespace ovx {
@@ -52,8 +52,8 @@ private:
     LDAPSettings settings_;  // these two change only while it does not run
     std::vector<std::string> names_;
 
-    mutable std::mutex lock_;
-    Progress progress_;
+    mutable platform::Mutex lock_;
+    Progress progress_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

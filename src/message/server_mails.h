@@ -1,12 +1,12 @@
 #pragma once
 #include <cstdint>
 #include <deque>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_set>
 
 #include "message/email.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // Whom the server writes to when a message gives it something to tell. Anybody can put any name on an envelope or into
@@ -42,16 +42,16 @@ private:
         bool isOver(std::int64_t now) const;
         std::string asLine() const;
     };
-    void forgetOld(std::int64_t now);
-    void add(const Answer& answer);
-    void note(const Answer& answer);
-    void writeAll();
+    void forgetOld(std::int64_t now) NEEDS_LOCK(lock_);
+    void add(const Answer& answer) NEEDS_LOCK(lock_);
+    void note(const Answer& answer) NEEDS_LOCK(lock_);
+    void writeAll() NEEDS_LOCK(lock_);
 
-    std::mutex lock_;             // guards what follows, and the file
-    std::deque<Answer> answers_;  // the oldest first
-    std::unordered_set<std::string> known_;
-    std::string path_;
-    std::size_t linesInFile_ = 0;
+    platform::Mutex lock_;                          // held also while the file is read or written
+    std::deque<Answer> answers_ GUARDED_BY(lock_);  // the oldest first
+    std::unordered_set<std::string> known_ GUARDED_BY(lock_);
+    std::string path_ GUARDED_BY(lock_);
+    std::size_t linesInFile_ GUARDED_BY(lock_) = 0;
 };
 
 // Written by a machine: what programs, lists and mail servers send says so in its header or its sender's name.

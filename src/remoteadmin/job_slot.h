@@ -2,12 +2,12 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "core/text/json.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -60,8 +60,8 @@ public:
     void stopAll(std::chrono::milliseconds limit);    // for all of them together
 
 private:
-    std::mutex lock_;
-    std::vector<std::unique_ptr<StreamingJobRun>> jobs_;
+    platform::Mutex lock_;
+    std::vector<std::unique_ptr<StreamingJobRun>> jobs_ GUARDED_BY(lock_);
 };
 
 // A session's current job, running or finished. The session's requests take turns, so it needs no lock.

@@ -1,11 +1,11 @@
 #pragma once
 #include <list>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "core/message_id.h"
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -36,11 +36,11 @@ private:
         std::optional<Outcome> outcome;
         platform::WakeUp done;
     };
-    std::shared_ptr<Request> find(int id) const;
+    std::shared_ptr<Request> find(int id) const NEEDS_LOCK(lock_);
 
-    std::mutex lock_;  // guards everything below
-    int nextId_ = 0;
-    std::list<std::shared_ptr<Request>> requests_;
+    platform::Mutex lock_;
+    int nextId_ GUARDED_BY(lock_) = 0;
+    std::list<std::shared_ptr<Request>> requests_ GUARDED_BY(lock_);
     platform::WakeUp posted_;
 };
 

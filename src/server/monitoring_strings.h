@@ -1,6 +1,7 @@
 #pragma once
-#include <mutex>
 #include <string>
+
+#include "platform/mutex.h"
 namespace ovx {
 
 // The status of the running system in words, a line for each part of it.
@@ -23,8 +24,8 @@ public:
     }
 
 private:
-    mutable std::mutex lock_;
-    StatusLines lines_;
+    mutable platform::Mutex lock_;
+    StatusLines lines_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -1,10 +1,10 @@
 #pragma once
-#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "core/result.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // What went wrong with one request to the Bayesian filter, as the log tells it. Whoever asks shares it with the job
@@ -26,8 +26,8 @@ public:
 
 private:
     static constexpr std::size_t mostKept = 500;
-    mutable std::mutex lock_;
-    std::vector<Failure> failures_;
+    mutable platform::Mutex lock_;
+    std::vector<Failure> failures_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

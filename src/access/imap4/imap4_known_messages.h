@@ -1,11 +1,11 @@
 #pragma once
 #include <cstddef>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 
 #include "access/imap4/imap4_structure.h"
+#include "platform/mutex.h"
 #include "store/mail_state.h"
 namespace ovx {
 
@@ -40,13 +40,15 @@ private:
         const Facts* facts = findFacts(mail);
         return facts ? facts->*fact : Fact();
     }
-    const Facts* findFacts(const MailState& mail);
-    Facts& entry(const MailState& mail);
-    void forgetOldest();
+    const Facts* findFacts(const MailState& mail) NEEDS_LOCK(mutex_);
+    Facts& entry(const MailState& mail) NEEDS_LOCK(mutex_);
+    void forgetOldest() NEEDS_LOCK(mutex_);
 
-    std::mutex mutex_;
-    Table recent_, older_;  // when the recent ones have grown too many they become the older ones, and those go
-    std::size_t recentBytes_ = 0;
+    platform::Mutex mutex_;
+    // When the recent ones have grown too many they become the older ones, and those go.
+    Table recent_ GUARDED_BY(mutex_);
+    Table older_ GUARDED_BY(mutex_);
+    std::size_t recentBytes_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace ovx

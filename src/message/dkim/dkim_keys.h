@@ -1,11 +1,11 @@
 #pragma once
 #include <cstdint>
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 
 #include "platform/file_time.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // The keys with which domains sign their mail, for those who publish them. A text that is no domain has none and gets
@@ -29,8 +29,8 @@ private:
         std::uint64_t size = 0;
         std::string publicKey;
     };
-    std::mutex lock_;
-    std::map<std::string, Known> known_;  // by the file's path
+    platform::Mutex lock_;
+    std::map<std::string, Known> known_ GUARDED_BY(lock_);  // by the file's path
 };
 
 std::string makeDKIMRecordName(std::string_view selector, std::string_view domain);

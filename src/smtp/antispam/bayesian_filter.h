@@ -1,9 +1,9 @@
 #pragma once
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "platform/mutex.h"
 #include "smtp/antispam/bayesian_database.h"
 #include "smtp/antispam/save_outcome.h"
 namespace ovx {
@@ -60,12 +60,12 @@ private:
     void learn(bool isSpam, const BayesianTokenizer& tokenizer);
 
     const std::string path_;
-    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
-    mutable std::mutex lock_;  // guards everything below
-    Parameters parameters_;
-    BayesianDatabase database_;
-    bool loaded_ = false;
-    std::uint64_t savedChanges_ = 0;
+    platform::Mutex fileLock_;  // held while the file is read, written or deleted; taken before lock_
+    mutable platform::Mutex lock_;
+    Parameters parameters_ GUARDED_BY(lock_);
+    BayesianDatabase database_ GUARDED_BY(lock_);
+    bool loaded_ GUARDED_BY(lock_) = false;
+    std::uint64_t savedChanges_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace ovx

@@ -68,7 +68,7 @@ bool GreyListFilter::isExpired(const Record& record, DateTime now) const {
 std::size_t GreyListFilter::removeExpired() {
     const DateTime now = DateTime::now();
     std::scoped_lock hold(lock_);
-    const std::size_t removed = std::erase_if(records_, [&](const auto& r) {
+    const std::size_t removed = std::erase_if(records_, [&](const auto& r) NEEDS_LOCK(lock_) {
         const bool isOver = isExpired(r.second, now);
         if (isOver) countNew(r.second, -1);
         return isOver;

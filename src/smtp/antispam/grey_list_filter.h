@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -8,6 +7,7 @@
 #include "address/email_address.h"
 #include "core/ip_address.h"
 #include "core/time/date_time.h"
+#include "platform/mutex.h"
 #include "smtp/antispam/save_outcome.h"
 namespace ovx {
 
@@ -42,18 +42,21 @@ private:
         std::uint32_t client = 0;  // a hash of its network; 0 for those of an earlier run
     };
     using Records = std::unordered_map<std::uint32_t, Record>;
-    bool isExpired(const Record& record, DateTime now) const;
-    void countNew(const Record& record, int change);
+    bool isExpired(const Record& record, DateTime now) const NEEDS_LOCK(lock_);
+    void countNew(const Record& record, int change) NEEDS_LOCK(lock_);
     static bool readRecords(std::string_view file, Records& records);
 
     const std::string path_;
-    std::mutex fileLock_;      // held while the file is read, written or deleted; taken before lock_
-    mutable std::mutex lock_;  // guards everything below
-    std::int64_t failMinutes_ = 1, allowMinutes_ = 180, lifetimeDays_ = 36;
-    Records records_;
-    std::unordered_map<std::uint32_t, unsigned> newOfClients_;  // how many of the records are not confirmed
-    bool loaded_ = false;
-    std::uint64_t changes_ = 0, savedChanges_ = 0;
+    platform::Mutex fileLock_;  // held while the file is read, written or deleted; taken before lock_
+    mutable platform::Mutex lock_;
+    std::int64_t failMinutes_ GUARDED_BY(lock_) = 1;
+    std::int64_t allowMinutes_ GUARDED_BY(lock_) = 180;
+    std::int64_t lifetimeDays_ GUARDED_BY(lock_) = 36;
+    Records records_ GUARDED_BY(lock_);
+    std::unordered_map<std::uint32_t, unsigned> newOfClients_ GUARDED_BY(lock_);  // how many are not confirmed
+    bool loaded_ GUARDED_BY(lock_) = false;
+    std::uint64_t changes_ GUARDED_BY(lock_) = 0;
+    std::uint64_t savedChanges_ GUARDED_BY(lock_) = 0;
 };
 
 }  // namespace ovx

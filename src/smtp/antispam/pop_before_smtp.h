@@ -1,13 +1,13 @@
 #pragma once
 #include <chrono>
 #include <cstddef>
-#include <mutex>
 #include <optional>
 #include <unordered_map>
 
 #include "address/email_address.h"
 #include "core/ip_address.h"
 #include "core/settings/settings_store.h"
+#include "platform/mutex.h"
 #include "records/smtp/smtp_settings.h"
 namespace ovx {
 
@@ -28,8 +28,8 @@ private:
     };
 
     const SettingsStoreIni<SMTPSettings>& settings_;
-    std::mutex lock_;  // guards the entries
-    std::unordered_map<IPAddress, Entry, IPAddress::Hash> entries_;
+    platform::Mutex lock_;
+    std::unordered_map<IPAddress, Entry, IPAddress::Hash> entries_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -184,7 +184,7 @@ void SMTPMaintenance::suspend() {
     std::unique_lock hold(lock_);
     suspended_ = true;
     work_.set();
-    ended_.wait(hold, [&] { return !working_; });
+    while (working_) ended_.wait(hold);
 }
 
 void SMTPMaintenance::resume() {

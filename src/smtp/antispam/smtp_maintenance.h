@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -11,6 +10,7 @@
 #include "core/logs/logging.h"
 #include "core/result.h"
 #include "core/time/timed_event.h"
+#include "platform/mutex.h"
 #include "records/smtp/bayes_learn_source.h"
 #include "service/gen_systems.h"
 #include "smtp/antispam/anti_spam_stores.h"
@@ -51,12 +51,12 @@ private:
     };
     void run() override;
     void accept(bool requests);
-    Status takesRequest() const;  // under the lock
+    Status takesRequest() const NEEDS_LOCK(lock_);
     std::optional<BayesLearnSource> beginRequest();
     bool beginDueWork();  // false while it is suspended
     void end();
     bool isCancelled() const;
-    bool isRequestCancelled() const { return request_ && request_->begun && request_->cancelled; }
+    bool isRequestCancelled() const NEEDS_LOCK(lock_) { return request_ && request_->begun && request_->cancelled; }
     void showAction(std::string action);
     void tellFailure(const std::string& details, const Status& status);
 
@@ -76,14 +76,15 @@ private:
     TimedEvent nextSave_{savePeriod}, nextExpiry_{expiryPeriod};
     LearningSchedule schedule_{DateTime::now()};
 
-    platform::WakeUp work_;    // there may be something to do
-    mutable std::mutex lock_;  // guards everything below
+    platform::WakeUp work_;  // there may be something to do
+    mutable platform::Mutex lock_;
     std::condition_variable ended_;
-    std::uint32_t lastNumber_ = 0;
-    std::optional<Request> request_;  // stays until it is done
-    bool accepting_ = false;          // requests, since the job runs
-    bool suspended_ = false, working_ = false;
-    std::string action_;
+    std::uint32_t lastNumber_ GUARDED_BY(lock_) = 0;
+    std::optional<Request> request_ GUARDED_BY(lock_);  // stays until it is done
+    bool accepting_ GUARDED_BY(lock_) = false;          // requests, since the job runs
+    bool suspended_ GUARDED_BY(lock_) = false;
+    bool working_ GUARDED_BY(lock_) = false;
+    std::string action_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -1,5 +1,4 @@
 #pragma once
-#include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
@@ -7,6 +6,7 @@
 
 #include "core/ip_address.h"
 #include "platform/files.h"
+#include "platform/mutex.h"
 #include "smtp/antispam/save_outcome.h"
 namespace ovx {
 
@@ -28,13 +28,13 @@ private:
     using Addresses = std::set<IPAddress>;
     static platform::Done readFile(std::string_view path, Addresses& addresses);
 
-    std::mutex fileLock_;      // held while the file is read or written; taken before lock_
-    mutable std::mutex lock_;  // guards everything below
-    Addresses addresses_;
-    Addresses pending_;  // those that the file does not have yet
-    bool loaded_ = false;
+    platform::Mutex fileLock_;  // held while the file is read or written; taken before lock_
+    platform::FileTime fileTime_ GUARDED_BY(fileLock_) = 0;  // of the file as last read or written
 
-    platform::FileTime fileTime_ = 0;  // of the file as last read or written; guarded by fileLock_
+    mutable platform::Mutex lock_;
+    Addresses addresses_ GUARDED_BY(lock_);
+    Addresses pending_ GUARDED_BY(lock_);  // those that the file does not have yet
+    bool loaded_ GUARDED_BY(lock_) = false;
 };
 
 }  // namespace ovx

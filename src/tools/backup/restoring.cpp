@@ -193,7 +193,7 @@ auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack, std::span<
                                                   : trees)
                 .insert(real + std::string(name));
         }
-    return [=, this, isRegistry = pack.name == registryPackName](const std::string& path) {
+    return [=, isRegistry = pack.name == registryPackName](const std::string& path) {
         const std::string_view name = getFileNamePart(path);
         if (files.contains(path) ||
             std::ranges::any_of(trees, [&](const auto& tree) { return path.starts_with(tree); }))

@@ -2,13 +2,13 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
 #include "core/ip_address.h"
+#include "platform/mutex.h"
 #include "webmail/visitors/captcha_picture.h"
 namespace ovx {
 
@@ -41,16 +41,16 @@ private:
     };
     using Captchas = std::unordered_map<std::uint32_t, Captcha>;
     Made reserve(const IPAddress& address, const std::string& code);
-    Captchas::iterator findDrawn(std::uint32_t id);
-    Captchas::iterator remove(Captchas::iterator captcha);
-    void purgeExpired();
+    Captchas::iterator findDrawn(std::uint32_t id) NEEDS_LOCK(lock_);
+    Captchas::iterator remove(Captchas::iterator captcha) NEEDS_LOCK(lock_);
+    void purgeExpired() NEEDS_LOCK(lock_);
     std::string pathOf(std::uint32_t id) const;
 
     const std::string imageFolder_;
     const Draw draw_;
-    std::mutex lock_;  // guards what follows
-    Captchas captchas_;
-    std::chrono::milliseconds lastPurge_{0};
+    platform::Mutex lock_;
+    Captchas captchas_ GUARDED_BY(lock_);
+    std::chrono::milliseconds lastPurge_ GUARDED_BY(lock_){0};
 };
 
 }  // namespace ovx

@@ -1,9 +1,9 @@
 #pragma once
-#include <mutex>
 #include <string>
 
 #include "core/ip_address.h"
 #include "core/result.h"
+#include "platform/mutex.h"
 #include "records/webmail/web_mail_settings.h"
 namespace ovx {
 
@@ -17,12 +17,12 @@ public:
     Status recordSignUp(const IPAddress& address, const WebMailSettings& limits);  // unless it is one too many
 
 private:
-    Status judge(const IPAddress& address, const WebMailSettings& limits);
+    Status judge(const IPAddress& address, const WebMailSettings& limits) NEEDS_LOCK(lock_);
 
-    std::mutex lock_;  // guards everything below
-    std::string day_;
-    unsigned dayTotal_ = 0;
-    ByClient<unsigned> counts_;
+    platform::Mutex lock_;
+    std::string day_ GUARDED_BY(lock_);
+    unsigned dayTotal_ GUARDED_BY(lock_) = 0;
+    ByClient<unsigned> counts_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx
