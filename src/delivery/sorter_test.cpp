@@ -457,6 +457,7 @@ TEST_F(SorterTest, AFullSorterThatStopsRefuses) {
     EXPECT_FALSE(submit(makeMail({"ann@a.com"})));
     stopper.join();
     go.set();
+    EXPECT_TRUE(sorter.init());  // what has met a busy mailbox waits until then
     EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
     EXPECT_EQ(inbox("ann").size(), 100u);
 }
