@@ -2,11 +2,11 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -30,9 +30,9 @@ private:
     Place placeOf(const std::string& user, std::uint64_t size);
 
     const std::uint64_t most_;
-    std::mutex lock_;                                       // guards what follows
-    std::unordered_map<std::string, std::uint64_t> taken_;  // by those who have any
-    std::vector<platform::WakeUp*> waiting_;
+    platform::Mutex lock_;
+    std::unordered_map<std::string, std::uint64_t> taken_ GUARDED_BY(lock_);  // by those who have any
+    std::vector<platform::WakeUp*> waiting_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

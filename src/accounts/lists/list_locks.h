@@ -1,10 +1,10 @@
 #pragma once
 #include <map>
-#include <mutex>
 #include <string>
 #include <string_view>
 
 #include "platform/ascii.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // One lock for each mailing list's file, held while its members are loaded, changed and saved.
@@ -29,8 +29,8 @@ public:
     };
 
 private:
-    std::mutex lock_;  // guards the map and its counts
-    Entries entries_;
+    platform::Mutex lock_;  // for the counts too
+    Entries entries_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

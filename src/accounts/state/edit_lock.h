@@ -1,9 +1,9 @@
 #pragma once
-#include <mutex>
 #include <string>
 
 #include "core/files/lock_file.h"
 #include "core/result.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // Who may edit the registry: the sessions of this process, which share the lock file "editsync" of the account root.
@@ -22,9 +22,10 @@ public:
     Result<LockFileGateway> takeAlone(const std::string& accountRoot) const;
 
 private:
-    mutable std::mutex lock_;  // guards the rest; held for moments only
-    unsigned sessions_ = 0, loadHolds_ = 0;
-    LockFileGateway file_;
+    mutable platform::Mutex lock_;  // held for moments only
+    unsigned sessions_ GUARDED_BY(lock_) = 0;
+    unsigned loadHolds_ GUARDED_BY(lock_) = 0;
+    LockFileGateway file_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <list>
 #include <map>
-#include <mutex>
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
+#include "platform/mutex.h"
 
 namespace ovx {
 namespace {
@@ -40,21 +40,21 @@ struct OpenAccounts::State {
 
     const CurrentRegistry current;
     const AccountControl::Surroundings surroundings;
-    std::mutex lock;  // guards everything below
-    Entry::All entries;
-    std::list<std::shared_ptr<Entry>> idle;  // the longest idle first
-    std::uint64_t lastNumber = 0;
-    AccountControl::AccessLogSettings log;
+    platform::Mutex lock;  // guards the entries themselves as well
+    Entry::All entries GUARDED_BY(lock);
+    std::list<std::shared_ptr<Entry>> idle GUARDED_BY(lock);  // the longest idle first
+    std::uint64_t lastNumber GUARDED_BY(lock) = 0;
+    AccountControl::AccessLogSettings log GUARDED_BY(lock);
 
     static Entry::All::key_type keyOf(std::string_view user, std::string_view domain) {
         return {toLowerCase(domain), toLowerCase(user)};
     }
-    void drop(const std::shared_ptr<Entry>& entry) {
+    void drop(const std::shared_ptr<Entry>& entry) NEEDS_LOCK(lock) {
         entry->removed = true;
         entries.erase(entry->place);
     }
     // Accounts close outside the lock, when `closed` goes.
-    void closeIdle(std::vector<std::shared_ptr<Entry>>& closed) {
+    void closeIdle(std::vector<std::shared_ptr<Entry>>& closed) NEEDS_LOCK(lock) {
         const auto now = platform::steadyNow();
         while (!idle.empty() && (idle.size() > mostIdle || now - idle.front()->idleSince >= idleLimit)) {
             closed.push_back(std::move(idle.front()));
@@ -77,7 +77,7 @@ struct OpenAccounts::State {
     }
     // Gives an account its records as they are now; without them it is marked removed.
     void refresh(const std::shared_ptr<Entry>& entry, const Registry& registry, std::string_view userName,
-                 std::string_view domainName) {
+                 std::string_view domainName) NEEDS_LOCK(lock) {
         const RegistryDomain* domain = registry.findDomain(domainName);
         const User* user = domain ? domain->users.find(userName) : nullptr;
         if (!user) {
@@ -96,7 +96,7 @@ struct OpenAccounts::State {
         node.key() = keyOf(user->name.str(), (*domain)->name.str());
         entry->place = entries.insert(std::move(node));
     }
-    std::vector<std::shared_ptr<Entry>> all() const {
+    std::vector<std::shared_ptr<Entry>> all() const NEEDS_LOCK(lock) {
         std::vector<std::shared_ptr<Entry>> list;
         for (const auto& [key, entry] : entries) list.push_back(entry);
         return list;

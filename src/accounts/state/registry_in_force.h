@@ -1,8 +1,8 @@
 #pragma once
 #include <memory>
-#include <mutex>
 
 #include "accounts/registry/registry.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // The state of the registry that look-ups see. Any thread may ask, and waits for no change.
@@ -23,8 +23,8 @@ private:
         return state;
     }
 
-    mutable std::mutex lock_;
-    std::shared_ptr<const Registry> current_ = std::make_shared<const Registry>();
+    mutable platform::Mutex lock_;
+    std::shared_ptr<const Registry> current_ GUARDED_BY(lock_) = std::make_shared<const Registry>();
 };
 
 }  // namespace ovx

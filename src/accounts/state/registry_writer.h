@@ -1,13 +1,13 @@
 #pragma once
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
 
 #include "accounts/registry/registry_files.h"
 #include "accounts/state/edit_changes.h"
 #include "accounts/state/open_accounts.h"
 #include "accounts/state/user_source.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // The only one who puts another state of the registry in force: it makes a working copy, changes and publishes it,
@@ -40,18 +40,18 @@ public:
     bool savePasswords(Errors& errors);
 
 private:
-    bool saveFiles(Errors& errors);
-    void follow(const Registry::Renaming& renaming);  // open accounts do, and passwords that wait
+    bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
+    void follow(const Registry::Renaming& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait
 
     RegistryInForce& registry_;
     OpenAccounts& openAccounts_;
     const SettingsStoreIni<MailServerSettings>& general_;
 
-    std::mutex lock_;  // guards the rest, and is held for the whole of an operation
-    RegistryFiles files_;
-    PendingPasswords pendingPasswords_;  // since "users.ini" was saved
+    platform::Mutex lock_;  // held for the whole of an operation
+    RegistryFiles files_ GUARDED_BY(lock_);
+    PendingPasswords pendingPasswords_ GUARDED_BY(lock_);  // since "users.ini" was saved
     std::atomic<unsigned> passwordChanges_ = 0;
-    unsigned saveCount_ = 0;  // attempts, since a failed one may have written something
+    unsigned saveCount_ GUARDED_BY(lock_) = 0;  // attempts, since a failed one may have written something
 };
 
 }  // namespace ovx

@@ -1,7 +1,8 @@
 #pragma once
-#include <mutex>
 #include <string>
 #include <string_view>
+
+#include "platform/mutex.h"
 namespace ovx {
 
 // A text that one thread sets and any other reads.
@@ -18,8 +19,8 @@ public:
     }
 
 private:
-    mutable std::mutex lock_;
-    std::string text_;
+    mutable platform::Mutex lock_;
+    std::string text_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -2,11 +2,11 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <string_view>
 #include <vector>
 
 #include "core/files/lock_file.h"
+#include "platform/mutex.h"
 namespace ovx {
 
 // Whose turn it is at an account: one operation of this process at a time, and for those that change something no other
@@ -24,11 +24,11 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    std::mutex lock_;  // guards the four below, for moments
+    platform::Mutex lock_;  // for moments
     std::condition_variable left_;
-    bool isEntered_ = false;
-    Clock::time_point enteredAt_;
-    std::vector<std::function<void()>> turnedAway_;
+    bool isEntered_ GUARDED_BY(lock_) = false;
+    Clock::time_point enteredAt_ GUARDED_BY(lock_);
+    std::vector<std::function<void()>> turnedAway_ GUARDED_BY(lock_);
 
     LockFileGateway file_;
     bool fileWasBusy_ = false;  // at the last try

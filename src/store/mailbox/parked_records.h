@@ -1,8 +1,8 @@
 #pragma once
 #include <functional>
 #include <memory>
-#include <mutex>
 
+#include "platform/mutex.h"
 #include "store/account_control.h"
 namespace ovx {
 
@@ -31,12 +31,12 @@ public:
     LogFile& log() { return log_; }
 
 private:
-    void setUpLog();
+    void setUpLog() NEEDS_LOCK(lock_);
 
-    LogFile log_;              // locks itself
-    mutable std::mutex lock_;  // guards the two below
-    std::shared_ptr<const Records> records_ = std::make_shared<const Records>();
-    LogSettings logSettings_;
+    LogFile log_;  // locks itself
+    mutable platform::Mutex lock_;
+    std::shared_ptr<const Records> records_ GUARDED_BY(lock_) = std::make_shared<const Records>();
+    LogSettings logSettings_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -1,7 +1,7 @@
 #pragma once
-#include <mutex>
 #include <vector>
 
+#include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -22,8 +22,8 @@ public:
     }
 
 private:
-    std::mutex lock_;
-    std::vector<platform::WakeUp*> all_;
+    platform::Mutex lock_;
+    std::vector<platform::WakeUp*> all_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx
