@@ -8,6 +8,8 @@
 //     mutable platform::Mutex lock_;
 //     unsigned running_ GUARDED_BY(lock_) = 0;  // whoever uses it does
 //
+// A lambda is a function of its own: `[&]() NEEDS_LOCK(lock_) { return running_ == 0; }`.
+//
 // The preset "fuzz" builds with clang, which refuses code that breaks them; other compilers see nothing of them.
 #ifndef __clang__
 #define GUARDED_BY(lock)
