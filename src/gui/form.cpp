@@ -1,5 +1,6 @@
 #include "gui/form.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QFormLayout>
@@ -53,7 +54,14 @@ void gatherLabels(const QFormLayout& rows, int indent, Labels& labels) {
 
 class ScrollArea : public QScrollArea {
 public:
-    using QScrollArea::QScrollArea;
+    // The Tab key scrolls by itself, but an Alt key would change what nobody sees. What is clicked keeps its place.
+    explicit ScrollArea(QWidget* parent) : QScrollArea(parent) {
+        connect(qApp, &QApplication::focusChanged, this, [this](const QWidget* before, QWidget* now) {
+            if (before && isAncestorOf(now) && !QApplication::mouseButtons()) ensureWidgetVisible(now);
+        });
+    }
+    ~ScrollArea() override { qApp->disconnect(this); }
+
     QSize sizeHint() const override { return widget()->sizeHint(); }
     // No window outgrows the screen: 19 lines are the room for what stands beside it, such as the sheet's tree.
     QSize minimumSizeHint() const override {

@@ -237,6 +237,24 @@ TEST(SheetList, ShowsAThousandAtATimeAndFollowsItsItems) {
     EXPECT_EQ(person.node(), "Cups");
 }
 
+TEST(SheetPage, ShowsTheFieldThatAnAltKeyReaches) {
+    bool first = false, last = false;
+    Person person;
+    person.open([&] {
+        Rows rows(99, note("A"));
+        rows.front() = check("First", first);
+        rows.push_back(check("Last", last));
+        editInDialog(nullptr, "Long", rows);
+    });
+    person.ask([] {
+        for (const char* name : {"First", "Last"}) {
+            auto& field = Person::find<QWidget>(name);
+            field.setFocus(Qt::ShortcutFocusReason);
+            EXPECT_FALSE(field.visibleRegion().isEmpty()) << name;
+        }
+    });
+}
+
 TEST(SheetPage, ScrollsWhereItIsWiderThanTheScreen) {
     Person person;
     person.open([] { editInDialog(nullptr, "Wide", {note("A"), button(QString(500, 'm'), [] {})}); });
