@@ -1,7 +1,9 @@
 #pragma once
 #include <atomic>
 #include <chrono>
+#include <string>
 
+#include "core/crypto/random_text.h"
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
 namespace ovx {
@@ -33,6 +35,10 @@ struct GenSystems {
 
     std::atomic<bool>         running{false};            // the mail services are initialised
     std::chrono::milliseconds wrongPasswordDelay{5000};  // before its answer; tests don't wait as long
+
+    // By these the server knows itself at the other end of a connection, whatever address a router gives it there: its
+    // SMTP service alone replies to the one with the other.
+    const std::string selfQuestion = randomAlnum(20), selfAnswer = randomAlnum(20);
 };
 // clang-format on
 }  // namespace ovx

@@ -140,9 +140,9 @@ void SMTPHandler::answerRset(const std::string&) {
     reply("250 Reset transaction states.");
 }
 
-void SMTPHandler::answerNoop(const std::string&) {
+void SMTPHandler::answerNoop(const std::string& line) {
     ++vainCommands_;
-    reply("250 Noop OK.");
+    reply("250 " + (line.ends_with(systems().selfQuestion) ? systems().selfAnswer : "Noop OK."));
 }
 
 void SMTPHandler::answerQuit(const std::string&) {

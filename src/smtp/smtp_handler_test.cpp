@@ -60,6 +60,7 @@ TEST_F(SMTPHandlerTest, AnswersTheCommandsOfASession) {
         "> RSET\n< 250 Reset transaction states.\n"
         "> DATA\n< 503 Not yet received any valid 'RCPT TO' commands.\n"
         "> quitting\n< 221 Thank you and good bye.\n< (gone)\n");
+    expect("> NOOP " + systems.selfQuestion + "\n< 250 " + systems.selfAnswer + "\n");
 }
 
 TEST_F(SMTPHandlerTest, KeepsControlCharactersOutOfRepliesAndHeaders) {

@@ -104,6 +104,9 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
         if (errand.recipients.empty() || shouldStop() || errand.silentHosts >= mostSilentHosts) return;
         if (connected && route.tryOnlyFirstMxHostThatConnects) return;
         connected = tryHost(errand, record.text, mxPort_);
+        // Whoever comes after this server is a backup too and would bring the mail back. But where it stands first
+        // itself, the others may know whom it does not.
+        if (errand.leadsBack && record.value > mx.hosts.front().value) return;
     }
     if (!mx.hosts.empty()) return;
     // A name server that is out of reach says nothing about the domain, whose mail must not go astray meanwhile.
@@ -166,6 +169,7 @@ bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool every
         return false;
     }
     bool connected = false, wasSilent = false;
+    errand.leadsBack = false;
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
         if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
         const std::chrono::milliseconds begin = platform::steadyNow(),

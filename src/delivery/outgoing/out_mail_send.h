@@ -31,6 +31,7 @@ private:
         std::string localIp;                 // to come from; empty: any
         std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
+        bool leadsBack = false;  // the last host was this server
     };
     struct MXHosts {
         std::vector<DNSAnswer::Record> hosts;

@@ -386,6 +386,20 @@ TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
     }
 }
 
+// Mail for a domain that this server backs up must not come in again, nor go on to another backup that brings it back.
+TEST_F(TwoServersTest, MailThatLeadsBackHereWaits) {
+    SMTPTestServer third("127.0.0.3", server.port());
+    dns.addMX("one.example", 30, "127.0.0.3");
+    server.answer("(connection)", {"421 busy"});
+    second.answer("(connection)", {"220 x ESMTP (" + systems.messages.getFullServerName() + ")"});
+    second.answer("NOOP " + systems.selfQuestion, {"250 " + systems.selfAnswer, "250 OK"});
+    deliver({"a@one.example"});
+    EXPECT_THAT(waiting(), ElementsAre("a@one.example: The email would only come back to this server."));
+    EXPECT_THAT(third.takeCommands(), IsEmpty());
+    deliver({"a@one.example"});  // now it is another one of the same make
+    EXPECT_THAT(waiting(), IsEmpty());
+}
+
 TEST_F(TwoServersTest, SlowAndSmallServersGetTheMailPieceByPiece) {
     server.answer("RCPT", {"250 OK", "452 too many", "250 OK", "552 too many", "452 he has no room"});
     deliver({"a@one.example", "b@one.example", "c@one.example"});

@@ -38,7 +38,7 @@ bool OutMailSend::Session::run() {
 }
 
 void OutMailSend::Session::converse() {
-    if (!awaitGreeting() || !sayHello()) return;
+    if (!awaitGreeting() || !isElsewhere() || !sayHello()) return;
     if (route_.useSsl && !send_.isTLSActive() && !protect()) return;
     if (route_.usesAuth() && !logIn()) return;
     transferMail();
@@ -77,6 +77,18 @@ bool OutMailSend::Session::connectWithTLS() {
 }
 
 bool OutMailSend::Session::awaitGreeting() { return awaitReply() && (code_ == 220 || reject()); }
+
+// A domain may name this server as its backup: there the mail would only come in again, round and round. The greeting
+// says who is worth the question.
+bool OutMailSend::Session::isElsewhere() {
+    const GenSystems& own = send_.systems();
+    if (reply_.find(own.messages.getFullServerName()) == std::string::npos) return true;
+    if (!say("NOOP " + own.selfQuestion)) return false;
+    if (reply_ != "250 " + own.selfAnswer) return true;
+    errand_.leadsBack = true;
+    log("This is the server itself.");
+    return fail("The email would only come back to this server.");
+}
 
 bool OutMailSend::Session::sayHello() {
     const std::string name = send_.heloName().empty() ? addressLiteral(send_.getLocalIp()) : send_.heloName();

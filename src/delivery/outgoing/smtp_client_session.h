@@ -20,6 +20,7 @@ private:
     bool connectWithTLS();
     void converse();
     bool awaitGreeting();
+    bool isElsewhere();  // than here
     bool sayHello();
     bool protect();  // STARTTLS
     bool reconnectInTheClear();
