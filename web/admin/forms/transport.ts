@@ -1,5 +1,4 @@
-import type { Field, Kind } from "../../common/form";
-import type { Rows } from "./rows";
+import type { Field, Kind, Table } from "../../common/form";
 
 /** A kind whose values may travel in another form than the one that its control edits. */
 export interface Carried<T> extends Kind<T> {
@@ -16,10 +15,10 @@ export interface Converted<T, Sent> extends Carried<T> {
 
 type CarriedField<V> = Field<V> & { kind: Carried<V[keyof V]> };
 
-const fieldsOf = <V extends object>(table: Rows<V>, values: V) =>
+const fieldsOf = <V extends object>(table: Table<V>, values: V) =>
     table.filter((row): row is CarriedField<V> => "key" in row && row.key in values);
 
-function converted<V extends object>(table: Rows<V>, values: V, way: "read" | "write"): V {
+function converted<V extends object>(table: Table<V>, values: V, way: "read" | "write"): V {
     const result = { ...values };
     for (const { key, kind } of fieldsOf(table, values))
         if (kind[way]) result[key] = kind[way](values[key]) as V[typeof key];
@@ -27,11 +26,11 @@ function converted<V extends object>(table: Rows<V>, values: V, way: "read" | "w
 }
 
 /** Both keep what the table does not name, so that it is posted back as it came. */
-export const fromServer = <V extends object>(table: Rows<V>, reply: V) => converted(table, reply, "read");
-export const toServer = <V extends object>(table: Rows<V>, values: V) => converted(table, values, "write");
+export const fromServer = <V extends object>(table: Table<V>, reply: V) => converted(table, reply, "read");
+export const toServer = <V extends object>(table: Table<V>, values: V) => converted(table, values, "write");
 
 /** A sentence for each list that the server has stored with fewer entries than it was given. */
-export function describeDropped<V extends object>(table: Rows<V>, posted: V, stored: V): string[] {
+export function describeDropped<V extends object>(table: Table<V>, posted: V, stored: V): string[] {
     return fieldsOf(table, posted).flatMap(({ key, label, kind: { namesOf } }) => {
         if (!namesOf) return [];
         const kept = new Set(namesOf(stored[key]).map((name) => name.toLowerCase()));
