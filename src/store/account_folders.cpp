@@ -119,6 +119,11 @@ Result<AccountSubDirState> AccountControl::viewDirectory(std::string_view client
     });
 }
 
+void AccountControl::sort(AccountSubDirState& listing, MailOrder order, bool reverse) {
+    std::scoped_lock hold(state_->sorting);
+    listing.sortBy(order, reverse);
+}
+
 // --- Subscriptions ---
 
 Result<SubscribedDirsList> AccountControl::viewSubscribedDirectories(std::string_view client) {

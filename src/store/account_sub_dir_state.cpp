@@ -8,9 +8,52 @@
 #include "message/mail_reader.h"
 namespace ovx {
 namespace {
-bool isByText(MailOrder order) {
-    return order == MailOrder::sender || order == MailOrder::recipient || order == MailOrder::subject;
-}
+
+// What messages are sorted by, read when it is first asked for. It goes when they are sorted: many sessions keep many
+// listings of large folders.
+class SortTexts {
+public:
+    SortTexts(const MailList& mails, MailOrder order) : mails_(mails), order_(order), places_(mails.size()) {}
+
+    bool comesBefore(std::uint32_t a, std::uint32_t b) {
+        read(a);
+        read(b);
+        return lessNoCase(textAt(a), textAt(b));
+    }
+
+private:
+    struct Place {
+        std::size_t end = 0;
+        std::uint32_t size = 0;
+        bool isRead = false;
+    };
+    void read(std::uint32_t index) {
+        Place& place = places_[index];
+        if (place.isRead) return;
+        const MailState& mail = mails_[index];
+        std::string text;
+        if (reader_.readFile(mail.getPath()) || reader_.readFile(mail.resolvePath()))
+            text = order_ == MailOrder::subject  ? reader_.getDecodedSubject()
+                   : order_ == MailOrder::sender ? nameOf(reader_.getFromAddress())
+                                                 : nameOf(reader_.getFirstToAddress());
+        all_ += text;
+        place = {all_.size(), std::uint32_t(text.size()), true};
+    }
+    static std::string nameOf(const EmailAddress& address) {
+        return address.getPersonalName().empty() ? address.getAddress() : address.getPersonalName();
+    }
+    std::string_view textAt(std::uint32_t index) const {
+        const Place& place = places_[index];
+        return std::string_view(all_).substr(place.end - place.size, place.size);
+    }
+
+    const MailList& mails_;
+    const MailOrder order_;
+    MailReader reader_{true};
+    std::string all_;  // one behind the other
+    std::vector<Place> places_;
+};
+
 }  // namespace
 
 std::optional<std::size_t> AccountSubDirState::indexOfUid(std::uint32_t uid) const {
@@ -30,19 +73,19 @@ std::uint64_t AccountSubDirState::getSizeWithoutDeleted() const {
     return totals.size - totals.deletedSize;
 }
 
-template <class MailAt>
-auto AccountSubDirState::comparison(MailOrder order, MailAt mailAt) const {
-    return [this, order, mailAt](std::uint32_t a, std::uint32_t b) {
-        switch (order) {
-            case MailOrder::date: return mailAt(a).time < mailAt(b).time;
-            case MailOrder::uid: return a < b;
-            case MailOrder::size: return mailAt(a).size < mailAt(b).size;
-            case MailOrder::sender: return lessNoCase(texts_[a]->sender, texts_[b]->sender);
-            case MailOrder::recipient: return lessNoCase(texts_[a]->recipient, texts_[b]->recipient);
-            case MailOrder::subject: return lessNoCase(texts_[a]->subject, texts_[b]->subject);
-        }
-        return false;
-    };
+template <class MailAt, class Work>
+void AccountSubDirState::withComparison(MailOrder order, MailAt mailAt, Work&& work) const {
+    using Index = std::uint32_t;
+    switch (order) {
+        case MailOrder::date: return work([&](Index a, Index b) { return mailAt(a).time < mailAt(b).time; });
+        case MailOrder::size: return work([&](Index a, Index b) { return mailAt(a).size < mailAt(b).size; });
+        case MailOrder::uid: return work(std::less<Index>());
+        case MailOrder::sender:
+        case MailOrder::recipient:
+        case MailOrder::subject: break;
+    }
+    SortTexts texts(mails_, order);
+    work([&](Index a, Index b) { return texts.comesBefore(a, b); });
 }
 
 void AccountSubDirState::sortBy(MailOrder order, bool reverse) {
@@ -52,7 +95,6 @@ void AccountSubDirState::sortBy(MailOrder order, bool reverse) {
     } else if (order == sortedBy_ && !order_.empty()) {
         std::reverse(order_.begin(), order_.end());
     } else {
-        if (isByText(order)) loadHeaderTexts();
         std::vector<const MailState*> mails;
         mails.reserve(mails_.size());
         mails_.each([&](const MailState& mail) { mails.push_back(&mail); });
@@ -62,8 +104,9 @@ void AccountSubDirState::sortBy(MailOrder order, bool reverse) {
         }
         // Equal ones change places, so that sorting by one thing after another does too.
         std::reverse(order_.begin(), order_.end());
-        std::stable_sort(order_.begin(), order_.end(),
-                         comparison(order, [&](std::uint32_t i) -> const MailState& { return *mails[i]; }));
+        withComparison(
+            order, [&](std::uint32_t i) -> const MailState& { return *mails[i]; },
+            [&](auto before) { std::stable_sort(order_.begin(), order_.end(), before); });
         if (reverse) std::reverse(order_.begin(), order_.end());
     }
     sortedBy_ = order;
@@ -81,7 +124,6 @@ void AccountSubDirState::follow(AccountSubDirState later) {
     later.sortedBy_ = sortedBy_;
     later.reversed_ = reversed_;
     later.order_ = std::move(order_);
-    later.texts_ = std::move(texts_);
     std::vector<std::uint32_t> places(left.empty() && come.empty() ? 0
                                                                    : mails_.size());  // the new index for each old one
     *this = std::move(later);
@@ -94,11 +136,6 @@ void AccountSubDirState::follow(AccountSubDirState later) {
         leaves += isGone;
         places[old] = isGone ? gone : next++;
     }
-    if (!texts_.empty()) {
-        auto known = std::exchange(texts_, decltype(texts_)(mails_.size()));
-        for (std::size_t old = 0; old < places.size(); ++old)
-            if (places[old] != gone) texts_[places[old]] = std::move(known[old]);
-    }
     for (std::uint32_t& index : order_) index = places[index];
     std::erase(order_, gone);
     if (!isSortedBy(MailOrder::uid, false)) insertInOrder(std::move(come));
@@ -106,39 +143,24 @@ void AccountSubDirState::follow(AccountSubDirState later) {
 
 // Among equal ones they stand as `sortBy` would have put them.
 void AccountSubDirState::insertInOrder(std::vector<std::uint32_t> indexes) {
-    if (isByText(sortedBy_)) loadHeaderTexts();
-    const auto before = comparison(sortedBy_, [&](std::uint32_t i) -> const MailState& { return mails_[i]; });
-    std::reverse(indexes.begin(), indexes.end());
-    std::stable_sort(indexes.begin(), indexes.end(), before);
-
     if (reversed_) std::reverse(order_.begin(), order_.end());
     std::vector<std::uint32_t> merged;
     merged.reserve(order_.size() + indexes.size());
     auto from = order_.begin();
-    for (const std::uint32_t index : indexes) {
-        const auto place = std::lower_bound(from, order_.end(), index, before);
-        merged.insert(merged.end(), std::exchange(from, place), place);
-        merged.push_back(index);
-    }
+    const auto merge = [&](auto before) {
+        std::reverse(indexes.begin(), indexes.end());
+        std::stable_sort(indexes.begin(), indexes.end(), before);
+        for (const std::uint32_t index : indexes) {
+            const auto place = std::lower_bound(from, order_.end(), index, before);
+            merged.insert(merged.end(), std::exchange(from, place), place);
+            merged.push_back(index);
+        }
+    };
+    withComparison(
+        sortedBy_, [&](std::uint32_t i) -> const MailState& { return mails_[i]; }, merge);
     merged.insert(merged.end(), from, order_.end());
     if (reversed_) std::reverse(merged.begin(), merged.end());
     order_ = std::move(merged);
-}
-
-// Of those that were not read yet.
-void AccountSubDirState::loadHeaderTexts() {
-    const auto nameOf = [](const EmailAddress& address) {
-        return address.getPersonalName().empty() ? address.getAddress() : address.getPersonalName();
-    };
-    texts_.resize(mails_.size());
-    for (std::size_t i = 0; i < texts_.size(); ++i) {
-        if (texts_[i]) continue;
-        HeaderTexts texts;
-        MailReader reader(true);
-        if (reader.readFile(mails_[i].getPath()) || reader.readFile(mails_[i].resolvePath()))
-            texts = {nameOf(reader.getFromAddress()), nameOf(reader.getFirstToAddress()), reader.getDecodedSubject()};
-        texts_[i] = std::make_shared<const HeaderTexts>(std::move(texts));
-    }
 }
 
 void AccountSubDirState::clearDeletedOnAll() {
@@ -164,7 +186,6 @@ void AccountSubDirState::remove(std::vector<std::uint32_t> uids) {
 }
 void AccountSubDirState::forgetOrder() {
     order_.clear();
-    texts_.clear();
     sortedBy_ = MailOrder::uid;
     reversed_ = false;
 }

@@ -33,10 +33,10 @@ public:
     std::uint64_t getSizeWithoutDeleted() const;
     std::uint64_t getTotalSize() const { return mails_.totals().size + otherBytes_; }  // of every file, listed or not
 
-    // A new listing is in ascending order of the messages' numbers. Sorting by a text reads every message once.
+    // A new listing is in ascending order of the messages' numbers. Sorting by a text reads every message.
     void sortBy(MailOrder order, bool reverse);
     bool isSortedBy(MailOrder order, bool reverse) const { return order == sortedBy_ && reverse == reversed_; }
-    // Becomes a later listing of its folder, and stays sorted as it is: only new messages are read and placed.
+    // Becomes a later listing of its folder, and stays sorted as it is: only new messages are placed.
     void follow(AccountSubDirState later);
 
     // These change this listing alone. `AccountControl::changeFlags` is for the messages on disk.
@@ -46,13 +46,9 @@ public:
     void addToSize(std::uint64_t bytes) { otherBytes_ += bytes; }  // of files that are no messages
 
 private:
-    struct HeaderTexts {
-        std::string sender, recipient, subject;
-    };
-    void loadHeaderTexts();
-    // By the indexes in `mails_`, which `mailAt` turns into messages.
-    template <class MailAt>
-    auto comparison(MailOrder order, MailAt mailAt) const;
+    // Calls `work` with what compares messages by their indexes in `mails_`.
+    template <class MailAt, class Work>
+    void withComparison(MailOrder order, MailAt mailAt, Work&& work) const;
     void insertInOrder(std::vector<std::uint32_t> indexes);
     void forgetOrder();
 
@@ -63,7 +59,6 @@ private:
     MailOrder sortedBy_ = MailOrder::uid;
     bool reversed_ = false;
     std::vector<std::uint32_t> order_;  // the indexes in `mails_` as sorted; empty for ascending numbers
-    std::vector<std::shared_ptr<const HeaderTexts>> texts_;  // as `mails_`, once they were needed
 };
 
 }  // namespace ovx

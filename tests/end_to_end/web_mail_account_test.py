@@ -67,6 +67,7 @@ class AccountTest(unittest.TestCase):
                             ({"emailAddress": "a b@c"}, "errorEmailAddress"), ({"country": "GB", "postcode": "a\nb"}, "errorZipCode")]:
             self.assertEqual(ann.error("addressbookcontact", **{"displayName": "X", "emailAddress": "x@example.net"} | form), error)
         ann.post("addressbookgroup", displayName="Team", names="bob,,Nobody")
+        self.assertEqual(ann.error("addressbookgroup", displayName="All", names="x," * 300), "errorGroupMaxReached")
         ann.post("addressbookcontact", **as_form(ann.get("addressbookcontact", displayName="bob")) | {"displayName": "Rob"})
         self.assertEqual(ann.get("addressbookgroup", displayName="team")["contacts"],
                          [{"displayName": "Rob", "fullName": "Robert", "emailAddress": "gus@example.org", "selected": True}])

@@ -12,6 +12,8 @@ struct Edited {
     std::string contact, group;
 };
 
+constexpr std::size_t longestName = 255;  // of a contact
+
 // For looking at: empty without the right, and when it cannot be read.
 AddressBook shownBook(WebMailApiSession& api) {
     if (!api.account().canEditAddressBook()) return AddressBook(0);
@@ -118,9 +120,14 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
     AddressBookGroup group;
     group.commonName = api.field("displayName");
     group.description = api.field("description");
-    std::vector<std::string> names = splitString(api.field("names"), ',');
+    const std::string posted = api.field("names");
+    // They need not be there yet, but are no more than he can ever have.
+    const std::size_t most = shownBook(api).entries().size() + api.account().getGroup().maxAddressBookEntries;
+    if (posted.size() > most * longestName || std::size_t(std::ranges::count(posted, ',')) > most)
+        return errorResponse("errorGroupMaxReached");
+    std::vector<std::string> names = splitString(posted, ',');
     std::ranges::stable_sort(names, lessNoCase);  // so that each is added at the end
-    for (const std::string& name : names) group.members.add(withoutLineBreaks(name));
+    for (const std::string& name : names) group.members.add(withoutLineBreaks(truncateString(name, longestName)));
 
     const std::string& oldName = api.session().workingCopy<Edited>().group;
     const bool isNew = oldName.empty();

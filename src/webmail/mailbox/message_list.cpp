@@ -52,7 +52,7 @@ bool selectFolder(WebMailApiSession& api, FolderView& view) {
         page = std::uint32_t(textToInt(api.query("page")));
     }
     if (view.searchMode.empty()) view.searchMode = api.query("searchMode");
-    view.turnTo(page, api.settings().maxMailsPerPage);
+    view.turnTo(api.account(), page, api.settings().maxMailsPerPage);
     return true;
 }
 

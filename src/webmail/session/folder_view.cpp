@@ -1,6 +1,8 @@
 #include "webmail/session/folder_view.h"
 
 #include <algorithm>
+
+#include "store/account_control.h"
 namespace ovx {
 
 void FolderView::show(AccountSubDirState listing) {
@@ -22,9 +24,9 @@ void FolderView::setSearch(std::optional<Search> search) {
     fitPager();
 }
 
-void FolderView::turnTo(std::uint32_t page, std::uint32_t pageSize) {
+void FolderView::turnTo(AccountControl& account, std::uint32_t page, std::uint32_t pageSize) {
     if (!listing_.isSortedBy(sortField, sortReverse)) {
-        listing_.sortBy(sortField, sortReverse);
+        account.sort(listing_, sortField, sortReverse);
         arrangeHits();
     }
     pager_.setPageSize(pageSize);

@@ -8,6 +8,7 @@
 #include "core/text/list_paging.h"
 #include "store/account_sub_dir_state.h"
 namespace ovx {
+class AccountControl;
 
 // The folder that a session looks at, as its message list shows it: in an order, narrowed by a search, on a page. Other
 // requests name their messages by the numbers in this folder.
@@ -31,7 +32,8 @@ public:
     const std::optional<Search>& search() const { return search_; }
     std::string searchMode;  // that of the search, or the one that the form was last given
 
-    void turnTo(std::uint32_t page, std::uint32_t pageSize);  // 0 is the first, and none is beyond the last
+    // 0 is the first, and none is beyond the last.
+    void turnTo(AccountControl& account, std::uint32_t page, std::uint32_t pageSize);
     const LargeListControl& pager() const { return pager_; }
 
     // --- The messages of all pages.
