@@ -35,6 +35,7 @@ void HTTPResp::reset() {
     headSent_ = failed_ = false;
     file_.close();
     fileLeft_ = 0;
+    content_ = nullptr;
     if (!deleteAfterSend_.empty()) (void)platform::removeFile(deleteAfterSend_);
     deleteAfterSend_.clear();
     location_.clear();
@@ -91,25 +92,31 @@ void HTTPResp::setFile(std::string_view path, const FileOptions& options) {
         reset();
         return compose(Kind::notModified, "304 Not Modified\r\n", 0);
     }
-    const std::string_view extension = options.extension.empty() ? getFileExtension(path) : options.extension;
+    composeFile(file_.size(), options.extension.empty() ? getFileExtension(path) : options.extension, lastModified,
+                options);
+}
+
+void HTTPResp::setContent(std::uint64_t length, std::function<std::string_view()> next, const FileOptions& options) {
+    reset();
+    content_ = std::move(next);
+    composeFile(length, options.extension, currentHttpDate(), options);
+}
+
+void HTTPResp::composeFile(std::uint64_t length, std::string_view extension, std::string_view lastModified,
+                           const FileOptions& options) {
     std::string_view type = options.contentType;
     if (type.empty()) type = extension.empty() ? "application/octet-stream" : getMimeTypeForExtension(extension);
-    const std::string server = "Server: " + texts_.getFullServerName() + "\r\n";
     std::string headers = "200 OK\r\n";
-    if (cacheable_) {
-        headers += "Date: " + currentHttpDate() + "\r\n" + server + "Last-Modified: " + lastModified + "\r\n" +
-                   "Accept-Ranges: bytes\r\n";
-    } else {
-        headers += server + "Last-Modified: " + lastModified + "\r\n" + std::string(noCaching);
-    }
+    if (cacheable_) headers += "Date: " + currentHttpDate() + "\r\n";
+    headers.append("Server: ").append(texts_.getFullServerName()).append("\r\nLast-Modified: ").append(lastModified);
+    headers.append("\r\n").append(cacheable_ ? "Accept-Ranges: bytes\r\n" : noCaching);
     headers.append("Content-Type: ").append(type).append("\r\nAccess-Control-Allow-Origin: *\r\n");
     headers += cacheable_
                    ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
                    : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";
     headers += options.headers;
-    fileLeft_ = file_.size();
-    compose(Kind::ok, headers, fileLeft_, {}, options.policy);
-    if (request_.getMethod() == HTTPMethod::head) fileLeft_ = 0;
+    compose(Kind::ok, headers, length, {}, options.policy);
+    fileLeft_ = request_.getMethod() == HTTPMethod::head ? 0 : length;
 }
 
 void HTTPResp::setRedirect(std::string_view location) {
@@ -167,11 +174,14 @@ std::string_view HTTPResp::next() {
     }
     if (fileLeft_ == 0) return {};
     const std::size_t start = head_.size();
-    head_.resize(start + std::size_t(std::min<std::uint64_t>(fileLeft_, blockSize)));
-    const auto count = file_.read(head_.data() + start, head_.size() - start);
-    failed_ = !count || *count == 0;
-    head_.resize(failed_ ? start : start + *count);
-    fileLeft_ = failed_ ? 0 : fileLeft_ - *count;
+    if (content_) {
+        head_.append(content_().substr(0, fileLeft_));
+    } else {
+        head_.resize(start + std::size_t(std::min<std::uint64_t>(fileLeft_, blockSize)));
+        head_.resize(start + file_.read(head_.data() + start, head_.size() - start).value_or(0));
+    }
+    failed_ = head_.size() == start;
+    fileLeft_ = failed_ ? 0 : fileLeft_ - (head_.size() - start);
     return head_;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +33,8 @@ public:
     // A file that cannot be read is answered with "not found".
     void setFile(std::string_view path, const FileOptions& options);
     void setFile(std::string_view path) { setFile(path, {}); }
+    // Content that is made while it is sent: `next` answers a piece of it, good until the next call.
+    void setContent(std::uint64_t length, std::function<std::string_view()> next, const FileOptions& options);
     void setCacheable(bool on) { cacheable_ = on; }  // of files
     void setRedirect(std::string_view location);     // "\" in it becomes "/"
     void setNotFound();
@@ -51,6 +54,8 @@ private:
     void reset();
     void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {},
                  std::string_view policy = {});
+    void composeFile(std::uint64_t length, std::string_view extension, std::string_view lastModified,
+                     const FileOptions& options);
     void setPage(Kind kind, std::string_view status, std::string_view text);
 
     const HTTPReq& request_;
@@ -61,6 +66,7 @@ private:
     bool headSent_ = false;
     platform::File file_;
     std::uint64_t fileLeft_ = 0;
+    std::function<std::string_view()> content_;  // in place of the file
     std::string deleteAfterSend_, location_, cause_;
 };
 

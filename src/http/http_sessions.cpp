@@ -110,7 +110,7 @@ HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress
         sender.isAdmitted = body.length <= strangersBodyLimit;
     } else if (body.length <= smallBody) {
         sender.isAdmitted = true;
-    } else if (body.length <= body.usualLimit) {
+    } else if (body.length <= body.usualLimit && sender.session->hasRoomFor(body.length)) {
         sender.place = largeBodies_.waitFor(sender.session->user_, body.length, stop, body.patience);
         sender.isAdmitted = sender.place != nullptr;
     } else {

@@ -30,6 +30,8 @@ protected:
     virtual bool isBusy() const { return false; }
     // Whether who logged in may go on. Asked before each of its requests; once it is not so, the session has ended.
     virtual bool isStillAllowed() { return true; }
+    // Whether he has any use for something that large. Asked before it is taken, of what is no more than usual.
+    virtual bool hasRoomFor(std::uint64_t /*size*/) { return true; }
     // What may be posted to that name beyond what is usual; most have nothing of the kind.
     virtual std::uint64_t getLargerBodyLimit(const std::string& /*name*/) const { return 0; }
 

@@ -12,6 +12,7 @@
 #include "message/mime/message_lines.h"
 namespace ovx {
 class MimeParser;
+class PartContent;
 
 // Which file names count for a part that names none.
 enum class PartNames {
@@ -121,6 +122,7 @@ public:
 
     using Sink = std::function<bool(std::string_view bytes)>;  // false stops the writing
     [[nodiscard]] bool writePartContent(int part, const Sink& sink) const;
+    [[nodiscard]] bool openPartContent(int part, PartContent& content) const;  // for whoever reads it bit by bit
     [[nodiscard]] bool writePartContentToFile(int part, std::string_view path) const;
     [[nodiscard]] bool savePartToFolder(int part, std::string_view folder, std::string_view middle,
                                         PartNames names) const;

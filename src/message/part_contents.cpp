@@ -1,89 +1,41 @@
-#include "core/text/base64.h"
-#include "core/text/hex.h"
 #include "core/text/strings.h"
 #include "message/mail_reader.h"
+#include "message/part_content.h"
 
 // What the parts of a message hold, decoded.
 namespace ovx {
-namespace {
 
-constexpr std::size_t pieceSize = 65536;
-
-// Once there is enough of it.
-bool handOver(std::string& out, std::size_t least, const MailReader::Sink& sink) {
-    if (out.size() < least) return true;
-    const bool isTaken = sink(out);
-    out.clear();
-    return isTaken;
+bool MailReader::openPartContent(int part, PartContent& content) const {
+    if (isNotice_ || !finished_ || path_.empty()) return false;
+    const std::string& encoding = getPartHeader(part).getContentTransferEncoding();
+    return content.open(
+        path_, {.offset = getPartBodyOffset(part),
+                .size = getPartBodySize(part),
+                .lines = getPartBodyLineCount(part),
+                .encoding = equalsNoCase(encoding, "base64")             ? PartContent::Encoding::base64
+                            : equalsNoCase(encoding, "quoted-printable") ? PartContent::Encoding::quotedPrintable
+                                                                         : PartContent::Encoding::none});
 }
-
-bool writePlain(MessageLines& file, std::uint64_t size, const MailReader::Sink& sink) {
-    while (size > 0) {
-        const std::string_view bytes = file.nextBytes(size);
-        if (bytes.empty() || !sink(bytes)) return false;
-        size -= bytes.size();
-    }
-    return true;
-}
-
-bool writeBase64(MessageLines& file, std::uint64_t size, const MailReader::Sink& sink) {
-    Base64Decoder decoder;
-    std::string out;
-    const auto decode = [&](std::string_view text) {
-        decoder.decodeChunk(text, out);
-        return handOver(out, pieceSize, sink);
-    };
-    if (!writePlain(file, size, decode)) return false;
-    decoder.finish(out);
-    return handOver(out, 1, sink);
-}
-
-// The end of the last line is part of the text, unless it lies behind `end` and belongs to a delimiter.
-bool writeQuotedPrintable(MessageLines& file, std::uint64_t lines, std::uint64_t end, const MailReader::Sink& sink) {
-    std::string out, text, held;  // held: the start of an escape that the next piece of a line completes
-    for (std::string_view line; lines > 0;) {
-        const std::uint64_t start = file.position();
-        if (!file.next(line)) return false;
-        const bool hasEnd = file.position() - start > line.size() && file.position() <= end;
-        text.assign(held).append(line);
-        held.clear();
-        if (file.lineGoesOn()) {
-            held = text.substr(std::min(text.find('=', text.size() - 2), text.size()));
-            text.resize(text.size() - held.size());
-        } else {
-            --lines;
-            text.resize(trimRight(text).size());
-            if (text.ends_with('='))
-                text.pop_back();
-            else if (hasEnd)
-                text += "\r\n";
-        }
-        if (text.find('=') != text.npos) decodeEscapedHex(text, '=', true);
-        if (!handOver(out += text, pieceSize, sink)) return false;
-    }
-    return handOver(out, 1, sink);
-}
-
-}  // namespace
 
 bool MailReader::writePartContent(int part, const Sink& sink) const {
     if (isNotice_) return sink(std::string(badEmailText) + "\r\n");
-    if (!finished_ || path_.empty()) return false;
-    const std::uint64_t count = getPartBodyLineCount(part);
-    if (count == 0) return true;
-    MessageLines lines;
-    if (!lines.open(path_, getPartBodyOffset(part))) return false;
-    const std::string& encoding = getPartHeader(part).getContentTransferEncoding();
-    const std::uint64_t end = getPartBodyOffset(part) + getPartBodySize(part);
-    if (equalsNoCase(encoding, "base64")) return writeBase64(lines, getPartBodySize(part), sink);
-    if (equalsNoCase(encoding, "quoted-printable")) return writeQuotedPrintable(lines, count, end, sink);
-    return writePlain(lines, getPartBodySize(part), sink);
+    PartContent content;
+    if (!openPartContent(part, content)) return false;
+    for (auto bytes = content.next(); !bytes.empty(); bytes = content.next())
+        if (!sink(bytes)) return false;
+    return !content.hasFailed();
 }
 
 bool MailReader::writeSource(const Sink& sink) const {
     if (isNotice_) return sink(notice_);
     MessageLines lines;
-    return finished_ && lines.open(path_, getPartHeaderOffset(0)) && writePlain(lines, getTotalSize(), sink);
+    if (!finished_ || !lines.open(path_, getPartHeaderOffset(0))) return false;
+    for (std::uint64_t size = getTotalSize(); size > 0;) {
+        const std::string_view bytes = lines.nextBytes(size);
+        if (bytes.empty() || !sink(bytes)) return false;
+        size -= bytes.size();
+    }
+    return true;
 }
 
 bool MailReader::writePartContentToFile(int part, std::string_view path) const {

@@ -3,11 +3,11 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string_view>
 #include <type_traits>
 
 #include "core/logs/logging.h"
+#include "platform/mutex.h"
 #include "store/account_control.h"
 #include "store/mailbox/mailbox.h"
 #include "store/mailbox/parked_records.h"
@@ -26,7 +26,7 @@ struct AccountControl::State {
     static constexpr std::int64_t notCounted = INT64_MAX / 2;  // so that more can be added
     // For messages on their way here, which may outlive the account.
     const std::shared_ptr<std::atomic<std::int64_t>> promisedKb = std::make_shared<std::atomic<std::int64_t>>(0);
-    std::mutex sorting;  // see `sort`
+    platform::Mutex sorting;  // see `sort`
 
 private:
     friend class Access;

@@ -21,6 +21,12 @@ private:
         return createWebMailApi(context_, name, &data_);
     }
     bool isStillAllowed() override { return !data_.isInvalidated(); }
+    bool hasRoomFor(std::uint64_t size) override {
+        constexpr std::uint64_t usual = 64 * 1'048'576;
+        AccountControl& account = data_.account();
+        return size <= std::max(usual, account.getMaxMailSizeBytes()) ||
+               size / 1024 + account.getAccountSizeKb() <= account.getMaxAccountSizeKb();
+    }
 
     const WebMailContext& context_;
     WebMailSessionData data_;

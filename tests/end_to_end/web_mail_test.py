@@ -427,6 +427,29 @@ class RestrictedAccountTest(unittest.TestCase):
 
 
 class SeveralSessionsTest(unittest.TestCase):
+    def test_what_browsers_do_not_read_takes_little_disk(self):
+        limits = {"usemaxaccountsizekb": True, "maxaccountsizekb": 20_000, "usemaxmailsizekb": True, "maxmailsizekb": 20_000}
+        with WebMailServer(group=limits) as server, contextlib.ExitStack() as browsers:
+            mail = message("Large", "&" * 4_000_000)
+            mail.add_attachment(bytes(9_000_000), "application", "zip", filename="a.zip")
+            with server.imap("ann") as imap:
+                imap.append("Inbox", None, None, bytes(mail))
+            sessions = [server.log_in("ann") for _ in range(3)]
+            [uid] = {session.emails()[0]["uid"] for session in sessions}
+            for session in sessions:
+                pages = [session.envelope("email", query={"uid": uid, "view": "text"}) for _ in range(2)]
+            self.assertEqual(pages[1]["errors"], ["errorTooLarge"])
+            self.assertEqual(len(server.temporary_files()), 2)
+            sessions[0].get("logout")
+            self.assertEqual(sessions[2].read(uid, view="text")[1].count("&amp;"), 4_000_000)
+
+            for _ in range(3):
+                browser = browsers.enter_context(contextlib.closing(http.client.HTTPConnection("127.0.0.1", server.ports["webmail"])))
+                browser.request("GET", f"/api/emailattachment?index=2&uid={uid}", headers={"Authorization": sessions[2].id})
+                self.assertEqual(browser.getresponse().headers["Content-Length"], "9000000")
+            self.assertEqual(server.temporary_files(), [])
+            self.assertEqual(sessions[2].upload("filestoreupload", [("film", bytes(70_000_000))])["errors"], ["errorTooLarge"])
+
     def test_other_sessions_files_leave_no_room_but_cost_a_draft_nothing(self):
         with WebMailServer() as server:
             phone, desk = server.log_in("ann"), server.log_in("ann")

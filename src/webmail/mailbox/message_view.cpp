@@ -25,6 +25,7 @@ public:
     }
 
     JsonValue::Object data;
+    bool isTooMuch() const { return isTooMuch_; }  // beside what his browsers have not fetched
 
 private:
     void fillAttachments(const MessageBody& body) {
@@ -73,10 +74,15 @@ private:
     }
 
     // Its path; empty when it cannot be made.
-    std::string writeBodyFile(const MessageBody& body, BodyView view) const {
+    std::string writeBodyFile(const MessageBody& body, BodyView view) {
         std::string path = api_.session().createHandedFile("html").value_or("");
         platform::File file(path, platform::File::Open::write);
-        if (!file.isOpen() || !body.write(view, links(), [&](std::string_view bytes) { return file.write(bytes); })) {
+        std::uint64_t size = 0;
+        const auto write = [&](std::string_view bytes) {
+            isTooMuch_ = !api_.growPage(path, size += bytes.size());
+            return !isTooMuch_ && file.write(bytes);
+        };
+        if (!file.isOpen() || !body.write(view, links(), write)) {
             api_.session().handedFiles().drop(path);
             return {};
         }
@@ -113,7 +119,14 @@ private:
     const MailState& mail_;
     const MailReader& reader_;
     const std::string& attachedPath_;
+    bool isTooMuch_ = false;
 };
+
+// What is read into memory to show it.
+std::uint64_t textSize(const MailReader& message) {
+    const auto sizeOf = [&](int part) { return part == MailReader::none ? 0 : message.getPartBodySize(part); };
+    return std::max(sizeOf(message.getHtmlPartIndex()), sizeOf(message.getTextPartIndex()));
+}
 
 int findWantedPart(const WebMailApi& api, const MailReader& message) {
     if (const auto index = api.findQuery("index")) {
@@ -130,8 +143,10 @@ BaseVM getEmail(WebMailApiSession& api) {
     auto message = OpenMessage::find(api, api.query("uid"));
     if (!message) return errorResponse("errorUid");
     message->openAttachedMessage(api.query("attachmentIndex"));
+    if (!api.beginText(textSize(message->reader()))) return errorResponse("errorTooLarge");
 
     MessageView view(api, *message);
+    if (view.isTooMuch()) return errorResponse("errorTooLarge");
     const ReceiptStep receipt = receiptStepFor(api, *message);
     view.data["readReceiptRequested"] = receipt == ReceiptStep::ask;
     if (receipt == ReceiptStep::send) sendReadReceipt(api, *message, false);
@@ -146,11 +161,7 @@ FileAnswer sendEmailAttachment(WebMailApiSession& api) {
     const std::string path = api.query("attachmentIndex");
     if (!message || (!path.empty() && !message->openAttachedMessage(path))) return {};
     const int part = findWantedPart(api, message->reader());
-    if (part == MailReader::none) return {};
-    auto file = extractPart(message->reader(), part);
-    if (!file) return {};
-    const std::string name = message->reader().getPartFileName(part, PartNames::all).value_or("");
-    return api.sendFile(std::move(*file), getFileExtension(name));
+    return part == MailReader::none ? FileAnswer() : api.sendPart(message->reader(), part);
 }
 
 FileAnswer sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }

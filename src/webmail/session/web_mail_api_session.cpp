@@ -1,8 +1,12 @@
 #include "webmail/session/web_mail_api_session.h"
 
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "core/files/paths.h"
 #include "http/user_room.h"
+#include "message/mail_reader.h"
+#include "message/part_content.h"
 #include "records/store/address_book.h"
 namespace ovx {
 namespace {
@@ -13,16 +17,13 @@ constexpr std::string_view runNothing =
 
 FileAnswer answerOf(const HTTPResp& reply) { return reply.isSuccess() ? FileSent() : FileAnswer(); }
 
-FileAnswer send(HTTPResp& reply, std::string_view path, std::string_view extension, bool isTemporary) {
+HTTPResp::FileOptions optionsFor(std::string_view extension) {
     if (extension.empty()) extension = "dat";
     // Even without scripts a page can give its address away, through a link with "ping". So it is saved, not shown.
     const std::string_view type = getMimeTypeForExtension(extension);
     const bool isPage = type.ends_with("html") || type.ends_with("xml");
-    reply.setFile(path, {.deleteAfterSend = isTemporary,
-                         .extension = extension,
-                         .headers = isPage ? "Content-Disposition: attachment\r\n" : "",
-                         .policy = runNothing});
-    return answerOf(reply);
+    return {
+        .extension = extension, .headers = isPage ? "Content-Disposition: attachment\r\n" : "", .policy = runNothing};
 }
 
 }  // namespace
@@ -46,6 +47,18 @@ bool WebMailApiSession::beginText(std::uint64_t size) {
     return true;
 }
 
+bool WebMailApiSession::growPage(std::string_view path, std::uint64_t size) {
+    constexpr std::uint64_t small = 131'072, step = 1'048'576;
+    while (size > small + pageRoom_) {
+        auto place = context().largeReplies.enter(userName(), step, room_ + pageRoom_);
+        if (!place && !session_.handedFiles().dropOldestBefore(path)) return false;
+        if (!place) continue;
+        session_.handedFiles().hold(path, std::move(place));
+        pageRoom_ += step;
+    }
+    return true;
+}
+
 void WebMailApiSession::replyWith(FileAnswer answer) {
     constexpr std::uint64_t large = 262'144;
     sendAnswer(std::move(answer), call().reply);
@@ -63,19 +76,26 @@ bool WebMailApiSession::makeRoom(std::uint64_t size) {
 }
 
 FileAnswer WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
-    return send(call().reply, path, extension, false);
+    call().reply.setFile(path, optionsFor(extension));
+    return answerOf(call().reply);
 }
 
-FileAnswer WebMailApiSession::sendFile(TemporaryFile file, std::string_view extension) const {
-    FileAnswer answer = send(call().reply, file.path(), extension, true);
-    if (call().reply.isSuccess()) file.release();  // it is the reply's now
-    return answer;
+// Decoded on its way: browsers may take their time, and many at once.
+FileAnswer WebMailApiSession::sendPart(const MailReader& message, int part) const {
+    const auto content = std::make_shared<PartContent>();
+    if (!message.openPartContent(part, *content)) return {};
+    const std::string name = message.getPartFileName(part, PartNames::all).value_or("");
+    call().reply.setContent(
+        message.getPartDecodedSize(part), [content] { return content->next(); }, optionsFor(getFileExtension(name)));
+    return FileSent();
 }
 
 FileAnswer WebMailApiSession::sendHandedFile(std::string_view path) const {
     const std::string_view type = getFileExtension(path) == "html" ? "text/html; charset=utf-8" : "";
-    session_.handedFiles().send(WebMailSessionData::handedFilesApi, path, call().reply,
-                                {.contentType = type, .policy = runNothing});
+    HandedFiles& files = session_.handedFiles();
+    auto places = files.placesOf(path);
+    if (files.send(WebMailSessionData::handedFilesApi, path, call().reply, {.contentType = type, .policy = runNothing}))
+        std::ranges::move(places, std::back_inserter(call().heldUntilSent));
     return answerOf(call().reply);
 }
 

@@ -6,6 +6,7 @@
 #include "webmail/session/temporary_file.h"
 #include "webmail/session/web_mail_api.h"
 namespace ovx {
+class MailReader;
 
 // A request of somebody who has logged in. An endpoint sees it only once the session has passed its check.
 class WebMailApiSession : public WebMailApi {
@@ -22,21 +23,24 @@ public:
     // browser has read it, which nothing makes it do. Before such work: until the reply is made, nobody else works on a
     // large text. False when the user must first fetch what was made for him.
     [[nodiscard]] bool beginText(std::uint64_t size);
+    // The same for a page of that size so far, which waits on the disk until it is fetched. Older ones make room for
+    // it.
+    [[nodiscard]] bool growPage(std::string_view path, std::uint64_t size);
     // The reply, or in its place that it is too much at a time.
     void replyWith(FileAnswer answer);
 
     // --- Downloads, with an empty envelope for what cannot be read. Whatever the file holds, the browser is told to
     // run none of it and to keep no copy.
     FileAnswer sendFile(std::string_view path, std::string_view extension) const;
-    FileAnswer sendFile(TemporaryFile file, std::string_view extension) const;
+    FileAnswer sendPart(const MailReader& message, int part) const;
     FileAnswer sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 
 private:
     bool makeRoom(std::uint64_t size);
 
     WebMailSessionData& session_;
-    std::unique_lock<std::mutex> turn_;  // at a large text
-    std::uint64_t room_ = 0;             // for the reply
+    std::unique_lock<std::mutex> turn_;      // at a large text
+    std::uint64_t room_ = 0, pageRoom_ = 0;  // for the reply, and for its page
 };
 
 }  // namespace ovx
