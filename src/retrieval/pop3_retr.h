@@ -43,7 +43,7 @@ private:
     void work(const platform::WakeUp& stop);
     void poll(const POP3RetrSettings& settings);
     void startDownloads();
-    void endWork();
+    void endWork() NEEDS_LOCK(serviceLock_);
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;
 
     const RetrievalNeighbours neighbours_;
@@ -51,7 +51,7 @@ private:
     std::atomic<bool> isPollWanted_{false};
 
     platform::Mutex serviceLock_;  // one start or stop at a time; taken first
-    PoolJob<Poller> poller_;
+    PoolJob<Poller> poller_ GUARDED_BY(serviceLock_);
 
     mutable platform::Mutex lock_;  // taken before the queue's
     bool isInitialised_ GUARDED_BY(lock_) = false;
