@@ -42,6 +42,7 @@ struct AccountData {
         std::string lastDeliveredMailId;  // of the message that must not be delivered again
         std::uint32_t logStart = 0;
         std::uint32_t redirectionCycleIndex = 0;
+        ExtensionList sentOn;  // the stamps of the latest messages that were redirected
         bool operator==(const Counters&) const = default;
 
         template <class Record, class Field>
@@ -55,6 +56,7 @@ struct AccountData {
             field("lastdeliveredmailid", r.lastDeliveredMailId);
             field("logstart", r.logStart);
             field("redirectioncycleindex", r.redirectionCycleIndex);
+            field("senton", r.sentOn);
         }
     };
     // The part that people change.

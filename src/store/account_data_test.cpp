@@ -42,10 +42,10 @@ TEST(AccountData, ReadsWhatItWroteInTheSameOrder) {
     SettingsFileIni file;
     data.write(file);
     const std::string text = file.text();
-    EXPECT_NE(
-        text.find("lastlogintime=20260102030405\r\nlastautodeletetime=20000101000001\r\nnextmailuid=77\r\n"
-                  "nextdiruid=6\r\nlastdeliveredmailid=\r\nlogstart=0\r\nredirectioncycleindex=0\r\n{ options\r\n"),
-        text.npos);
+    EXPECT_NE(text.find("lastlogintime=20260102030405\r\nlastautodeletetime=20000101000001\r\nnextmailuid=77\r\n"
+                        "nextdiruid=6\r\nlastdeliveredmailid=\r\nlogstart=0\r\nredirectioncycleindex=0\r\nsenton=\r\n{ "
+                        "options\r\n"),
+              text.npos);
     EXPECT_NE(text.find("{ subscribeddirs\r\n -=Inbox\r\n -=Archive\r\n -=Sent\r\n -=Deleted\r\n}\r\n"
                         "{ diruids\r\n { -\r\n  dir=Inbox\r\n  uid=1\r\n }\r\n"),
               text.npos);

@@ -2,6 +2,9 @@
 #include <algorithm>
 #include <set>
 
+#include "core/crypto/digests.h"
+#include "core/text/base64.h"
+#include "core/text/strings.h"
 #include "message/mail_reader.h"
 #include "message/server_mails.h"
 #include "store/account_access.h"
@@ -9,6 +12,7 @@
 namespace ovx {
 namespace {
 constexpr std::size_t farthest = 1000;  // accounts that are asked where a redirection leads
+constexpr std::size_t mostSentOn = 50;  // messages that an account knows again
 
 using OnwardAddresses = std::function<std::vector<EmailAddress>(const EmailAddress&)>;
 
@@ -26,6 +30,22 @@ bool arrivesSomewhere(const EmailAddress& address, const OnwardAddresses& getOnw
     }
     return false;
 }
+
+// A stamp for each server that a message has passed, the latest first. They name the moment and the client, so hardly
+// another message has them, and whoever sends it on leaves them as they are.
+class Stamps : public MailHeader {
+public:
+    explicit Stamps(const Email& mail) { (void)readFile(mail.getTempFilePath()); }
+    std::vector<std::string> all;
+
+private:
+    void handleOtherField(const HeaderField& field) override {
+        if (!equalsNoCase(field.name, "Received")) return;
+        std::string text(field.value);
+        std::erase_if(text, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+        all.push_back(base64Encode(digest(DigestType::sha256, text)).substr(0, 12));
+    }
+};
 
 MailFlags flagsOf(const Email& mail) {
     MailFlags flags;
@@ -81,12 +101,14 @@ private:
     // Reads the owner's rules and sees what they make of the message.
     Status prepare() {
         std::shared_ptr<const AddressBook> addressBook;
+        ExtensionList sentOn;
         {
             Access access(account_, Access::reading);
             if (!access) return access.status();
             const auto control = access->settings.delivery.load();
             if (!control) return control.status();
             control_ = *control;
+            sentOn = access->data->counters.sentOn;
             if (control_->filter.useOnlyIfInAddressBook) {
                 const auto book = access->settings.addressBook.load();
                 if (!book) return book.status();
@@ -94,8 +116,11 @@ private:
             }
         }
         const Redirection& redirection = control_->redirection;
-        // What comes back from there stays here.
-        const bool isBack = mail_.getEnvelope().redirectedBy.contains(account_.getEmailAddress().getAddress());
+        if (redirection.enabled) stamps_ = Stamps(mail_).all;
+        // What comes back from there stays here, also when another server has sent it back.
+        const bool isBack =
+            mail_.getEnvelope().redirectedBy.contains(account_.getEmailAddress().getAddress()) ||
+            std::any_of(stamps_.begin() + !stamps_.empty(), stamps_.end(), [&](auto& s) { return sentOn.contains(s); });
         if (redirection.enabled && !isBack)
             for (const EmailAddress& address : redirection.addresses)
                 targets_.push_back({address, redirection.stillDeliver ||
@@ -157,6 +182,8 @@ private:
         if (!isPassing(status)) {
             counters.lastDeliveredMailId = mail_.getUniqueId();
             counters.redirectionCycleIndex = nextInCycle;
+            if (!onward_.empty() && !stamps_.empty()) counters.sentOn.add(stamps_.front());
+            if (counters.sentOn.getItemCount() > mostSentOn) counters.sentOn.remove(counters.sentOn.getItem(0));
             const Status saved = access->data.save();
             if (saved) return status;
             status = saved;
@@ -202,6 +229,7 @@ private:
     std::string folder_;
     bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
     std::shared_ptr<const DeliveryControl> control_;
+    std::vector<std::string> stamps_;
     std::vector<Target> targets_;
     std::vector<EmailAddress> onward_;
     std::optional<AccountFilter::Decision> decision_;

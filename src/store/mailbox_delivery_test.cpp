@@ -135,6 +135,20 @@ TEST_F(AccountDelivery, RedirectsAMessageAgainToTheSameAddress) {
     }
 }
 
+// Two servers that send each other's mail on would do so until it has passed too many.
+TEST_F(AccountDelivery, KeepsWhatAnotherServerSendsBack) {
+    redirect({"ann@example.org"});
+    const std::string first = "Received: from a by here; \n\tMonday\n", text = "Subject: away\n\nHello";
+    EXPECT_EQ(deliver(*TestEmails::make(first + text)), "ok");
+    EXPECT_THAT(onward, ElementsAre("ann@example.org"));
+    EXPECT_EQ(deliver(*TestEmails::make("Received: from b by here; Monday\nReceived: from a by here; Monday\n" + text)),
+              "ok");
+    EXPECT_THAT(onward, IsEmpty());
+    EXPECT_EQ(countOf("Inbox"), 1u);
+    EXPECT_EQ(deliver(*TestEmails::make("Received: from b by here; Tuesday\n" + text)), "ok");
+    EXPECT_THAT(onward, ElementsAre("ann@example.org"));
+}
+
 TEST_F(AccountDelivery, DoesNothingWhenItMustBeTriedAgain) {
     redirect({"x@example.org"});
     Redirection both = *account->load<Redirection>();
