@@ -137,9 +137,26 @@ private:
 
     void reportFailures() {
         if (failures_.empty()) return;
-        if (!maySenderBeTold(mail_)) return logFailures();
+        if (!maySenderBeTold(mail_)) {
+            logFailures();
+            return bringBack();
+        }
         if (EmailPtr notice = accounts_.buildFailureNotice(mail_, failures_)) {
             newMails_.push_back(std::move(notice));
+        } else {
+            for (const RecipientFailure& failure : failures_) again_.push_back(failure.recipient);
+        }
+    }
+
+    // To whoever has redirected it, for nobody else would know.
+    void bringBack() {
+        EmailEnvelope envelope = mail_.getEnvelope();
+        envelope.recipients.clear();
+        for (const RecipientFailure& failure : failures_) envelope.recipients.push_back(failure.recipient);
+        if (!returnToRedirectors(envelope)) return;
+        if (EmailPtr copy = copyEmail(mail_)) {
+            copy->setEnvelope(std::move(envelope));
+            newMails_.push_back(std::move(copy));
         } else {
             for (const RecipientFailure& failure : failures_) again_.push_back(failure.recipient);
         }

@@ -426,6 +426,12 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     EXPECT_TRUE(isQuietLater());
     EXPECT_EQ(inbox("ann").size(), 2u);
     EXPECT_EQ(inbox("bob").size(), 2u);
+
+    redirection.removeAddress(EmailAddress("x@far.org"));
+    ASSERT_TRUE(redirection.addAddress(EmailAddress("gone@a.com")));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
+    submitStrangers();
+    EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 3 && isQuiet(); }));
 }
 
 TEST_F(SorterTest, ScansLeaveRoomForOtherMail) {

@@ -24,6 +24,10 @@ namespace ovx {
 // Notices: it did not arrive, it is late, it was too large, it went round in circles.
 bool maySenderBeTold(const Email& mail);
 
+// What an account has redirected in vain: addresses it to those who sent it on and kept no copy. False when there are
+// none, or when it is them whom it did not reach.
+[[nodiscard]] bool returnToRedirectors(EmailEnvelope& envelope);
+
 // Remembers for a day who had an automatic answer from whom: an account's auto response, a rule's reply, a mailing
 // list's confirmation. Any thread may call it.
 class AutomaticAnswers {

@@ -327,7 +327,7 @@ SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {
         EmailPtr notice = around_.systems.accounts->buildFailureNotice(*item.mail, failures);
         if (!notice) return wait;
         item.caused.push_back(std::move(notice));
-    } else if (returnToRedirectors(item)) {
+    } else if (bringBack(item)) {
         return Next::goOn;
     }
     around_.log.logResult("Route Email", describe(item.mail->getEnvelope()) + ": Given up after many tries.", false);
@@ -335,13 +335,9 @@ SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {
     return Next::goOn;
 }
 
-// False when nobody has redirected it, or it waits for those who did.
-bool SortMail::returnToRedirectors(AcceptedMail& item) {
+bool SortMail::bringBack(AcceptedMail& item) {
     EmailEnvelope envelope = item.mail->getEnvelope();
-    const auto hasRedirected = [&](const EmailAddress& to) { return envelope.redirectedBy.contains(to.getAddress()); };
-    if (envelope.redirectedBy.empty() || std::ranges::all_of(envelope.recipients, hasRedirected)) return false;
-    envelope.recipients.clear();
-    for (const std::string& account : envelope.redirectedBy.items()) envelope.recipients.emplace_back(account);
+    if (!returnToRedirectors(envelope)) return false;
     item.mail->setEnvelope(std::move(envelope));
     item.mail->setUniqueId({});  // they have seen it, and would take it for a repetition
     item.record.failingSince = 0;

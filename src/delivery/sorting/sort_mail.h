@@ -94,7 +94,7 @@ private:
     std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
     bool isTooOld(AcceptedMail& item) const;
     Next waitOrGiveUp(AcceptedMail& item, Next wait) const;
-    static bool returnToRedirectors(AcceptedMail& item);
+    static bool bringBack(AcceptedMail& item);  // to whoever has redirected it
     Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
     bool saveCaused(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);
