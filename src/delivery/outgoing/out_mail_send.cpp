@@ -99,6 +99,12 @@ void OutMailSend::deliverToRelay(Errand& errand) {
 void OutMailSend::deliverToDomainServers(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     const MXHosts mx = findMXHosts(errand);
+    // Some routers say so of every name while they are offline: it counts when it is said again.
+    errand.leadsNowhere = mx.isMissing && status().sendAttemptCount > 1;
+    if (mx.hosts.size() == 1 && mx.hosts.front().text.empty()) {
+        errand.leadsNowhere = true;
+        return fail(errand, "The domain takes no mail.");
+    }
     bool connected = false;
     for (const auto& record : mx.hosts) {
         if (errand.recipients.empty() || shouldStop() || errand.silentHosts >= mostSilentHosts) return;
@@ -123,6 +129,7 @@ OutMailSend::MXHosts OutMailSend::findMXHosts(const Errand& errand) {
     const auto ask = [&](std::string_view server) {
         DNSAnswer answer = lookUpMX(route, errand.domain, server);
         out.isKnown |= answer.outcome != Outcome::failed;
+        if (answer.outcome != Outcome::failed) out.isMissing = answer.outcome == Outcome::noSuchName;
         out.hosts = std::move(answer.records);
         return answer.outcome == Outcome::found;
     };
@@ -211,7 +218,8 @@ void OutMailSend::note(const Errand& errand, const std::vector<EmailAddress>& re
     }
 }
 void OutMailSend::fail(const Errand& errand, std::string_view text) {
-    note(errand, errand.recipients, 0, {RecipientOutcome::Verdict::hostFails, text});
+    using Verdict = RecipientOutcome::Verdict;
+    note(errand, errand.recipients, 0, {errand.leadsNowhere ? Verdict::hostRefuses : Verdict::hostFails, text});
 }
 
 }  // namespace ovx

@@ -31,11 +31,13 @@ private:
         std::string localIp;                 // to come from; empty: any
         std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
-        bool leadsBack = false;  // the last host was this server
+        bool leadsBack = false;     // the last host was this server
+        bool leadsNowhere = false;  // the domain does not exist, or takes no mail
     };
     struct MXHosts {
         std::vector<DNSAnswer::Record> hosts;
         bool isKnown = false;      // a name server has answered, be it that there is nothing
+        bool isMissing = false;    // there is no such domain
         std::string_view failure;  // what to tell of recipients when nobody else is asked
     };
     class Session;  // one conversation with one server

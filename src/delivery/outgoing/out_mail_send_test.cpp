@@ -465,6 +465,26 @@ TEST_F(RouteTest, LooksFurtherOnlyWhereADomainHasNoServers) {
     }
 }
 
+TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
+    settings.route.tryDomainIfNoMxFound = true;
+    dns.addMX("quiet.example", 0, "");
+    dns.addEmpty("empty.example");
+    dns.setCode("broken.example", 2);
+    struct Case {
+        std::string_view recipient;
+        unsigned attempts;
+        bool mayArrive;
+    };
+    for (const auto& [recipient, attempts, mayArrive] :
+         {Case{"x@quiet.example", 1, false}, Case{"x@missing.example", 1, true}, Case{"x@missing.example", 2, false},
+          Case{"x@empty.example", 2, true}, Case{"x@broken.example", 2, true}}) {
+        queue({recipient});
+        status.sendAttemptCount = attempts;
+        finish(*start());
+        EXPECT_EQ(status.hasDeliverable(), mayArrive) << recipient << " " << attempts;
+    }
+}
+
 TEST_F(RouteTest, GivesDomainsAndSendersWaysOfTheirOwn) {
     SMTPTestServer second("127.0.0.2", server.port());
     dns.addMX("own.example", 10, "mx.own.example");
