@@ -6,12 +6,13 @@
 #include "delivery/outgoing/smtp_client_session.h"
 #include "net/dns/dns_resolver.h"
 #include "net/dns/name_resolution.h"
+#include "platform/random.h"
 namespace ovx {
 namespace {
 constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
 constexpr std::size_t mostAddresses = 10;
 constexpr unsigned mostSilentHosts = 5;  // in one attempt at a domain, which may name thousands
-constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(5);
+constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(5), secondPatience = std::chrono::seconds(30);
 
 constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
 constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
@@ -30,7 +31,8 @@ void OutMailSend::deliver() {
     logOutcomes();
 }
 // Nobody waits long for a server that others of his message go to: who does not answer soon has another turn, at the
-// end.
+// end. Together these take no longer than one alone would, since those who were told to come again wait for them, too;
+// so another one begins each time.
 void OutMailSend::deliverEverywhere() {
     const std::vector<std::string> domains = status().collectDomains();
     const bool isAlone = domains.size() == 1;
@@ -42,8 +44,12 @@ void OutMailSend::deliverEverywhere() {
             silent.push_back(domain);
     }
     if (!relayed.empty() && !shouldStop()) deliverToGeneralRelay(std::move(relayed));
+    if (isAlone || silent.empty()) return;
+    std::ranges::rotate(silent, silent.begin() + platform::randomBelow(std::uint32_t(silent.size())));
+    const auto patience = std::min(getTimeout(), std::max(getTimeout() / int(silent.size()), secondPatience));
+    const auto end = platform::steadyNow() + getTimeout();
     for (const std::string& domain : silent)
-        if (!isAlone && !shouldStop()) (void)deliverDomain(domain, getTimeout(), relayed);
+        if (!shouldStop() && platform::steadyNow() < end) (void)deliverDomain(domain, patience, relayed);
 }
 
 void OutMailSend::deliverToGeneralRelay(std::vector<EmailAddress> recipients) {

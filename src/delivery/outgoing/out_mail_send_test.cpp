@@ -485,6 +485,18 @@ TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
     }
 }
 
+// Those whom a server has put off wait for the end of it all.
+TEST_F(RouteTest, SilentDomainsShareTheTimeOfOne) {
+    TCPSocket silent, visitor;
+    ASSERT_TRUE(silent.listenOn(server.port(), IPAddress("127.0.0.2")));
+    for (const char* domain : {"a.example", "b.example", "c.example"}) dns.addMX(domain, 10, "127.0.0.2");
+    timeout = std::chrono::milliseconds(300);
+    deliver({"x@a.example", "x@b.example", "x@c.example"});
+    int visits = 0;
+    while (silent.accept(visitor)) ++visits;
+    EXPECT_EQ(visits, 4);
+}
+
 TEST_F(RouteTest, GivesDomainsAndSendersWaysOfTheirOwn) {
     SMTPTestServer second("127.0.0.2", server.port());
     dns.addMX("own.example", 10, "mx.own.example");
