@@ -100,7 +100,9 @@ private:
     }
     bool sendToMembers() {
         MailConverter converter;
-        converter.addStandardHeaderEdit(StandardHeader::subject, subjectForMembers());
+        // Written anew it would break its sender's signature.
+        if (!settings_.triggerText.empty())
+            converter.addStandardHeaderEdit(StandardHeader::subject, subjectForMembers());
         if (settings_.useTriggeredReplyTo)
             converter.addStandardHeaderEdit(StandardHeader::replyTo,
                                             "<" + settings_.triggeredReplyTo.getAddress() + ">");

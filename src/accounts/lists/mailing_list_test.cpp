@@ -152,6 +152,9 @@ TEST_F(MailingLists, ANewOneTakesAllMailAndLetsItsMembersGo) {
     putMembers({"x@x.com", "ann@a.com"});
     EXPECT_EQ(send({"who@w.com", "Hello"}), Texts{"Hello -> ann@a.com x@x.com"});
     EXPECT_EQ(send({"who@w.com", "Remove me?"}).size(), 1u);
+    const std::string_view signedSubject = "=?utf-8?Q?h=C3=A4llo?=";
+    EXPECT_EQ(send({"who@w.com", signedSubject}).size(), 1u);
+    EXPECT_EQ(made.at(0)->getReader().getEnvelope().getSubject(), signedSubject);
     EXPECT_EQ(send({"x@x.com", "REMOVE ME"}), Texts());
     EXPECT_EQ(members(), "ann@a.com ");
 }
