@@ -106,6 +106,7 @@ private:
     void startTransfer(StatusPtr status, std::string destination);
     void tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits = {});
     void senderKnows(OutMailNotice kind, StatusPtr status);
+    void giveUpRefused(StatusPtr status);
     void giveUp(StatusPtr status);  // those who still wait
     void finish(StatusPtr status);  // nobody waits
     void remove(StatusPtr status);

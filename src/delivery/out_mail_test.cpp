@@ -140,6 +140,18 @@ TEST_F(OutMailTest, ARefusalForGoodIsNotWaitedFor) {
     EXPECT_EQ(intake.count(), 1u);
 }
 
+TEST_F(OutMailTest, ARefusalDoesNotWaitForOtherRecipients) {
+    start();
+    nextHop.answer("x@far.org", "550 No such user");
+    nextHop.answer("y@far.org", "450 Not now");
+    ASSERT_EQ(queue({"x@far.org", "y@far.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(waitUntil([&] { return intake.count() == 1 && !containsText(onlyStatus(), "x@far.org"); }));
+    EXPECT_TRUE(containsText(intake.mails[0], "x@far.org - Rejected with: 550 No such user"));
+    EXPECT_FALSE(containsText(intake.mails[0], "y@far.org"));
+    EXPECT_TRUE(containsText(onlyStatus(), "y@far.org"));
+    EXPECT_EQ(nextHop.attempts(), 1u);
+}
+
 TEST_F(OutMailTest, TheFilesAreTheQueue) {
     changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
     EXPECT_EQ(queue({}), OutMail::Queued::yes);

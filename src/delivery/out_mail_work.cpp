@@ -93,10 +93,16 @@ std::list<OutMail::Transfer> OutMail::takeEnded() {
 }
 void OutMail::takeBack(std::list<Transfer> ended) {
     StatusPtr status = endTransfer(ended.front());
-    if (status && status->isServed())
-        finish(std::move(status));
-    else if (status && !status->areFilesRemoved())
-        putBack(std::move(status));
+    if (!status) return;
+    if (status->isServed()) return finish(std::move(status));
+    if (status->areFilesRemoved()) return;
+    // Who was refused is not asked for again and again until the others have the mail. (What was redirected goes back
+    // once, in the end.)
+    const bool mayEndForSome = status->tellsSender || status->redirectedBy.empty();
+    if (!mayEndForSome || !status->hasRefused() || !status->hasDeliverable()) return putBack(std::move(status));
+    logStep(*status, "Some recipients were refused.");
+    const auto limits = OutMailQueue::computeLimits(*settings().get(), OutMailQueueEntry(*status));
+    tellSender(OutMailNotice::refusal, std::move(status), limits);
 }
 
 void OutMail::carryOut(OutMailQueue::Choice choice) {
@@ -166,12 +172,14 @@ void OutMail::startTransfer(StatusPtr status, std::string destination) {
 
 // Where he may not be told, an account that sent the message on and kept no copy has it back.
 void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
-    const bool tellsSender = status->from.isValid() && status->tellsSender;
+    const auto settings = this->settings().get();
+    const bool isWanted = kind != OutMailNotice::refusal || settings->useSendFailureMails;
+    const bool tellsSender = isWanted && status->from.isValid() && status->tellsSender;
     const bool goesBack = !tellsSender && kind == OutMailNotice::failure && !status->redirectedBy.empty();
     if (!tellsSender && !goesBack) return senderKnows(kind, std::move(status));
-    const auto settings = this->settings().get();
+    const bool isFailure = kind == OutMailNotice::failure || kind == OutMailNotice::refusal;
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
-                        (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
+                        (isFailure && settings->attachOriginalMailToFailureMail);
     const auto compose = [&](bool attachOriginal) {
         return composeOutMailNotice(kind, *status, limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
@@ -198,7 +206,7 @@ void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
         senderKnows(done.kind, std::move(done.status));
     else if (isSameRun)
         putBackForLater(std::move(done.status), done.kind == OutMailNotice::success);
-    else if (isSafe && done.kind != OutMailNotice::delay)
+    else if (isSafe && (done.kind == OutMailNotice::failure || done.kind == OutMailNotice::success))
         (void)done.status->removeFiles();  // the queue was read anew and will not find it
     hold.lock();
     --inProcess_;
@@ -207,6 +215,7 @@ void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
 void OutMail::senderKnows(OutMailNotice kind, StatusPtr status) {
     switch (kind) {
         case OutMailNotice::delay: status->warningSent = true; return putBack(std::move(status));
+        case OutMailNotice::refusal: return giveUpRefused(std::move(status));
         case OutMailNotice::failure: return giveUp(std::move(status));
         case OutMailNotice::success: return remove(std::move(status));
     }
@@ -214,6 +223,13 @@ void OutMail::senderKnows(OutMailNotice kind, StatusPtr status) {
 
 // --- Where it goes from here ---
 
+void OutMail::giveUpRefused(StatusPtr status) {
+    const auto settings = this->settings().get();
+    for (const OutMailStatus::Waiting& waiting : status->notSentTo)
+        if (waiting.outcome.isRefusedForGood()) runRecipientFailApplication(*settings, waiting.address);
+    status->forgetRefused();
+    putBack(std::move(status));
+}
 void OutMail::giveUp(StatusPtr status) {
     const auto settings = this->settings().get();
     for (const OutMailStatus::Waiting& waiting : status->notSentTo)

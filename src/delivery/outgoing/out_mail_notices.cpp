@@ -31,6 +31,7 @@ public:
         (void)reader_.readFile(status.getBodyPath());
         std::vector<EmailAddress> recipients;
         for (const OutMailStatus::Waiting& waiting : status.notSentTo) {
+            if (kind == OutMailNotice::refusal && !waiting.outcome.isRefusedForGood()) continue;
             addLine(failures_, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
             if (kind != OutMailNotice::success) recipients.push_back(waiting.address);
         }

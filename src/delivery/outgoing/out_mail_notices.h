@@ -6,7 +6,12 @@
 namespace ovx {
 
 // What the sender of a queued message is told.
-enum class OutMailNotice { delay, failure, success };
+enum class OutMailNotice {
+    delay,
+    refusal,  // of some, for good, while others still wait
+    failure,
+    success,
+};
 
 // Null when it cannot be made now. The sender must have a valid address.
 EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,

@@ -245,5 +245,11 @@ std::vector<std::string> OutMailStatus::collectDomains() const {
 bool OutMailStatus::hasDeliverable() const {
     return std::ranges::any_of(notSentTo, [](const Waiting& w) { return !w.outcome.isRefusedForGood(); });
 }
+bool OutMailStatus::hasRefused() const {
+    return std::ranges::any_of(notSentTo, [](const Waiting& w) { return w.outcome.isRefusedForGood(); });
+}
+void OutMailStatus::forgetRefused() {
+    std::erase_if(notSentTo, [](const Waiting& w) { return w.outcome.isRefusedForGood(); });
+}
 
 }  // namespace ovx

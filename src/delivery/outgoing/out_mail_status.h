@@ -71,6 +71,8 @@ public:
     std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
     std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
     bool hasDeliverable() const;                      // somebody was not refused for good
+    bool hasRefused() const;                          // somebody was
+    void forgetRefused();
     bool isServed() const { return notSentTo.empty(); }
 
 private:
