@@ -202,6 +202,15 @@ TEST_F(HTTPServiceTest, KeepsAConnectionInStep) {
                 AllOf(StartsWith("HTTP/1.1 400 Bad Request\r\n"), Not(HasSubstr("200 OK"))));
 }
 
+TEST_F(HTTPServiceTest, StrangersFillNoLog) {
+    std::string requests;
+    for (int i = 0; i < 2000; ++i) requests += "HEAD /none HTTP/1.1\r\nConnection: keep-alive\r\n\r\n";
+    EXPECT_THAT(call(requests + "HEAD / HTTP/1.1\r\n\r\n"), HasSubstr("Connection: close"));
+    const std::string log = platform::readFile(folder / "logs\\web_0.txt").value();
+    EXPECT_THAT(log, HasSubstr("not listed"));
+    EXPECT_LT(std::ranges::count(log, '\n'), 1000);
+}
+
 TEST_F(HTTPServiceTest, ABrowsersQuestionRunsNothing) {
     EXPECT_THAT(call("OPTIONS /api/one HTTP/1.1\r\nAccess-Control-Request-Method: POST\r\n\r\n"),
                 HasSubstr("Access-Control-Allow-Origin: *\r\n"));

@@ -134,6 +134,16 @@ void HTTPSessions::handleRequest(HTTPCall& call) {
     if (!call.reply.hasReply()) replyNotFound(call);
 }
 
+unsigned HTTPSessions::countOfStranger(const IPAddress& clientIp) {
+    std::scoped_lock hold(lock_);
+    const auto now = platform::steadyNow();
+    if (now - countedSince_ >= std::chrono::seconds(1)) {
+        countedSince_ = now;
+        strangers_.clear();
+    }
+    return ++strangers_[clientIp];
+}
+
 void HTTPSessions::refuseLargeBody(HTTPCall& call) {
     const std::string id = sentSessionId(call.request);
     if (id.empty()) return call.reply.setBadRequest();

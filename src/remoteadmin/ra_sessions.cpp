@@ -56,8 +56,10 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
     AntiHammering& antiHammering = server.getContext().antiHammering;
 
     if (login.atLimit) return refuse(": Maximum sessions reached.", "errorMaxSessions");
-    if (!antiHammering.isAllowed(call.remoteIp, call.localIp))
+    if (!antiHammering.isAllowed(call.remoteIp, call.localIp)) {
+        (void)call.stop.wait(delayAfterWrongLogin);  // or he would fill the log
         return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");
+    }
     if (!server.checkAdminLogin(login.user, login.password)) {
         refuse({}, "errorLoginFailed");
         antiHammering.recordFailure(call.remoteIp);

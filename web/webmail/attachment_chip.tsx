@@ -10,6 +10,18 @@ export function iconOfFile(name: string): IconName {
     return /\.(pdf|txt|docx?|odt|md|csv|xlsx?)$/i.test(name) ? "fileText" : "file";
 }
 
+/** What tells similar names apart often stands at their end, so a long one is cut before that. */
+function FileName({ name }: { name: string }) {
+    const letters = Array.from(name);
+    const end = letters.length > 20 ? letters.splice(-8) : [];
+    return (
+        <span class="file-name">
+            <span class="cut">{letters.join("")}</span>
+            {end.join("")}
+        </span>
+    );
+}
+
 interface Props {
     name: string;
     sizeBytes: number;
@@ -31,7 +43,7 @@ export function AttachmentChip({ name, sizeBytes, isAttachedMail, progress, onOp
         <li class="attachment">
             <button type="button" title={name} disabled={!onOpen} onClick={() => busy || open()}>
                 <Icon name={isAttachedMail ? "mail" : iconOfFile(name)} />
-                <span class="cut">{name || "(No subject)"}</span>
+                <FileName name={name || "(No subject)"} />
                 {progress === undefined ? (
                     <span class="hint">{busy ? "Fetching…" : formatSize(sizeBytes)}</span>
                 ) : (

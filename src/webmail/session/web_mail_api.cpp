@@ -30,7 +30,9 @@ bool WebMailApi::logOutcome(std::string_view action, std::string_view details, c
 }
 
 bool WebMailApi::isClientBlocked() const {
-    return settings_->useAntiHammering && systems().antiHammering.isBlocked(call_.remoteIp, call_.localIp);
+    if (!settings_->useAntiHammering || !systems().antiHammering.isBlocked(call_.remoteIp, call_.localIp)) return false;
+    letClientWait();
+    return true;
 }
 
 void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }

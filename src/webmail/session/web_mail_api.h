@@ -40,10 +40,11 @@ public:
     bool logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;  // true: it worked
 
     // --- Against guessing.
-    bool isClientBlocked() const;  // never while the service has anti-hammering off
-    void countFailure() const;     // whether it has or not
-    void letClientWait() const;    // as long as a wrong password costs, or until the service stops
-    void punishFailure() const;    // both
+    // Never while the service has anti-hammering off. Who is waits, or he would fill the log.
+    bool isClientBlocked() const;
+    void countFailure() const;   // whether it has or not
+    void letClientWait() const;  // as long as a wrong password costs, or until the service stops
+    void punishFailure() const;  // both
 
 private:
     const WebMailContext& context_;

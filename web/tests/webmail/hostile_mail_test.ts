@@ -79,7 +79,10 @@ journey("a mail made to attack runs nothing and learns no session", usual, (page
         await opened.close();
         assert.match((await downloaded(page, page.locator(".attachment button")))[0], /\.html$/);
 
-        assert.equal(await page.locator(".attachment .cut").textContent(), "..img src=x onerror=alert(1)fdp.html");
+        assert.equal(
+            await page.locator(".attachment .file-name").textContent(),
+            "..img src=x onerror=alert(1)fdp.html",
+        );
 
         await body(page).getByText("Steal").click();
         await page.getByTitle("thief@example.net").waitFor();

@@ -100,7 +100,7 @@ journey(
     },
 );
 
-journey("a link in a new tab needs no login, and no login outlives the last tab", usual, async (page) => {
+journey("a login is for all tabs, and none outlives the last one", usual, async (page) => {
     await visit(page);
     const context = page.context();
     const open = async (address: string) => {
@@ -113,6 +113,7 @@ journey("a link in a new tab needs no login, and no login outlives the last tab"
     await logOut(other);
     await page.getByText("Your session has ended").waitFor();
     await logIn(other);
+    await page.getByText("Your session has ended").waitFor({ state: "detached" });
     await page.close();
     await other.close();
     await button(await open("/"), "Log in").waitFor();
