@@ -43,10 +43,18 @@ CaptchaTests::Made CaptchaTests::reserve(const IPAddress& address, const std::st
     std::scoped_lock hold(lock_);
     purgeExpired();
     if (captchas_.size() >= maxPending) return {.errorText = "Unable to allocate resources for captcha image."};
-    const auto own =
-        std::ranges::count_if(captchas_, [&](const auto& c) { return c.second.address.isSameClient(address); });
-    if (std::size_t(own) >= maxPerAddress)
-        return {.errorText = "Unable to generate another captcha image for your IP."};
+    std::size_t own = 0;
+    auto oldest = captchas_.end();
+    for (auto i = captchas_.begin(); i != captchas_.end(); ++i) {
+        if (!i->second.address.isSameClient(address)) continue;
+        ++own;
+        if (i->second.isDrawn && (oldest == captchas_.end() || i->second.created < oldest->second.created)) oldest = i;
+    }
+    if (own >= maxPerAddress) {
+        if (oldest == captchas_.end() || platform::steadyNow() - oldest->second.created < leastLife)
+            return {.errorText = "Unable to generate another captcha image for your IP."};
+        remove(oldest);
+    }
     while (true) {
         const std::uint32_t id = 1 + platform::randomBelow(1'999'999'999);
         if (captchas_.emplace(id, Captcha{address, code, platform::steadyNow()}).second) return {id};

@@ -18,6 +18,9 @@ class CaptchaTests {
 public:
     static constexpr std::size_t maxPending = 1000, maxPerAddress = 20, codeLength = 6;
     static constexpr std::chrono::seconds lifetime{300};
+    // Where an address has all of its own, a new one takes the place of an older one: the pictures in a mail can ask
+    // for many in its reader's name, and he still wants to log in.
+    static constexpr std::chrono::seconds leastLife{10};
 
     using Draw = std::function<decltype(drawCaptcha)>;
     explicit CaptchaTests(std::string_view imageFolder, Draw draw = drawCaptcha)

@@ -53,6 +53,17 @@ TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
     EXPECT_EQ(create("10.0.0.2"), 0u);
     captchas.verify(last, "");
     EXPECT_NE(create(), 0u);
+    EXPECT_EQ(create(), 0u);
+}
+
+TEST_F(CaptchaTestsTest, WhoeverAsksInAnothersNameLocksHimOutForMoments) {
+    const std::uint32_t first = create();
+    platform::ClockShift later(1s);
+    for (int i = 1; i < 20; ++i) create();
+    ASSERT_EQ(create(), 0u);
+    later.advance(10s);
+    EXPECT_NE(create(), 0u);
+    EXPECT_EQ(captchas.getImagePath(first), std::nullopt);
 }
 
 TEST_F(CaptchaTestsTest, APictureNeedsABackground) {
