@@ -17,14 +17,20 @@ constexpr auto values = [] {
 }();
 unsigned char valueOf(char c) { return values[static_cast<unsigned char>(c)]; }
 
-// Four characters give three bytes, one less for each "="; more than two of them give nothing.
-void decodeGroup(const char* group, std::string& out) {
+char* put(unsigned bits, char* to) {
+    to[0] = char(bits >> 16);
+    to[1] = char(bits >> 8);
+    to[2] = char(bits);
+    return to + 3;
+}
+
+// Four characters give three bytes, one less for each "="; more than two of them give nothing. Answers their end.
+char* decodeGroup(const char* group, char* to) {
     const auto fills = std::count(group, group + 4, '=');
-    if (fills > 2) return;
+    if (fills > 2) return to;
     unsigned bits = 0;
     for (int i = 0; i < 4; ++i) bits = bits << 6 | std::min<unsigned>(valueOf(group[i]), 63);
-    const char bytes[] = {char(bits >> 16), char(bits >> 8), char(bits)};
-    out.append(bytes, std::size_t(3 - fills));
+    return put(bits, to) - fills;
 }
 }  // namespace
 
@@ -45,9 +51,10 @@ std::string base64Encode(std::string_view bytes) {
 
 std::optional<std::string> base64DecodeBytes(std::string_view text) {
     if (text.size() % 4 != 0) return {};
-    std::string out;
-    out.reserve(text.size() / 4 * 3);
-    for (std::size_t i = 0; i < text.size(); i += 4) decodeGroup(text.data() + i, out);
+    std::string out(text.size() / 4 * 3, '\0');
+    char* to = out.data();
+    for (std::size_t i = 0; i < text.size(); i += 4) to = decodeGroup(text.data() + i, to);
+    out.resize(std::size_t(to - out.data()));
     return out;
 }
 
@@ -58,13 +65,26 @@ std::optional<std::string> base64DecodeText(std::string_view text) {
 }
 
 void Base64Decoder::decodeChunk(std::string_view text, std::string& out) {
-    for (const char c : text) {
+    const std::size_t before = out.size();
+    out.resize(before + (std::size_t(count_) + text.size()) / 4 * 3);
+    char* to = out.data() + before;
+    for (const char *from = text.data(), *end = from + text.size(); from != end;) {
+        if (count_ == 0 && end - from >= 4) {  // nearly always a whole group without "="
+            const unsigned a = valueOf(from[0]), b = valueOf(from[1]), c = valueOf(from[2]), d = valueOf(from[3]);
+            if ((a | b | c | d) < foreign) {
+                to = put(a << 18 | b << 12 | c << 6 | d, to);
+                from += 4;
+                continue;
+            }
+        }
+        const char c = *from++;
         if (valueOf(c) == foreign && c != '=') continue;
         group_[count_++] = c;
         if (count_ < 4) continue;
-        decodeGroup(group_, out);
+        to = decodeGroup(group_, to);
         count_ = 0;
     }
+    out.resize(std::size_t(to - out.data()));
 }
 void Base64Decoder::finish(std::string& out) {
     if (count_ > 0) decodeChunk("==", out);
