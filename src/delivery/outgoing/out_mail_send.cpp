@@ -106,10 +106,10 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     const MXHosts mx = findMXHosts(errand);
     // Some routers say so of every name while they are offline: it counts when it is said again.
-    errand.leadsNowhere = mx.isMissing && status().sendAttemptCount > 1;
+    if (mx.isMissing && status().sendAttemptCount > 1) errand.whyNever = "The domain does not exist.";
     if (mx.hosts.size() == 1 && mx.hosts.front().text.empty()) {
-        errand.leadsNowhere = true;
-        return fail(errand, "The domain takes no mail.");
+        errand.whyNever = "The domain takes no mail.";
+        return fail(errand, errand.whyNever);
     }
     bool connected = false;
     for (const auto& record : mx.hosts) {
@@ -225,7 +225,9 @@ void OutMailSend::note(const Errand& errand, const std::vector<EmailAddress>& re
 }
 void OutMailSend::fail(const Errand& errand, std::string_view text) {
     using Verdict = RecipientOutcome::Verdict;
-    note(errand, errand.recipients, 0, {errand.leadsNowhere ? Verdict::hostRefuses : Verdict::hostFails, text});
+    const bool isOver = !errand.whyNever.empty();
+    note(errand, errand.recipients, 0,
+         isOver ? RecipientOutcome{Verdict::hostRefuses, errand.whyNever} : RecipientOutcome{Verdict::hostFails, text});
 }
 
 }  // namespace ovx

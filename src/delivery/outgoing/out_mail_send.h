@@ -31,8 +31,8 @@ private:
         std::string localIp;                 // to come from; empty: any
         std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
-        bool leadsBack = false;     // the last host was this server
-        bool leadsNowhere = false;  // the domain does not exist, or takes no mail
+        bool leadsBack = false;          // the last host was this server
+        std::string_view whyNever = {};  // nobody will ever take it; empty while somebody may
     };
     struct MXHosts {
         std::vector<DNSAnswer::Record> hosts;

@@ -482,6 +482,7 @@ TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
         status.sendAttemptCount = attempts;
         finish(*start());
         EXPECT_EQ(status.hasDeliverable(), mayArrive) << recipient << " " << attempts;
+        EXPECT_NE(reasonOf(0).starts_with("The domain "), mayArrive) << recipient;
     }
 }
 
