@@ -26,7 +26,7 @@ struct AccountControl::State {
     static constexpr std::int64_t notCounted = INT64_MAX / 2;  // so that more can be added
     // For messages on their way here, which may outlive the account.
     const std::shared_ptr<std::atomic<std::int64_t>> promisedKb = std::make_shared<std::atomic<std::int64_t>>(0);
-    platform::Mutex sorting;  // see `sort`
+    platform::Mutex turn;  // see `inTurn`
 
 private:
     friend class Access;

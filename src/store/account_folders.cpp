@@ -119,9 +119,9 @@ Result<AccountSubDirState> AccountControl::viewDirectory(std::string_view client
     });
 }
 
-void AccountControl::sort(AccountSubDirState& listing, MailOrder order, bool reverse) {
-    std::scoped_lock hold(state_->sorting);
-    listing.sortBy(order, reverse);
+void AccountControl::inTurn(const std::function<void()>& work) {
+    std::scoped_lock hold(state_->turn);
+    work();
 }
 
 // --- Subscriptions ---

@@ -31,7 +31,7 @@ bool changeSearch(WebMailApiSession& api, FolderView& view) {
     const auto& shown = view.search();
     if (text.empty() || (shown && equalsNoCase(shown->text, text) && equalsNoCase(shown->mode, mode))) return false;
 
-    view.setSearch(searchFolder(api.account(), view.listing(), text, mode));
+    api.account().inTurn([&] { view.setSearch(searchFolder(api.account(), view.listing(), text, mode)); });
     const std::string found = uintToString(shown ? shown->hits.size() : 0);
     api.log().logResult("Search", "Directory=" + view.getName() + ", Phrase=" + text + ", Found=" + found, true);
     return true;

@@ -26,7 +26,7 @@ void FolderView::setSearch(std::optional<Search> search) {
 
 void FolderView::turnTo(AccountControl& account, std::uint32_t page, std::uint32_t pageSize) {
     if (!listing_.isSortedBy(sortField, sortReverse)) {
-        account.sort(listing_, sortField, sortReverse);
+        account.inTurn([&] { listing_.sortBy(sortField, sortReverse); });
         arrangeHits();
     }
     pager_.setPageSize(pageSize);
