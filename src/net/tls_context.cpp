@@ -80,8 +80,8 @@ public:
             }
         }
         TLSContext made = make();
-        // While a certificate is being renewed its two files do not fit together, or cannot be read, for a moment.
-        if (!made) return times.first.isAbsent() || times.second.isAbsent() ? nullptr : before;
+        // While a certificate is being renewed its two files do not fit together, or are not there, for a moment.
+        if (!made) return before;
         std::scoped_lock hold(lock_);
         known_.insert_or_assign(key, Known{times, made});
         return made;
@@ -105,6 +105,11 @@ Contexts& contexts() {
 TLSContext serverTLSContext(std::string_view certificateFile, std::string_view keyFile, std::string& whyNot) {
     return contexts().get(std::string(certificateFile), std::string(keyFile),
                           [&] { return newServerContext(certificateFile, keyFile, whyNot); });
+}
+
+bool hasExpired(const TLSContext& server) {
+    const X509* const certificate = ::SSL_CTX_get0_certificate(server.get());
+    return certificate && ::X509_cmp_current_time(::X509_get0_notAfter(certificate)) < 0;
 }
 
 TLSContext clientTLSContext(TLSPeer peer) {

@@ -138,6 +138,8 @@ TEST_F(TLSTest, TakesARenewedCertificateAndSurvivesHalfARenewal) {
     isServed("old.example.org");
     copy("next.key", "renewed.key");
     isServed("new.example.org");
+    ASSERT_TRUE(platform::removeFile(path("renewed.crt")) && platform::removeFile(path("renewed.key")));
+    isServed("new.example.org");
 }
 
 TEST_F(TLSTest, TriesACertificateAgainThatCouldNotBeRead) {

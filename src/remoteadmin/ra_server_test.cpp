@@ -137,9 +137,9 @@ TEST_F(RemoteAdminTest, WhatWorkedStillWorksAfterAChangeThatDoesNot) {
         std::function<void()> happen;
         std::string_view status;
     } cases[] = {
-        {"a taken port", [&] { configure("0;" + taken); }, "Unable to listen on port 0;"},
+        {"a taken port", [&] { configure("0;" + taken); }, "Unable to listen on port "},
         {"a broken certificate", [&] { write("config\\certs\\own.key", "broken"); },
-         "The new certificate is not in force: own.key"},
+         "The former certificate stays in force: own.key"},
         {"an unreadable file",
          [&] {
              for (const ServiceListening* service : services) {

@@ -12,7 +12,7 @@ bool listenAt(TCPSocket& socket, const ListenEndpoint& endpoint, std::uint16_t n
 
 }  // namespace
 
-bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode) {
+ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode) {
     ListeningPorts unwanted = std::exchange(ports, {});
     const auto open = [&](ListeningPort& port) {
         if (listenAt(*port.socket, port.endpoint, port.endpoint.port)) return true;
@@ -21,7 +21,7 @@ bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupM
             if (former.number == port.endpoint.port) former.socket->close();
         return listenAt(*port.socket, port.endpoint, port.endpoint.port);
     };
-    bool allOpen = true;
+    ListenEndpoints closed;
     for (const ListenEndpoint& endpoint : wanted) {
         if (const auto former = std::ranges::find(unwanted, endpoint, &ListeningPort::endpoint);
             former != unwanted.end()) {
@@ -31,17 +31,17 @@ bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupM
         }
         ListeningPort port{endpoint, 0, std::make_shared<TCPSocket>(mode)};
         if (!open(port)) {
-            allOpen = false;
+            closed.push_back(endpoint);
             continue;
         }
         port.number = port.socket->getLocalPort();
         ports.push_back(std::move(port));
     }
-    if (allOpen) return true;
+    if (closed.empty()) return closed;
     for (const ListeningPort& former : unwanted)
         if (former.socket->isListening() || listenAt(*former.socket, former.endpoint, former.number))
             ports.push_back(former);
-    return false;
+    return closed;
 }
 
 }  // namespace ovx

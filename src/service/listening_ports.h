@@ -26,8 +26,8 @@ struct ListeningPort {
 };
 using ListeningPorts = std::vector<ListeningPort>;
 
-// Makes of the open ports those that are wanted, in that order. When one cannot be opened the answer is false: the others
-// are open then, and the former ones stay. Nobody accepts from them meanwhile.
-[[nodiscard]] bool changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode);
+// Makes of the open ports those that are wanted, in that order, and answers which cannot be opened. When there are any
+// the others are open, and the former ones stay. Nobody accepts from them meanwhile.
+[[nodiscard]] ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode);
 
 }  // namespace ovx

@@ -31,6 +31,12 @@ void addEndpoints(ListenEndpoints& all, const ExtensionList& ports, bool implici
     }
 }
 
+std::string listNumbers(const ListenEndpoints& endpoints) {
+    ExtensionList numbers;
+    for (const ListenEndpoint& endpoint : endpoints) numbers.add(uintToString(endpoint.port));
+    return numbers.join();
+}
+
 }  // namespace
 
 const ExtensionList* findBindAddresses(const ServiceSettingsListening& settings, const MailServerSettings& general) {
@@ -79,13 +85,15 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     }
     acceptor_ = {};  // what is open stays so, and whoever connects now waits a moment
     const auto mode = ipLookupModeFromSetting(general.ipLookupMode.value);
-    const bool opened = changePorts(open, wanted, mode);
-    if (opened || !open.empty()) acceptor_ = makePoolJob<ServiceListeningAcceptor>(*this, mode, std::move(open));
+    const ListenEndpoints closed = changePorts(open, wanted, mode);
+    if (closed.empty() || !open.empty())
+        acceptor_ = makePoolJob<ServiceListeningAcceptor>(*this, mode, std::move(open));
     const bool accepts = acceptor_ && acceptor_->start();
     if (!accepts) acceptor_ = {};
     const bool ranBefore = std::exchange(initialised_, initialised_ || accepts);
-    if (!opened || !accepts) {
-        tellTrouble(portTrouble_, "Init Listening Ports", "Unable to listen on port " + ports + ".");
+    if (!closed.empty() || !accepts) {
+        tellTrouble(portTrouble_, "Init Listening Ports",
+                    "Unable to listen on port " + (closed.empty() ? ports : listNumbers(closed)) + ".");
         return portNotOpened_;
     }
     if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
@@ -107,10 +115,12 @@ void ServiceListening::checkCertificate() {
     const auto files = certificateFiles();
     std::string trouble, whyNot;
     if (settings->enabled && (settings->useSSLImplicit || settings->useSSLExplicit) && !files.certificate.empty()) {
-        const bool hasFormer = serverTLSContext(files.certificate, files.key, whyNot) != nullptr;
+        const TLSContext inForce = serverTLSContext(files.certificate, files.key, whyNot);
         if (!whyNot.empty())
-            trouble = (hasFormer ? "The new certificate is not in force: " : "The certificate cannot be used: ") +
+            trouble = (inForce ? "The former certificate stays in force: " : "The certificate cannot be used: ") +
                       whyNot + ".";
+        if (inForce && hasExpired(inForce))
+            trouble += std::string(trouble.empty() ? "" : " ") + "The certificate has expired.";
     }
     std::scoped_lock hold(lock_);
     tellTrouble(certificateTrouble_, "Load Certificate", trouble);

@@ -49,10 +49,10 @@ protected:
     }
     void start() { ASSERT_TRUE(service.init()); }
     int port(std::size_t index = 0) const { return service.listeningPorts().at(index); }
-    void useTLS() {
+    void useTLS(int days = 30) {
         SSLCertificateControl::Subject subject;
         subject.commonName = "localhost";
-        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate("own", folder / "certs\\", subject, 30, 2048), "");
+        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate("own", folder / "certs\\", subject, days, 2048), "");
         service.change([](GreetingSettings& s) {
             s.sslCertificate = "own";
             s.useSSLImplicit = s.useSSLExplicit = true;
@@ -344,11 +344,17 @@ TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {
         });
         return bool(service.init());
     };
+    const auto expectOnceInLog = [&](std::string_view told) {
+        const std::string text = log();
+        EXPECT_NE(text.find(told), text.npos) << told;
+        EXPECT_EQ(text.find(told), text.rfind(told)) << told;
+    };
     EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
     EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
+    expectOnceInLog("Details=[Unable to listen on port " + taken + ".]");
     EXPECT_EQ(service.listeningPorts(), before);
     EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
-    EXPECT_THAT(service.statusText(), HasSubstr("Unable to listen on port 0;" + taken));
+    EXPECT_THAT(service.statusText(), HasSubstr("Unable to listen on port " + taken + "."));
 
     // All addresses exclude each single one on the same port, and both are this service's.
     const std::string own = std::to_string(port());
@@ -362,15 +368,17 @@ TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {
     ASSERT_TRUE(platform::replaceFile(folder / "certs\\own.key", "another"));
     service.checkCertificate();
     service.checkCertificate();
-    EXPECT_THAT(service.statusText(), HasSubstr("The new certificate is not in force: own.key: "));
+    EXPECT_THAT(service.statusText(), HasSubstr("The former certificate stays in force: own.key: "));
     Client secure(port(1));
     EXPECT_TRUE(secure.socket.startClientTLS("localhost"));
-    service.deinit();
-    const std::string text = log();
-    for (const auto* told : {"Details=[Unable to listen on port 0;", "Details=[The new certificate is not"}) {
-        EXPECT_NE(text.find(told), text.npos) << told;
-        EXPECT_EQ(text.find(told), text.rfind(told)) << told;
-    }
+    expectOnceInLog("Details=[The former certificate");
+}
+
+TEST_F(ServiceListeningTest, TellsThatItsCertificateHasExpired) {
+    useTLS(-1);
+    start();
+    EXPECT_THAT(service.statusText(), HasSubstr("The certificate has expired."));
+    EXPECT_THAT(log(), HasSubstr("The certificate has expired."));
 }
 
 TEST_F(ServiceListeningTest, StoppingIsNotHeldUpByAClientThatDoesNotRead) {
