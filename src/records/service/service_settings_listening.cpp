@@ -9,8 +9,8 @@ namespace {
 
 bool arePorts(const ExtensionList& ports) {
     return !ports.empty() && std::all_of(ports.items().begin(), ports.items().end(), [](const std::string& port) {
-        const int number = textToInt(port);
-        return number >= 1 && number <= 65535;
+        const std::string_view digits = trim(port);  // "25,587" would be the first of them alone
+        return textToInt(port) >= 1 && textToInt(port) <= 65535 && std::ranges::all_of(digits, isDigit);
     });
 }
 

@@ -31,6 +31,7 @@ TEST(ServiceSettingsListening, ReadsBothFormsOfThePortsAndDropsNonsense) {
 TEST(ServiceSettingsListening, NamesTheFirstFaultInTheServicesOwnText) {
     const std::pair<MessageId, void (*)(Pop3Like&)> cases[] = {
         {MessageId::invalidPop3Port, [](auto& s) { s.ports = ExtensionList("110;0"); }},
+        {MessageId::invalidPop3Port, [](auto& s) { s.ports = ExtensionList("110,111"); }},
         {MessageId::invalidPop3Port, [](auto& s) { s.ports.clear(); }},
         {MessageId::pop3MaxConnectionsIsZero, [](auto& s) { s.maxConnections = 0; }},
         {MessageId::invalidPop3Timeout, [](auto& s) { s.idleTimeout = 4; }},
