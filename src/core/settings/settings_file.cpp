@@ -29,11 +29,13 @@ std::string_view takeLine(std::string_view& rest) {
     return trimLeft(line);
 }
 
-void skipBlock(std::string_view& rest) {
-    for (int open = 1; open > 0 && !rest.empty();) {
+bool skipBlock(std::string_view& rest) {
+    int open = 1;
+    while (open > 0 && !rest.empty()) {
         const std::string_view line = takeLine(rest);
         open += line.starts_with('{') - line.starts_with('}');
     }
+    return open == 0;
 }
 }  // namespace
 
@@ -179,28 +181,32 @@ SettingsFileIni* SettingsFileIni::appendSection(std::string_view name) {
     return sections_.back().tree.get();
 }
 
-void SettingsFileIni::parse(std::string_view text) {
+bool SettingsFileIni::parse(std::string_view text) {
     clear();
     if (text.starts_with(byteOrderMark)) text.remove_prefix(byteOrderMark.size());
-    parse(text, 0);
+    return parse(text, 0) && std::ranges::all_of(text, isBlankOrLineEnd);
 }
 
 // Within a file the later of two equal names always wins.
-void SettingsFileIni::parse(std::string_view& rest, int depth) {
+bool SettingsFileIni::parse(std::string_view& rest, int depth) {
     const auto replace = [this](std::string_view name) {
         if (name != listName && contains(name)) drop(name);
     };
+    bool isWhole = true, isClosed = depth == 0;
     while (!rest.empty()) {
         std::string_view line = takeLine(rest);
         if (line.empty()) continue;
-        if (line.front() == '}') break;
+        if (line.front() == '}') {
+            isClosed = true;
+            break;
+        }
         if (line.front() == '{') {
             const std::string_view name = trimLeft(line.substr(1));
             if (depth < deepestLevel && !name.empty()) {
                 replace(name);
-                appendSection(name)->parse(rest, depth + 1);
+                isWhole &= appendSection(name)->parse(rest, depth + 1);
             } else {
-                skipBlock(rest);
+                isWhole &= skipBlock(rest);
             }
             continue;
         }
@@ -216,6 +222,7 @@ void SettingsFileIni::parse(std::string_view& rest, int depth) {
             appendValue(key, toUtf8(value));
     }
     sweepDropped();
+    return isWhole && isClosed;
 }
 
 void SettingsFileIni::write(std::string& out, int depth) const {

@@ -41,9 +41,9 @@ FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
 FileStamp::Change FileStamp::loadIfChanged(std::string_view path, SettingsFileIni& tree) {
     tree.clear();
     return readIfChanged(path, [&](std::string_view content) {
-        if (isDamaged(content)) return platform::Cause::malformed();
-        tree.parse(content);
-        return platform::Cause();
+        if (!isDamaged(content) && tree.parse(content)) return platform::Cause();
+        tree.clear();
+        return platform::Cause::malformed();
     });
 }
 FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines) {

@@ -16,7 +16,8 @@ class FileStamp {
 public:
     enum class Change { none, changed, unreadable };
     // Reads the file into `tree` or `lines` when it changed, else leaves them empty. A file that has vanished reads as
-    // an empty one, once. One that must hold a tree and holds no byte is damaged, and counts as unreadable.
+    // an empty one, once. One that must hold a tree is damaged, and counts as unreadable, when it holds no byte or
+    // lacks the end of a section: somebody may still be writing it.
     Change loadIfChanged(std::string_view path, SettingsFileIni& tree);
     Change loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines);
     platform::Done save(std::string_view path, const SettingsFileIni& tree);

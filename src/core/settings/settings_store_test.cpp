@@ -143,15 +143,19 @@ TEST(SettingsStore, KeepsItsRecordWhileTheFileCannotBeRead) {
     EXPECT_EQ(store.get()->host, "b");
 }
 
-TEST(SettingsStore, TakesAFileWithoutItsBytesForDamaged) {
+TEST(SettingsStore, TakesAFileWithoutAllItsBytesForDamaged) {
     TestFolder folder;
     SettingsStoreIni<Route> store;
     const std::string path = folder / "s.ini", zeros(100, '\0');
-    for (const std::string& content : {std::string(), zeros, "host=half" + zeros, "host=a" + zeros + "port=1"}) {
+    for (const std::string& content :
+         {std::string(), zeros, "host=half" + zeros, "host=a" + zeros + "port=1", std::string("{ a\n}\n{ b\n host="),
+          std::string("{ a\n { b\n }\n"), std::string("{ a\n}\n}\nhost=a\n"), std::string("{\n a=1\n")}) {
         ASSERT_TRUE(platform::replaceFile(path, content));
         EXPECT_EQ(store.loadIfChanged(path).cause(), platform::Cause::malformed());
     }
     ASSERT_TRUE(SettingsFileIni().save(path));
+    EXPECT_TRUE(store.loadIfChanged(path));
+    ASSERT_TRUE(platform::replaceFile(path, "{ a\n}\n{\n}\n}\n\n"));
     EXPECT_TRUE(store.loadIfChanged(path));
 
     ASSERT_TRUE(platform::removeFile(path) && store.loadIfChanged(path) && platform::makeFolder(path));
