@@ -186,6 +186,27 @@ TEST_F(RegistryFilesTest, WhatCannotBeReadKeepsItsLastStateAndIsNeverWritten) {
     EXPECT_EQ(users(), "ann@a.com ");
 }
 
+TEST_F(RegistryFilesTest, AFolderThatIsMovedAwayTakesNobodyWithIt) {
+    write("users.ini", userSection("a.com", "ann"));
+    load();
+    save();
+    const auto root = std::filesystem::path(platform::nativePath(folder.path())).parent_path();
+    const auto moved = root.string() + ".moved";
+    std::filesystem::rename(root, moved);
+    std::filesystem::create_directory(root);
+    passwords.push_back({"ann", "a.com", registry.findUser("ann", "a.com")->password});
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(files.savePasswords(registry, passwords, false, errors));
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(load(), std::vector<MessageId>{MessageId::accountsDirectoryAccessFailed});
+    EXPECT_EQ(users(), "ann@a.com ");
+
+    std::filesystem::remove_all(root);
+    std::filesystem::rename(moved, root);
+    write("users.ini", userSection("a.com", "bob"));
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "bob@a.com ");
+}
+
 TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     const TestDatabase database;
     database.describeIn(settings);

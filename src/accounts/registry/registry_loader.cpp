@@ -365,6 +365,13 @@ bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings,
     if (adoptSettings(registry, settings)) passwords.clear();
     const auto lock = lockRoot(registry, "Load", errors);
     if (!lock.isHeld()) return false;
+    const bool wereGone = std::exchange(wereGone_, haveGone(registry));
+    if (wereGone_) {
+        const Status gone(MessageId::accountsDirectoryAccessFailed, platform::Cause::absent());
+        if (!wereGone) log_.logError("Load", textsOf(RecordKind::domains).file, gone);
+        errors.push_back(gone.error());
+        return false;
+    }
     RegistryLoader(*this, registry, settings, passwords, errors, what).run();
     return errors.size() == errorsBefore;
 }
