@@ -17,6 +17,17 @@ void ShownRecords::forget(std::string_view path, std::string_view name) {
         std::erase_if(known->second, [&](const Shown& shown) { return equalsNoCase(shown.name, name); });
 }
 
+ShownRecords& RASessionState::shownIn(std::string_view tab) {
+    const auto known = std::ranges::find(tabs_, tab, [](const auto& entry) { return std::string_view(entry.first); });
+    if (known != tabs_.end()) {
+        tabs_.splice(tabs_.begin(), tabs_, known);
+    } else {
+        tabs_.emplace_front(tab, ShownRecords());
+        if (tabs_.size() > mostTabs) tabs_.pop_back();
+    }
+    return tabs_.front().second;
+}
+
 RAApi::RAApi(const ApiPath& path, RAContext& context, RASessionState& session)
     : HTTPApi(std::string(path.name)), path_(path), context_(context), session_(session) {}
 

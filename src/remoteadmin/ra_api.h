@@ -1,11 +1,13 @@
 #pragma once
 #include <any>
 #include <functional>
+#include <list>
 #include <map>
 #include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/logs/logging.h"
@@ -29,8 +31,8 @@ struct RAContext {
     std::mutex changingAccounts = {};  // held from the beginning of an edit of the registry to its end
 };
 
-// What a session's forms were filled with, or have saved since: a record for each path, or for each name where there
-// are several. What a form sends is held against that, and only what somebody changed in it is a change.
+// What the forms of a browser's tab were filled with, or have saved since: a record for each path, or for each name
+// where there are several. What a form sends is held against that, and only what somebody changed in it is a change.
 class ShownRecords {
 public:
     void keep(std::string_view path, std::any record, std::string_view name = {});
@@ -45,7 +47,7 @@ public:
     }
 
 private:
-    static constexpr std::size_t mostOfPath = 4;  // open in as many tabs; the oldest goes
+    static constexpr std::size_t mostOfPath = 4;  // the oldest goes
 
     struct Shown {
         std::string name;
@@ -60,8 +62,13 @@ struct RASessionState {
         : adminPassword(std::move(password)), testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
     std::string adminPassword;  // the session ends when there is another that it has not set
     HandedFiles files;
-    ShownRecords shown;
+    // A session may be open in several tabs, by the names that they have given themselves. A script has none.
+    ShownRecords& shownIn(std::string_view tab);
     JobSlot testsSlot, toolsSlot;
+
+private:
+    static constexpr std::size_t mostTabs = 8;  // a reloaded one is new; the one that rested longest goes
+    std::list<std::pair<std::string, ShownRecords>> tabs_;
 };
 
 // A path below "\api\" and who answers its two methods. One that has nobody gets the empty envelope.
@@ -94,6 +101,7 @@ public:
     Accounts& accounts() const;
     RAContext& context() const { return context_; }
     RASessionState& session() const { return session_; }
+    ShownRecords& shown() const { return session_.shownIn(query("tab")); }
     Logging log() const { return context_.log.withPrefix(call_->remoteIp); }
     // A success or a failure with its catalogue text.
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;

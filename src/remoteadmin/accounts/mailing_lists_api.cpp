@@ -112,7 +112,7 @@ BaseVM getMailingList(RAApi& api) {
     const std::string domain = api.query("domain"), name = api.query("mailinglist");
     Result<MailingList> list = listOrNew(api.accounts(), name, domain);
     if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.session().shown.keep(api.path(), *list, joinAddress(name, domain));
+    api.shown().keep(api.path(), *list, joinAddress(name, domain));
     BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), mailingListFields));
     reply.data["domain"] = domain;
     return reply;
@@ -134,7 +134,7 @@ BaseVM postMailingList(RAApi& api) {
     const std::string formerFile = list->settings.file;
     MailingListSettings settings = list->settings;
     // Of the members the list itself keeps what mail and others did to them since they were shown.
-    const auto* seen = api.session().shown.find<MailingList>(api.path(), joinAddress(original, domain));
+    const auto* seen = api.shown().find<MailingList>(api.path(), joinAddress(original, domain));
     if (seen) *list = *seen;
     EditedRecord<MailingListSettings> edited(list->settings);
     const Status read = fieldsFromForm(form, *list, mailingListFields, Absent::clears);

@@ -42,7 +42,7 @@ public:
     // the form over into a copy, and its refusal is the answer.
     template <class Record, class Read>
     Status takeChanges(Record& now, std::string_view name, Read&& read) {
-        const Record* seen = api_.session().shown.find<Record>(api_.path(), name);
+        const Record* seen = api_.shown().find<Record>(api_.path(), name);
         EditedRecord<Record> edited(seen ? *seen : now);
         const Status taken = read(edited.made);
         edited.putInto(now);

@@ -222,7 +222,7 @@ BaseVM getUser(RAApi& api) {
     const std::string name = api.query("user"), domain = api.query("domain");
     Result<UserEdit> user = name.empty() ? initNewUser(accounts, {}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.session().shown.keep(api.path(), *user, joinAddress(name, domain));
+    api.shown().keep(api.path(), *user, joinAddress(name, domain));
     applyGroupLimits(user->settings, accounts.getGroup(user->user.group.str()));
     return makeResponseWith(fieldsToJson(std::move(*user), userFields));
 }
@@ -239,8 +239,7 @@ BaseVM postUser(RAApi& api) {
     if (!edit.acceptLoaded(user.status(), "Update User", joinAddress(oldUser, oldDomain))) return edit.refusal();
 
     // The registry puts into the user what differs from how he was read for the form.
-    const UserEdit* seen =
-        isNew ? nullptr : api.session().shown.find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
+    const UserEdit* seen = isNew ? nullptr : api.shown().find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
     if (seen) *user = *seen;
     applyGroupLimits(user->settings, accounts.getGroup(form.getField("inGroup")));  // of the one that he is to be in
     const Status read = fieldsFromForm(form, *user, userFields, Absent::clears);

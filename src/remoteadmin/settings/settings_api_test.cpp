@@ -301,6 +301,15 @@ TEST_F(SettingsApi, AFormLeavesAloneWhatOthersChangedAndABodyThatIsNoneIsRefused
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
 }
 
+TEST_F(SettingsApi, TwoTabsOfASessionKeepTheirFormsApart) {
+    const std::string hops = std::to_string(admin.get("smtp", {{"tab", "first"}})["maxHopCount"].asInt());
+    ASSERT_EQ(admin.post("smtp?tab=second", {{"maxHopCount", "31"}}).text(), saved);
+    admin.get("smtp", {{"tab", "second"}});
+    ASSERT_EQ(admin.post("smtp?tab=first", {{"maxHopCount", hops}, {"maxRecipientsPerMail", "77"}}).text(), saved);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 77u);
+}
+
 TEST_F(SettingsApi, WhatIsPostedAgainChangesWhatItDidBefore) {
     AdminClient another(system);
     ASSERT_EQ(another.logIn().error(), "");

@@ -18,7 +18,7 @@ Record getCurrentSettings(RAApi& api) {
 template <class Record, class Table>
 BaseVM showSettings(RAApi& api, Table&& table) {
     Record settings = getCurrentSettings<Record>(api);
-    api.session().shown.keep(api.path(), settings);
+    api.shown().keep(api.path(), settings);
     return makeResponseWith(fieldsToJson(std::move(settings), table));
 }
 
@@ -26,7 +26,7 @@ BaseVM showSettings(RAApi& api, Table&& table) {
 // the settings before, every key that he names counts.
 template <class Record, class Table>
 Status updateFromForm(RAApi& api, Table&& table) {
-    ShownRecords& shown = api.session().shown;
+    ShownRecords& shown = api.shown();
     return api.server().changeSettings<Record>([&](Record& settings) {
         const Record* seen = shown.find<Record>(api.path());
         EditedRecord<Record> edited(seen ? *seen : settings);
