@@ -12,7 +12,7 @@
 #include "testing/tools/test_installation.h"
 namespace ovx {
 namespace {
-using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::StartsWith;
 using Rows = std::vector<std::string>;
 using Section = BackupSections;
 
@@ -244,7 +244,7 @@ TEST_F(BackupTest, WhatLiesAtTheTargetStaysWheneverNoArchiveIsWritten) {
     const Rows restored = server->restore(archive);
     ::setrlimit(RLIMIT_FSIZE, &roomy);
     EXPECT_THAT(restored, ElementsAre("ann@example.org 528"));
-    EXPECT_EQ(server->tool->getLine(0).cause, "file too large");
+    EXPECT_EQ(server->tool->getLine(0).cause, annsFolder + "@@@filestore\\large: file too large");
     EXPECT_EQ(Server::read(annsFolder + "@@@filestore\\large"), "old");
     EXPECT_THAT(platform::listNames(annsFolder + "@@@filestore"), testing::Optional(ElementsAre("large")));
 }
@@ -319,6 +319,16 @@ TEST_F(BackupTest, AMailboxGetsTheFilesOfAMailboxAlone) {
         forge(pack, annsFolder + file);
         EXPECT_EQ(server->restore(archive).empty(), isRestored) << file;
         EXPECT_EQ(platform::fileExists(annsFolder + file), isRestored) << file;
+    }
+}
+
+TEST_F(BackupTest, TellsOfAnAnswersTextThatIsInNoPack) {
+    for (const auto& [text, isPacked] :
+         {std::pair(outside / "away.txt", false), {"config\\away.txt", true}, {annsFolder + "away.txt", true}}) {
+        Server::write(text, "I am away.");
+        Server::write(annsFolder + "delivery.ini", "{ autoresponses\nbodyisfilepath=1\nbodyfilepath=" + text + "\n}\n");
+        EXPECT_EQ(server->backUp(archive).empty(), isPacked) << text;
+        EXPECT_THAT(server->tool->getLine(0).cause, StartsWith(isPacked ? "" : text + ": "));
     }
 }
 

@@ -57,10 +57,16 @@ public:
         std::function<platform::Done(const std::string& path, const std::string& extracted)> amend = {};
         bool ignoresCase = false;  // a folder that is there in other letters is the one that is meant
     };
+    // True when all files came; else it tells of the first that did not.
+    struct Extracted {
+        platform::Cause failure = {};
+        std::string file = {};  // as the archive names it; empty when that itself is at fault
+        explicit operator bool() const { return !failure; }
+    };
     // The files of one level are written beside their places and flushed together, and only then get their names:
-    // whatever happens, each is old or new. When some did not come, the cause is that of the first.
-    platform::Done extractEntry(std::uint32_t index, bool overwrite, const Destination& to);
-    platform::Done extractAll(bool overwrite, bool recursive, const Destination& to);
+    // whatever happens, each is old or new.
+    Extracted extractEntry(std::uint32_t index, bool overwrite, const Destination& to);
+    Extracted extractAll(bool overwrite, bool recursive, const Destination& to);
 
     void reset();
 
@@ -69,7 +75,7 @@ private:
     struct Reader;
     class Extraction;
     platform::Done unlessBroken(platform::Done done);
-    platform::Done extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
+    Extracted extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth);
 
     std::string workFolder_;
     std::unique_ptr<Writer> writer_;

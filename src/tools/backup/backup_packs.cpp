@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/text/strings.h"
 #include "server/mail_server.h"
 namespace ovx {
 namespace {
@@ -39,6 +40,10 @@ const BackupPack* findBackupPack(std::string_view title) {
 }
 
 std::string findSpool(MailServer& server) { return realPathOf(server.getBaseFolder() + "accepted") + "\\"; }
+
+Status withFile(MessageId error, std::string_view file, platform::Cause cause) {
+    return {error, (file.empty() ? "" : controlCharactersToBlanks(file) + ": ") + cause.text()};
+}
 
 bool isBackupablePath(std::string_view folder) {
     const std::size_t firstName = folder.find_first_not_of("\\/");

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "accounts/server_places.h"
-#include "core/message_id.h"
+#include "core/result.h"
 #include "tools/backup_sections.h"
 namespace ovx {
 
@@ -34,6 +34,9 @@ constexpr bool isLockFileName(std::string_view name) { return name == "sync" || 
 
 // Where the spool of accepted mail really lies, with its closing "\". It is in no pack: its mail would come twice.
 std::string findSpool(MailServer& server);
+
+// A failure at one of the files, which its cause names.
+Status withFile(MessageId error, std::string_view file, platform::Cause cause);
 
 // Not the empty path, the root, or one that begins like a network's.
 bool isBackupablePath(std::string_view folder);

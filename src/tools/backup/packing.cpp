@@ -9,9 +9,12 @@
 #include "core/files/paths.h"
 #include "platform/native_paths.h"
 #include "server/mail_system.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 using platform::Cause, platform::Done;
 namespace {
+
+constexpr MessageId notAdded = MessageId::backupFilesNotAdded;
 
 std::string withItem(std::string_view name, std::string_view item) {
     return std::string(name) + (item.empty() ? "" : " (" + std::string(item) + ")");
@@ -88,8 +91,8 @@ void MailServerBackupTool::Packing::takePack(const BackupPack& pack) {
         if (pack.tellsItems) tell(pack, place.item, i + 1, places.size());
         if (pack.refusal && !isBackupablePath(place.path))
             tool_.report(withItem(name, place.item), *pack.refusal);
-        else if (const Done taken = takePlace(place, pack.hasLockFile); !taken)
-            tool_.report(withItem(name, place.item), statusOf(taken, MessageId::backupFilesNotAdded));
+        else if (const Status taken = takePlace(place, pack.hasLockFile); !taken)
+            tool_.report(withItem(name, place.item), taken);
     }
     endPart(name, MessageId::backupSectionNotAdded);
 }
@@ -118,34 +121,53 @@ void MailServerBackupTool::Packing::takeMailbox(const std::string& address, cons
         return tool_.report(rowText, statusOf(held, MessageId::backupUserAccessError));
 
     beginPart(std::string(mailboxPackPrefix) + address, folder + "sync");
-    if (const Done taken = takePlace({folder, PlaceOnDisk::tree}, true); !taken)
-        tool_.report(rowText, statusOf(taken, MessageId::backupFilesNotAdded));
+    if (const Status taken = takePlace({folder, PlaceOnDisk::tree}, true); !taken) tool_.report(rowText, taken);
+    if (const std::string answer = platform::findAnyCase(findAnswerFile(folder));
+        archive_ && platform::fileExists(answer) && !realPathOf(answer).starts_with(realPathOf(folder) + "\\") &&
+        !isTaken(answer))
+        tool_.report(rowText, {notAdded, answer + ": it lies outside the mailbox"});
     lock.release();
     endPart(rowText, MessageId::backupUserNotAdded);
 }
 
-// Takes all that can be had, and tells the first cause why something could not.
-Done MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool hasLockFiles) {
+// Whether one of the selected packs has a place for it, other than a mailbox.
+bool MailServerBackupTool::Packing::isTaken(const std::string& file) const {
+    const std::string real = realPathOf(file);
+    const auto holds = [&](const PlaceOnDisk& place) {
+        const std::string at = realPathOf(place.path);
+        return place.reach == PlaceOnDisk::file     ? real == at
+               : place.reach == PlaceOnDisk::folder ? getFolderPart(real) == at
+                                                    : real.starts_with(at + "\\");
+    };
+    return std::ranges::any_of(backupPacks(), [&](const BackupPack& pack) {
+        return sections_[pack.section].selected && std::ranges::any_of(pack.places, [&](ServerPlace kind) {
+                   return std::ranges::any_of(places_.find(kind), holds);
+               });
+    });
+}
+
+// Takes all that can be had, and tells the first failure.
+Status MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool hasLockFiles) {
     const auto isSpool = [&](const std::string& path) { return (realPathOf(path) + "\\").starts_with(spool_); };
     if (place.path.empty() || isSpool(place.path)) return {};
-    if (place.reach == PlaceOnDisk::file) return takeFile(place.path);
+    if (place.reach == PlaceOnDisk::file) return statusOf(takeFile(place.path), notAdded);
 
     // Former backups may lie beside the settings: each would hold all those before it.
     const bool mayHoldBackups =
         place.reach == PlaceOnDisk::folder && places_.kindOf(place.path + "backup") != ServerPlaces::Kind::own;
-    Cause failure;
+    Status failure;
     const auto take = [&](const std::string& file) {
         const bool isLeftOut =
             (hasLockFiles && isLockFileName(file)) || (mayHoldBackups && isBackupArchive(place.path + file));
         const Done taken = isLeftOut ? Done() : takeFile(place.path + file);
-        if (!failure) failure = taken.cause();
+        if (failure && !taken) failure = withFile(notAdded, place.path + file, taken.cause());
         return goesOn();
     };
     const auto enter = [&](const std::string& folder) {
         return place.reach == PlaceOnDisk::tree && !isSpool(place.path + folder);
     };
     const Done walked = walkFolder(place.path, take, enter);
-    return walked || (walked.isAbsent() && (place.mayBeAbsent || !archive_)) ? Done(failure) : walked;
+    return walked || (walked.isAbsent() && (place.mayBeAbsent || !archive_)) ? failure : statusOf(walked, notAdded);
 }
 
 // One that has gone meanwhile is no failure.

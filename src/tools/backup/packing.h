@@ -20,7 +20,8 @@ private:
     void takePack(const BackupPack& pack);
     void takeMailboxes(const BackupPack& pack);
     void takeMailbox(const std::string& address, const std::string& folder, const std::string& rowText);
-    platform::Done takePlace(const PlaceOnDisk& place, bool hasLockFiles);
+    Status takePlace(const PlaceOnDisk& place, bool hasLockFiles);
+    bool isTaken(const std::string& file) const;
     platform::Done takeFile(const std::string& path);
     void tell(const BackupPack& pack, std::string_view item = {}, std::size_t number = 0, std::size_t total = 0);
     // Around the files of one pack.

@@ -263,7 +263,8 @@ Status MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& ju
     to.judge = [&](const std::string& path) {
         return tool_.shouldStop() ? Verdict::giveUp : path.starts_with(spool_) ? Verdict::refuse : judge(path);
     };
-    return statusOf(files.extractAll(overwrite_, false, to), notExtracted);
+    const FilePack::Extracted extracted = files.extractAll(overwrite_, false, to);
+    return extracted ? Status() : withFile(notExtracted, extracted.file, extracted.failure);
 }
 
 }  // namespace ovx

@@ -19,9 +19,9 @@ public:
             roots_.push_back(ensureTrailingBackslash(platform::realPath(root)));
     }
 
-    Done run(std::uint32_t first, std::uint32_t end) {
+    Extracted run(std::uint32_t first, std::uint32_t end) {
         const auto start = reader_.findEntry(first);
-        if (!start) return Cause::malformed();
+        if (!start) return {Cause::malformed()};
         std::vector<bool> isWritten;
         // An entry whose end is missing ends the walk: nothing can be found behind it.
         for (next_ = *start; first + isWritten.size() < end && !isGivenUp_;) {
@@ -29,15 +29,16 @@ public:
             if (!entry) break;
             isWritten.push_back(write(*entry));
         }
+        file_.clear();
         if (first + isWritten.size() < end) note(Cause::malformed());
         if (!isGivenUp_ && !note(platform::flushDisksOf(usedFolders_))) isGivenUp_ = true;
         next_ = *start;
         for (const bool written : isWritten) {
             const auto entry = readEntry();
-            if (!entry) return Cause::malformed();
+            if (!entry) return {Cause::malformed()};
             if (written) name(*entry);
         }
-        return failure_;
+        return first_;
     }
 
 private:
@@ -74,6 +75,7 @@ private:
     std::string beside() const { return folder_ + ".unpacked-" + mark_ + "-" + std::to_string(next_) + ".tmp"; }
 
     bool write(const Entry& entry) {
+        file_ = entry.path;
         const auto place = findPlace(entry.path);
         const Verdict verdict = !place ? Verdict::refuse : to_.judge ? to_.judge(*place) : Verdict::write;
         if (verdict == Verdict::skip) return false;
@@ -109,13 +111,14 @@ private:
     }
 
     void name(const Entry& entry) {
+        file_ = entry.path;
         const auto place = findPlace(entry.path);
         const auto give = overwrite_ ? platform::renameOver : platform::moveFile;
         if (isGivenUp_ || !note(place ? give(beside(), *place) : Cause(EPERM))) (void)platform::removeFile(beside());
     }
 
     bool note(Done done) {
-        if (!failure_) failure_ = done.cause();
+        if (first_ && !done) first_ = {done.cause(), file_};
         return done;
     }
 
@@ -128,25 +131,27 @@ private:
     std::optional<std::string> storedFolder_;  // of the current one,
     std::string folder_;                       // and where that leads
     std::string piece_ = std::string(65536, '\0');
-    Cause failure_;
+    std::string file_;  // the current one, as it is stored
+    Extracted first_;   // failure
     bool isGivenUp_ = false;
 };
 
-Done FilePack::extractEntry(std::uint32_t index, bool overwrite, const Destination& to) {
-    return index < getFileCount() ? Extraction(*reader_, overwrite, to).run(index, index + 1) : Cause::absent();
+FilePack::Extracted FilePack::extractEntry(std::uint32_t index, bool overwrite, const Destination& to) {
+    return index < getFileCount() ? Extraction(*reader_, overwrite, to).run(index, index + 1)
+                                  : Extracted{Cause::absent()};
 }
 
-Done FilePack::extractAll(bool overwrite, bool recursive, const Destination& to) {
+FilePack::Extracted FilePack::extractAll(bool overwrite, bool recursive, const Destination& to) {
     return extractLevel(overwrite, recursive, to, 0);
 }
 
-Done FilePack::extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth) {
-    if (!reader_ || depth > deepestPart) return Cause::malformed();
-    Done all = Extraction(*reader_, overwrite, to).run(0, getFileCount());
+FilePack::Extracted FilePack::extractLevel(bool overwrite, bool recursive, const Destination& to, unsigned depth) {
+    if (!reader_ || depth > deepestPart) return {Cause::malformed()};
+    Extracted all = Extraction(*reader_, overwrite, to).run(0, getFileCount());
     for (std::uint32_t i = 0; recursive && i < getPartCount(); ++i) {
         auto part = openPart(i);
-        if (!part) return Cause::malformed();
-        if (const Done one = part->extractLevel(overwrite, true, to, depth + 1); all) all = one;
+        if (!part) return {Cause::malformed()};
+        if (const Extracted one = part->extractLevel(overwrite, true, to, depth + 1); all) all = one;
     }
     return all;
 }
