@@ -131,6 +131,8 @@ void MailServer::readOwnSettings(Errors& errors) {
 }
 
 Status MailServer::loadGeneral() {
+    const bool wasLoaded = !general_.get()->accountPath.empty();
+    if (wasLoaded && platform::fileIsAbsent(pathOf("mailserver.ini"))) return {};  // as with those of the services
     std::optional<Accounts::LoadHold> accountsRest;  // only for a file that has changed: it turns editors away
     bool refused = false;
     const auto accept = [&](MailServerSettings& next) {

@@ -64,15 +64,31 @@ TEST_F(MailServerTest, SavingNeverUndoesWhatSomebodyEdited) {
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 77u);
 }
 
+TEST_F(MailServerTest, WhatCannotBeWrittenIsNotInForce) {
+    auto smtp = copyOf<SMTPSettings>();
+    smtp.maxHopCount = 31;
+    auto general = copyOf<MailServerSettings>();
+    general.primaryDomain = "unwritten.example";
+    const UnreachableFolder unwritable(folder.path());
+    EXPECT_FALSE(server.updateSettings(smtp));
+    EXPECT_FALSE(server.updateSettings(general));
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 50u);
+    EXPECT_NE(server.getSettings<MailServerSettings>()->primaryDomain, "unwritten.example");
+}
+
 TEST_F(MailServerTest, AtTheEndOnlyMissingFilesAreWritten) {
     auto smtp = copyOf<SMTPSettings>();
     smtp.maxHopCount = 31;
     ASSERT_TRUE(server.updateSettings(smtp));
-    for (const auto* file : {"gui.ini", "smtp.ini"}) ASSERT_TRUE(platform::removeFile(folder / file));
+    edit("mailserver.ini", "primarydomain", "edited.example");
+    EXPECT_THAT(load(), IsEmpty());
+    for (const auto* file : {"gui.ini", "smtp.ini", "mailserver.ini"}) ASSERT_TRUE(platform::removeFile(folder / file));
+    EXPECT_THAT(load(), IsEmpty());
     const auto written = platform::lastWriteTime(folder / "pop3.ini");
     EXPECT_THAT(save(MailServer::Save::onlyMissing), IsEmpty());
     EXPECT_EQ(valueIn("gui.ini", "userdisplaymethod"), "0");
     EXPECT_EQ(valueIn("smtp.ini", "maxhopcount"), "31");  // as it was in force
+    EXPECT_EQ(valueIn("mailserver.ini", "primarydomain"), "edited.example");
     EXPECT_EQ(platform::lastWriteTime(folder / "pop3.ini"), written);
 }
 

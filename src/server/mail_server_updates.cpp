@@ -99,9 +99,11 @@ void MailServer::followWebMailSettings() {
 
 Status MailServer::applyGeneral(const MailServerSettings& settings, Status valid) {
     if (valid) {
+        const auto before = general_.get();
         general_.set(settings);
         valid = statusOf(general_.save(pathOf("mailserver.ini"), settings.encryptPasswords),
                          MessageId::serverSettingsNotSaved);
+        if (!valid) general_.set(*before);
     }
     return logUpdate("Email Server", valid);
 }
