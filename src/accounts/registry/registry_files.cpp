@@ -171,13 +171,6 @@ LockFileGateway RegistryFiles::lockRoot(const Registry& registry, std::string_vi
     return lock;
 }
 
-bool RegistryFiles::haveGone(const Registry& registry) const {
-    if (!registry.isKnown(RecordKind::domains) || registry.domains.empty()) return false;
-    for (std::size_t kind = 0; kind < recordKinds; ++kind)
-        if (!platform::fileIsAbsent(pathOf(registry, RecordKind(kind)))) return false;
-    return true;
-}
-
 bool RegistryFiles::isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const {
     const auto& stored = stored_[std::size_t(kind)];
     return stored && (kind != RecordKind::users || stored->encryptPasswords == encryptPasswords) &&
@@ -221,15 +214,13 @@ bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswor
     FileStamp& stamp = stamps_[std::size_t(RecordKind::users)];
     SettingsFileIni tree;
     const FileStamp::Change change = stamp.loadIfChanged(path, tree);
-    if (const platform::Done read = platform::fileIsAbsent(path)        ? platform::Cause::absent()
-                                    : change == FileStamp::Change::none ? tree.load(path)
-                                                                        : stamp.whyUnreadable();
-        !read) {
+    if (const auto read = change == FileStamp::Change::none ? tree.load(path) : stamp.whyUnreadable(); !read) {
         log_.logError("Save Changed Passwords", {}, {MessageId::usersNotLoaded, read.cause()});
         errors.push_back(MessageId::usersNotLoaded);
         return false;
     }
     log_.logResult("Save Changed Passwords", "Loaded users.", true);
+    if (platform::fileIsAbsent(path)) writeRecords(tree, registry, RecordKind::users, {encryptPasswords});
     applyPendingPasswords(tree, passwords, encryptPasswords);
     const platform::Done saved = stamp.save(path, tree);
     // What somebody else wrote there is not in the registry yet.

@@ -31,7 +31,7 @@ public:
     explicit RegistryFiles(Logging log) : log_(log) {}
 
     // Reads what changed since the last time. False when errors were added: what could not be read stays as it was. So
-    // does everything when all files have gone: their folder is being moved, or its disk is not there.
+    // does what a file said that has gone: somebody may be moving the folder, or its disk is not there.
     // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
     bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
@@ -45,7 +45,6 @@ public:
 private:
     friend class RegistryLoader;
     bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
-    bool haveGone(const Registry& registry) const;
     LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
     bool isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const;
@@ -59,7 +58,6 @@ private:
     std::array<std::optional<Stored>, recordKinds> stored_;  // a state whose records the file holds, if one is known
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
     bool isDatabaseRead_ = false;
-    bool wereGone_ = false;  // at the last load; the log tells it once
 };
 
 struct RecordKindTexts {

@@ -145,10 +145,6 @@ TEST_F(RegistryFilesTest, UsersBringTheirDomainAndFallBackToTheDefaultGroup) {
     EXPECT_TRUE(logHas("Details=[ann@new.com: Group does not exist, moved to default.]"));
     EXPECT_TRUE(logHas("Failed: Action=[Update User], Details=[bob@]"));
     EXPECT_EQ(registry.countMailingLists(), 1u);  // a user's name is no list's
-
-    ASSERT_TRUE(platform::removeFile(folder / "users.ini"));
-    EXPECT_EQ(load(), std::vector<MessageId>());
-    EXPECT_EQ(users(), "");
 }
 
 TEST_F(RegistryFilesTest, WhatCannotBeReadKeepsItsLastStateAndIsNeverWritten) {
@@ -186,24 +182,24 @@ TEST_F(RegistryFilesTest, WhatCannotBeReadKeepsItsLastStateAndIsNeverWritten) {
     EXPECT_EQ(users(), "ann@a.com ");
 }
 
-TEST_F(RegistryFilesTest, AFolderThatIsMovedAwayTakesNobodyWithIt) {
-    write("users.ini", userSection("a.com", "ann"));
+TEST_F(RegistryFilesTest, FilesThatAreMovedAwayTakeNobodyWithThem) {
+    const std::string ann = userSection("a.com", "ann");
+    write("users.ini", ann);
     load();
     save();
-    const auto root = std::filesystem::path(platform::nativePath(folder.path())).parent_path();
-    const auto moved = root.string() + ".moved";
-    std::filesystem::rename(root, moved);
-    std::filesystem::create_directory(root);
     passwords.push_back({"ann", "a.com", registry.findUser("ann", "a.com")->password});
-    std::vector<MessageId> errors;
-    EXPECT_FALSE(files.savePasswords(registry, passwords, false, errors));
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(load(), std::vector<MessageId>{MessageId::accountsDirectoryAccessFailed});
-    EXPECT_EQ(users(), "ann@a.com ");
-
-    std::filesystem::remove_all(root);
-    std::filesystem::rename(moved, root);
+    for (const bool hasNewPassword : {false, true}) {
+        for (std::size_t kind = 0; kind < recordKinds; ++kind)
+            ASSERT_TRUE(platform::removeFile(folder / textsOf(RecordKind(kind)).file));
+        EXPECT_EQ(load(), std::vector<MessageId>());
+        EXPECT_EQ(users(), "ann@a.com ");
+        std::vector<MessageId> errors;
+        EXPECT_TRUE(!hasNewPassword || files.savePasswords(registry, passwords, false, errors));
+        save();
+        EXPECT_EQ(read("users.ini"), ann);
+    }
     write("users.ini", userSection("a.com", "bob"));
-    EXPECT_EQ(load(), std::vector<MessageId>());
+    load();
     EXPECT_EQ(users(), "bob@a.com ");
 }
 

@@ -49,13 +49,15 @@ private:
         dropEmptyDomains();
     }
 
-    // True when there is new content; the file may be gone, which leaves it empty.
+    // True when there is new content. A file that was never there has none.
     bool readFile(RecordKind kind, bool force, SettingsFileIni& tree) {
         const RecordKindTexts& texts = textsOf(kind);
+        const std::string path = registry_.accountRoot + std::string(texts.file);
+        if (registry_.isKnown(kind) && platform::fileIsAbsent(path)) return false;
         FileStamp& stamp = files_.stamps_[std::size_t(kind)];
         if (force) stamp.forget();
         const platform::Cause told = stamp.whyUnreadable();
-        switch (stamp.loadIfChanged(registry_.accountRoot + std::string(texts.file), tree)) {
+        switch (stamp.loadIfChanged(path, tree)) {
             case FileStamp::Change::none: return false;
             case FileStamp::Change::unreadable:
                 if (stamp.whyUnreadable() != told)
@@ -365,13 +367,6 @@ bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings,
     if (adoptSettings(registry, settings)) passwords.clear();
     const auto lock = lockRoot(registry, "Load", errors);
     if (!lock.isHeld()) return false;
-    const bool wereGone = std::exchange(wereGone_, haveGone(registry));
-    if (wereGone_) {
-        const Status gone(MessageId::accountsDirectoryAccessFailed, platform::Cause::absent());
-        if (!wereGone) log_.logError("Load", textsOf(RecordKind::domains).file, gone);
-        errors.push_back(gone.error());
-        return false;
-    }
     RegistryLoader(*this, registry, settings, passwords, errors, what).run();
     return errors.size() == errorsBefore;
 }
