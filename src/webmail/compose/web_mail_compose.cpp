@@ -37,7 +37,7 @@ ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
 
 void WebMailCompose::noteText(const ComposeFields& fields) {
     textBytes_ = 2 * (fields.to.size() + fields.cc.size() + fields.bcc.size()) + fields.body.size() +
-                 fields.inReplyTo.size() + fields.subject.size() + 1536;
+                 fields.inReplyTo.size() + fields.subject.size();
 }
 
 const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile attachment) {
@@ -57,8 +57,9 @@ void WebMailCompose::removeAttachment(std::string_view name) {
 }
 
 std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {
+    constexpr std::uint64_t headerBytes = 1536;
     for (const ComposeAttachmentFile& attachment : attachments_) extraKB += attachment.sizeKB + 1;
-    return textBytes_ / 1024 + extraKB / 3 * 4;
+    return (textBytes_ + headerBytes) / 1024 + extraKB / 3 * 4;
 }
 
 UserRoom::Place WebMailCompose::takeRoom(const WebMailApiSession& api, std::uint64_t sizeKB,

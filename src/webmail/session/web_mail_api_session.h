@@ -19,12 +19,13 @@ public:
     std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
-    // --- Large texts take many times their size while somebody works on one, and the reply fills memory until a
-    // browser has read it, which nothing makes it do. Before such work: until the reply is made, nobody else works on a
-    // large text. False when the user must first fetch what was made for him.
+    // --- Large texts take many times their size while somebody works on one, and what is made of them fills memory or
+    // the disk until a browser has read it, which nothing makes it do.
+
+    // Before the work: until the reply is made, nobody else works on a large text. False when the user must first fetch
+    // what was made for him.
     [[nodiscard]] bool beginText(std::uint64_t size);
-    // The same for a page of that size so far, which waits on the disk until it is fetched. Older ones make room for
-    // it.
+    // While a page is written that is to be fetched later, with its size so far. Older pages make room for it.
     [[nodiscard]] bool growPage(std::string_view path, std::uint64_t size);
     // The reply, or in its place that it is too much at a time.
     void replyWith(FileAnswer answer);
