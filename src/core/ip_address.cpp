@@ -139,10 +139,10 @@ bool IPAddress::isInSubnet(const IPAddress& net, int prefixLength) const {
 }
 
 // (The network that is all zero holds IPv4 and this machine, not one client.)
-IPAddress IPAddress::clientNetwork() const {
+IPAddress IPAddress::clientNetwork(std::size_t prefixBytes) const {
     IPAddress network = *this;
     if (std::any_of(bytes_.begin(), bytes_.begin() + 8, [](std::uint8_t byte) { return byte != 0; }))
-        std::fill(network.bytes_.begin() + 8, network.bytes_.end(), std::uint8_t(0));
+        std::fill(network.bytes_.begin() + std::ptrdiff_t(prefixBytes), network.bytes_.end(), std::uint8_t(0));
     return network;
 }
 

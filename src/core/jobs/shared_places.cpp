@@ -1,0 +1,96 @@
+#include "core/jobs/shared_places.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/text/strings.h"
+#include "platform/clock.h"
+namespace ovx {
+
+std::string SharedPlaces::strangersAt(const IPAddress& address) {
+    constexpr std::size_t siteBytes = 6;  // of an IPv6 address
+    const IPAddress site = address.clientNetwork(siteBytes);
+    return site == address ? address.toString() : site.toString() + "/48";
+}
+
+SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder, std::uint64_t size) {
+    const auto [known, isNew] = places_.try_emplace(&guest);
+    Place& place = known->second;
+    if (isNew) place.share = &*shares_.try_emplace(holder).first;
+    const std::uint64_t before = place.size;
+    const std::uint64_t& own = place.share->second;
+    resize(place, size);
+    while (true) {
+        const bool isTooMuchOfHis = own > limits_.each && own > size;
+        if (!isTooMuchOfHis && (held_ <= limits_.all || held_ == size)) return {true, takeNews()};
+        Guest* leaving = findIdlest(guest, *place.share, isTooMuchOfHis);
+        if (!leaving) break;
+        ++gaveWay_;
+        leave(*leaving);
+        leaving->giveWay();
+    }
+    ++refused_;
+    std::string news = takeNews();
+    resize(place, before);
+    if (isNew) leave(guest);
+    return {false, std::move(news)};
+}
+
+// Who has to give way to the newcomer, who counts already.
+SharedPlaces::Guest* SharedPlaces::findIdlest(const Guest& newcomer, const Share& his, bool onlyHisOwn) const {
+    const Time now = platform::steadyNow();
+    Guest* idlest = nullptr;
+    std::uint64_t most = 0;
+    Time longest = atWork;
+    for (const auto& [guest, place] : places_) {
+        const std::uint64_t holds = place.share->second;
+        const bool isHisOwn = place.share == &his;
+        if (guest == &newcomer || holds < std::max(most, his.second) || (onlyHisOwn && !isHisOwn)) continue;
+        const Time since = guest->idleSince();
+        if (since == atWork || (holds == most && since >= longest)) continue;
+        if (!isHisOwn && holds == his.second && now - since < aMoment) continue;
+        idlest = guest;
+        most = holds;
+        longest = since;
+    }
+    return idlest;
+}
+
+void SharedPlaces::resize(Place& place, std::uint64_t size) {
+    place.share->second += size - place.size;
+    held_ += size - place.size;
+    place.size = size;
+}
+
+void SharedPlaces::moveTo(Guest& guest, const std::string& holder) {
+    const auto found = places_.find(&guest);
+    if (found == places_.end() || found->second.share->first == holder) return;
+    const std::uint64_t size = found->second.size;
+    leave(guest);
+    resize(places_[&guest] = {&*shares_.try_emplace(holder).first}, size);
+}
+
+void SharedPlaces::leave(Guest& guest) {
+    const auto found = places_.find(&guest);
+    if (found == places_.end()) return;
+    resize(found->second, 0);
+    if (Share& share = *found->second.share; share.second == 0) shares_.erase(share.first);
+    places_.erase(found);
+}
+
+std::uint64_t SharedPlaces::heldBy(const std::string& holder) const {
+    const auto found = shares_.find(holder);
+    return found == shares_.end() ? 0 : found->second;
+}
+
+std::string SharedPlaces::takeNews() {
+    const Time now = platform::steadyNow();
+    if (gaveWay_ + refused_ == 0 || now < nextNews_) return {};
+    nextNews_ = now + std::chrono::minutes(1);
+    const auto most = std::ranges::max_element(shares_, {}, &Share::second);
+    return "All places are taken: " + uintToString(std::exchange(gaveWay_, 0)) + " gave way, " +
+           uintToString(std::exchange(refused_, 0)) + " were refused. " + most->first + " holds " +
+           uintToString(most->second) + " of " + uintToString(held_) + ".";
+}
+
+}  // namespace ovx

@@ -1,0 +1,84 @@
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <unordered_map>
+
+#include "core/ip_address.h"
+namespace ovx {
+
+// Whatever many share and there is only so much of: connections, sessions, captchas, room for files. Nobody shuts
+// others out by holding much of it, since whoever holds the most gives way:
+//
+//  - When all is taken, the holder with the most gives up what has idled longest.
+//  - Who has reached a limit of his own gives up his own.
+//  - What is at work stays. Nor does anybody give way to one who would then hold more than he; and to one who would
+//    hold as much, only what has idled for a moment.
+//  - When that leaves nothing, and only then, a newcomer is refused.
+//
+// It belongs to whoever holds the lock of its owner.
+class SharedPlaces {
+public:
+    using Time = std::chrono::milliseconds;  // of the steady clock
+    static constexpr Time atWork = Time::max();
+    static constexpr Time aMoment = std::chrono::seconds(1);
+
+    // What has a place. It stays where it is in memory until it has left.
+    class Guest {
+    public:
+        virtual Time idleSince() const = 0;  // or `atWork`
+        // It has left, and its place is somebody else's. Called within `enter`: ask for no place, and do not wait.
+        virtual void giveWay() = 0;
+
+    protected:
+        ~Guest() = default;
+    };
+
+    static constexpr std::uint64_t unlimited = UINT64_MAX;
+    struct Limits {
+        std::uint64_t all = unlimited;
+        std::uint64_t each = unlimited;  // of one holder
+    };
+    SharedPlaces() = default;
+    explicit SharedPlaces(Limits limits) : limits_(limits) {}
+    void setLimits(Limits limits) { limits_ = limits; }  // who is there stays
+
+    // Who holds a place: somebody who has logged in, by the address of his account, or all strangers of one place.
+    static std::string strangersAt(const IPAddress& address);
+
+    struct Answer {
+        bool isAdmitted;
+        // For the log: how many had to give way or were refused. Empty for a minute after it was told.
+        std::string news;
+        explicit operator bool() const { return isAdmitted; }
+    };
+    // A place of that size; who holds nothing else gets any. For a guest who is there it is his new size, and a refusal
+    // leaves him the old one.
+    [[nodiscard]] Answer enter(Guest& guest, const std::string& holder, std::uint64_t size = 1);
+    void moveTo(Guest& guest, const std::string& holder);  // he has logged in
+    void leave(Guest& guest);                              // whether he is still there or not
+
+    std::uint64_t held() const { return held_; }
+    std::uint64_t heldBy(const std::string& holder) const;
+    bool isFull() const { return held_ >= limits_.all; }
+
+private:
+    using Shares = std::unordered_map<std::string, std::uint64_t>;
+    using Share = Shares::value_type;  // a holder and what he holds
+    struct Place {
+        Share* share = nullptr;
+        std::uint64_t size = 0;
+    };
+    void resize(Place& place, std::uint64_t size);
+    Guest* findIdlest(const Guest& newcomer, const Share& his, bool onlyHisOwn) const;
+    std::string takeNews();
+
+    Limits limits_;
+    Shares shares_;
+    std::unordered_map<Guest*, Place> places_;
+    std::uint64_t held_ = 0;
+    unsigned gaveWay_ = 0, refused_ = 0;  // since the last news
+    Time nextNews_{0};
+};
+
+}  // namespace ovx
