@@ -38,7 +38,7 @@ public:
 
 private:
     void replyIpBlocked() override {}
-    void replyTooManyConnections() override {}
+    void replyTooManyConnections(Crowd) override {}
     void replyAntiHammering() override {}
     void sendGreeting() override {}
     void sendClosing() override {}

@@ -22,6 +22,7 @@ struct HTTPCall {
     bool tls = false;
     const platform::WakeUp& stop;  // once it is set the service is closing: answer soon
     bool loggedIn = false;         // a session runs it
+    std::string user = {};         // and whose
     std::vector<std::shared_ptr<void>> heldUntilSent = {};
 };
 

@@ -41,6 +41,7 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
         return false;
     }
     call.loggedIn = true;
+    call.user = user_;
     createApi(apiName(call.request).value_or(std::string()))->handleRequest(call);
     lastUse_ = platform::steadyNow();
     return true;

@@ -7,6 +7,7 @@ namespace {
 
 constexpr std::uint64_t leastBodyLimit = 104857600;
 constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(2);
+constexpr std::chrono::milliseconds betweenRequests = std::chrono::seconds(15);  // a browser keeps six connections
 // Most clients read an answer only when they have sent all that they had.
 constexpr std::chrono::milliseconds largeBodyLimit = std::chrono::seconds(30);
 
@@ -30,7 +31,16 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
 // An upload that has broken off keeps the same user's next try waiting.
 std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
     const auto usual = ServiceListeningHandler::idleLimit();
+    if (!request_) return std::min(usual, betweenRequests);
     return sender_.place ? usual / 10 : usual;
+}
+
+void ServiceHTTPHandler::replyTooManyConnections(Crowd) {
+    queueBytes(
+        "HTTP/1.1 503 Service Unavailable\r\nRetry-After: 5\r\nContent-Type: text/plain\r\nConnection: close\r\n\r\n"
+        "Too many connections at the moment. Please try again later.\r\n");
+    flushQueued();
+    connection().shutdownAndClose(closingLimit, closingLimit / 2);
 }
 
 bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
@@ -52,6 +62,8 @@ void ServiceHTTPHandler::answerRequest() {
                   .tls = isTLSActive(),
                   .stop = stopSignal()};
     sessions_.handleRequest(call);
+    if (!call.user.empty()) holdBy(call.user);
+    hasAnswered_ = true;
     logRequest(call);
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();

@@ -13,12 +13,13 @@ public:
 
 private:
     void replyIpBlocked() override {}
-    void replyTooManyConnections() override {}
+    void replyTooManyConnections(Crowd crowd) override;
     bool allowDespiteAntiHammering() override { return true; }  // logins look for themselves
     void replyAntiHammering() override {}
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
     std::chrono::milliseconds idleLimit() const override;
+    bool isBetweenRequests() const override { return !request_ && hasAnswered_; }
     void sendClosing() override {}
     bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();
@@ -27,6 +28,7 @@ private:
     HTTPSessions& sessions_;
     std::unique_ptr<HTTPReq> request_;  // the one coming in
     HTTPSessions::Sender sender_;       // of its body
+    bool hasAnswered_ = false;
 };
 
 }  // namespace ovx

@@ -12,7 +12,7 @@ public:
 
 private:
     void replyIpBlocked() override { session_.refuseClient(); }
-    void replyTooManyConnections() override { session_.refuseClient(); }
+    void replyTooManyConnections(Crowd) override { session_.refuseClient(); }
     void replyAntiHammering() override { session_.refuseClient(); }
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override { session_.handleBytes(bytes); }

@@ -21,7 +21,7 @@ SignOfLife signOfLife(MailSystem& system) {
           static_cast<const Service*>(&services.pop3)}) {
         const auto* listening = dynamic_cast<const ServiceListening*>(service);
         const auto endpoint = listening ? listening->plainEndpoint() : std::nullopt;
-        if (!endpoint || listening->isCrowded()) continue;  // or strangers could have it started anew
+        if (!endpoint) continue;
         sign.ports.push_back(
             {service->getName(), endpoint->address.empty() ? "localhost" : endpoint->address, endpoint->port});
     }

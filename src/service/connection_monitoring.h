@@ -1,16 +1,15 @@
 #pragma once
-#include <cstddef>
+#include <string>
 #include <unordered_set>
 
-#include "core/ip_address.h"
+#include "core/jobs/shared_places.h"
 #include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
-// Which clients hold how many connections, over all listening services. Any thread may call it.
+// Where the clients of all listening services come from. Any thread may call it.
 class ConnectionMonitoring {
 public:
-    std::size_t countMatching(const IPAddress& address) const;
     // Something has happened that concerns the connections of this client: each gets its signal set.
     void wake(const IPAddress& address);
 
@@ -18,20 +17,28 @@ private:
     friend class ConnectionMonitor;
     mutable platform::Mutex lock_;  // keeps the signals alive while they are set
     ByClient<std::unordered_multiset<platform::WakeUp*>> connections_ GUARDED_BY(lock_);
+    SharedPlaces strangers_ GUARDED_BY(lock_);  // who has not logged in
 };
 
 // One connection's entry in the register, for as long as it lives.
 class ConnectionMonitor {
 public:
-    ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention);
+    // The strangers of one place have `most` connections together, and further ones take the place of their own.
+    ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention,
+                      SharedPlaces::Guest& connection, std::uint64_t most);
     ~ConnectionMonitor();
     ConnectionMonitor(const ConnectionMonitor&) = delete;
     ConnectionMonitor& operator=(const ConnectionMonitor&) = delete;
+
+    const SharedPlaces::Answer& answer() const { return answer_; }
+    void leaveStrangers();  // its client has logged in
 
 private:
     ConnectionMonitoring& all_;
     const IPAddress remote_;
     platform::WakeUp& attention_;
+    SharedPlaces::Guest& connection_;
+    SharedPlaces::Answer answer_;
 };
 
 }  // namespace ovx

@@ -13,19 +13,25 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 const IPAddress one("10.0.0.1"), two("10.0.0.2"), local("10.0.0.9");
 
+// A connection that always works.
+struct Connection final : SharedPlaces::Guest {
+    Connection(ConnectionMonitoring& all, std::string_view address) : entry(all, IPAddress(address), woken, *this, 2) {}
+    SharedPlaces::Time idleSince() const override { return SharedPlaces::atWork; }
+    void giveWay() override {}
+    platform::WakeUp woken;
+    ConnectionMonitor entry;
+};
+
 TEST(ConnectionMonitoring, CountsAndWakesTheConnectionsOfOneAddress) {
     ConnectionMonitoring all;
-    platform::WakeUp a, b, c;
-    const ConnectionMonitor first(all, one, a), other(all, IPAddress("::1"), b);
-    {
-        const ConnectionMonitor second(all, IPAddress("::ffff:a00:1"), c);  // the same address in its other form
-        EXPECT_EQ(all.countMatching(one), 2u);
-        all.wake(one);
-        EXPECT_TRUE(a.wait(milliseconds(0)) && c.wait(milliseconds(0)));
-        EXPECT_FALSE(b.wait(milliseconds(0)));
-    }
-    EXPECT_EQ(all.countMatching(one), 1u);
-    EXPECT_EQ(all.countMatching(two), 0u);
+    Connection first(all, "10.0.0.1"), second(all, "10.0.0.1"), other(all, "::1");
+    EXPECT_TRUE(first.entry.answer() && second.entry.answer() && other.entry.answer());
+    EXPECT_FALSE(Connection(all, "10.0.0.1").entry.answer());
+    all.wake(one);
+    EXPECT_TRUE(first.woken.isSet() && second.woken.isSet());
+    EXPECT_FALSE(other.woken.isSet());
+    first.entry.leaveStrangers();
+    EXPECT_TRUE(Connection(all, "10.0.0.1").entry.answer());
 }
 
 class AntiHammeringTest : public testing::Test {
@@ -73,11 +79,6 @@ TEST_F(AntiHammeringTest, AWholeNetworkOfIPv6IsOneClient) {
     EXPECT_TRUE(guard.isAllowed(neighbour, local));
     EXPECT_TRUE(guard.unblock({"2001:db8::1"}));
     EXPECT_TRUE(guard.isAllowed(second, local));
-
-    ConnectionMonitoring all;
-    platform::WakeUp attention;
-    const ConnectionMonitor one(all, first, attention), two(all, second, attention), three(all, neighbour, attention);
-    EXPECT_EQ(all.countMatching(first), 2u);
 }
 
 TEST_F(AntiHammeringTest, LetsSafeAddressesGo) {

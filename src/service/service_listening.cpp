@@ -97,7 +97,6 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
         return portNotOpened_;
     }
     if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
-    if (!settings.useSSLImplicit) connections_->countAllAsPlain();
     portTrouble_.clear();
     log().logResult("Init Listening Ports", "Listening on port " + ports + ".", true);
     return {};
@@ -186,16 +185,6 @@ std::optional<ListenEndpoint> ServiceListening::plainEndpoint() const {
     return {};
 }
 
-bool ServiceListening::isCrowded() const {
-    const auto totals = connections_->getTotals();
-    const std::uint64_t bytes = totals.bytesIn + totals.bytesOut;
-    const bool isFull = connections_->isFull(false);
-    const auto patience = std::chrono::seconds(listeningSettings()->getIdleTimeout()) + closingLimit;
-    std::scoped_lock hold(lock_);
-    if (std::exchange(bytesSeen_, bytes) != bytes || !isFull) lastMove_ = platform::steadyNow();
-    return isFull && platform::steadyNow() - lastMove_ <= patience;
-}
-
 Service::Traffic ServiceListening::getTraffic() const {
     const auto totals = connections_->getTotals();
     const auto toKB = [](std::uint64_t bytes) { return (bytes + 512) / 1024; };
@@ -209,6 +198,8 @@ std::string ServiceListening::statusText() const {
         text = (text.empty() ? "Closed" : text) + " - ";
     }
     text += Service::statusText();
+    if (connections_->isFull())
+        text += " Full: \"Maximum connections\" is " + uintToString(listeningSettings()->getMaxConnections()) + ".";
     std::scoped_lock hold(lock_);
     for (const std::string& trouble : {portTrouble_, certificateTrouble_})
         if (!trouble.empty()) text += " " + trouble;

@@ -48,9 +48,6 @@ public:
 
     std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
     std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
-    // The plain ports have no room for another connection, and not because those that are there hang: they talk, or
-    // have not yet been silent for longer than they may. Ask every second or so.
-    bool isCrowded() const;
     bool hasTraffic() const override { return true; }
     Traffic getTraffic() const override;
     std::string statusText()
@@ -81,8 +78,6 @@ private:
     std::string portTrouble_ GUARDED_BY(lock_);
     std::string certificateTrouble_ GUARDED_BY(lock_);
     PoolJob<ServiceListeningAcceptor> acceptor_ GUARDED_BY(lock_);
-    mutable std::uint64_t bytesSeen_ GUARDED_BY(lock_) = 0;  // by `isCrowded`, and when it last saw the service move
-    mutable std::chrono::milliseconds lastMove_ GUARDED_BY(lock_){0};
 };
 
 }  // namespace ovx

@@ -23,13 +23,13 @@ void ServiceListeningAcceptor::run() {
     for (const ListeningPort& port : ports) port.socket->setStop(&stopSignal());
     ServiceConnections& connections = *service_.connections_;
     while (!shouldStop()) {
-        // While there are too many connections the next ones wait with the system.
+        // While too many are told that there is no place, the next ones wait with the system.
         SocketWait wait;
         wait.add(stopSignal());
         wait.add(connections.roomMade());
         if (connections.roomMade().isSet()) connections.roomMade().clear();
         for (const ListeningPort& port : ports)
-            if (!connections.isFull(port.endpoint.implicitTLS)) wait.add(*port.socket);
+            if (!connections.isOverfull(port.endpoint.implicitTLS)) wait.add(*port.socket);
         (void)wait.wait();
         for (const ListeningPort& port : ports) accept(port);
     }
@@ -37,16 +37,18 @@ void ServiceListeningAcceptor::run() {
 }
 
 void ServiceListeningAcceptor::accept(const ListeningPort& port) {
-    while (!shouldStop() && !service_.connections_->isFull(port.endpoint.implicitTLS)) {
+    while (!shouldStop() && !service_.connections_->isOverfull(port.endpoint.implicitTLS)) {
         auto socket = std::make_unique<TCPCommand>(mode_);
         if (!port.socket->accept(*socket)) return;
         try {
+            auto [place, news] = service_.connections_->add(port.endpoint.implicitTLS, socket->getRemoteIp());
+            if (!news.empty()) service_.log().logResult("Accept Connection", news, false);
             const auto handler =
                 service_.createHandler({.service = service_,
                                         .socket = std::move(socket),
                                         .implicitTLS = port.endpoint.implicitTLS,
                                         .startTLSAllowed = service_.startTLSAllowed_ && !port.endpoint.implicitTLS,
-                                        .place = service_.connections_->add(port.endpoint.implicitTLS)});
+                                        .place = std::move(place)});
             if (handler && !handler->start())
                 service_.log().logResult("Accept Connection", "No thread for another connection.", false);
         } catch (const std::exception& e) {  // memory or descriptors ran out: this client is closed, the next may fit

@@ -22,9 +22,15 @@ using std::chrono::seconds;
 
 namespace {
 constexpr milliseconds lastWordsLimit = seconds(5);  // the last words and the goodbye of TLS together
+constexpr milliseconds inACrowd = seconds(1);        // when others need the room
 constexpr milliseconds checkInterval = seconds(1);   // between two looks at the address lists while a client is busy
 constexpr std::size_t queueLimit = 16000;            // fits one record of TLS
 thread_local const ServiceListeningHandler* running = nullptr;
+
+std::uint64_t mostOfAddress(const MailServerSettings& general) {
+    const bool isLimited = general.useMaxConnectionsPerIP && general.maxConnectionsPerIP > 0;
+    return isLimited ? general.maxConnectionsPerIP : SharedPlaces::unlimited;
+}
 }  // namespace
 
 const ServiceListeningHandler* ServiceListeningHandler::ofThisThread() { return running; }
@@ -42,7 +48,7 @@ ServiceListeningHandler::ServiceListeningHandler(Connection connection, std::siz
       remoteIp_(socket_->getRemoteIp()),
       localIp_(socket_->getLocalIp()),
       log_(service_.log().withPrefix(remoteIp_)),
-      monitor_(systems_.connections, remoteIp_, wakeUp_),
+      monitor_(systems_.connections, remoteIp_, wakeUp_, place_.guest(), mostOfAddress(*systems_.general.get())),
       lastActivity_(steadyNow()),
       lastCheck_(lastActivity_) {
     socket_->setStop(&stopSignal());
@@ -80,13 +86,9 @@ void ServiceListeningHandler::handleConnection() {
 // Whether the client may speak. One that may not gets the protocol's answer, on plain ports only: under TLS nothing can
 // be said yet.
 bool ServiceListeningHandler::admit() {
+    if (!place_.isAdmitted()) return refuse(Crowd::ofAll);
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
-
-    const auto general = systems_.general.get();
-    const unsigned most = general->useMaxConnectionsPerIP ? general->maxConnectionsPerIP : 0;  // 0: any number
-    if (most > 0 && systems_.connections.countMatching(remoteIp_) > most)
-        return refuse("IP Blocked (Maximum Connections Per IP).", &ServiceListeningHandler::replyTooManyConnections);
-
+    if (!monitor_.answer()) return refuse(Crowd::ofAddress);
     if (!checkAntiHammering() && !allowDespiteAntiHammering())
         return refuse("IP Blocked (Anti-Hammering).", &ServiceListeningHandler::replyAntiHammering);
 
@@ -105,6 +107,15 @@ bool ServiceListeningHandler::admit() {
 bool ServiceListeningHandler::refuse(std::string_view why, void (ServiceListeningHandler::*reply)()) {
     log_.logResult("Accept Connection", portText() + ": " + std::string(why), false);
     if (reply && !implicitTLS_) (this->*reply)();
+    closeConnection();
+    return false;
+}
+
+// The client hears it under TLS too: it could not know why nobody answers. The log has been told about all of them.
+bool ServiceListeningHandler::refuse(Crowd crowd) {
+    if (crowd == Crowd::ofAddress)
+        log_.logResult("Accept Connection", portText() + ": IP Blocked (Maximum Connections Per IP).", false);
+    if (!implicitTLS_ || startTLS(inACrowd)) replyTooManyConnections(crowd);
     closeConnection();
     return false;
 }
@@ -132,6 +143,7 @@ void ServiceListeningHandler::converse() {
         }
         const Time patience = lastActivity_ + idleLimit() - now;
         if (patience <= Time(0)) return;
+        beginWaiting(isBetweenRequests() ? lastActivity_ - SharedPlaces::aMoment : lastActivity_);
         if (reading_ == Reading::blocks || rawBytes_ > 0)
             receiveBlock(patience);
         else
@@ -140,6 +152,8 @@ void ServiceListeningHandler::converse() {
 }
 
 std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->getIdleTimeout()); }
+
+void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since); }
 
 bool ServiceListeningHandler::isStillAllowed() {
     return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
@@ -153,6 +167,7 @@ void ServiceListeningHandler::receiveLine(Time limit) {
     while (goesOn) {
         const bool continues = socket_->isLineContinued();
         if (!socket_->receiveLine(line, maximumLength_, limit)) return;
+        endWaiting();
         continuesLine_ = continues;
         if (!acceptLogged_) logAccepted();
         if (log_.isDebug()) log_.logDebugResult("Recv Command", textForLog(line), true);
@@ -170,6 +185,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
     if (rawBytes_ > 0) size = std::size_t(std::min<std::uint64_t>(size, rawBytes_));
     const auto count = socket_->receive({block.data(), size}, limit);
     if (!count || *count == 0) return;
+    endWaiting();
     rawBytes_ -= std::min<std::uint64_t>(*count, rawBytes_);
     touch();
     handleBytes({block.data(), *count});
@@ -233,7 +249,9 @@ bool ServiceListeningHandler::sendBytes(std::string_view bytes) {
     if (stopping) socket_->setStop(nullptr);
     const Time patience = stopping ? lastWordsTime() : seconds(settings()->getIdleTimeout());
     if (patience == Time(0)) socket_->close();
+    beginWaiting(steadyNow());
     const bool sent = socket_->send(bytes, patience);
+    endWaiting();
     if (sent) touch();
     return sent;
 }
@@ -246,13 +264,18 @@ bool ServiceListeningHandler::sendLine(std::string_view text) {
 // What is left of the time for the last words, which begins with the first of them.
 ServiceListeningHandler::Time ServiceListeningHandler::lastWordsTime() {
     const Time now = steadyNow();
-    if (lastWordsEnd_ == Time::max()) lastWordsEnd_ = now + lastWordsLimit;
+    const bool isCrowded = place_.hasGivenWay() || !place_.isAdmitted() || !monitor_.answer();
+    if (lastWordsEnd_ == Time::max()) lastWordsEnd_ = now + (isCrowded ? inACrowd : lastWordsLimit);
     return std::max(lastWordsEnd_ - now, Time(0));
 }
 
-bool ServiceListeningHandler::startTLS() {
+bool ServiceListeningHandler::startTLS(Time patience) {
     const auto files = service_.certificateFiles();
-    return !files.certificate.empty() && socket_->startServerTLS(files.certificate, files.key);
+    if (files.certificate.empty()) return false;
+    beginWaiting(steadyNow());
+    const bool started = socket_->startServerTLS(files.certificate, files.key, patience);
+    endWaiting();
+    return started;
 }
 
 bool ServiceListeningHandler::isIpAllowed() {
@@ -270,7 +293,16 @@ Status ServiceListeningHandler::checkAntiHammering() {
 bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_); }
 void ServiceListeningHandler::makeGuesserPay() {
     recordFailedLogin();
+    beginWaiting(steadyNow());
     (void)stopSignal().wait(systems_.wrongPasswordDelay);
+    endWaiting();
+}
+
+void ServiceListeningHandler::holdBy(std::string_view account) {
+    if (equalsNoCase(holder_, account)) return;
+    holder_ = toLowerCase(account);
+    place_.moveTo(holder_);
+    monitor_.leaveStrangers();
 }
 
 std::string ServiceListeningHandler::makeChallenge() const {

@@ -42,7 +42,8 @@ protected:
     virtual void onAccepted() {}
     virtual bool isIpAllowed();  // as the service's lists say
     virtual void replyIpBlocked() = 0;
-    virtual void replyTooManyConnections() = 0;
+    enum class Crowd { ofAddress, ofAll };
+    virtual void replyTooManyConnections(Crowd crowd) = 0;
     virtual bool allowDespiteAntiHammering() { return false; }
     virtual void replyAntiHammering() = 0;
     virtual void sendGreeting() = 0;
@@ -50,7 +51,8 @@ protected:
     virtual void handleBytes(std::string_view /*bytes*/) {}
     // After `wakeUp`: look whether the account may still be used, whether there is new mail.
     virtual void onTick() {}
-    virtual std::chrono::milliseconds idleLimit() const;  // how long the client may be silent; as set
+    virtual std::chrono::milliseconds idleLimit() const;      // how long the client may be silent; as set
+    virtual bool isBetweenRequests() const { return false; }  // its place is anybody's at once
     // The loop has ended. When the client is still there it was a time-out, a block or a stop: say so with `sendLine`.
     virtual void sendClosing() = 0;
     virtual bool isAuthInProgress() const { return false; }
@@ -76,14 +78,16 @@ protected:
 
     // TLS with the service's certificate. When it fails the connection is closed, unless there is no usable
     // certificate.
-    bool startTLS();
+    bool startTLS(std::chrono::milliseconds patience = TCPCommand::handshakeLimit);
     const std::string& getTLSFailure() const { return socket_->getTLSFailure(); }
     bool isTLSActive() const { return socket_->isTLSActive(); }
     bool isStartTLSAllowed() const { return startTLSAllowed_; }
     bool isConnected() const { return socket_->isConnected(); }
     void closeConnection();  // after what was sent; the loop ends
 
-    // Logging in. The three read one response of the client; "*" aborts. A wrong answer to a challenge is counted as a
+    // Logging in. Who has done so is held by his account, and no longer among the strangers of his address.
+    void holdBy(std::string_view account);
+    // The three read one response of the client; "*" aborts. A wrong answer to a challenge is counted as a
     // failed login and costs its time; the passwords that PLAIN brings are for the caller to check.
     struct Authentication : SaslLogin {
         bool ok = false, aborted = false;
@@ -116,6 +120,9 @@ private:
     void handleConnection();
     bool admit();
     bool refuse(std::string_view why, void (ServiceListeningHandler::*reply)());
+    bool refuse(Crowd crowd);
+    void beginWaiting(Time since);
+    void endWaiting() { place_.setIdleSince(SharedPlaces::atWork); }
     void converse();
     bool isStillAllowed();
     void receiveLine(Time limit);
@@ -140,7 +147,8 @@ private:
     const Reading reading_;
     const IPAddress remoteIp_, localIp_;
     const Logging log_;
-    const ConnectionMonitor monitor_;
+    ConnectionMonitor monitor_;
+    std::string holder_;  // the account of who has logged in
 
     std::string queue_;  // lines to be sent
     std::uint64_t rawBytes_ = 0;

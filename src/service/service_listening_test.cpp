@@ -26,7 +26,9 @@ constexpr auto patience = 20s;  // an upper bound: nothing here waits for the cl
 
 class Client {
 public:
-    explicit Client(int port) { connected = socket.connect("127.0.0.1", std::uint16_t(port)); }
+    explicit Client(int port, std::string_view from = {}) {
+        EXPECT_TRUE(socket.connect("127.0.0.1", std::uint16_t(port), {.localHost = from}));
+    }
     std::string read() {
         std::string line;
         return socket.receiveLine(line, 5000, patience) ? line : "<gone>";
@@ -36,7 +38,6 @@ public:
         return read();
     }
     TCPCommand socket;
-    bool connected;
 };
 
 class ServiceListeningTest : public ::testing::Test {
@@ -64,18 +65,6 @@ protected:
     TestSystems systems;
     GreetingService service{systems};
 };
-
-TEST_F(ServiceListeningTest, TellsACrowdFromConnectionsThatHang) {
-    service.change([](GreetingSettings& s) { s.maxConnections = 1; });
-    start();
-    EXPECT_FALSE(service.isCrowded());
-    Client stranger(port());
-    EXPECT_THAT(stranger.read(), StartsWith("+hello"));
-    EXPECT_TRUE(waitUntil([&] { return service.isCrowded(); }));
-    // Its connection sleeps on, and knows nothing of the time that passes.
-    platform::ClockShift clock(0s);
-    EXPECT_TRUE(waitUntil([&] { return clock.advance(1min), !service.isCrowded(); }));
-}
 
 TEST_F(ServiceListeningTest, GreetsAnswersAndSaysGoodbye) {
     start();
@@ -124,8 +113,12 @@ struct Refusal {
     std::string_view answer, logged;
 };
 class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {
+    struct Busy final : SharedPlaces::Guest {
+        SharedPlaces::Time idleSince() const override { return SharedPlaces::atWork; }
+        void giveWay() override {}
+    } busy;
     platform::WakeUp attention;
-    const ConnectionMonitor another{systems.connections, IPAddress("127.0.0.1"), attention};
+    const ConnectionMonitor another{systems.connections, IPAddress("127.0.0.1"), attention, busy, 1};
 };
 TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
     useTLS();
@@ -280,16 +273,27 @@ TEST_F(ServiceListeningTest, ASilentClientIsClosedAfterTheIdleTime) {
     EXPECT_EQ(client.read(), "-closing");
 }
 
-TEST_F(ServiceListeningTest, FurtherClientsWaitUntilThereIsRoom) {
-    service.change([](GreetingSettings& s) { s.maxConnections = 1; });
+TEST_F(ServiceListeningTest, WhoHoldsTheMostGivesWayAndAFullServiceSaysSo) {
+    useTLS();
+    service.change([](GreetingSettings& s) { s.maxConnections = 3; });
     start();
-    auto first = std::make_unique<Client>(port());
-    first->read();
-    Client second(port());
-    ASSERT_TRUE(second.connected);
-    EXPECT_EQ(service.getTraffic().connections, 1u);
-    first.reset();
-    EXPECT_THAT(second.read(), StartsWith("+hello"));
+    Client lone(port(), "127.0.0.2"), silent(port(), "127.0.0.3"), busy(port(), "127.0.0.3");
+    for (Client* one : {&lone, &silent, &busy}) EXPECT_THAT(one->read(), StartsWith("+hello"));
+    EXPECT_EQ(busy.ask("one\r\nWAIT"), "one");
+
+    Client newcomer(port(), "127.0.0.4");
+    EXPECT_THAT(newcomer.read(), StartsWith("+hello"));
+    EXPECT_EQ(silent.read(), "-closing");
+    EXPECT_EQ(newcomer.ask("one\r\nWAIT"), "one");
+    EXPECT_EQ(lone.ask("one\r\nWAIT"), "one");
+    EXPECT_EQ(Client(port(), "127.0.0.5").read(), "-full");
+    EXPECT_THAT(service.statusText(), HasSubstr("Full: \"Maximum connections\" is 3."));
+    EXPECT_THAT(log(), HasSubstr("All places are taken: 1 gave way, 0 were refused. 127.0.0.3 holds 1 of 3."));
+
+    const Client first(port(1)), second(port(1)), third(port(1));  // those on TLS ports count apart
+    Client secure(port(1));
+    EXPECT_TRUE(secure.socket.startClientTLS("localhost")) << "those who never begin it are idle";
+    EXPECT_THAT(secure.read(), StartsWith("+hello"));
 }
 
 TEST_F(ServiceListeningTest, ReopensItsPortsAndKeepsItsConnections) {

@@ -35,7 +35,7 @@ private:
     void onAccepted() override;
     bool isIpAllowed() override;
     void replyIpBlocked() override;
-    void replyTooManyConnections() override;
+    void replyTooManyConnections(Crowd crowd) override;
     bool allowDespiteAntiHammering() override { return authenticated_ || popBeforeSMTP_; }
     void replyAntiHammering() override;
     void sendGreeting() override;

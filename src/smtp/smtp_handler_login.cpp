@@ -95,6 +95,7 @@ void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
         return endAuth("535 Authentication failed.");
     }
     authenticated_ = true;
+    holdBy(accountLogin_ ? loginAddress_.getAddress() : login.user);
     vainCommands_ = 0;
     updateRelayPermission();
     endAuth("235 Authentication success.");

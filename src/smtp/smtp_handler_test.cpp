@@ -125,8 +125,8 @@ TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
         s.useMaxConnectionsPerIP = true;
         s.maxConnectionsPerIP = 1;
     });
-    SMTPDialogue client = connect();
-    EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many connections from your IP address.");
+    SMTPDialogue idle = connect(), client = connect();
+    EXPECT_EQ(idle.hear(), "421 Connection closing due to timeout or forced shutdown.");
     const std::string temporary = emails.folder() / "temp";  // where messages are written
     ASSERT_TRUE(platform::removeFolder(temporary) && platform::replaceFile(temporary, ""));
     constexpr std::string_view script =

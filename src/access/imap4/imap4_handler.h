@@ -44,7 +44,7 @@ private:
     // --- The connection
     void onAccepted() override { keepLongLines(true); }  // to know where one ends that is refused
     void replyIpBlocked() override;
-    void replyTooManyConnections() override;
+    void replyTooManyConnections(Crowd crowd) override;
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;

@@ -96,6 +96,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     }
     account_ = std::move(*opened);
     account_->watch(wakeUp());
+    holdBy(address);
     if (account_->canTriggerPop3RetrievalOnImap4Login())
         triggerRetrievalsOfLogin(shared_.retrievals, remoteIp(), *account_, log());
     if (const auto folders = account_->viewDirectoryListing(client); !folders) {

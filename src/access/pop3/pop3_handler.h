@@ -42,7 +42,7 @@ private:
 
     // --- The connection
     void replyIpBlocked() override;
-    void replyTooManyConnections() override;
+    void replyTooManyConnections(Crowd crowd) override;
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;

@@ -108,6 +108,7 @@ void POP3Handler::completeLogin(Accounts::OpenAccount account, const std::string
     shared_.logins.registerPOPBeforeSMTP(remoteIp(), address);
     account_ = std::move(account);
     account_->watch(wakeUp());
+    holdBy(address.getAddress());
     log().logResult("Login", address.getAddress(), true);
     reply("+OK Welcome " + name + ", your inbox contains " + countAndSize(" emails (") + " octets).");
 }
