@@ -25,11 +25,18 @@ protected:
         for (const char* recipient : recipients) (void)mail->addRecipient(EmailAddress(recipient), 100, false);
         return mail;
     }
-    static std::string join(const std::vector<EmailAddress>& list) {
+    template <class Addresses>
+    static std::string join(const Addresses& list) {
         std::string all;
         for (const EmailAddress& address : list) all += address.getAddress() + " ";
         return all;
     }
+    // As the sorter does; answers who waits.
+    std::string deliver(Email& mail, Accounts& by) {
+        const auto unserved = by.deliverLocal("SMTP", mail, made);
+        return join(settle(mail, unserved, systems, Logging(log, systems.messages), made));
+    }
+    std::string deliver(Email& mail) { return deliver(mail, accounts); }
     std::size_t count(std::string_view user, std::string_view folder = "Inbox") {
         auto account = accounts.openAccount("TEST", user, "a.com", false);
         auto listing = (*account)->viewDirectory("TEST", folder);
@@ -50,7 +57,7 @@ TEST_F(AccountsDelivery, ServesLocalRecipientsAndLeavesTheOthers) {
     registry.putDomain(moved);
     load();
     EmailPtr mail = make({"bob@a.com", "far@far.org", "INFO@x.com", "who@a.com", "x@moved.com", "nor@a.com"});
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_EQ(join(mail->getRecipients()), "far@far.org x@backup.com ");
     EXPECT_EQ(count("ann"), 1u);
     EXPECT_EQ(count("bob"), 1u);
@@ -66,7 +73,7 @@ TEST_F(AccountsDelivery, ServesLocalRecipientsAndLeavesTheOthers) {
 
     made.clear();
     for (EmailPtr& quiet : std::array{make({"who@a.com"}, ""), make({"who@a.com"}, "eve@far.org", false)}) {
-        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *quiet, made)), "");
+        EXPECT_EQ(deliver(*quiet), "");
         EXPECT_EQ(quiet->getRecipientCount() + made.size(), 0u);
     }
 }
@@ -79,20 +86,16 @@ TEST_F(AccountsDelivery, WhatFailsForNowIsTriedAgain) {
     load();
     write("taken", "no folder");
     EmailPtr mail = make({"ann@a.com", "bob@a.com", "far@far.org"});
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "bob@a.com ");
+    EXPECT_EQ(deliver(*mail), "bob@a.com ");
     EXPECT_EQ(join(mail->getRecipients()), "far@far.org ");
     EXPECT_TRUE(made.empty());
 
     ASSERT_TRUE(platform::removeFile(file("taken")));
     mail->clearRecipients();
     (void)mail->addRecipient(EmailAddress("bob@a.com"), 100, false);
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_EQ(count("bob"), 1u);
     EXPECT_EQ(count("ann"), 1u);
-
-    EmailPtr notice = accounts.buildFailureNotice(*mail, {{EmailAddress("bob@a.com"), MessageId::accountAccessFailed}});
-    ASSERT_TRUE(notice);
-    EXPECT_NE(TestEmails::textOf(*notice).find("bob@a.com - General account error."), std::string::npos);
 }
 
 TEST_F(AccountsDelivery, MailAndLoginsWaitUntilEveryFileWasRead) {
@@ -110,7 +113,7 @@ TEST_F(AccountsDelivery, MailAndLoginsWaitUntilEveryFileWasRead) {
         EXPECT_EQ(fresh.logIn("TEST", "ann@a.com", "secret", true).error(), MessageId::accountAccessFailed);
         EXPECT_FALSE(fresh.checkSmtpAuth("ann@a.com", "secret", true));
         EmailPtr mail = make({"info@x.com", "who@a.com"});
-        EXPECT_EQ(join(fresh.deliverLocal("SMTP", *mail, made)), "info@x.com who@a.com ");
+        EXPECT_EQ(deliver(*mail, fresh), "info@x.com who@a.com ");
         EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
         EXPECT_TRUE(fresh.load(errors));
         EXPECT_FALSE(fresh.lacksSomething());
@@ -156,7 +159,7 @@ protected:
         while (!made.empty()) {
             const EmailPtr next = std::move(made.back());
             made.pop_back();
-            EXPECT_EQ(join(accounts.deliverLocal("SMTP", *next, made)), "");
+            EXPECT_EQ(deliver(*next), "");
             for (const EmailAddress& one : next->getRecipients()) others.push_back(one.getAddress() + " ");
         }
         std::ranges::sort(others);
@@ -199,7 +202,7 @@ TEST_F(ListsOfLists, RememberThemWhenAListIsMetLater) {
     EmailPtr mail = make({"first@a.com", "second@a.com"});
     {
         const UnreachableFolder shut(file("second.ini"));
-        EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "second@a.com ");
+        EXPECT_EQ(deliver(*mail), "second@a.com ");
     }
     made.clear();
     (void)mail->addRecipient(EmailAddress("second@a.com"), 10, false);
@@ -211,9 +214,10 @@ TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {
     ASSERT_EQ(count("ann"), 0u);
     const platform::File backup(file("a.com\\ann\\sync"), platform::File::Open::create);
     EmailPtr mail = make({"ann@a.com", "bob@a.com"});
-    std::vector<EmailAddress> busy;
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made, &busy)), "");
-    EXPECT_EQ(join(busy), "ann@a.com ");
+    const auto unserved = accounts.deliverLocal("SMTP", *mail, made, false);
+    ASSERT_EQ(unserved.size(), 1u);
+    EXPECT_EQ(unserved[0].recipient.getAddress(), "ann@a.com");
+    EXPECT_EQ(unserved[0].obstacle, Obstacle::busy);
     EXPECT_EQ(count("bob"), 1u);
 }
 
@@ -231,7 +235,7 @@ TEST_F(AccountsDelivery, WholeDomainsAndGroupsAreAllTheirUsers) {
     EmailPtr mail = make({});
     mail->addRecipientDomain("A.com");
     mail->addRecipientGroup("STAFF");
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_EQ(mail->getRecipientDomains().size() + mail->getRecipientGroups().size(), 0u);  // not again with a retry
     EXPECT_EQ(count("ann"), 1u);
     auto carl = accounts.openAccount("TEST", "carl", "b.com", false),
@@ -245,13 +249,13 @@ TEST_F(AccountsDelivery, RedirectionsLeadOnUntilTheyLeadBack) {
     load();
     redirect("ann", "bob@a.com");
     EmailPtr mail = make({"ann@a.com"});
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_EQ(count("ann"), 0u);
     EXPECT_EQ(count("bob"), 1u);
 
     redirect("bob", "ann@a.com");  // now it would go round for ever
     mail = make({"ann@a.com"});
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_GE(count("ann") + count("bob"), 2u);
     EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
 }
@@ -263,7 +267,7 @@ TEST_F(AccountsDelivery, RedirectsWithACopyWhatNamesTooManyAlready) {
     EmailEnvelope envelope = mail->getEnvelope();
     while (envelope.recipients.size() < EmailEnvelope::mostRecipients) envelope.recipients.emplace_back("y@far.org");
     mail->setEnvelope(envelope);
-    EXPECT_EQ(join(accounts.deliverLocal("SMTP", *mail, made)), "");
+    EXPECT_EQ(deliver(*mail), "");
     EXPECT_EQ(mail->getRecipientCount(), EmailEnvelope::mostRecipients - 1);
     ASSERT_EQ(made.size(), 1u);
     EXPECT_EQ(join(made[0]->getRecipients()), "x@far.org ");

@@ -18,12 +18,13 @@
 #include "service/service.h"
 namespace ovx {
 
-// A mail to the sender of a queued message, which stays in the queue until the mail is safe.
+// What others hear or get back of a queued message, which stays in the queue until these mails are safe.
 struct OutMailReturn {
-    EmailPtr notice;
     OutMailNotice kind;
     std::shared_ptr<OutMailStatus> status;
-    unsigned run;  // of the queue that made it
+    std::vector<OutMailStatus::Waiting> givenUp = {};  // taken out of the status
+    std::vector<EmailPtr> mails = {};
+    unsigned run = 0;  // of the queue that made it
 };
 
 // Holds every message for other servers until each recipient has it or its sender knows better. The files in "outmail\"
@@ -104,10 +105,13 @@ private:
     void carryOut(OutMailQueue::Choice choice);
     StatusPtr loadStatus(OutMailQueueEntry entry);
     void startTransfer(StatusPtr status, std::string destination);
+    EmailPtr compose(OutMailNotice kind, const OutMailStatus& status, const std::vector<OutMailStatus::Waiting>& failed,
+                     const OutMailQueue::Limits& limits) const;
     void tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits = {});
-    void senderKnows(OutMailNotice kind, StatusPtr status);
-    void giveUpRefused(StatusPtr status);
-    void giveUp(StatusPtr status);  // those who still wait
+    void giveUp(StatusPtr status, std::vector<OutMailStatus::Waiting> recipients, const OutMailQueue::Limits& limits);
+    void handOver(OutMailReturn mails);
+    void othersKnow(OutMailReturn done);  // they have these mails
+    void keepForLater(OutMailReturn undone);
     void finish(StatusPtr status);  // nobody waits
     void remove(StatusPtr status);
     void putBack(StatusPtr status);

@@ -1,4 +1,6 @@
 #include "delivery/out_mail_returns.h"
+
+#include <algorithm>
 namespace ovx {
 
 class OutMailReturns::Thread : public SingleThreadByPool {
@@ -12,7 +14,9 @@ private:
             platform::waitForAny({&stopSignal(), &outMail_.returnsSignal()});
             if (shouldStop()) return;
             for (OutMailReturn& next : outMail_.takeReturns()) {
-                const bool isSafe = !shouldStop() && sorter_.addEmail(name_, false, std::move(next.notice));
+                const bool isSafe = std::ranges::all_of(next.mails, [this](EmailPtr& mail) {
+                    return !shouldStop() && sorter_.addEmail(name_, false, std::move(mail));
+                });
                 outMail_.finishReturn(std::move(next), isSafe);
             }
         }

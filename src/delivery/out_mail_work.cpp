@@ -4,6 +4,7 @@
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/outgoing/recipient_fail_application.h"
+#include "message/mail_fate.h"
 namespace ovx {
 namespace {
 // The clock of the day may be set or the machine may sleep: look now and then.
@@ -96,13 +97,11 @@ void OutMail::takeBack(std::list<Transfer> ended) {
     if (!status) return;
     if (status->isServed()) return finish(std::move(status));
     if (status->areFilesRemoved()) return;
-    // Who was refused is not asked for again and again until the others have the mail. (What was redirected goes back
-    // once, in the end.)
-    const bool mayEndForSome = status->tellsSender || status->redirectedBy.empty();
-    if (!mayEndForSome || !status->hasRefused() || !status->hasDeliverable()) return putBack(std::move(status));
-    logStep(*status, "Some recipients were refused.");
+    // Who was refused is not asked for again and again until the others have the mail.
     const auto limits = OutMailQueue::computeLimits(*settings().get(), OutMailQueueEntry(*status));
-    tellSender(OutMailNotice::refusal, std::move(status), limits);
+    auto refused = status->takeRefused();
+    if (refused.empty()) return putBack(std::move(status));
+    giveUp(std::move(status), std::move(refused), limits);
 }
 
 void OutMail::carryOut(OutMailQueue::Choice choice) {
@@ -114,11 +113,10 @@ void OutMail::carryOut(OutMailQueue::Choice choice) {
         case Action::warn:
             if (status->tellsSender) logStep(*status, "Send delivery failure warning.");
             return tellSender(OutMailNotice::delay, std::move(status), choice.limits);
-        case Action::fail:
-            logStep(*status, status->tellsSender ? "Send delivery failure and remove from queue."
-                                                 : "Remove from queue, its sender may not be told.");
-            return tellSender(OutMailNotice::failure, std::move(status), choice.limits);
-        case Action::remove: logStep(*status, "Remove from queue."); return giveUp(std::move(status));
+        case Action::fail: {
+            auto all = std::exchange(status->notSentTo, {});
+            return giveUp(std::move(status), std::move(all), choice.limits);
+        }
         case Action::finish: return finish(std::move(status));
     }
 }
@@ -168,28 +166,59 @@ void OutMail::startTransfer(StatusPtr status, std::string destination) {
     putBackForLater(std::make_shared<OutMailStatus>(std::move(transfer.before)));
 }
 
-// --- What its sender hears ---
+// --- What others hear of it ---
 
-// Where he may not be told, an account that sent the message on and kept no copy has it back.
-void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
+EmailPtr OutMail::compose(OutMailNotice kind, const OutMailStatus& status,
+                          const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits) const {
     const auto settings = this->settings().get();
-    const bool isWanted = kind != OutMailNotice::refusal || settings->useSendFailureMails;
-    const bool tellsSender = isWanted && status->from.isValid() && status->tellsSender;
-    const bool goesBack = !tellsSender && kind == OutMailNotice::failure && !status->redirectedBy.empty();
-    if (!tellsSender && !goesBack) return senderKnows(kind, std::move(status));
-    const bool isFailure = kind == OutMailNotice::failure || kind == OutMailNotice::refusal;
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
-                        (isFailure && settings->attachOriginalMailToFailureMail);
-    const auto compose = [&](bool attachOriginal) {
-        return composeOutMailNotice(kind, *status, limits, attachOriginal, *systems().general.get(),
+                        (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
+    const auto make = [&](bool attachOriginal) {
+        return composeOutMailNotice(kind, status, failed, limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
     };
-    EmailPtr notice = goesBack ? composeReturnedMail(*status) : compose(attach);
-    if (!notice && attach && !goesBack) notice = compose(false);
-    if (!notice) return putBackForLater(std::move(status), kind == OutMailNotice::success);
+    EmailPtr notice = make(attach);
+    return notice || !attach ? std::move(notice) : make(false);
+}
+
+void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
+    OutMailReturn done{kind, std::move(status)};
+    if (!done.status->tellsSender) return othersKnow(std::move(done));
+    done.mails.push_back(compose(kind, *done.status, done.status->notSentTo, limits));
+    handOver(std::move(done));
+}
+
+void OutMail::giveUp(StatusPtr status, std::vector<OutMailStatus::Waiting> recipients,
+                     const OutMailQueue::Limits& limits) {
+    const bool mayTell = status->tellsSender && settings().get()->useSendFailureMails;
+    std::vector<OutMailStatus::Waiting> told;
+    std::vector<Recipient> returning;
+    for (const OutMailStatus::Waiting& one : recipients) {
+        const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
+        if (fate.isTold) told.push_back(one);
+        if (fate.goesBack) returning.push_back(one.address);
+        log().logResult("Process Email",
+                        describeFate(status->from, {one.address, Obstacle::final, one.outcome.text.str()}, fate),
+                        false);
+    }
+    OutMailReturn done{OutMailNotice::failure, std::move(status), std::move(recipients)};
+    if (!told.empty()) done.mails.push_back(compose(done.kind, *done.status, told, limits));
+    if (!returning.empty()) done.mails.push_back(composeReturnedMail(*done.status, returning));
+    const bool isLast = done.status->notSentTo.empty();
+    logStep(*done.status, !isLast              ? "Some recipients were refused."
+                          : done.mails.empty() ? "Remove from queue."
+                                               : "Send delivery failure and remove from queue.");
+    handOver(std::move(done));
+}
+
+void OutMail::handOver(OutMailReturn mails) {
+    if (mails.mails.empty()) return othersKnow(std::move(mails));
+    if (!std::ranges::all_of(mails.mails, [](const EmailPtr& one) { return one != nullptr; }))
+        return keepForLater(std::move(mails));
     const Lock hold(lock_);
     ++inProcess_;
-    returns_.push_back({std::move(notice), kind, std::move(status), run_});
+    mails.run = run_;
+    returns_.push_back(std::move(mails));
     returnsSignal_.set();
 }
 std::vector<OutMailReturn> OutMail::takeReturns() {
@@ -203,39 +232,36 @@ void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
     const bool isSameRun = done.run == run_;
     hold.unlock();
     if (isSameRun && isSafe)
-        senderKnows(done.kind, std::move(done.status));
+        othersKnow(std::move(done));
     else if (isSameRun)
-        putBackForLater(std::move(done.status), done.kind == OutMailNotice::success);
-    else if (isSafe && (done.kind == OutMailNotice::failure || done.kind == OutMailNotice::success))
+        keepForLater(std::move(done));
+    else if (isSafe && done.kind != OutMailNotice::delay && done.status->isServed())
         (void)done.status->removeFiles();  // the queue was read anew and will not find it
     hold.lock();
     --inProcess_;
 }
 
-void OutMail::senderKnows(OutMailNotice kind, StatusPtr status) {
-    switch (kind) {
+void OutMail::othersKnow(OutMailReturn done) {
+    const auto settings = this->settings().get();
+    StatusPtr& status = done.status;
+    switch (done.kind) {
         case OutMailNotice::delay: status->warningSent = true; return putBack(std::move(status));
-        case OutMailNotice::refusal: return giveUpRefused(std::move(status));
-        case OutMailNotice::failure: return giveUp(std::move(status));
         case OutMailNotice::success: return remove(std::move(status));
+        case OutMailNotice::failure: break;
     }
+    for (const OutMailStatus::Waiting& one : done.givenUp) {
+        runRecipientFailApplication(*settings, one.address);
+        for (OutMailStatus::Waiting& other : status->notSentTo) other.address.forgetOwners(one.address.sentOnBy);
+    }
+    status->isServed() ? finish(std::move(status)) : putBack(std::move(status));
+}
+void OutMail::keepForLater(OutMailReturn undone) {
+    std::ranges::move(undone.givenUp, std::back_inserter(undone.status->notSentTo));
+    putBackForLater(std::move(undone.status), undone.kind == OutMailNotice::success);
 }
 
 // --- Where it goes from here ---
 
-void OutMail::giveUpRefused(StatusPtr status) {
-    const auto settings = this->settings().get();
-    for (const OutMailStatus::Waiting& waiting : status->notSentTo)
-        if (waiting.outcome.isRefusedForGood()) runRecipientFailApplication(*settings, waiting.address);
-    status->forgetRefused();
-    putBack(std::move(status));
-}
-void OutMail::giveUp(StatusPtr status) {
-    const auto settings = this->settings().get();
-    for (const OutMailStatus::Waiting& waiting : status->notSentTo)
-        runRecipientFailApplication(*settings, waiting.address);
-    finish(std::move(status));
-}
 void OutMail::finish(StatusPtr status) {
     if (settings().get()->useSendTransmissionConfirmation && !status->sentTo.empty())
         tellSender(OutMailNotice::success, std::move(status));

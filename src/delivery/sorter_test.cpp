@@ -104,8 +104,9 @@ TEST_F(SorterTest, WhoeverGetsNothingLeavesANotice) {
     changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
     start();
     ASSERT_TRUE(submit(makeMail({"x@far.org", "nobody@a.com", "y@far.org"})));
-    ASSERT_TRUE(submit(makeMail({"x@far.org"}, "")));
-    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    ASSERT_TRUE(submit(makeMail({"z@far.org"}, "")));  // it waits: somebody may switch the service on
+    EXPECT_TRUE(waitUntil([&] { return later(60), isQuiet(); }));
+    EXPECT_TRUE(logGets("From=, To=z@far.org: The Outgoing Email service is not enabled. Nobody is told."));
     const auto notices = inbox("ann");
     ASSERT_EQ(notices.size(), 2u);
     const std::string all = notices[0] + notices[1];
@@ -186,7 +187,7 @@ TEST_F(SorterTest, AFilterThatNeverHasTimeEndsWithANotice) {
         EXPECT_TRUE(filters.takeCalls().ends_with(" scan-last "));  // once, and nothing behind it
     }
     EXPECT_EQ(inbox("bob").size(), 0u);
-    EXPECT_TRUE(logGets("From=ann@a.com, To=bob@a.com: Given up after many tries."));
+    EXPECT_TRUE(logGets("From=ann@a.com, To=bob@a.com: General account error. Given up after many tries."));
 }
 
 TEST_F(SorterTest, ABusyMailboxHoldsUpNobodyElse) {
@@ -432,6 +433,25 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
     submitStrangers();
     EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 3 && isQuiet(); }));
+}
+
+TEST_F(SorterTest, WhatATargetRefusesComesBackToWhoeverRedirectedIt) {
+    changeOutMail([](OutMailSettings& settings) { settings.useSendFailureMails = false; });
+    start();
+    for (const auto& [from, to] : {std::pair("ann", "x@far.org"), {"bob", "y@far.org"}}) {
+        Redirection redirection;
+        redirection.enabled = true;
+        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
+        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
+    }
+    nextHop.answer("x@far.org", "550 Not for me");
+    for (const char* sender : {"eve@other.org", ""}) {
+        EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, sender);
+        ASSERT_TRUE(submit(std::move(mail)));
+    }
+    EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 2 && isQuiet(); }));
+    EXPECT_EQ(inbox("bob").size(), 0u);
+    EXPECT_EQ(nextHop.recipients(), "y@far.org y@far.org ");
 }
 
 TEST_F(SorterTest, ScansLeaveRoomForOtherMail) {

@@ -261,11 +261,15 @@ void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
     remoteIp_ = remoteIp;
 }
 
-bool Email::addRecipient(const EmailAddress& recipient, std::size_t most, bool skipDuplicate) {
+bool Email::addRecipient(const Recipient& recipient, std::size_t most, bool skipDuplicate) {
     auto& list = envelope_.recipients;
     if (list.size() >= most) return false;
     const auto isSame = [&](const EmailAddress& other) { return other.isSameAddress(recipient); };
-    if (!skipDuplicate || std::none_of(list.begin(), list.end(), isSame)) list.push_back(recipient);
+    const auto same = skipDuplicate ? std::ranges::find_if(list, isSame) : list.end();
+    if (same == list.end())
+        list.push_back(recipient);
+    else
+        same->join(recipient);
     return true;
 }
 bool Email::removeRecipient(std::size_t i) {

@@ -5,17 +5,11 @@
 #include "core/text/strings.h"
 namespace ovx {
 
-// A list is a section with a value for each name: a name may hold any character.
-void readValue(const SettingsFileIni& file, std::string_view key, NameList& value) {
-    const SettingsFileIni* section = file.getSection(key);
-    if (!section) return;
-    value.clear();
-    for (std::size_t i = 0; i < section->getValueCount(); ++i) value.add(section->getValueAt(i));
-}
-void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&) {
-    if (value.empty()) return;
-    if (SettingsFileIni* section = file.addSection(key))
-        for (const std::string& name : value.items()) section->setValue("-", name);
+void EmailEnvelope::readValues(const SettingsFileIni& file) {
+    NameList owners;
+    readValue(file, "redirectedby", owners);
+    for (Recipient& recipient : recipients) recipient.sentOnBy.addAll(owners);
+    passedAccounts.addAll(owners);
 }
 
 std::string_view spfResultName(SPFResult result) {

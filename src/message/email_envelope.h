@@ -3,15 +3,9 @@
 #include <string_view>
 #include <vector>
 
-#include "address/email_address.h"
-#include "core/settings/settings_fields.h"
 #include "message/dkim/dkim_result.h"
+#include "message/recipient.h"
 namespace ovx {
-
-// Names in the order added, none empty, each once whatever its letter case.
-class NameList : public ExtensionList {};
-void readValue(const SettingsFileIni& file, std::string_view key, NameList& value);
-void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&);
 
 enum class SPFResult : unsigned { neutral, pass, fail, softFail, none, tempError, permError };
 std::string_view spfResultName(SPFResult result);  // "NEUTRAL", "PASS", ...
@@ -24,7 +18,7 @@ struct EmailEnvelope {
     static constexpr std::size_t mostRecipients = 10240;  // whoever needs more makes further copies
 
     EmailAddress sender;
-    std::vector<EmailAddress> recipients;
+    std::vector<Recipient> recipients;
     NameList recipientDomains, recipientGroups;  // every account of them is a recipient
     std::string smtpFromHost;                    // as the client named itself in HELO or EHLO
     std::string deliveryFolder;                  // of each local recipient; empty for the usual one
@@ -36,9 +30,9 @@ struct EmailEnvelope {
     DKIMResult dkim;
     SPFResult spf = SPFResult::none;
     std::string spfReason;
-    NameList customEvents;   // filters test them
-    NameList strippedParts;  // what filters took out
-    NameList redirectedBy;   // the accounts that sent it on and kept no copy
+    NameList customEvents;    // filters test them
+    NameList strippedParts;   // what filters took out
+    NameList passedAccounts;  // that have sent it on: when it comes back, it stays with them
 
     // A message and all copies that mailing lists make of it are one original, which nobody is to get twice.
     bool isListCopy = false;
@@ -66,11 +60,12 @@ struct EmailEnvelope {
         field("spfreason", r.spfReason);
         field("customevents", r.customEvents);
         field("strippedparts", r.strippedParts);
-        field("redirectedby", r.redirectedBy);
+        field("passedaccounts", r.passedAccounts);
         field("islistcopy", r.isListCopy);
         field("passedlists", r.passedLists);
         field("originalrecipients", r.originalRecipients);
     }
+    void readValues(const SettingsFileIni& file);  // older files name the accounts for all recipients together
 };
 void readValue(const SettingsFileIni& file, std::string_view key, float& value);
 void writeValue(SettingsFileIni& file, std::string_view key, float value, const WriteOptions&);

@@ -52,14 +52,6 @@ bool isMachineName(std::string_view localPart) {
 
 bool maySenderBeTold(const Email& mail) { return mail.isSenderTrusted() && mail.getEnvelopeSender().isValid(); }
 
-bool returnToRedirectors(EmailEnvelope& envelope) {
-    const auto hasRedirected = [&](const EmailAddress& to) { return envelope.redirectedBy.contains(to.getAddress()); };
-    if (envelope.redirectedBy.empty() || std::ranges::all_of(envelope.recipients, hasRedirected)) return false;
-    envelope.recipients.clear();
-    for (const std::string& account : envelope.redirectedBy.items()) envelope.recipients.emplace_back(account);
-    return true;
-}
-
 bool isAutomaticMail(const Email& mail) {
     if (mail.getEnvelopeSender().empty() || isMachineName(mail.getEnvelopeSender().getLocalPart())) return true;
     if (mail.getEnvelope().isListCopy) return true;

@@ -19,14 +19,10 @@ namespace ovx {
 //     whom a setting names by his address            whatever the setting is for
 //
 // Mail of a sender who may not be told is therefore refused while its client still listens, or left where it was. What
-// an account has redirected in vain comes back to it.
+// becomes of it later stands in `message/mail_fate.h`.
 
 // Notices: it did not arrive, it is late, it was too large, it went round in circles.
 bool maySenderBeTold(const Email& mail);
-
-// What an account has redirected in vain: addresses it to those who sent it on and kept no copy. False when there are
-// none, or when it is them whom it did not reach.
-[[nodiscard]] bool returnToRedirectors(EmailEnvelope& envelope);
 
 // Remembers for a day who had an automatic answer from whom: an account's auto response, a rule's reply, a mailing
 // list's confirmation. Any thread may call it.

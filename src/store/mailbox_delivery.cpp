@@ -119,7 +119,7 @@ private:
         if (redirection.enabled) stamps_ = Stamps(mail_).all;
         // What comes back from there stays here, also when another server has sent it back.
         const bool isBack =
-            mail_.getEnvelope().redirectedBy.contains(account_.getEmailAddress().getAddress()) ||
+            mail_.getEnvelope().passedAccounts.contains(account_.getEmailAddress().getAddress()) ||
             std::any_of(stamps_.begin() + !stamps_.empty(), stamps_.end(), [&](auto& s) { return sentOn.contains(s); });
         if (redirection.enabled && !isBack)
             for (const EmailAddress& address : redirection.addresses)

@@ -23,7 +23,8 @@ protected:
         onward = namesOf(delivered.onward);
         return delivered ? "ok" : std::to_string(int(delivered.error()));
     }
-    static std::vector<std::string> namesOf(const std::vector<EmailAddress>& addresses) {
+    template <class Addresses>
+    static std::vector<std::string> namesOf(const Addresses& addresses) {
         std::vector<std::string> all;
         for (const EmailAddress& address : addresses) all.push_back(address.getAddress());
         return all;

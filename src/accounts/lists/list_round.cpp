@@ -47,7 +47,7 @@ void expandRecipients(const Registry& registry, EmailEnvelope& envelope) {
 bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
     constexpr auto most = std::ptrdiff_t(EmailEnvelope::mostRecipients);
     EmailEnvelope envelope = mail->getEnvelope();
-    const std::vector<EmailAddress> all = std::move(envelope.recipients);
+    const std::vector<Recipient> all = std::move(envelope.recipients);
     for (auto next = all.begin(); next != all.end();) {
         const auto end = next + std::min(most, all.end() - next);
         envelope.recipients.assign(next, end);
@@ -84,10 +84,10 @@ bool ListRound::learnWhoHasIt() {
     const auto registry = state_.get();
     EmailEnvelope envelope = original_.getEnvelope();
     if (envelope.originalRecipients.empty()) {
-        envelope.originalRecipients = envelope.recipients;
+        envelope.originalRecipients.assign(envelope.recipients.begin(), envelope.recipients.end());
         original_.setEnvelope(envelope);
     }
-    std::vector<EmailAddress> all = envelope.recipients;
+    std::vector<EmailAddress> all(envelope.recipients.begin(), envelope.recipients.end());
     all.insert(all.end(), envelope.originalRecipients.begin(), envelope.originalRecipients.end());
     for (const std::string& name : envelope.passedLists.items()) {
         const EmailAddress address(name);

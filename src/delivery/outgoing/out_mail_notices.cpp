@@ -3,6 +3,7 @@
 #include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
+#include "message/mail_fate.h"
 namespace ovx {
 namespace {
 
@@ -24,21 +25,18 @@ std::string orNone(std::string list) { return list.empty() ? "None" : list; }
 // Fills texts about one queued message.
 class Tags {
 public:
-    Tags(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
-         const EmailAddress& administrator)
+    Tags(const OutMailStatus& status, const std::vector<OutMailStatus::Waiting>& failed,
+         const OutMailQueue::Limits& limits, const EmailAddress& administrator)
         : limits_(limits),
           minutes_((platform::now() - status.queueEntryTime) / (60 * platform::FileTime(1'000'000'000))) {
         (void)reader_.readFile(status.getBodyPath());
         std::vector<EmailAddress> recipients;
-        for (const OutMailStatus::Waiting& waiting : status.notSentTo) {
-            if (kind == OutMailNotice::refusal && !waiting.outcome.isRefusedForGood()) continue;
+        for (const OutMailStatus::Waiting& waiting : failed) {
             addLine(failures_, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
-            if (kind != OutMailNotice::success) recipients.push_back(waiting.address);
+            recipients.push_back(waiting.address);
         }
-        for (const EmailAddress& address : status.sentTo) {
-            addLine(successes_, address.getAddress());
-            if (kind == OutMailNotice::success) recipients.push_back(address);
-        }
+        for (const EmailAddress& address : status.sentTo) addLine(successes_, address.getAddress());
+        if (failed.empty()) recipients = status.sentTo;
         tags_.setContextFromReader(status.originalFromIp, administrator, &reader_, recipients, status.from);
     }
     // What strangers wrote comes last, so that no tag in it is filled.
@@ -62,10 +60,11 @@ private:
 
 }  // namespace
 
-EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
+EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
+                              const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts) {
     const Templates templates = templatesOf(kind);
-    Tags tags(kind, status, limits, general.adminEmail);
+    Tags tags(status, failed, limits, general.adminEmail);
     std::string subject = tags.fill(texts.getText(templates.subject));
     replaceAll(subject, "\r\n", "");
 
@@ -81,13 +80,13 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, c
     return created ? std::move(*created) : nullptr;
 }
 
-EmailPtr composeReturnedMail(const OutMailStatus& status) {
+EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Recipient>& recipients) {
     EmailPtr mail = createEmail(false, status.originalFromIp);
     if (!mail || !mail->appendFileAsIs(status.getBodyPath()) || !mail->finishData()) return nullptr;
     EmailEnvelope envelope;
     envelope.sender = status.from;
-    for (const std::string& account : status.redirectedBy.items()) envelope.recipients.emplace_back(account);
-    envelope.redirectedBy = status.redirectedBy;
+    envelope.senderTrusted = status.tellsSender;
+    addressToOwners(recipients, envelope);
     mail->setEnvelope(std::move(envelope));
     return mail;
 }

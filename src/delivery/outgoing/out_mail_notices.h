@@ -8,15 +8,15 @@ namespace ovx {
 // What the sender of a queued message is told.
 enum class OutMailNotice {
     delay,
-    refusal,  // of some, for good, while others still wait
     failure,
     success,
 };
 
-// Null when it cannot be made now. The sender must have a valid address.
-EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status, const OutMailQueue::Limits& limits,
+// `failed` are those who do not have it. Null when it cannot be made now. The sender must have a valid address.
+EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
+                              const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts);
-// The message itself, for the accounts that have sent it on. Null when it cannot be made now.
-EmailPtr composeReturnedMail(const OutMailStatus& status);
+// The message itself, for those who sent it on to these recipients. Null when it cannot be made now.
+EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Recipient>& recipients);
 
 }  // namespace ovx

@@ -118,7 +118,7 @@ platform::FileTime OutMailQueue::giveUpTime(const OutMailQueueEntry& entry, cons
 OutMailQueue::Action OutMailQueue::decide(const OutMailQueueEntry& entry, const Limits& limits,
                                           platform::FileTime now) const {
     if (entry.isDone) return Action::finish;
-    if (now >= giveUpTime(entry, limits)) return settings_->useSendFailureMails ? Action::fail : Action::remove;
+    if (now >= giveUpTime(entry, limits)) return Action::fail;
     const bool isLate = now >= entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);
     return settings_->useSendWarningMails && entry.wasAttempted() && !entry.warningSent && isLate ? Action::warn
                                                                                                   : Action::start;

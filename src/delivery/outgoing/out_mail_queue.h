@@ -36,8 +36,7 @@ public:
     enum class Action {
         start,   // a delivery
         warn,    // the sender, that it takes long
-        fail,    // give up and tell the sender
-        remove,  // give up without a word
+        fail,    // give up
         finish,  // nothing is left to do but to confirm it
     };
     struct Limits {

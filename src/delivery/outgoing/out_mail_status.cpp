@@ -67,10 +67,9 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     *this = {};
     folder_ = folder;
     queueEntryTime = platform::now();
-    for (const EmailAddress& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
+    for (const Recipient& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
     from = mail.getEnvelopeSender();
     tellsSender = maySenderBeTold(mail);
-    redirectedBy = mail.getEnvelope().redirectedBy;
     originalFromIp = mail.getRemoteIp();
     platform::Done done;
     int attempts = 0;
@@ -111,7 +110,8 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     warningSent = file.getBool("warningsent").value_or(false);
     from.loadAddress(file, "from");
     tellsSender = file.getBool("tellssender").value_or(true);
-    readValue(file, "redirectedby", redirectedBy);
+    NameList owners;  // older files name them for all recipients together
+    readValue(file, "redirectedby", owners);
     originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
     if (const SettingsFileIni* section = file.getSection("notsentto"))
         for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
@@ -119,6 +119,8 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
             Waiting waiting;
             const auto reason = entry.getValue("reason");
             if (!waiting.address.loadAddress(entry, "address") || !reason) continue;
+            loadRecipient(entry, waiting.address);
+            waiting.address.sentOnBy.addAll(owners);
             waiting.outcome = RecipientOutcome::remembered(*reason);
             notSentTo.push_back(std::move(waiting));
         }
@@ -171,12 +173,12 @@ std::string OutMailStatus::text() const {
     file.setBool("warningsent", warningSent);
     from.saveAddress(file, "from");
     file.setBool("tellssender", tellsSender);
-    writeValue(file, "redirectedby", redirectedBy, {});
     file.setValue("originalfromip", originalFromIp.toString());
     SettingsFileIni* section = file.addSection("notsentto");
     for (const Waiting& waiting : notSentTo) {
         SettingsFileIni* entry = section->addSection("-");
         waiting.address.saveAddress(*entry, "address");
+        saveRecipient(*entry, waiting.address);
         entry->setValue("reason", waiting.outcome.text.str());
     }
     section = file.addSection("sentto");
@@ -245,11 +247,12 @@ std::vector<std::string> OutMailStatus::collectDomains() const {
 bool OutMailStatus::hasDeliverable() const {
     return std::ranges::any_of(notSentTo, [](const Waiting& w) { return !w.outcome.isRefusedForGood(); });
 }
-bool OutMailStatus::hasRefused() const {
-    return std::ranges::any_of(notSentTo, [](const Waiting& w) { return w.outcome.isRefusedForGood(); });
-}
-void OutMailStatus::forgetRefused() {
-    std::erase_if(notSentTo, [](const Waiting& w) { return w.outcome.isRefusedForGood(); });
+std::vector<OutMailStatus::Waiting> OutMailStatus::takeRefused() {
+    const auto refused =
+        std::ranges::stable_partition(notSentTo, [](const Waiting& w) { return !w.outcome.isRefusedForGood(); });
+    std::vector<Waiting> taken(std::move_iterator(refused.begin()), std::move_iterator(refused.end()));
+    notSentTo.erase(refused.begin(), refused.end());
+    return taken;
 }
 
 }  // namespace ovx

@@ -23,13 +23,12 @@ class SharedFlush;
 class OutMailStatus {
 public:
     struct Waiting {
-        EmailAddress address;
+        Recipient address;
         RecipientOutcome outcome;
     };
     IPAddress originalFromIp;  // of the client that handed the message in
     EmailAddress from;         // the envelope sender
     bool tellsSender = true;   // he may get notices
-    NameList redirectedBy;     // the accounts that it goes back to when he may not
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
@@ -71,8 +70,7 @@ public:
     std::vector<EmailAddress> collectRecipients(std::string_view domain) const;
     std::vector<std::string> collectDomains() const;  // each once, in the order in which they first appear
     bool hasDeliverable() const;                      // somebody was not refused for good
-    bool hasRefused() const;                          // somebody was
-    void forgetRefused();
+    std::vector<Waiting> takeRefused();               // those who were; they wait no longer
     bool isServed() const { return notSentTo.empty(); }
 
 private:

@@ -172,7 +172,7 @@ TEST(OutMailQueue, TellsWhatIsDueAndWhen) {
     const auto next = [&](int minutes, bool mayStart = true) -> std::string {
         const auto choice = queue.selectNext(begin + minutes * minute, mayStart);
         if (!choice) return "nothing";
-        const char* const names[] = {"start ", "warn ", "fail ", "remove ", "finish "};
+        const char* const names[] = {"start ", "warn ", "fail ", "finish "};
         return names[int(choice->action)] + choice->entry.fileName;
     };
     EXPECT_EQ(next(5, false), "fail refused");
@@ -185,10 +185,9 @@ TEST(OutMailQueue, TellsWhatIsDueAndWhen) {
     EXPECT_EQ(queue.nextDue(false), begin + 180 * minute);
     settings = std::make_shared<OutMailSettings>(*settings);
     settings->queueLifeMins = 100;
-    settings->useSendFailureMails = false;
     queue.applySettings(settings);
     EXPECT_EQ(next(99, false), "nothing");
-    EXPECT_EQ(next(100), "remove warned");
+    EXPECT_EQ(next(100), "fail warned");
     EXPECT_EQ(queue.size(), 0u);
 }
 

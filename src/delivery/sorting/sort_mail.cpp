@@ -10,8 +10,6 @@
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/sorting/mail_loop_protection.h"
-#include "message/compose/undeliverable_notice.h"
-#include "message/server_mails.h"
 #include "records/store/personal_data.h"
 #include "store/account_control.h"
 #include "store/without_waiting.h"
@@ -23,6 +21,8 @@ using Stage = SortingStage;
 constexpr unsigned deepest = 200, mostGenerated = 20'000;
 constexpr unsigned mostCrashes = 3;
 constexpr milliseconds shortDelay = seconds(3), longDelay = std::chrono::minutes(30);
+
+const std::string generalError = "General account error.";
 
 bool hasRecipients(const Email& mail) {
     return mail.getRecipientCount() > 0 || !mail.getRecipientDomains().empty() || !mail.getRecipientGroups().empty();
@@ -250,46 +250,43 @@ SortMail::Next SortMail::restoreText(AcceptedMail& item, const Progress& before,
 }
 // When its time is over they are asked once more, and know it.
 SortMail::Next SortMail::waitForFilters(AcceptedMail& item, bool wasLastTry) const {
-    return isTooOld(item) && !wasLastTry ? Next::whenFiltersWork : waitOrGiveUp(item, Next::whenFiltersWork);
+    if (!isTooOld(item) || !wasLastTry) return Next::whenFiltersWork;
+    std::vector<Unserved> unserved;
+    for (const Recipient& one : item.mail->getRecipients()) unserved.push_back({one, Obstacle::passing, generalError});
+    return waitFor(item, settle(item, std::move(unserved), Obstacle::overdue), Next::whenFiltersWork);
 }
 
 // Leaves those on the envelope who are to be tried again.
 SortMail::Next SortMail::deliver(AcceptedMail& item) {
     Email& mail = *item.mail;
-    std::vector<EmailAddress> again, busy;
+    std::vector<Unserved> unserved;
     {
         const WithoutWaiting hurry(around_.mailboxIsFree);
-        again = around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, &busy);
+        unserved = around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, false);
     }
-    std::ranges::move(deliverRemote(mail, item.caused), std::back_inserter(again));
-    again.insert(again.end(), busy.begin(), busy.end());
-    EmailEnvelope envelope = mail.getEnvelope();
-    envelope.recipients = std::move(again);
-    mail.setEnvelope(std::move(envelope));
-    if (hasRecipients(mail)) return waitOrGiveUp(item, busy.empty() ? Next::later : Next::whenMailboxIsFree);
-    item.record.stage = Stage::served;
-    return Next::goOn;
+    const bool isBusy = std::ranges::count(unserved, Obstacle::busy, &Unserved::obstacle) > 0;
+    // A mailbox here can wait for as long as it takes; mail for others would pile up.
+    std::vector<Recipient> waiting = settle(item, std::move(unserved), Obstacle::overdue);
+    std::ranges::move(settle(item, deliverRemote(mail), Obstacle::final), std::back_inserter(waiting));
+    return waitFor(item, std::move(waiting), isBusy ? Next::whenMailboxIsFree : Next::later);
 }
 
-std::vector<EmailAddress> SortMail::deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const {
+std::vector<Unserved> SortMail::deliverRemote(const Email& mail) const {
     if (mail.getRecipientCount() == 0) return {};
+    const auto nobody = [&](Obstacle obstacle, std::string_view reason) {
+        std::vector<Unserved> all;
+        for (const Recipient& one : mail.getRecipients()) all.push_back({one, obstacle, std::string(reason)});
+        return all;
+    };
     const EmailPtr wrapped = mail.hasLongLines() ? copyEmail(mail, LongLines::wrapped) : nullptr;
-    if (mail.hasLongLines() && !wrapped) return mail.getRecipients();
-    std::string reason;
+    if (mail.hasLongLines() && !wrapped) return nobody(Obstacle::passing, generalError);
     switch (around_.outMail.addToQueue(wrapped ? *wrapped : mail)) {
-        case OutMail::Queued::yes: return {};
-        case OutMail::Queued::notNow: return mail.getRecipients();
-        case OutMail::Queued::disabled: reason = "The Outgoing Email service is not enabled."; break;
-        case OutMail::Queued::full: reason = around_.systems.messages.getText(MessageId::tooBusy); break;
+        case OutMail::Queued::yes: break;
+        case OutMail::Queued::notNow: return nobody(Obstacle::passing, generalError);
+        case OutMail::Queued::disabled: return nobody(Obstacle::lasting, "The Outgoing Email service is not enabled.");
+        case OutMail::Queued::full:
+            return nobody(Obstacle::lasting, around_.systems.messages.getText(MessageId::tooBusy));
     }
-    if (!mail.getEnvelopeSender().isValid()) return {};
-    if (!maySenderBeTold(mail)) return mail.getRecipients();  // nobody else can do something about it
-    std::string list;
-    for (const EmailAddress& recipient : mail.getRecipients()) list += recipient.getAddress() + " - " + reason + "\r\n";
-    EmailPtr notice =
-        composeUndeliverableNotice(mail, list, *around_.systems.general.get(), around_.systems.messages, true);
-    if (!notice) return mail.getRecipients();
-    caused.push_back(std::move(notice));
     return {};
 }
 
@@ -314,34 +311,22 @@ SortMail::Pause SortMail::pauseFor(Next next, AcceptedMail& item, unsigned mailb
             return {std::clamp<milliseconds>(timeHeldUp(item) / 2, shortDelay, retryDelay), Pause::End::mailbox,
                     mailboxesFreed};
         case Next::whenScansEnd: return {.end = Pause::End::scanPlace};
-        default: return {retryDelay};
+        default: return {std::clamp<milliseconds>(timeHeldUp(item) / 8, retryDelay, longDelay)};
     }
 }
 
-SortMail::Next SortMail::waitOrGiveUp(AcceptedMail& item, Next wait) const {
-    if (!isTooOld(item)) return wait;
-    if (maySenderBeTold(*item.mail)) {
-        std::vector<RecipientFailure> failures;
-        for (const EmailAddress& recipient : item.mail->getRecipients())
-            failures.push_back({recipient, MessageId::accountAccessFailed});
-        EmailPtr notice = around_.systems.accounts->buildFailureNotice(*item.mail, failures);
-        if (!notice) return wait;
-        item.caused.push_back(std::move(notice));
-    } else if (bringBack(item)) {
-        return Next::goOn;
-    }
-    around_.log.logResult("Route Email", describe(item.mail->getEnvelope()) + ": Given up after many tries.", false);
+std::vector<Recipient> SortMail::settle(AcceptedMail& item, std::vector<Unserved> unserved, Obstacle whenTooOld) const {
+    for (Unserved& one : unserved)
+        if (one.obstacle != Obstacle::final && isTooOld(item)) one.obstacle = whenTooOld;
+    return ovx::settle(*item.mail, unserved, around_.systems, around_.log, item.caused);
+}
+SortMail::Next SortMail::waitFor(AcceptedMail& item, std::vector<Recipient> waiting, Next wait) {
+    EmailEnvelope envelope = item.mail->getEnvelope();
+    envelope.recipients = std::move(waiting);
+    item.mail->setEnvelope(std::move(envelope));
+    if (hasRecipients(*item.mail)) return wait;
     item.record.stage = Stage::served;
     return Next::goOn;
-}
-
-bool SortMail::bringBack(AcceptedMail& item) {
-    EmailEnvelope envelope = item.mail->getEnvelope();
-    if (!returnToRedirectors(envelope)) return false;
-    item.mail->setEnvelope(std::move(envelope));
-    item.mail->setUniqueId({});  // they have seen it, and would take it for a repetition
-    item.record.failingSince = 0;
-    return true;
 }
 
 // --- Into the spool ---

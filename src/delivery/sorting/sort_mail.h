@@ -8,6 +8,7 @@
 #include "core/jobs/thread_pool.h"
 #include "core/logs/logging.h"
 #include "delivery/sorting/accepted_mail_spool.h"
+#include "message/mail_fate.h"
 #include "message/service_neighbours.h"
 #include "service/gen_systems.h"
 namespace ovx {
@@ -89,12 +90,13 @@ private:
     bool mayScan(AcceptedMail& item) const;
     Next restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card);
     Next waitForFilters(AcceptedMail& item, bool wasLastTry) const;
-    std::vector<EmailAddress> deliverRemote(Email& mail, std::vector<EmailPtr>& caused) const;
+    std::vector<Unserved> deliverRemote(const Email& mail) const;
 
     std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
     bool isTooOld(AcceptedMail& item) const;
-    Next waitOrGiveUp(AcceptedMail& item, Next wait) const;
-    static bool bringBack(AcceptedMail& item);  // to whoever has redirected it
+    // Answers who waits. Once the message is too old, what holds it up becomes `whenTooOld`.
+    std::vector<Recipient> settle(AcceptedMail& item, std::vector<Unserved> unserved, Obstacle whenTooOld) const;
+    static Next waitFor(AcceptedMail& item, std::vector<Recipient> waiting, Next wait);  // if anybody does
     Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
     bool saveCaused(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);

@@ -170,7 +170,7 @@ void FailureTagProcessor::setContextFromEmail(const IPAddress& fromIp, const Ema
     email_ = email;
     reader_ = &email->getReader();
     from_ = email->getEnvelopeSender();
-    recipients_ = email->getRecipients();
+    recipients_.assign(email->getRecipients().begin(), email->getRecipients().end());
 }
 void FailureTagProcessor::setContextFromReader(const IPAddress& fromIp, const EmailAddress& administrator,
                                                const MailReader* reader, const std::vector<EmailAddress>& recipients,

@@ -1,0 +1,70 @@
+#include "message/mail_fate.h"
+
+#include "message/compose/undeliverable_notice.h"
+#include "message/server_mails.h"
+namespace ovx {
+
+Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold) {
+    const Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.isNamed};
+    const bool canWait = obstacle == Obstacle::busy || obstacle == Obstacle::passing ||
+                         (obstacle == Obstacle::lasting && !end.isTold) ||
+                         (obstacle == Obstacle::overdue && end.ends());
+    return canWait ? Fate{.waits = true} : end;
+}
+
+std::string describeFate(const EmailAddress& sender, const Unserved& unserved, const Fate& fate) {
+    std::string text =
+        "From=" + sender.getAddress() + ", To=" + unserved.recipient.getAddress() + ": " + unserved.reason;
+    if (unserved.obstacle == Obstacle::overdue) text += " Given up after many tries.";
+    if (fate.goesBack) text += " Back to " + unserved.recipient.sentOnBy.join() + ".";
+    if (fate.isTold) text += " The sender is told.";
+    if (fate.ends()) text += " Nobody is told.";
+    return text;
+}
+
+NameList addressToOwners(const std::vector<Recipient>& recipients, EmailEnvelope& envelope) {
+    NameList owners;
+    for (const Recipient& recipient : recipients) owners.addAll(recipient.sentOnBy);
+    envelope.recipients.clear();
+    for (const std::string& owner : owners.items()) envelope.recipients.emplace_back(owner);
+    envelope.passedAccounts.addAll(owners);
+    return owners;
+}
+
+std::vector<Recipient> settle(Email& mail, const std::vector<Unserved>& unserved, const GenSystems& systems,
+                              const Logging& log, std::vector<EmailPtr>& newMails) {
+    const bool mayTell = maySenderBeTold(mail);
+    std::vector<Recipient> waiting, returning;
+    std::vector<std::string> lines;
+    std::string told;
+    for (const Unserved& one : unserved) {
+        const Fate fate = fateOf(one.recipient, one.obstacle, mayTell && one.isNoticeWanted);
+        if (fate.waits) waiting.push_back(one.recipient);
+        if (fate.goesBack) returning.push_back(one.recipient);
+        if (fate.isTold) told += one.recipient.getAddress() + " - " + one.reason + "\r\n";
+        if (!fate.waits) lines.push_back(describeFate(mail.getEnvelopeSender(), one, fate));
+    }
+
+    EmailPtr notice, returned;
+    if (!told.empty()) notice = composeUndeliverableNotice(mail, told, *systems.general.get(), systems.messages);
+    if (!returning.empty()) returned = copyEmail(mail);
+    if ((!told.empty() && !notice) || (!returning.empty() && !returned)) {
+        waiting.clear();
+        for (const Unserved& one : unserved) waiting.push_back(one.recipient);
+        return waiting;
+    }
+    for (const std::string& line : lines) log.logResult("Deliver Email", line, false);
+    if (notice) newMails.push_back(std::move(notice));
+    if (returned) {
+        EmailEnvelope envelope = mail.getEnvelope();
+        const NameList owners = addressToOwners(returning, envelope);
+        returned->setEnvelope(std::move(envelope));
+        newMails.push_back(std::move(returned));
+        // Once is enough, whoever else does not take it.
+        mail.forgetOwners(owners);
+        for (Recipient& one : waiting) one.forgetOwners(owners);
+    }
+    return waiting;
+}
+
+}  // namespace ovx

@@ -1,0 +1,47 @@
+#include "message/recipient.h"
+namespace ovx {
+
+// A list is a section with a value for each name: a name may hold any character.
+void readValue(const SettingsFileIni& file, std::string_view key, NameList& value) {
+    const SettingsFileIni* section = file.getSection(key);
+    if (!section) return;
+    value.clear();
+    for (std::size_t i = 0; i < section->getValueCount(); ++i) value.add(section->getValueAt(i));
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&) {
+    if (value.empty()) return;
+    if (SettingsFileIni* section = file.addSection(key))
+        for (const std::string& name : value.items()) section->setValue("-", name);
+}
+
+void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
+    readValue(section, "sentonby", recipient.sentOnBy);
+    recipient.isNamed = section.getBool("isnamed").value_or(true);
+    recipient.hasRoom = section.getBool("hasroom").value_or(false);
+}
+void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
+    writeValue(section, "sentonby", recipient.sentOnBy, {});
+    if (!recipient.isNamed) section.setBool("isnamed", false);
+    if (recipient.hasRoom) section.setBool("hasroom", true);
+}
+
+void readValue(const SettingsFileIni& file, std::string_view key, std::vector<Recipient>& list) {
+    const SettingsFileIni* section = file.getSection(key);
+    if (!section) return;
+    list.clear();
+    for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
+        Recipient& recipient = list.emplace_back();
+        recipient.load(section->getSectionAt(i));
+        loadRecipient(section->getSectionAt(i), recipient);
+    }
+}
+void writeValue(SettingsFileIni& file, std::string_view key, const std::vector<Recipient>& list, const WriteOptions&) {
+    if (SettingsFileIni* section = file.addSection(key))
+        for (const Recipient& recipient : list) {
+            SettingsFileIni& entry = *section->addSection("-");
+            recipient.save(entry);
+            saveRecipient(entry, recipient);
+        }
+}
+
+}  // namespace ovx

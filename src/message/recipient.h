@@ -1,0 +1,47 @@
+#pragma once
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "address/email_address.h"
+#include "core/settings/settings_fields.h"
+#include "core/text/extension_list.h"
+namespace ovx {
+
+// Names in the order added, none empty, each once whatever its letter case.
+class NameList : public ExtensionList {
+public:
+    void addAll(const NameList& others) {
+        for (const std::string& name : others.items()) add(name);
+    }
+};
+void readValue(const SettingsFileIni& file, std::string_view key, NameList& value);
+void writeValue(SettingsFileIni& file, std::string_view key, const NameList& value, const WriteOptions&);
+
+// Somebody whom a message is for, with what holds for him alone. It goes with him into every copy and every file, since
+// it says what becomes of the message when he cannot have it.
+struct Recipient : EmailAddress {
+    using EmailAddress::EmailAddress;
+    Recipient(EmailAddress address) : EmailAddress(std::move(address)) {}
+
+    NameList sentOnBy;     // accounts that sent it on to him and kept no copy: it is theirs if he does not take it
+    bool isNamed = true;   // by the sender too; else only others have brought him in
+    bool hasRoom = false;  // in his mailbox: it was promised when the message was accepted
+
+    bool operator==(const Recipient&) const = default;
+    void join(const Recipient& same) {  // he was brought in once more
+        sentOnBy.addAll(same.sentOnBy);
+        isNamed |= same.isNamed;
+        hasRoom |= same.hasRoom;
+    }
+    void forgetOwners(const NameList& owners) {  // they have it back
+        for (const std::string& owner : owners.items()) sentOnBy.remove(owner);
+    }
+};
+// With the keys of an address; what is usual has none.
+void loadRecipient(const SettingsFileIni& section, Recipient& recipient);
+void saveRecipient(SettingsFileIni& section, const Recipient& recipient);
+void readValue(const SettingsFileIni& file, std::string_view key, std::vector<Recipient>& list);
+void writeValue(SettingsFileIni& file, std::string_view key, const std::vector<Recipient>& list, const WriteOptions&);
+
+}  // namespace ovx
