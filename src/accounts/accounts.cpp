@@ -8,6 +8,7 @@
 #include "core/files/paths.h"
 #include "platform/files.h"
 #include "records/server/logging_settings.h"
+#include "store/hurry.h"
 
 namespace ovx {
 
@@ -48,7 +49,8 @@ std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress
     if (!destination.localUser) return {};
     const auto account = openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
                                            OpenAccounts::Purpose::mail);
-    return account ? account->getOnwardAddresses() : std::vector<EmailAddress>();
+    Hurry hurry;
+    return account ? account->getOnwardAddresses(&hurry) : std::vector<EmailAddress>();
 }
 
 Accounts::Accounts(GenSystems& systems) : state_(std::make_unique<State>(*this, systems)) {}

@@ -66,11 +66,20 @@ Status Accounts::mergeGroupSharedAddressBooks(std::string_view groupName, Addres
 }
 
 Result<AddressBookEntry> Accounts::getUserCard(std::string_view name, std::string_view domain) const {
-    const Result<User> user = getUserRecord(name, domain);
-    if (!user) return user.status();
-    const auto card = readCard(*user);
-    if (!card && !card.isAbsent()) return Status(MessageId::accountAccessFailed, card.cause());
-    return card ? *card : AddressBookEntry();
+    const auto registry = state_->get();
+    const RegistryDomain* home = registry->findDomain(domain);
+    const User* user = registry->findUser(name, domain);
+    if (!user) {
+        const auto destination = registry->resolveAddress(name, domain);
+        home = destination.domain;
+        user = destination.localUser;
+    }
+    if (!user) return MessageId::userDoesNotExist;
+    const auto read = readCard(*user);
+    if (!read && !read.isAbsent()) return Status(MessageId::accountAccessFailed, read.cause());
+    AddressBookEntry card = read ? *read : AddressBookEntry();
+    card.setEmailAddress(EmailAddress(joinAddress(user->name.str(), (*home)->name.str())));
+    return card;
 }
 
 void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {

@@ -3,7 +3,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/list_round.h"
-#include "store/without_waiting.h"
+#include "store/hurry.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
 namespace ovx {
@@ -23,8 +23,8 @@ std::string_view reasonOf(MessageId code) {
 class LocalDelivery {
 public:
     LocalDelivery(Accounts& accounts, Accounts::State& state, std::string_view client, Email& mail,
-                  std::vector<EmailPtr>& newMails, bool waits)
-        : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails), waits_(waits) {}
+                  std::vector<EmailPtr>& newMails, Hurry* hurry)
+        : accounts_(accounts), state_(state), client_(client), mail_(mail), newMails_(newMails), hurry_(hurry) {}
 
     std::vector<Unserved> run() {
         if (!mail_.isReadable() || !accounts_.areUsersLoaded()) {  // nobody can say yet who is local
@@ -102,16 +102,15 @@ private:
 
     void deliverToUser(std::size_t index, const std::string& user, const std::string& domain) {
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
-        std::optional<WithoutWaiting> hurry;
-        if (!waits_) hurry.emplace();
-        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_)
+        if (hurry_) hurry_->metBusyAccount = false;
+        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_, hurry_)
                                                : MailDelivery{MessageId::accountAccessFailed};
         if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
         if (delivered) return;
         const MessageId code = delivered.error();
         switch (code) {
             case MessageId::accountAccessFailed:
-                if (hurry && hurry->metBusyAccount()) return fail(index, Obstacle::busy, code);
+                if (hurry_ && hurry_->metBusyAccount) return fail(index, Obstacle::busy, code);
                 state_.log.logError("Deliver Email", joinAddress(user, domain),
                                     delivered.status);  // its own log may be shut too
                 return fail(index, Obstacle::passing, code);
@@ -150,7 +149,7 @@ private:
     Email& mail_;
     ListRound lists_{accounts_, state_, mail_};
     std::vector<EmailPtr>& newMails_;
-    const bool waits_;                                        // for busy mailboxes
+    Hurry* const hurry_;
     std::vector<std::pair<std::size_t, Unserved>> failures_;  // by their places on the envelope
     std::vector<Unserved> unserved_;
 };
@@ -164,7 +163,6 @@ Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) con
 }
 std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
     const OpenAccount account = openMailboxOf(recipient);
-    const WithoutWaiting hurry;
     return account ? account->getFreeKb(wanted) : AccountControl::unlimited;
 }
 bool Accounts::keepRoomFor(Email& mail, const EmailAddress& recipient) const {
@@ -172,15 +170,14 @@ bool Accounts::keepRoomFor(Email& mail, const EmailAddress& recipient) const {
     if (!account) return true;
     // First: of two at once, both must not find the last room.
     auto promise = account->promiseRoom(std::int64_t(mail.getSizeKB()));
-    const WithoutWaiting hurry;
     if (account->getFreeKb(0) < 0) return false;
     mail.keepWhileItLives(std::move(promise));
     return true;
 }
 
 std::vector<Unserved> Accounts::deliverLocal(std::string_view client, Email& mail, std::vector<EmailPtr>& newMails,
-                                             bool waitsForBusyMailboxes) {
-    return LocalDelivery(*this, *state_, client, mail, newMails, waitsForBusyMailboxes).run();
+                                             Hurry* hurry) {
+    return LocalDelivery(*this, *state_, client, mail, newMails, hurry).run();
 }
 
 }  // namespace ovx

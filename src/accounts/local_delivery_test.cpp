@@ -5,6 +5,7 @@
 
 #include "accounts/lists/mailing_list.h"
 #include "records/store/redirection.h"
+#include "store/hurry.h"
 #include "testing/accounts/test_accounts.h"
 
 namespace ovx {
@@ -214,7 +215,8 @@ TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {
     ASSERT_EQ(count("ann"), 0u);
     const platform::File backup(file("a.com\\ann\\sync"), platform::File::Open::create);
     EmailPtr mail = make({"ann@a.com", "bob@a.com"});
-    const auto unserved = accounts.deliverLocal("SMTP", *mail, made, false);
+    Hurry hurry;
+    const auto unserved = accounts.deliverLocal("SMTP", *mail, made, &hurry);
     ASSERT_EQ(unserved.size(), 1u);
     EXPECT_EQ(unserved[0].recipient.getAddress(), "ann@a.com");
     EXPECT_EQ(unserved[0].obstacle, Obstacle::busy);

@@ -12,9 +12,9 @@ Status AccountControl::State::report(std::string_view client, std::string_view a
     return status;
 }
 
-AccountControl::Access::Access(AccountControl& account, Purpose purpose, bool evenIfDisabled)
+AccountControl::Access::Access(AccountControl& account, Purpose purpose, Hurry* hurry, bool evenIfDisabled)
     : account_(account), state_(*account.state_) {
-    status_ = begin(purpose, evenIfDisabled);
+    status_ = begin(purpose, hurry, evenIfDisabled);
     if (!status_) release();
 }
 void AccountControl::Access::release() {
@@ -23,8 +23,8 @@ void AccountControl::Access::release() {
     state_.lock_.leave();
 }
 
-Status AccountControl::Access::begin(Purpose purpose, bool evenIfDisabled) {
-    if (const auto entered = state_.lock_.enter(); !entered) return accessStatus(entered);
+Status AccountControl::Access::begin(Purpose purpose, Hurry* hurry, bool evenIfDisabled) {
+    if (const auto entered = state_.lock_.enter(hurry); !entered) return accessStatus(entered);
     isEntered_ = true;
     const auto latest = state_.records.latest();
     const bool canBeSeen = !latest->removed && !latest->user.dir.empty();

@@ -41,7 +41,9 @@ class AccountControl::Access {
 public:
     enum Purpose { reading, changing };
     // A disabled account's settings can still be seen and edited: `evenIfDisabled`.
-    Access(AccountControl& account, Purpose purpose, bool evenIfDisabled = false);
+    Access(AccountControl& account, Purpose purpose, bool evenIfDisabled = false)
+        : Access(account, purpose, nullptr, evenIfDisabled) {}
+    Access(AccountControl& account, Purpose purpose, Hurry* hurry, bool evenIfDisabled = false);
     Access(const Access&) = delete;
     Access& operator=(const Access&) = delete;
     ~Access() { release(); }
@@ -56,7 +58,7 @@ public:
     std::int64_t getFreeKb(std::int64_t wanted) const;  // see `AccountControl::getFreeKb`
 
 private:
-    Status begin(Purpose purpose, bool evenIfDisabled);
+    Status begin(Purpose purpose, Hurry* hurry, bool evenIfDisabled);
     void takeOver(std::shared_ptr<const ParkedRecords::Records> latest);
     bool isAutoDeleteDue() const;
     void performAutoDelete();

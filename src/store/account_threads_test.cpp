@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "core/files/lock_file.h"
-#include "store/without_waiting.h"
+#include "store/hurry.h"
 #include "testing/message/test_emails.h"
 #include "testing/store/test_account.h"
 namespace ovx {
@@ -88,9 +88,9 @@ TEST(AccountControl, TurnsAwayWhoDoesNotWaitAndSaysWhenItIsFree) {
     begun.get_future().wait();
 
     std::atomic<int> told{0};
-    const WithoutWaiting hurry([&] { ++told; });
-    EXPECT_EQ(a->deliverEmail("TEST", *mail, {}, nullptr).error(), MessageId::accountAccessFailed);
-    EXPECT_TRUE(hurry.metBusyAccount());
+    Hurry hurry{[&] { ++told; }};
+    EXPECT_EQ(a->deliverEmail("TEST", *mail, {}, nullptr, &hurry).error(), MessageId::accountAccessFailed);
+    EXPECT_TRUE(hurry.metBusyAccount);
     EXPECT_EQ(told, 0);
     mayEnd.set_value();
     longOperation.join();
@@ -98,9 +98,9 @@ TEST(AccountControl, TurnsAwayWhoDoesNotWaitAndSaysWhenItIsFree) {
 
     LockFileGateway backup(a.file("sync"));
     ASSERT_TRUE(backup.acquire({}));
-    const WithoutWaiting again;
-    EXPECT_FALSE(a->deliverEmail("TEST", *mail, {}, nullptr));
-    EXPECT_TRUE(again.metBusyAccount());
+    Hurry again;
+    EXPECT_FALSE(a->deliverEmail("TEST", *mail, {}, nullptr, &again));
+    EXPECT_TRUE(again.metBusyAccount);
     backup.release();
     EXPECT_TRUE(a->deliverEmail("TEST", *mail, {}, nullptr));
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getCount(), 1u);

@@ -9,6 +9,7 @@
 #include "message/server_mails.h"
 #include "store/account_access.h"
 #include "store/account_notices.h"
+#include "store/hurry.h"
 namespace ovx {
 namespace {
 constexpr std::size_t farthest = 1000;  // accounts that are asked where a redirection leads
@@ -61,11 +62,12 @@ MailFlags flagsOf(const Email& mail) {
 class AccountControl::Delivery {
 public:
     Delivery(AccountControl& account, std::string_view client, const Email& mail, std::string_view folder,
-             std::vector<EmailPtr>* newMails)
+             std::vector<EmailPtr>* newMails, Hurry* hurry)
         : account_(account),
           client_(client),
           mail_(mail),
           newMails_(newMails),
+          hurry_(hurry),
           folder_(!folder.empty() ? folder : mail.getDeliveryFolder()) {
         if (folder_.empty()) folder_ = inboxName;
     }
@@ -103,7 +105,7 @@ private:
         std::shared_ptr<const AddressBook> addressBook;
         ExtensionList sentOn;
         {
-            Access access(account_, Access::reading);
+            Access access(account_, Access::reading, hurry_);
             if (!access) return access.status();
             const auto control = access->settings.delivery.load();
             if (!control) return control.status();
@@ -156,7 +158,7 @@ private:
 
     Status store() {
         (void)mail_.writeOutFile();  // before anybody has to wait for this account
-        Access access(account_, Access::changing);
+        Access access(account_, Access::changing, hurry_);
         if (!access) return access.status();
         hasBegun_ = true;
         AccountData::Counters& counters = access->data->counters;
@@ -226,6 +228,7 @@ private:
     const std::string_view client_;
     const Email& mail_;
     std::vector<EmailPtr>* const newMails_;
+    Hurry* const hurry_;
     std::string folder_;
     bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
     std::shared_ptr<const DeliveryControl> control_;
@@ -236,8 +239,8 @@ private:
 };
 
 MailDelivery AccountControl::deliverEmail(std::string_view client, const Email& mail, std::string_view folder,
-                                          std::vector<EmailPtr>* newMails) {
-    return Delivery(*this, client, mail, folder, newMails).run();
+                                          std::vector<EmailPtr>* newMails, Hurry* hurry) {
+    return Delivery(*this, client, mail, folder, newMails, hurry).run();
 }
 
 std::shared_ptr<const void> AccountControl::promiseRoom(std::int64_t kb) {
@@ -250,11 +253,12 @@ std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
     std::int64_t free = getMaxAccountSizeKb() - state_->countedKb - promised;
     if (free >= wanted) return free;  // most mail comes where there is room: it takes no turn
     free = unlimited;
-    if (Access access(*this, Access::reading); access) free = access.getFreeKb(wanted + promised) - promised;
-    return free >= wanted || getOnwardAddresses().empty() ? free : unlimited;
+    Hurry hurry;
+    if (Access access(*this, Access::reading, &hurry); access) free = access.getFreeKb(wanted + promised) - promised;
+    return free >= wanted || getOnwardAddresses(&hurry).empty() ? free : unlimited;
 }
-std::vector<EmailAddress> AccountControl::getOnwardAddresses() {
-    Access access(*this, Access::reading);
+std::vector<EmailAddress> AccountControl::getOnwardAddresses(Hurry* hurry) {
+    Access access(*this, Access::reading, hurry);
     const auto control = access ? access->settings.delivery.load() : access.status();
     if (!control) return {};  // the mail then waits for this account
     const Redirection& redirection = (*control)->redirection;

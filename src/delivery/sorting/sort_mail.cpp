@@ -10,9 +10,8 @@
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/sorting/mail_loop_protection.h"
-#include "records/store/personal_data.h"
-#include "store/account_control.h"
-#include "store/without_waiting.h"
+#include "records/store/address_book_entry.h"
+#include "store/hurry.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
@@ -175,13 +174,8 @@ SortMail::Next SortMail::count(AcceptedMail& item) {
 // Where the card cannot be had the message goes without it.
 SortMail::Next SortMail::addSenderData(AcceptedMail& item) {
     if (const EmailAddress& sender = item.mail->getEnvelopeSender(); !sender.empty()) {
-        const WithoutWaiting hurry(around_.mailboxIsFree);
-        Accounts& accounts = *around_.systems.accounts;
-        if (const auto account =
-                accounts.openAccount(item.record.source, sender.getLocalPart(), sender.getDomain(), true))
-            if (const auto data = (*account)->load<PersonalData>())
-                item.mail->fromPersonalData() = describe(data->card);
-        if (hurry.metBusyAccount() && !isTooOld(item)) return Next::whenMailboxIsFree;
+        const auto card = around_.systems.accounts->getUserCard(sender.getLocalPart(), sender.getDomain());
+        if (card) item.mail->fromPersonalData() = describe(*card);
     }
     item.record.stage = Stage::described;
     item.record.failingSince = 0;
@@ -259,11 +253,9 @@ SortMail::Next SortMail::waitForFilters(AcceptedMail& item, bool wasLastTry) con
 // Leaves those on the envelope who are to be tried again.
 SortMail::Next SortMail::deliver(AcceptedMail& item) {
     Email& mail = *item.mail;
-    std::vector<Unserved> unserved;
-    {
-        const WithoutWaiting hurry(around_.mailboxIsFree);
-        unserved = around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, false);
-    }
+    Hurry hurry{around_.mailboxIsFree};
+    std::vector<Unserved> unserved =
+        around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, &hurry);
     const bool isBusy = std::ranges::count(unserved, Obstacle::busy, &Unserved::obstacle) > 0;
     // A mailbox here can wait for as long as it takes; mail for others would pile up.
     std::vector<Recipient> waiting = settle(item, std::move(unserved), Obstacle::overdue);

@@ -2,30 +2,30 @@
 
 #include <utility>
 
-#include "store/without_waiting.h"
+#include "store/hurry.h"
 namespace ovx {
 namespace {
 constexpr std::chrono::milliseconds shortTurn{250};
 constexpr std::chrono::milliseconds longestWait = std::chrono::minutes(1);  // for the lock file
 }  // namespace
 
-platform::Done AccountLock::enter() {
-    WithoutWaiting* const hurried = WithoutWaiting::ofThisThread();
+platform::Done AccountLock::enter(Hurry* hurry) {
     std::unique_lock hold(lock_);
     while (isEntered_) {
         const Clock::time_point tooLong = enteredAt_ + shortTurn;
-        if (!hurried) {
+        if (!hurry) {
             left_.wait(hold);
         } else if (Clock::now() < tooLong) {
             left_.wait_until(hold, tooLong);
         } else {
-            hurried->metBusyAccount_ = true;
-            if (hurried->whenFree_) turnedAway_.push_back(hurried->whenFree_);
+            hurry->metBusyAccount = true;
+            if (hurry->whenFree) turnedAway_.push_back(hurry->whenFree);
             return platform::Cause::locked();
         }
     }
     isEntered_ = true;
     enteredAt_ = Clock::now();
+    hurry_ = hurry;
     return {};
 }
 
@@ -40,12 +40,11 @@ void AccountLock::leave() {
 }
 
 platform::Done AccountLock::holdLockFile() {
-    WithoutWaiting* const hurried = WithoutWaiting::ofThisThread();
     // Those in a hurry do not find out one after the other that the holder takes long.
-    const auto limit = !hurried ? longestWait : fileWasBusy_ ? std::chrono::milliseconds(0) : shortTurn;
+    const auto limit = !hurry_ ? longestWait : fileWasBusy_ ? std::chrono::milliseconds(0) : shortTurn;
     const platform::Done held = file_.acquire(limit);
     fileWasBusy_ = held.cause().isLocked();
-    if (hurried && fileWasBusy_) hurried->metBusyAccount_ = true;
+    if (hurry_ && fileWasBusy_) hurry_->metBusyAccount = true;
     return held;
 }
 

@@ -8,13 +8,14 @@
 #include "core/files/lock_file.h"
 #include "platform/mutex.h"
 namespace ovx {
+struct Hurry;
 
 // Whose turn it is at an account: one operation of this process at a time, and for those that change something no other
-// process either. Threads that work `WithoutWaiting` are turned away while a turn takes long.
+// process either. Whoever is in a hurry is turned away while a turn takes long.
 class AccountLock {
 public:
-    platform::Done enter();
-    void leave();  // gives the lock file back too
+    platform::Done enter(Hurry* hurry = nullptr);  // which lives until it leaves
+    void leave();                                  // gives the lock file back too
 
     // For the thread that has entered.
     void setLockFile(std::string_view path) { file_.setPath(path); }  // while it is not held
@@ -30,6 +31,7 @@ private:
     Clock::time_point enteredAt_ GUARDED_BY(lock_);
     std::vector<std::function<void()>> turnedAway_ GUARDED_BY(lock_);
 
+    Hurry* hurry_ = nullptr;
     LockFileGateway file_;
     bool fileWasBusy_ = false;  // at the last try
 };
