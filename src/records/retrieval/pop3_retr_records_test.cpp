@@ -9,6 +9,7 @@
 using namespace ovx;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::Not;
 
 namespace {
@@ -82,26 +83,31 @@ struct StateFiles : ::testing::Test {
 
 TEST_F(StateFiles, FollowTheRetrievals) {
     const auto ann = mailbox("a.example", "ann"), bob = mailbox("b.example", "bob");
-    const auto moved = mailbox("z.example", "ann", "new"), second = mailbox("b.example", "bob");
-    store(ann, "one");
-    store(bob, "two");
+    const auto renewed = mailbox("A.example", "Ann", "new"), second = mailbox("b.example", "bob");
+    store(ann, "1");
+    store(bob, "2");
     followRetrievals(folder.path(), {ann, bob, second}, {second, ann});  // another one still names the mailbox
-    EXPECT_TRUE(knows(ann, "one") && knows(bob, "two"));
-    followRetrievals(folder.path(), {ann, bob}, {moved});
-    EXPECT_TRUE(knows(moved, "one"));
-    EXPECT_THAT(platform::listNames(folder.path()).value(), ElementsAre("za"));
+    EXPECT_TRUE(knows(ann, "1") && knows(bob, "2"));
 
-    // One of two goes while the other's server gets a new name.
-    const auto gone = mailbox("a.example", "ann", "old"), stays = mailbox("x.example", "ann", "new");
-    store(gone, "old");
-    followRetrievals(folder.path(), {gone, moved}, {stays});
-    EXPECT_TRUE(knows(stays, "one"));
-    followRetrievals(folder.path(), {stays}, {moved});
+    followRetrievals(folder.path(), {ann, bob}, {renewed});
+    EXPECT_TRUE(knows(renewed, "1"));
+    EXPECT_THAT(platform::listNames(folder.path()).value(), ElementsAre("aa"));
+
+    // Elsewhere "1" is another message.
+    for (const auto& elsewhere : {mailbox("other.example", "ann", "new"), mailbox("a.example", "eve", "new")}) {
+        store(renewed, "1");
+        followRetrievals(folder.path(), {renewed}, {elsewhere});
+        EXPECT_FALSE(knows(elsewhere, "1"));
+        EXPECT_THAT(platform::listNames(folder.path()).value(), IsEmpty());
+    }
 
     // A history that cannot move stays where it was.
-    ASSERT_TRUE(platform::replaceFile(folder / "ya", "in the way"));
-    followRetrievals(folder.path(), {moved}, {mailbox("y.example", "ann", "new")});
-    EXPECT_TRUE(knows(moved, "one"));
+    store(ann, "1");
+    const std::string target = POP3RetrServerState::statePath(folder.path(), renewed);
+    ASSERT_TRUE(platform::makeFolder(target));
+    ASSERT_TRUE(platform::replaceFile(target + "\\x", "in the way"));
+    followRetrievals(folder.path(), {ann}, {renewed});
+    EXPECT_TRUE(knows(ann, "1"));
 }
 
 TEST_F(StateFiles, KeepTheNamesOfEarlierReleases) {
