@@ -45,7 +45,14 @@ std::size_t Registry::countMailingLists() const {
 void Registry::putDomain(const Domain& domain) {
     RegistryDomain next;
     if (const RegistryDomain* former = findDomain(domain.name.str())) next = *former;
-    next.settings = std::make_shared<const Domain>(domain);
+    Domain settings = domain;
+    std::string admins;  // by their names alone, though people also write "bob@example.com"
+    for (const std::string& admin : domain.domainAdmins.items()) {
+        const EmailAddress address(admin);
+        (admins += domain.hasName(address.getDomain()) ? address.getLocalPart() : admin) += ';';
+    }
+    settings.domainAdmins = ExtensionList(admins);
+    next.settings = std::make_shared<const Domain>(std::move(settings));
     domains.put(std::move(next));
 }
 void Registry::putUser(std::string_view domain, const User& user) {

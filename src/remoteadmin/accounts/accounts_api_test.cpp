@@ -143,7 +143,7 @@ TEST_F(AdminAccountsTest, WhatIsNoLongerAllowedStaysAndStandsInNobodysWay) {
                      {{"originalDomain", "a.com"},
                       {"useMaxAliasesPerUser", "true"},
                       {"maxAliasesPerUser", "1"},
-                      {"domainAdmins", R"(["ann"])"}}),
+                      {"domainAdmins", R"(["ann@A.com"])"}}),  // by whole addresses, too
               "saved");
     EXPECT_EQ(changeUser("ann", {{"isEnabled", "false"}, {"password", "fresh"}}), "saved");
     EXPECT_EQ(changeUser("ann", {{"aliasAddresses", R"(["one@a.com","two@a.com","three@a.com"])"}}),
