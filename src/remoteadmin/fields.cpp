@@ -138,6 +138,10 @@ void Fields::operator()(std::string_view key, std::string& text) {
     shown(key, [&] { return JsonValue(text); });
     posted(key, [&](const PostedValue& value) { text = value.text(); });
 }
+void Fields::operator()(std::string_view key, MultiLineText& text) {
+    shown(key, [&] { return JsonValue(text.text); });
+    posted(key, [&](const PostedValue& value) { text.text = withLineEnds(value.text()); });
+}
 void Fields::operator()(std::string_view key, EmailAddress& address) {
     shown(key, [&] { return address.getAddress(); });
     posted(key, [&](const PostedValue& value) {

@@ -13,6 +13,7 @@
 #include "core/settings/password.h"
 #include "core/text/extension_list.h"
 #include "core/text/json.h"
+#include "core/text/line_ends.h"
 #include "http/http_body.h"
 #include "net/ip_gate.h"
 
@@ -109,7 +110,12 @@ public:
     void operator()(std::string_view key, unsigned& number);
     void operator()(std::string_view key, int& number);
     void operator()(std::string_view key, std::string& text);
-    void operator()(std::string_view key, MultiLineText& text) { (*this)(key, text.text); }
+    void operator()(std::string_view key, MultiLineText& text);
+    template <std::size_t Most>
+    void operator()(std::string_view key, CutLines<Most>& text) {
+        shown(key, [&] { return text.str(); });
+        posted(key, [&](const PostedValue& value) { text = withLineEnds(value.text()); });
+    }
     void operator()(std::string_view key, EmailAddress& address);  // no name is shown; a new address has none
     void operator()(std::string_view key, ExtensionList& lines);   // one string, an item a line
     void operator()(std::string_view key, Password& secret) { password(key, secret.text); }

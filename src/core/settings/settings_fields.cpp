@@ -1,5 +1,6 @@
 #include "core/settings/settings_fields.h"
 
+#include "core/text/line_ends.h"
 namespace ovx {
 
 void readValue(const SettingsFileIni& file, std::string_view key, bool& value) {
@@ -18,7 +19,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, std::int64_t& 
     if (const auto text = file.getValue(key)) value = textToInt64(*text);
 }
 void readValue(const SettingsFileIni& file, std::string_view key, MultiLineText& value) {
-    if (auto text = file.getMultiLineValue(key)) value.text = *std::move(text);
+    if (const auto text = file.getMultiLineValue(key)) value.text = withLineEnds(*text);
 }
 void readValue(const SettingsFileIni& file, std::string_view key, DateTime& value) {
     if (const auto text = file.getValue(key)) value = DateTime::fromText(*text);

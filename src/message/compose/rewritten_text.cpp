@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/text/charsets.h"
-#include "core/text/strings.h"
+#include "core/text/line_ends.h"
 #include "message/compose/mime_writing.h"
 #include "message/html/html_text.h"
 namespace ovx {
@@ -58,8 +58,7 @@ bool RewrittenText::writeBody(Email& to) const {
     };
     if (!reader_.writePartContent(part_, append)) return false;
     (void)convertCharsetToUtf8(text, charsetOf(reader_.getPartHeader(part_)));
-    text = stripCarriageReturns(toUtf8(text));
-    replaceAll(text, "\n", "\r\n");
+    text = withLineEnds(toUtf8(text));
     if (!signature_.empty() && !text.empty() && !text.ends_with('\n')) text += "\r\n";
     text += signature_;
     if (htmlBoundary_.empty()) return writeQuotedPrintable(text, to);

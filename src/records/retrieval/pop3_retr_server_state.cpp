@@ -41,12 +41,10 @@ platform::Done POP3RetrServerState::load(std::string_view path) {
     if (const platform::Done loaded = file.load(path); !loaded) return loaded.isAbsent() ? platform::Done() : loaded;
     for (std::size_t i = 0; i < file.getSectionCount() && entries_.size() < most; ++i) {
         const SettingsFileIni& section = file.getSectionAt(i);
-        MultiLineText uidl;
         Entry entry;
-        readValue(section, "uidl", uidl);
         readFields(section, entry);
         // Of two with one identifier the first stays.
-        entries_.emplace_hint(entries_.end(), std::move(uidl.text), entry);
+        entries_.emplace_hint(entries_.end(), section.getMultiLineValue("uidl").value_or(""), entry);
     }
     return {};
 }

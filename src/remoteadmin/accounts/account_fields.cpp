@@ -27,12 +27,6 @@ void originalKeys(Fields& field, std::initializer_list<std::string_view> keys) {
     for (const std::string_view key : keys) field.shown(key, [] { return ""; });
 }
 
-std::string withCrLf(std::string_view text) {
-    std::string lines = stripCarriageReturns(text);
-    replaceAll(lines, "\n", "\r\n");
-    return lines;
-}
-
 void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,
                const std::function<void(const std::string&)>& set) {
     field.text(key, path, [&](const std::string& text) -> Status {

@@ -25,13 +25,6 @@ void mailingListFields(Fields& field, MailingList& list);
 // Where a form names the record that it changes. A reply leaves them empty.
 void originalKeys(Fields& field, std::initializer_list<std::string_view> keys);
 
-std::string withCrLf(std::string_view text);
-template <std::size_t Most>
-void linesField(Fields& field, std::string_view key, CutLines<Most>& text) {
-    field.shown(key, [&] { return text.str(); });
-    field.posted(key, [&](const PostedValue& value) { text = withCrLf(value.text()); });
-}
-
 // A file or folder. `set` is called for another one alone: a name that is no UTF-8 comes back in other bytes. One with
 // control characters is refused as `invalid`.
 void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,

@@ -84,7 +84,7 @@ void mailingListFields(Fields& field, MailingList& list) {
     field("addedMessageSubject",          s.addedMessageSubject);
     field("addedMessageBodyIsFilePath",   s.addedMessageBodyIsFilePath);
     field("addedMessageBodyFilePath",     s.addedMessageBodyFilePath);
-    linesField(field, "addedMessageBody", s.addedMessageBody);
+    field("addedMessageBody", s.addedMessageBody);
 
     field("allowAutoRemove",              s.allowAutoRemove);
     field("autoRemoveSubject",            s.autoRemoveSubject);
@@ -92,7 +92,7 @@ void mailingListFields(Fields& field, MailingList& list) {
     field("removedMessageSubject",        s.removedMessageSubject);
     field("removedMessageBodyIsFilePath", s.removedMessageBodyIsFilePath);
     field("removedMessageBodyFilePath",   s.removedMessageBodyFilePath);
-    linesField(field, "removedMessageBody", s.removedMessageBody);
+    field("removedMessageBody", s.removedMessageBody);
 
     field("useNotifyAddress",             s.useNotifyAddress);
     field("notifyOnAdd",                  s.notifyOnAdd);
@@ -103,7 +103,7 @@ void mailingListFields(Fields& field, MailingList& list) {
     field("notifySubject",                s.notifySubject);
     field("notifyBodyIsFilePath",         s.notifyBodyIsFilePath);
     field("notifyBodyFilePath",           s.notifyBodyFilePath);
-    linesField(field, "notifyBody", s.notifyBody);
+    field("notifyBody", s.notifyBody);
     notifyAddresses(field, s);
 }
 // clang-format on

@@ -131,14 +131,14 @@ void autoResponseFields(Fields& field, AutoResponses& a) {
     field("autoResponseSubject",       a.subject);
     field("autoResponseMessageIsFile", a.bodyIsFilePath);
     field("autoResponseMessageFile",   a.bodyFilePath);
-    linesField(field, "autoResponseMessageText", a.body);
+    field("autoResponseMessageText", a.body);
 }
 
 void signatureFields(Fields& field, Signatures& s) {
     field("useNewEmailSignature",     s.enabled);
     field("useReplyForwardSignature", s.enableReplyForward);
-    linesField(field, "newEmailSignature",     s.signature);
-    linesField(field, "replyForwardSignature", s.signatureReplyForward);
+    field("newEmailSignature", s.signature);
+    field("replyForwardSignature", s.signatureReplyForward);
 }
 
 void filterFields(Fields& field, AccountFilter& f) {

@@ -349,13 +349,13 @@ TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {
     }
     ASSERT_EQ(admin.post("pop3retrievals", {{"autos", all + "]"}}).text(), saved);
 
-    // Both of Ann's stay, Bob becomes Eve, Cid goes, and Dan is posted as if he were new.
+    // Both of Ann's stay, Bob gets another password, Cid goes, and Dan is posted as if he were new.
     const std::string changed = "[" + retrieval("ann", passwordMask, "ann") + "," +
-                                retrieval("ann", passwordMask, "ann") + "," + retrieval("eve", passwordMask, "bob") +
-                                "," + retrieval("dan", "5") + "]";
+                                retrieval("ann", passwordMask, "ann") + "," + retrieval("bob", "6", "bob") + "," +
+                                retrieval("dan", "5") + "]";
     ASSERT_EQ(admin.post("pop3retrievals", {{"autos", changed}}).text(), saved);
     EXPECT_EQ(server.getSettings<POP3RetrSettings>()->retrievals.at(1).connection.password.str(), "2");
-    EXPECT_EQ(read(historyOf("ann", "1")) + read(historyOf("ann", "2")) + read(historyOf("eve", "3")) +
+    EXPECT_EQ(read(historyOf("ann", "1")) + read(historyOf("ann", "2")) + read(historyOf("bob", "6")) +
                   read(historyOf("dan", "5")),
               "1235");
     EXPECT_TRUE(platform::fileIsAbsent(historyOf("bob", "3")) && platform::fileIsAbsent(historyOf("cid", "4")));
@@ -363,6 +363,18 @@ TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {
     const AdminReply warned =
         admin.post("pop3retrievals", {{"isEnabled", "true"}, {"useSpamBayesianForAutos", "true"}});
     EXPECT_EQ(writeCompactJson(warned["warnings"]), R"(["warningPop3RetrBayesNotAvailable"])");
+}
+
+TEST_F(SettingsApi, TextsGetTheLineEndsOfMail) {
+    ASSERT_EQ(admin.post("webmail", {{"baseMessage", "a\nb"}}).text(), saved);
+    ASSERT_EQ(admin
+                  .post("contentfiltering", {{"rules", R"([{"name":"Sign","enabled":true,"conditions":[{"type":"all"}],
+                        "actions":[{"type":"addSignature","textSignature":"a\nb","htmlSignature":"a<br>\nb"}]}])"}})
+                  .text(),
+              saved);
+    EXPECT_EQ(server.getSettings<WebMailSettings>()->baseMessage.text, "a\r\nb");
+    const JsonValue action = admin.get("contentfiltering")["rules"].at(0).get("actions").at(0);
+    EXPECT_EQ(action.get("textSignature").asText(), "a\r\nb");
 }
 
 TEST_F(SettingsApi, AVanishedProgramStandsInTheWayOnlyOfChangesToItsOwnFilter) {

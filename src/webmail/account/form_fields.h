@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/settings/edited_record.h"
+#include "core/text/line_ends.h"
 #include "records/store/redirection.h"
-#include "webmail/session/line_ends.h"
 #include "webmail/session/web_mail_api_session.h"
 
 // A page says once which keys stand for which fields of its record, and that serves its reply and its form:

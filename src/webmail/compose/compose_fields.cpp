@@ -1,5 +1,6 @@
 #include "webmail/compose/compose_fields.h"
 
+#include "core/text/line_ends.h"
 #include "message/html/html_text.h"
 namespace ovx {
 namespace {
@@ -16,7 +17,7 @@ void removeAll(std::string& text, std::string_view part) {
 }  // namespace
 
 void ComposeFields::convertBodyToHtml() {
-    body = textToHtml(body);
+    body = textToHtml(withLineEnds(body));
     html = true;
 }
 

@@ -4,13 +4,13 @@
 
 #include "accounts/accounts.h"
 #include "core/crypto/random_text.h"
+#include "core/text/line_ends.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/html/html_text.h"
 #include "records/store/personal_data.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/picture_links.h"
 #include "webmail/compose/recipient_texts.h"
-#include "webmail/session/line_ends.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/server_names.h"
 namespace ovx {

@@ -1,10 +1,10 @@
 #include "webmail/compose/original_message.h"
 
 #include "core/text/escapes.h"
+#include "core/text/line_ends.h"
 #include "message/html/html_text.h"
 #include "webmail/compose/picture_links.h"
 #include "webmail/html/html_filter.h"
-#include "webmail/session/line_ends.h"
 namespace ovx {
 namespace {
 

@@ -5,7 +5,7 @@
 #include "core/text/strings.h"
 namespace ovx {
 
-// Every line end as CR LF, whatever the browser or the sender had.
+// Every line end as CR LF, as mail has them: browsers, scripts and people with an editor write LF alone.
 inline std::string withLineEnds(std::string_view text) {
     std::string lines = stripCarriageReturns(text);
     replaceAll(lines, "\n", "\r\n");
