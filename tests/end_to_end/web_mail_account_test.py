@@ -76,9 +76,13 @@ class AccountTest(unittest.TestCase):
         self.assertEqual(gus.get("email", uid=gus.wait_for("To the team"))["tos"][0]["name"], "Robert")
 
         exported = ann.download("file", path=ann.post("addressbookexport")["filePath"]).body
-        ann.post("addressbookcontact", displayName="Smith, Ann", emailAddress="s@example.net")
-        ann.post("addressbookdeletecontacts", names="Smith, Ann")
-        ann.post("addressbookdeletecontacts", names="rob,none")
+        for name in "Smith", "Smith, Ann":
+            ann.get("addressbookcontact")
+            ann.post("addressbookcontact", displayName=name, emailAddress="s@example.net")
+        for _ in range(2):
+            ann.post("addressbookdeletecontacts", names="Smith, Ann")
+        self.assertEqual([contact["displayName"] for contact in ann.get("addressbook")["contacts"]], ["Rob", "Smith"])
+        ann.post("addressbookdeletecontacts", names="rob,none,Smith")
         ann.post("addressbookdeletegroups", names="Team")
         self.assertEqual([ann.get("addressbook")[key] for key in ("contacts", "groups")], [None, None])
         ann.get("addressbookimport")
@@ -188,6 +192,9 @@ class AccountTest(unittest.TestCase):
         self.assertEqual(fay.envelope("filestorefile", query={"name": "../config.ini"}), {"data": None})
         self.assertEqual(fay.error("composeattachmentfilestore", names="a,none"), "errorAttachmentUpload")
         self.assertEqual([a["name"] for a in fay.post("composeattachmentfilestore", names="a,b.html")["attachments"]], ["a", "b.html"])
+        fay.upload("filestoreupload", [("report, final.pdf", b"")])
+        self.assertEqual([a["name"] for a in fay.post("composeattachmentfilestore", names="report, final.pdf\n")["attachments"]][2:],
+                         ["report, final.pdf"])
         self.assertEqual([fay.error("filestoredelete", names=names) for names in ("none,a", "a", "a,../config.ini")],
                          [None, "errorDeleteFile", "errorDeleteFiles"])
         self.assertEqual(fay.download("composeattachment", name="a").body, bytes(3000))

@@ -56,6 +56,9 @@ export interface StoredFile {
     sizeKb: number;
 }
 
+/** Contacts or files by their names, which may hold commas: each on a line of its own. */
+export const namesField = (names: string[]) => names.map((name) => `${name}\n`).join("");
+
 export const fetchStoredFiles = async () => (await api.get<{ files: StoredFile[] | null }>("filestore")).files ?? [];
 
 /** The folder that the pages lie in may be published by another web server, and then names the API's host. */

@@ -4,6 +4,7 @@
 #include "records/store/address_book.h"
 #include "webmail/account/account_endpoints.h"
 #include "webmail/session/contact_form.h"
+#include "webmail/session/posted_names.h"
 namespace ovx {
 namespace {
 
@@ -27,14 +28,16 @@ JsonValue::Object contactItem(const AddressBookEntry& contact) {
             {"emailAddress", contact.getEmailAddress().getAddress()}};
 }
 
-BaseVM deleteItems(WebMailApiSession& api, bool (AddressBook::*remove)(std::string_view), std::string_view action,
-                   std::string_view errorOfOne, std::string_view errorOfSeveral) {
+template <class Item>
+BaseVM deleteItems(WebMailApiSession& api, const Item* (AddressBook::*find)(std::string_view) const,
+                   bool (AddressBook::*remove)(std::string_view), std::string_view action, std::string_view errorOfOne,
+                   std::string_view errorOfSeveral) {
     if (!api.account().canEditAddressBook()) return {};
-    const std::string all = api.field("names");
-    const std::vector<std::string> names = splitString(all, ',');
+    std::vector<std::string> names;
     std::optional<std::size_t> count;  // once the book has been read
     const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
-        count = (book.*remove)(all);  // of one whose name has a comma
+        names = postedNames(api.field("names"), [&](std::string_view name) { return (book.*find)(name) != nullptr; });
+        count = 0;
         for (const std::string& name : names) *count += (book.*remove)(name);
         return count == 0u ? Status(MessageId::anErrorOccurred) : Status();  // there is nothing to save
     });
@@ -122,10 +125,12 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
     group.description = api.field("description");
     const std::string posted = api.field("names");
     // They need not be there yet, but are no more than he can ever have.
-    const std::size_t most = shownBook(api).entries().size() + api.account().getGroup().maxAddressBookEntries;
-    if (posted.size() > most * longestName || std::size_t(std::ranges::count(posted, ',')) > most)
-        return errorResponse("errorGroupMaxReached");
-    std::vector<std::string> names = splitString(posted, ',');
+    const AddressBook book = shownBook(api);
+    const std::size_t most = book.entries().size() + api.account().getGroup().maxAddressBookEntries;
+    if (posted.size() > most * longestName) return errorResponse("errorGroupMaxReached");
+    std::vector<std::string> names =
+        postedNames(posted, [&](std::string_view name) { return book.findEntry(name) != nullptr; });
+    if (names.size() > most) return errorResponse("errorGroupMaxReached");
     std::ranges::stable_sort(names, lessNoCase);  // so that each is added at the end
     for (const std::string& name : names) group.members.add(withoutLineBreaks(truncateString(name, longestName)));
 
@@ -139,12 +144,12 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
 }
 
 BaseVM postAddressBookDeleteContacts(WebMailApiSession& api) {
-    return deleteItems(api, &AddressBook::deleteEntry, "Delete Address Book Contacts", "errorDeleteContact",
-                       "errorDeleteContacts");
+    return deleteItems(api, &AddressBook::findEntry, &AddressBook::deleteEntry, "Delete Address Book Contacts",
+                       "errorDeleteContact", "errorDeleteContacts");
 }
 BaseVM postAddressBookDeleteGroups(WebMailApiSession& api) {
-    return deleteItems(api, &AddressBook::deleteGroup, "Delete Address Book Groups", "errorDeleteGroup",
-                       "errorDeleteGroups");
+    return deleteItems(api, &AddressBook::findGroup, &AddressBook::deleteGroup, "Delete Address Book Groups",
+                       "errorDeleteGroup", "errorDeleteGroups");
 }
 
 BaseVM postAddressBookExport(WebMailApiSession& api) {

@@ -1,6 +1,7 @@
 #include "core/files/paths.h"
 #include "core/time/mail_dates.h"
 #include "webmail/account/account_endpoints.h"
+#include "webmail/session/posted_names.h"
 namespace ovx {
 
 BaseVM getFileStore(WebMailApiSession& api) {
@@ -34,8 +35,7 @@ BaseVM postFileStoreUpload(WebMailApiSession& api) {
 BaseVM postFileStoreDelete(WebMailApiSession& api) {
     if (!api.account().canUseFileStore()) return {};
     const FileStoreDirState store = api.session().fileStore();
-    const std::string all = api.field("names");
-    const auto names = store.contains(all) ? std::vector{all} : splitString(all, ',');  // one name may have commas
+    const auto names = postedNames(api.field("names"), [&](std::string_view name) { return store.contains(name); });
     std::vector<bool> isGone(store.getCount());
     std::size_t count = 0;
     for (const std::string& name : names) {

@@ -2,6 +2,7 @@
 #include "webmail/compose/compose_endpoints.h"
 #include "webmail/compose/web_mail_compose.h"
 #include "webmail/session/message_parts.h"
+#include "webmail/session/posted_names.h"
 namespace ovx {
 namespace {
 
@@ -56,7 +57,8 @@ BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
     const FileStoreDirState store = api.session().fileStore();
     std::vector<ComposeAttachmentFile> copies;
     std::uint64_t totalKB = 0;
-    for (const std::string& name : splitString(api.field("names"), ',')) {
+    const auto isStored = [&](std::string_view name) { return store.contains(name); };
+    for (const std::string& name : postedNames(api.field("names"), isStored)) {
         const auto index = store.findFile(name);
         if (!index) return errorResponse("errorAttachmentUpload");
         const auto& stored = store.getFile(*index);

@@ -264,18 +264,18 @@ journey(
     async (page, server) => {
         await visit(page, "/files");
         await pickFile(page, button(page, "Upload"), "Plan, final.txt", "the plan");
-        await button(page, "Plan final.txt").waitFor();
+        await button(page, "Plan, final.txt").waitFor();
         await dropFile(page.locator(".page-body"), "dropped.txt", "old");
         await deleteRow(page, "dropped.txt");
 
         await logInAgain(page);
         await open(page, "Files");
         await checkAccessibility(page);
-        assert.deepEqual(await downloaded(page, button(page, "Plan final.txt")), ["Plan final.txt", "the plan"]);
+        assert.deepEqual(await downloaded(page, button(page, "Plan, final.txt")), ["Plan, final.txt", "the plan"]);
         await link(page, "New message").click();
         await fillIn(page, { To: "bob@example.org", Subject: "Stored" });
         await chooseFromMenu(page, "More", "Attach from your files…");
-        await answer(page, "Attach", { "Select Plan final.txt": true });
+        await answer(page, "Attach", { "Select Plan, final.txt": true });
         await button(page, "Send").click();
         assert.ok(holds(await arrived(server, "bob"), "the plan"));
     },

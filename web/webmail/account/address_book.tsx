@@ -10,13 +10,12 @@ import { MenuButton } from "../../common/menu";
 import { type Person, detailFields, displayNameField, loadCountries, nameFields } from "../../common/person_fields";
 import { navigate, usePlace } from "../../common/router";
 import { NavLink, Page } from "../../common/shell";
-import { type AddressBook, type Contact, api } from "../api";
+import { type AddressBook, type Contact, api, namesField } from "../api";
 import { writeToAddress } from "../mail/view";
 import { exportContacts, importContacts } from "./contact_transfer";
 import { PersonCell } from "./person_cell";
 
 // A GET of a contact or group tells the server which one the next POST means; without a name, a new one.
-// The server takes lists of names apart at commas.
 
 type Card = Person & { emailAddress: string };
 type GroupCard = { displayName: string; description: string; members: string[] };
@@ -37,17 +36,12 @@ async function saveGroup(
     { displayName, description, members = [] }: Partial<GroupCard>,
 ) {
     await calls.get("addressbookgroup", { displayName: name });
-    await calls.post("addressbookgroup", { displayName, description, names: members.join() });
+    await calls.post("addressbookgroup", { displayName, description, names: namesField(members) });
 }
 
 function remove(what: "contacts" | "groups", names: string[]) {
-    const plain = (name: string) => name.replaceAll(",", "");
     return api.inTurn(async (calls) => {
-        // Imported names often hold a comma, and can be deleted only under another.
-        for (const name of names.filter((name) => name !== plain(name))) {
-            await (what === "contacts" ? saveContact : saveGroup)(calls, name, { displayName: plain(name) });
-        }
-        await calls.post(`addressbookdelete${what}`, { names: names.map(plain).join() });
+        await calls.post(`addressbookdelete${what}`, { names: namesField(names) });
         const left = (await calls.get<AddressBook>("addressbook"))[what]?.find(({ displayName }) =>
             names.includes(displayName),
         );
@@ -197,10 +191,6 @@ const wordsOf = ({ displayName, fullName, emailAddress }: Contact) => `${display
 
 function membersKind(contacts: Contact[]): Kind<string[]> {
     return {
-        check(members) {
-            const odd = members.find((name) => name.includes(","));
-            return odd && `“${odd}” can join a group only after the comma is taken out of its display name.`;
-        },
         Control: ({ value, onChange }) => (
             <List
                 label="Contacts"

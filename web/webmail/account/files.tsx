@@ -1,4 +1,3 @@
-import { Problem } from "../../common/api";
 import { Button, DropZone, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { pickFiles, saveFile } from "../../common/files";
@@ -9,17 +8,9 @@ import { Loaded, useLoad } from "../../common/load";
 import { attempt } from "../../common/messages";
 import { useLeaveGuard } from "../../common/router";
 import { Page } from "../../common/shell";
-import { type StoredFile, api, fetchStoredFiles } from "../api";
+import { type StoredFile, api, fetchStoredFiles, namesField } from "../api";
 import { iconOfFile } from "../attachment_chip";
 import { useUploads } from "../uploads";
-
-// The server takes lists of names apart at commas, so no name may hold one.
-
-async function remove(names: string[]) {
-    const odd = names.find((name) => name.includes(","));
-    if (odd) throw new Problem(`“${odd}” has a comma in its name and can only be deleted by your administrator.`);
-    await api.post("filestoredelete", { names: names.join() });
-}
 
 const download = async ({ name }: StoredFile) =>
     saveFile(await (await api.inTurn((calls) => calls.download("filestorefile", { name }))).content, name);
@@ -29,7 +20,7 @@ export function Files() {
     const uploads = useUploads();
     useLeaveGuard(uploads.running);
     function upload(files: File[]) {
-        for (const file of files.map((file) => new File([file], file.name.replaceAll(",", "")))) {
+        for (const file of files) {
             attempt(() =>
                 uploads.start(file, (options) => api.upload("filestoreupload", { file }, options)).then(load.reload),
             );
@@ -90,7 +81,7 @@ export function Files() {
                                     <DeleteButton
                                         noun="file"
                                         names={names}
-                                        remove={() => remove(names)}
+                                        remove={() => api.post("filestoredelete", { names: namesField(names) })}
                                         reload={load.reload}
                                     />
                                 );

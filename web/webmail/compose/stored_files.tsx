@@ -12,8 +12,7 @@ export async function pickStoredFiles(): Promise<string[]> {
 }
 
 function Picker({ close }: { close: (names?: string[]) => void }) {
-    // The server takes lists of names apart at commas.
-    const load = useLoad(async () => (await fetchStoredFiles()).filter(({ name }) => !name.includes(",")));
+    const load = useLoad(fetchStoredFiles);
     const selection = useState<ReadonlySet<string>>(new Set());
     return (
         <Dialog
