@@ -2,6 +2,7 @@
 
 #include "http/service_http_handler.h"
 #include "http/user_room.h"
+#include "webmail/compose/compositions.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
 #include "webmail/web_mail_sessions.h"
@@ -13,11 +14,12 @@ constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;
 
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
-        : context{service.systems(), service.settings(), service.log(), sorter,       retrievals,
-                  captchas,          signupUse,          unsentFiles,   largeReplies, largeTexts} {}
+        : context{service.systems(), service.settings(), service.log(), sorter,       retrievals, captchas,
+                  signupUse,         compositions,       unsentFiles,   largeReplies, largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
+    Compositions compositions;
     UserRoom unsentFiles{unsentFilesLimit};
     UserRoom largeReplies{largeRepliesLimit};
     std::mutex largeTexts;

@@ -14,7 +14,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -111,6 +111,22 @@ class WebMailTest(unittest.TestCase):
         sent = [(mail["From"], mail["Subject"]) for _, mail in self.stored("new", "Sent")]
         self.assertEqual(sent, [("Nina <new@example.org>", subject) for subject in ("Re: Lunch", "Fwd: Lunch", "Later")])
         wait_until(lambda: len(self.server.subjects("max")) == 3, "the arrival of all three")
+
+    def test_a_form_that_is_posted_again_sends_and_saves_nothing_more(self):
+        """As browsers do by themselves when the connection breaks before the answer."""
+        oli = self.server.log_in("oli")
+        for name, folder in ("composesavedraft", "Drafts"), ("composesend", "Inbox"):
+            number = oli.get("compose")["number"]
+            oli.upload("composeattachmentupload", [("a.txt", b"attached")])
+            form = {"number": number, "to": "oli@example.org", "subject": f"Once, by {name}"}
+            first = oli.post(name, **form)
+            again = self.server.log_in("oli")  # and so may its owner
+            self.assertEqual([oli.post(name, **form), again.post(name, **form)], [first, first])
+            oli.get("compose")
+            oli.post("composesend", to="oli@example.org", subject="Last")
+            oli.wait_for("Last")
+            self.assertEqual([(mail["subject"], mail["hasAttachments"]) for mail in oli.emails(folder) if "Once" in mail["subject"]],
+                             [(form["subject"], True)])
 
     def test_a_message_with_pictures_and_an_attached_message(self):
         ann, [uid] = self.mailbox("ann", rich_message())

@@ -1,6 +1,8 @@
+#include "core/crypto/hash.h"
 #include "message/service_neighbours.h"
 #include "service/mail_send_usage.h"
 #include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/message_builder.h"
 #include "webmail/session/message_parts.h"
@@ -118,15 +120,38 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
     return dataResponse({{"folder", folder}, {"page", 1}});
 }
 
+// Only the first of a form that is posted again does it.
+BaseVM finishOnce(WebMailApiSession& api, std::string_view purpose, std::uint32_t text, const auto& finish) {
+    const std::string number = api.field("number").substr(0, 20);
+    if (number.empty()) return finish();
+    Compositions& compositions = api.context().compositions;
+    Compositions::Finished form{api.userName() + " " + number + " " + std::string(purpose), text};
+    BaseVM reply;
+    if (auto answer = compositions.findAnswer(form)) {
+        reply.data = std::move(*answer);
+        return reply;
+    }
+    reply = finish();
+    if (reply.errors.empty()) {
+        form.answer = reply.data;
+        compositions.keep(std::move(form));
+    }
+    return reply;
+}
+
 }  // namespace
 
 BaseVM postComposeSend(WebMailApiSession& api) {
-    WebMailCompose& compose = WebMailCompose::of(api);
-    return sendComposed(api, compose, compose.readForm(api));
+    return finishOnce(api, "send", 0, [&] {
+        WebMailCompose& compose = WebMailCompose::of(api);
+        return sendComposed(api, compose, compose.readForm(api));
+    });
 }
 BaseVM postComposeSaveDraft(WebMailApiSession& api) {
     WebMailCompose& compose = WebMailCompose::of(api);
-    return saveDraft(api, compose, compose.readForm(api));
+    ComposeFields fields = compose.readForm(api);
+    const std::uint32_t text = hashText(saveDraftState(fields, api.session().sessionId()));
+    return finishOnce(api, "save", text, [&] { return saveDraft(api, compose, std::move(fields)); });
 }
 
 }  // namespace ovx

@@ -2,10 +2,12 @@
 
 #include "accounts/accounts.h"
 #include "core/text/escapes.h"
+#include "core/text/line_ends.h"
 #include "message/html/html_text.h"
 #include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/original_message.h"
 #include "webmail/compose/picture_links.h"
@@ -146,6 +148,7 @@ private:
         BaseVM form = dataResponse({
             {"uid", textToULong(api_.query("uid"))},
             {"mode", mode_},
+            {"number", api_.context().compositions.begin()},
             {"folder", folder.getName()},
             {"page", folder.pager().getPage()},
             {"canComposeHtml", api_.settings().allowHTMLComposing},
@@ -191,7 +194,9 @@ BaseVM convertBody(const WebMailApiSession& api, std::string (*convert)(std::str
 
 BaseVM getCompose(WebMailApiSession& api) { return ComposeForm(api).open(); }
 
-BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api) { return convertBody(api, textToHtml); }
+BaseVM postComposeConvertBodyToHtml(WebMailApiSession& api) {
+    return convertBody(api, [](std::string_view text) { return textToHtml(withLineEnds(text)); });
+}
 BaseVM postComposeConvertBodyToText(WebMailApiSession& api) { return convertBody(api, htmlToText); }
 
 }  // namespace ovx

@@ -7,6 +7,7 @@
 #include "service/gen_systems.h"
 namespace ovx {
 class CaptchaTests;
+class Compositions;
 class MessageIntake;
 class RetrievalTrigger;
 class SignupUse;
@@ -24,6 +25,7 @@ struct WebMailContext {
     RetrievalTrigger&                        retrievals;
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
+    Compositions&                            compositions;
     UserRoom&                                unsentFiles;  // attached to the mails that an account is writing
     UserRoom&                                largeReplies;  // that their browsers have not fetched yet
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size

@@ -223,6 +223,23 @@ journey(
     },
 );
 
+journey("a message is sent once, though the answer is lost", usual, async (page, server) => {
+    const lose = async (route: Route) => {
+        await route.fetch();
+        await route.abort("connectionreset");
+    };
+    await page.route("**/api/composesend*", lose, { times: 1 });
+    await visit(page, "/compose?mailto=bob@example.org&subject=Once");
+    await attach(page, "kept.txt", "kept");
+    await button(page, "Send").click();
+    await page.getByText("The server does not answer").waitFor();
+    await send(page);
+    assert.ok(holds(await arrived(server, "bob"), "kept"));
+    await server.deliver("bob@example.org", "Subject: Last\n\n");
+    await waitUntil("the last", async () => /^Subject: Last/m.test((await server.messages("bob")).at(-1)!));
+    assert.equal(await server.count("bob"), 2);
+});
+
 journey("pages that name another host for the API show and send pictures", usual, async (page, server) => {
     const config = { apiHost: "localhost", apiPort: server.ports.webmail };
     fs.writeFileSync(`${server.folder}/webmail/default/assets/config.json`, JSON.stringify(config));

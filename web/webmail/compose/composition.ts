@@ -1,6 +1,6 @@
 import { type Calls, type Fields, Problem, type UploadOptions } from "../../common/api";
 import { Store } from "../../common/store";
-import { type Address, type Attachment, api } from "../api";
+import { type Address, type Attachment, api, namesField } from "../api";
 import { fetchListing, selectFolder } from "../mail/view";
 import { SessionState } from "../session_state";
 
@@ -14,6 +14,7 @@ export interface Opening {
 }
 
 export interface ComposeForm {
+    number: number;
     mode: string;
     from: string;
     aliases: string[] | null;
@@ -50,6 +51,8 @@ export class Composition {
     private readonly added = new Map<string, File | { stored: string }>();
     private readonly removed = new Set<string>();
     private readonly pictures = new Set<string>();
+    /** The server's numbers for this: it sends the first once, however often it is asked, and saves each once. */
+    private readonly numbers: number[] = [];
     /** A draft, once one is saved. */
     opening: Opening;
 
@@ -68,6 +71,7 @@ export class Composition {
         // For a message that is gone the server offers a blank form, without even "Re:".
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
         this.onServer.note(calls);
+        this.numbers.push(form.number);
         for (const name of picturesIn(form.body)) this.pictures.add(name);
         this.hold(form.attachments);
         return form;
@@ -89,7 +93,7 @@ export class Composition {
 
     attachStored(stored: string): Promise<string> {
         return this.withServer(async (calls) =>
-            this.note({ stored }, await calls.post("composeattachmentfilestore", { names: stored })),
+            this.note({ stored }, await calls.post("composeattachmentfilestore", { names: namesField([stored]) })),
         );
     }
 
@@ -111,14 +115,21 @@ export class Composition {
             // The original is marked as answered in the folder that the session looks at.
             const { folder, mode, uid } = this.original;
             const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
-            await this.finish(calls, "composesend", { ...letter, ...(found && { mode, uid }) });
+            await this.finish(calls, "composesend", {
+                ...letter,
+                ...(found && { mode, uid }),
+                number: this.numbers[0],
+            });
             this.sent = true;
         });
     }
 
     saveDraft(letter: Letter): Promise<void> {
         return this.withServer(async (calls) => {
-            const { folder } = await this.finish<{ folder: string }>(calls, "composesavedraft", letter);
+            const { folder } = await this.finish<{ folder: string }>(calls, "composesavedraft", {
+                ...letter,
+                number: this.numbers.at(-1),
+            });
             this.opening = { mode: "edit", folder };
             this.added.clear();
             this.removed.clear();
@@ -162,7 +173,7 @@ export class Composition {
                 const reply: Attachments = await (
                     source instanceof File
                         ? calls.upload<Attachments>("composeattachmentupload", { file: new File([source], name) })
-                        : calls.post<Attachments>("composeattachmentfilestore", { names: source.stored })
+                        : calls.post<Attachments>("composeattachmentfilestore", { names: namesField([source.stored]) })
                 ).catch(ifRefused({ attachments: this.held }));
                 this.hold(reply.attachments);
             }
