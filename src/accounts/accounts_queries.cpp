@@ -49,7 +49,11 @@ bool Accounts::canTellIfLocal(const EmailAddress& address) const {
     const auto registry = state_->get();
     const RegistryDomain* domain =
         registry->findDomain(registry->resolveAddress(address.getLocalPart(), address.getDomain()).domainName);
-    return registry->isWhollyKnown() && !(domain && domain->lacksAllowedUsers());
+    return registry->isWhollyKnown() && !(domain && domain->hasUnknownRecipients());
+}
+
+Reach Accounts::reachOf(const EmailAddress& address) const {
+    return state_->get()->reachOf(address.getLocalPart(), address.getDomain());
 }
 
 bool Accounts::lookupRecipient(const EmailAddress& address, std::string* group) const {

@@ -11,6 +11,7 @@ constexpr std::chrono::seconds patience{10};  // for a file that somebody else h
 }
 
 platform::Done MailingList::loadState() {
+    if (settings.file.empty()) return platform::Cause::malformed();  // where the members are is not known
     SettingsFileIni tree;
     const auto read = retryWhileLocked(patience, [&]() -> platform::Done {
         FileStamp stamp;
