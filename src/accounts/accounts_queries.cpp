@@ -139,7 +139,7 @@ Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domai
     const auto account = openAccount("Accounts", user, domain, false);
     if (!account) return account.status();
     if (const Status loaded = (*account)->loadAllSettings(edit.settings); !loaded) return loaded;
-    edit.beginEdit();
+    edit.asRead = std::make_shared<const UserEdit>(edit);
     return edit;
 }
 

@@ -31,43 +31,11 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
            isFreeForMailbox(user.dir);
 }
 
-template <class Work>
-void eachPart(Work&& work) {
-    work(&AccountSettings::autoResponses);
-    work(&AccountSettings::personalData);
-    work(&AccountSettings::addressBook);
-    work(&AccountSettings::signatures);
-    work(&AccountSettings::pop3Retrievals);
-    work(&AccountSettings::redirection);
-    work(&AccountSettings::filter);
-    work(&AccountSettings::options);
-}
-void putChange(const AccountSettings& shown, const AccountSettings& made, AccountSettings& now) {
-    eachPart([&](auto part) { ovx::putChange(shown.*part, made.*part, now.*part); });
-}
 // Those parts that are still as `after` has them become as they were `before`.
 void takeBackChange(const AccountSettings& before, const AccountSettings& after, AccountSettings& now) {
-    eachPart([&](auto part) {
+    AccountSettings::eachPart([&](auto part) {
         if (now.*part == after.*part) now.*part = before.*part;
     });
-}
-
-// What the editor left as it was read becomes as it is now. `settings` is null when they cannot be read.
-void takeOverUntouched(UserEdit& edit, const User& user, const std::vector<EmailAddress>& aliases,
-                       const AccountSettings* settings) {
-    const UserEdit& read = *edit.asRead;
-    User userNow = user;
-    ovx::putChange(read.user, edit.user, userNow);
-    edit.user = std::move(userNow);
-    if (settings) {
-        AccountSettings settingsNow = *settings;
-        putChange(read.settings, edit.settings, settingsNow);
-        edit.settings = std::move(settingsNow);
-    }
-    for (const EmailAddress& alias : read.aliases)
-        if (std::find(aliases.begin(), aliases.end(), alias) == aliases.end()) edit.removeAlias(alias);
-    for (const EmailAddress& alias : aliases)
-        if (!read.aliases.contains(alias.getAddress())) edit.aliases.put(alias);
 }
 
 void writeUserRow(UserTable& users, const std::optional<Registry::Renaming>& renaming, const UserEdit& edit,
@@ -195,7 +163,7 @@ private:
         if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
             equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
             if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
-            takeOverUntouched(edit_, *before, next.aliases.getAliasesOf(oldUser_, oldDomain_), former);
+            takeOverUntouched(*before, next.aliases.getAliasesOf(oldUser_, oldDomain_));
         }
         const bool hasOwnFolder =
             chooseFolder(session_.accounts_, next, *target->settings, before, oldDomain_, edit_.user);
@@ -207,6 +175,17 @@ private:
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
         return next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
+    }
+
+    // What the editor left as it was read becomes as it is now.
+    void takeOverUntouched(const User& user, const std::vector<EmailAddress>& aliases) {
+        UserEdit now;
+        now.user = user;
+        now.domain = oldDomain_;
+        now.settings = former_ ? *former_ : edit_.settings;
+        for (const EmailAddress& alias : aliases) now.aliases.put(alias);
+        putChange(*edit_.asRead, edit_, now);
+        edit_ = std::move(now);
     }
 
     void writeSettings(AccountChange& made) {
