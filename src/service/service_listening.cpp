@@ -61,17 +61,18 @@ Status ServiceListening::init() {
         return {};
     }
     connections_->setMaximum(settings->getMaxConnections());
-    startTLSAllowed_ = settings->useSSLExplicit;
-    const Status opened = openPorts(*settings, *general);
-    checkCertificate();
-    return opened;
+    const Status certificate = loadCertificate();
+    startTLSAllowed_ = settings->useSSLExplicit && certificate;
+    const Status opened = openPorts(*settings, *general, bool(certificate));
+    return opened ? certificate : opened;
 }
 
-Status ServiceListening::openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general) {
+Status ServiceListening::openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general,
+                                   bool offersTLS) {
     ListenEndpoints wanted;
     addEndpoints(wanted, settings.ports, false, settings, general);
     std::string ports = settings.ports.join();
-    if (settings.useSSLImplicit) {
+    if (settings.useSSLImplicit && offersTLS) {
         addEndpoints(wanted, settings.sslPorts, true, settings, general);
         ports += " and " + settings.sslPorts.join();
     }
@@ -109,21 +110,29 @@ ServiceListening::CertificateFiles ServiceListening::certificateFiles() const {
     return {platform::findAnyCase(path + ".crt"), platform::findAnyCase(path + ".key")};
 }
 
-void ServiceListening::checkCertificate() {
+// Fails when there is none to offer TLS with.
+Status ServiceListening::loadCertificate() {
     const auto settings = listeningSettings();
-    const auto files = certificateFiles();
     std::string trouble, whyNot;
-    if (settings->enabled && (settings->useSSLImplicit || settings->useSSLExplicit) && !files.certificate.empty()) {
-        const TLSContext inForce = serverTLSContext(files.certificate, files.key, whyNot);
+    Status loaded;
+    if (settings->usesTLS()) {
+        const auto files = certificateFiles();
+        const TLSContext inForce =
+            files.certificate.empty() ? nullptr : serverTLSContext(files.certificate, files.key, whyNot);
+        if (files.certificate.empty()) whyNot = "none is chosen";
         if (!whyNot.empty())
-            trouble = (inForce ? "The former certificate stays in force: " : "The certificate cannot be used: ") +
+            trouble = (inForce ? "The former certificate stays in force: "
+                               : "TLS is not offered, since the certificate cannot be used: ") +
                       whyNot + ".";
         if (inForce && hasExpired(inForce))
             trouble += std::string(trouble.empty() ? "" : " ") + "The certificate has expired.";
+        if (!inForce) loaded = settings->noCertificate(whyNot);
     }
     std::scoped_lock hold(lock_);
     tellTrouble(certificateTrouble_, "Load Certificate", trouble);
+    return loaded;
 }
+void ServiceListening::checkCertificate() { (void)loadCertificate(); }
 
 // The log tells each trouble once.
 void ServiceListening::tellTrouble(std::string& known, std::string_view action, const std::string& trouble) {

@@ -34,7 +34,8 @@ public:
     ~ServiceListening() override;
 
     // Opens the ports that the settings name. When they are others than before, connections stay; those of a disabled
-    // service end. When one of them cannot be opened, those that were open stay.
+    // service end. When one of them cannot be opened, those that were open stay. Without a usable certificate it speaks
+    // on its plain ports alone and offers no TLS, until it is called again.
     Status init() override;
     void requestStop() override;
     // Waits until every connection has had its last words. One that calls it itself is not waited for, and still gets
@@ -62,7 +63,8 @@ private:
     friend class ServiceListeningAcceptor;
     friend class ServiceListeningHandler;
     std::shared_ptr<const ServiceSettingsListening> listeningSettings() const;
-    Status openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general);
+    Status openPorts(const ServiceSettingsListening& settings, const MailServerSettings& general, bool offersTLS);
+    Status loadCertificate();
     struct CertificateFiles {
         std::string certificate, key;
     };

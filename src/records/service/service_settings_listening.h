@@ -62,6 +62,9 @@ struct ServiceSettingsListening : ServiceSettings {
     Status validate() const;  // a disabled record is valid
     std::vector<std::string> describe() const;
 
+    bool usesTLS() const { return enabled && (useSSLExplicit || useSSLImplicit); }
+    Status noCertificate(std::string why) const { return {errorFor(MessageId::invalidSmtpSSLCertificate), std::move(why)}; }
+
     // What counts. A file may say 0, or a text, which reads as 0: that must not shut everybody out.
     unsigned getMaxConnections() const { return maxConnections > 0 ? maxConnections : 200; }
     unsigned getIdleTimeout() const { return idleTimeout > 0 ? idleTimeout : 300; }
