@@ -25,7 +25,8 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
                         },
                     .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); }}),
       userSource(registry, systems.general, log),
-      writer(registry, openAccounts, systems.general, log) {
+      writer(registry, openAccounts, systems.general, log),
+      namesElsewhere(listLocks, openAccounts, log) {
     logFile.setLevel(LogFile::Level::nothing);
 }
 
@@ -56,6 +57,7 @@ std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress
 Accounts::Accounts(GenSystems& systems) : state_(std::make_unique<State>(*this, systems)) {}
 Accounts::~Accounts() = default;
 
+void Accounts::setSettingsWithNames(SettingsWithNames& settings) { state_->namesElsewhere.settings = &settings; }
 void Accounts::setBaseFolder(std::string_view path) {
     const std::string folder = ensureTrailingBackslash(path);
     state_->logFile.setBaseName(folder + "logs\\accounts_");
@@ -105,6 +107,11 @@ bool Accounts::lacksSomething() const {
 }
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }
 std::vector<OpenAccountEntry> Accounts::getOpenAccounts() const { return state_->openAccounts.getEntries(); }
+bool Accounts::isNamedSomewhere(const EmailAddress& account) const {
+    const NameChange gone{RecordKind::users, std::string(account.getDomain()), std::string(account.getLocalPart())};
+    const auto registry = state_->get();
+    return registry->namesAny(gone) || state_->namesElsewhere.hasAny(*registry, gone);
+}
 std::shared_ptr<const Registry> Accounts::getRegistry() const { return state_->get(); }
 
 }  // namespace ovx

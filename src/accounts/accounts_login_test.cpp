@@ -130,7 +130,7 @@ TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {
     registry.groups.put(group);
     load();
     EXPECT_FALSE((*first)->canUsePop3());
-    registry.removeUserRecord("ann", "a.com");
+    registry.remove(RecordKind::users, {"ann"}, "a.com");
     load();
     EXPECT_EQ((*first)->checkUsable().error(), MessageId::accountDisabled);
     EXPECT_TRUE(accounts.getOpenAccounts().empty());

@@ -2,6 +2,7 @@
 #include "accounts/accounts.h"
 #include "accounts/lists/list_locks.h"
 #include "accounts/state/edit_lock.h"
+#include "accounts/state/names_elsewhere.h"
 #include "accounts/state/open_accounts.h"
 #include "accounts/state/registry_in_force.h"
 #include "accounts/state/registry_writer.h"
@@ -35,6 +36,7 @@ struct Accounts::State {
     RegistryWriter writer;
     EditLock editLock;
     ListLocks listLocks;
+    NamesElsewhere namesElsewhere;
 
 private:
     std::vector<EmailAddress> getOnwardAddresses(const EmailAddress& address);

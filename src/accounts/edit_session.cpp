@@ -1,5 +1,8 @@
 #include "accounts/edit_session.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "accounts/accounts_state.h"
 #include "core/files/folders.h"
 
@@ -18,7 +21,18 @@ EditSession::~EditSession() {
 EditSession::ManyUsers::ManyUsers(EditSession& session) : session_(session) {
     session_.changes_->series = Changes::Series();
 }
-EditSession::ManyUsers::~ManyUsers() { session_.changes_->series.reset(); }
+EditSession::ManyUsers::~ManyUsers() {
+    const NameChanges renamed = session_.changes_->series->notFollowed;
+    session_.changes_->series.reset();
+    session_.followElsewhere(renamed);
+}
+
+void EditSession::followElsewhere(const NameChanges& changes, bool canBeTakenBack) {
+    if (auto& series = changes_->series) return series->notFollowed.add(changes);
+    NamesElsewhere::TakeBacks takeBacks;
+    if (!changes.empty()) state_.namesElsewhere.follow(*state_.get(), changes, takeBacks);
+    if (canBeTakenBack) std::ranges::move(takeBacks, std::back_inserter(changes_->takeBackOthers));
+}
 
 EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
     const auto refuse = [&](MessageId error) -> EditHandle {

@@ -7,6 +7,7 @@
 
 #include "accounts/account_change.h"
 #include "accounts/accounts.h"
+#include "accounts/name_changes.h"
 namespace ovx {
 struct PersonalData;
 
@@ -55,8 +56,8 @@ public:
     AccountChange deleteMailingLists(const Names& names, std::string_view domain, bool deleteFiles);
     AccountChange deleteUsers(const Names& names, std::string_view domain, bool deleteFiles);
 
-    // While one lives, users that are saved in the session share one connection to the database, and the session does
-    // not remember every state between them.
+    // While one lives, users that are saved in the session share one connection to the database, the session does not
+    // remember every state between them, and those who name them elsewhere follow once, at its end.
     class ManyUsers {
     public:
         explicit ManyUsers(EditSession& session);
@@ -74,6 +75,9 @@ private:
     friend class Accounts;
     class Removal;   // accounts/editing/removal.cpp
     class UserSave;  // accounts/editing/user_changes.cpp
+    // Those who name a record and are not in the registry; not while a list or an account is held.
+    void followElsewhere(const NameChanges& changes, bool canBeTakenBack = true);
+    AccountChange deleteRecord(std::string_view action, RecordKind kind, std::string_view name);
     // The folder was made for an account of this session. It goes when that is cancelled, unless something came into
     // it.
     void takeBackNewFolder(const std::string& folder);

@@ -441,6 +441,16 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     ann.settings.options.useWebMailDefaultFromAddress = true;
     ann.settings.options.webMailDefaultFromAddress = EmailAddress("info@a.com");
     ann.settings.signatures.signature = "Ann";
+    ann.settings.options.usePasswordReset = true;
+    ann.settings.options.passwordResetQuestion = "Pet?";
+    ann.settings.options.passwordResetAnswer.text = "Rex";
+    ann.settings.redirection.enabled = true;
+    ASSERT_TRUE(ann.settings.redirection.addAddress(EmailAddress("ann@home.example")));
+    POP3RetrConnection home;
+    home.host = "home.example";
+    home.user = "ann";
+    home.password = "secret";
+    ASSERT_TRUE(ann.settings.pop3Retrievals.addConnection(home));
     EditHandle session = begin();
     EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     {
@@ -461,6 +471,11 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     EXPECT_EQ(eve.settings.personalData.card.givenName.str(), "Eve");
     EXPECT_EQ(eve.settings.signatures.signature.str(), "Ann");
     EXPECT_FALSE(eve.settings.options.useWebMailDefaultFromAddress);
+    EXPECT_FALSE(eve.settings.options.usePasswordReset);
+    EXPECT_EQ(eve.settings.options.passwordResetAnswer.text, "");
+    EXPECT_EQ(eve.settings.redirection, Redirection());
+    EXPECT_EQ(eve.settings.pop3Retrievals, POP3RetrUser());
+    EXPECT_EQ(get("ann").settings.pop3Retrievals.connections().size(), 1u);
     auto account = accounts.logIn("TEST", "eve@b.com", "pw", true);
     ASSERT_TRUE(account);
     const auto inbox = (*account)->viewDirectory("TEST", "Inbox");

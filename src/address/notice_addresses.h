@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "address/email_address.h"
@@ -21,6 +22,8 @@ struct NoticeAddresses {
     // The addresses to send to, in their order. Invalid ones are left out, so it may be empty.
     std::vector<EmailAddress> resolve(const EmailAddress& administrator) const;
 };
+inline const std::vector<EmailAddress>& itemsOf(const NoticeAddresses& list) { return list.items; }
+inline void setItems(NoticeAddresses& list, std::vector<EmailAddress> items) { list.items = std::move(items); }
 // Reading leaves out what is invalid.
 void readValue(const SettingsFileIni& file, std::string_view key, NoticeAddresses& value);
 void writeValue(SettingsFileIni& file, std::string_view key, const NoticeAddresses& value, const WriteOptions&);

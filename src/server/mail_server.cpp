@@ -29,6 +29,7 @@ MailServer::MailServer(ThreadPool& pool)
     systems_.loginPasswords = systems_.accounts = &accounts_;
     services_.sorter.setLog(log());
     accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
+    accounts_.setSettingsWithNames(*names_);
     antiHammering_.setOnBlocked([this](const IPAddress& address) { connections_.wake(address); });
 }
 MailServer::~MailServer() { deinit(); }

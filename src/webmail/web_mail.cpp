@@ -3,7 +3,6 @@
 #include "http/service_http_handler.h"
 #include "http/user_room.h"
 #include "webmail/compose/compositions.h"
-#include "webmail/compose/unsent_files.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
 #include "webmail/web_mail_sessions.h"
@@ -21,7 +20,7 @@ struct WebMail::Shared {
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
     Compositions compositions;
-    UnsentFiles unsentFiles{unsentFilesLimit};
+    UserRoom unsentFiles{unsentFilesLimit};
     UserRoom largeReplies{largeRepliesLimit};
     std::mutex largeTexts;
     const WebMailContext context;

@@ -160,7 +160,7 @@ export class Calls {
         }
         if (envelope.invalidSessionId) throw new SessionEnded();
         const key = envelope.errors?.[0];
-        if (key !== undefined) throw this.api.problemOf(key);
+        if (key !== undefined) throw this.api.problemOf(key, envelope.data);
         return envelope.data ?? null;
     }
 }
@@ -174,6 +174,8 @@ export class Calls {
 export class Api {
     /** Empty for the page's own. */
     origin = "";
+    /** What every request says besides. */
+    query: Fields = {};
     readonly session: Store<Session | undefined>;
     /** How many pieces of work somebody waits for. */
     readonly waits = new Store(0);
@@ -243,7 +245,7 @@ export class Api {
     }
 
     address(name: string, query?: Fields): string {
-        return withQuery(`${this.origin}/api/${name}`, query);
+        return withQuery(`${this.origin}/api/${name}`, { ...this.query, ...query });
     }
 
     /** An address with the session in it, for what the browser fetches by itself. */
@@ -251,10 +253,16 @@ export class Api {
         return this.address(name, { ...query, id: this.session.value?.id });
     }
 
-    problemOf(key: string): Problem {
+    /** What a sentence has in braces is a member of the reply's data. */
+    problemOf(key: string, data?: unknown): Problem {
         const entry = this.errors[key] ?? "The server could not do that. Try again later.";
         const [sentence, ...fields] = typeof entry === "string" ? [entry] : entry;
-        return new Problem(sentence, fields, key);
+        const values = (data ?? {}) as Record<string, unknown>;
+        return new Problem(
+            sentence.replace(/{(\w+)}/g, (_, name: string) => String(values[name] ?? "")),
+            fields,
+            key,
+        );
     }
 
     private async inSession<T>(work: (calls: Calls) => Promise<T>): Promise<T> {

@@ -55,6 +55,7 @@ export const errors: ErrorTable = {
     errorUnread: "Marking as unread failed.",
     errorMove: "Moving failed. The folder may be gone.",
     errorDelete: "Deleting failed. Try again.",
+    errorDeleteUserInUse: "The server still needs this account. Ask its administrator.",
     errorUid: "The message was moved or deleted.",
     errorBlockSender: "The sender could not be blocked.",
     errorBlockSenderMaxReached: "Your list of blocked senders is full. Remove some in the settings.",
@@ -67,8 +68,7 @@ export const errors: ErrorTable = {
     errorSaveDraft: "The draft could not be saved. Your mailbox may be full.",
     errorSaveDraftEmailTooLarge: "The message is too large for a draft. Remove an attachment.",
     errorAttachmentUpload: notUploaded,
-    errorUnsentAttachments: "Another mail of yours is taking many files just now. Try again in a moment.",
-    errorAttachmentsLost: "Another mail of yours needed the room of these files. Remove them here and attach them again.",
+    errorUnsentAttachments: "Mails that you began elsewhere hold too many files. Send one of them, or log out there.",
     errorAttachmentUploadTooLarge: "With this file the message would be too large.",
 
     // Contacts and personal details

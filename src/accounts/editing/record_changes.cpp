@@ -9,9 +9,9 @@ namespace ovx {
 namespace {
 constexpr auto refuse = AccountChange::refuse;
 
-std::optional<Registry::Renaming> renamingOf(RecordKind kind, std::string_view oldName, const std::string& name) {
+std::optional<NameChange> renamingOf(RecordKind kind, std::string_view oldName, const std::string& name) {
     if (oldName.empty() || equalsNoCase(oldName, name)) return {};
-    return Registry::Renaming{kind, {}, std::string(oldName), {}, name};
+    return NameChange{kind, {}, std::string(oldName), {}, name};
 }
 
 Status checkMode(const Domain& domain) {
@@ -99,6 +99,7 @@ AccountChange EditSession::saveDomain(std::string_view oldName, const Domain& gi
     if (renaming)
         turn.follow(made, "Update Domain", "Update records",
                     [&](ODBCAccess& access) { return access.renameDomain(oldName, name); });
+    if (made && renaming) followElsewhere(*renaming);
     return state_.reportSave("Domain", std::string(oldName), name, std::move(made));
 }
 
@@ -111,6 +112,7 @@ AccountChange EditSession::saveGroup(std::string_view oldName, const Group& grou
     if (renaming)
         turn.follow(made, "Update Group", "Update records",
                     [&](ODBCAccess& access) { return access.moveGroupUsers(oldName, name); });
+    if (made && renaming) followElsewhere(*renaming);
     return state_.reportSave("Group", std::string(oldName), name, std::move(made));
 }
 
@@ -130,9 +132,10 @@ AccountChange EditSession::moveUsersToGroup(std::string_view fromGroup, std::str
 }
 
 AccountChange EditSession::saveSharedAddressBook(std::string_view oldName, const SharedAddressBook& book) {
-    AccountChange made =
-        state_.writer.change(*changes_, renamingOf(RecordKind::sharedAddressBooks, oldName, book.name),
-                             [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
+    const auto renaming = renamingOf(RecordKind::sharedAddressBooks, oldName, book.name);
+    AccountChange made = state_.writer.change(
+        *changes_, renaming, [&](Registry& next) { return next.validateSharedAddressBook(oldName, book); });
+    if (made && renaming) followElsewhere(*renaming);
     return state_.reportSave("Shared Address Book", std::string(oldName), book.name, std::move(made));
 }
 
@@ -146,12 +149,12 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
     const MailingListSettings& settings = list.settings;
     const std::string &name = settings.name, &file = settings.file;
     const bool isNew = oldName.empty() && oldDomain.empty();
-    std::optional<Registry::Renaming> renaming;
+    std::optional<NameChange> renaming;
     if (!isNew && (!equalsNoCase(oldName, name) || !equalsNoCase(oldDomain, domain)))
-        renaming = Registry::Renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
-                                      std::string(domain), name};
+        renaming = NameChange{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
+                              std::string(domain), name};
 
-    const ListLocks::Hold hold(state_.listLocks, file);  // mail for the list waits
+    std::optional<ListLocks::Hold> hold(std::in_place, state_.listLocks, file);  // mail for the list waits
     MailingList former(settings);
     const bool hadFile = !platform::fileIsAbsent(file);
     const bool isServers = accounts_.getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
@@ -174,6 +177,8 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
             const ListLocks::Hold again(state_.listLocks, former.settings.file.str());
             takeBackMembers(*state_.get(), former, hadFile, saved);
         });
+    hold.reset();
+    if (made && renaming) followElsewhere(*renaming);
     return state_.reportSave("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),
                              joinAddress(name, domain), std::move(made));
 }

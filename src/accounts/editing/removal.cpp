@@ -11,15 +11,25 @@ namespace ovx {
 // Of any number of records of one kind.
 class EditSession::Removal {
 public:
-    // Takes a record out of the registry and notes what it leaves on disk.
-    using Remove = std::function<void(Registry& next, const std::string& name)>;
+    // Notes what a record leaves on disk.
+    using Note = std::function<void(const Registry& registry, const std::string& name)>;
     using RemoveRows = std::function<std::string(ODBCAccess& access, const std::string& name)>;
 
-    Removal(EditSession& session, std::string_view action, const Names& names, std::string_view domain = {})
-        : session_(session), state_(session.state_), action_(action), names_(names), domain_(domain) {}
+    Removal(EditSession& session, std::string_view action, RecordKind kind, const Names& names,
+            std::string_view domain = {})
+        : session_(session), state_(session.state_), action_(action), kind_(kind), names_(names), domain_(domain) {}
 
-    AccountChange run(bool deleteFiles, const Remove& remove, const RemoveRows& removeRows = {}) {
-        AccountChange made = removeRecords(deleteFiles, remove, removeRows);
+    AccountChange run(bool deleteFiles, const Note& note, const RemoveRows& removeRows = {}) {
+        NameChanges gone;
+        for (const std::string& name : names_) gone.add({kind_, std::string(domain_), name});
+        const std::string whoNeeds = state_.namesElsewhere.findNeed(gone);
+        AccountChange made;
+        if (whoNeeds.empty())
+            made = removeRecords(deleteFiles, note, removeRows);
+        else
+            made.status = Status(MessageId::recordInUse, whoNeeds);
+        const bool isSaved = deleteFiles && !made.warning;
+        if (made) session_.followElsewhere(gone, !isSaved);
         // Users that the database still has come back with the next load, and so must their mail.
         if (made && deleteFiles) made.filesNotDeleted = made.warning || !deleteWhatIsLeft();
         for (const std::string& name : names_)
@@ -33,7 +43,7 @@ public:
     std::vector<std::string> accountFolders, listFiles, domainFolders;
 
 private:
-    AccountChange removeRecords(bool deleteFiles, const Remove& remove, const RemoveRows& removeRows) {
+    AccountChange removeRecords(bool deleteFiles, const Note& note, const RemoveRows& removeRows) {
         const UserSource::Turn turn(state_.userSource);
         AccountChange inDatabase;
         if (removeRows)
@@ -50,7 +60,8 @@ private:
         const AccountChange made = state_.writer.change(
             *session_.changes_, {},
             [&](Registry& next) {
-                for (const std::string& name : names_) remove(next, name);
+                for (const std::string& name : names_) note(next, name);
+                next.remove(kind_, names_, domain_);
                 without = next;
                 return inDatabase;
             },
@@ -79,55 +90,54 @@ private:
     EditSession& session_;
     Accounts::State& state_;
     const std::string_view action_;
+    const RecordKind kind_;
     const Names& names_;
     const std::string_view domain_;
 };
 
 AccountChange EditSession::deleteDomains(const Names& names, bool deleteFiles) {
-    Removal removal(*this, "Delete Domain", names);
-    const auto remove = [&](Registry& next, const std::string& name) {
-        if (const RegistryDomain* domain = next.findDomain(name)) {
-            for (const User& user : domain->users) removal.accountFolders.push_back(user.dir);
-            for (const MailingListSettings& list : domain->mailingLists) removal.listFiles.push_back(list.file);
-            for (const std::string& folder : (*domain)->dirs.items()) removal.domainFolders.push_back(folder);
-        }
-        next.removeDomainRecord(name);
+    Removal removal(*this, "Delete Domain", RecordKind::domains, names);
+    const auto note = [&](const Registry& registry, const std::string& name) {
+        const RegistryDomain* domain = registry.findDomain(name);
+        if (!domain) return;
+        for (const User& user : domain->users) removal.accountFolders.push_back(user.dir);
+        for (const MailingListSettings& list : domain->mailingLists) removal.listFiles.push_back(list.file);
+        for (const std::string& folder : (*domain)->dirs.items()) removal.domainFolders.push_back(folder);
     };
-    return removal.run(deleteFiles, remove,
+    return removal.run(deleteFiles, note,
                        [](ODBCAccess& access, const std::string& name) { return access.deleteDomainUsers(name); });
 }
 
 AccountChange EditSession::deleteUsers(const Names& names, std::string_view domain, bool deleteFiles) {
-    Removal removal(*this, "Delete User", names, domain);
-    const auto remove = [&](Registry& next, const std::string& name) {
-        if (const User* found = next.findUser(name, domain)) removal.accountFolders.push_back(found->dir);
-        next.removeUserRecord(name, domain);
+    Removal removal(*this, "Delete User", RecordKind::users, names, domain);
+    const auto note = [&](const Registry& registry, const std::string& name) {
+        if (const User* found = registry.findUser(name, domain)) removal.accountFolders.push_back(found->dir);
     };
-    return removal.run(deleteFiles, remove,
+    return removal.run(deleteFiles, note,
                        [&](ODBCAccess& access, const std::string& name) { return access.deleteUser(name, domain); });
 }
 
 AccountChange EditSession::deleteMailingLists(const Names& names, std::string_view domain, bool deleteFiles) {
-    Removal removal(*this, "Delete Mailing List", names, domain);
-    return removal.run(deleteFiles, [&](Registry& next, const std::string& name) {
-        if (const auto* found = next.findMailingList(name, domain)) removal.listFiles.push_back(found->file);
-        next.removeMailingListRecord(name, domain);
+    Removal removal(*this, "Delete Mailing List", RecordKind::mailingLists, names, domain);
+    return removal.run(deleteFiles, [&](const Registry& registry, const std::string& name) {
+        if (const auto* found = registry.findMailingList(name, domain)) removal.listFiles.push_back(found->file);
     });
 }
 
-AccountChange EditSession::deleteGroup(std::string_view name) {
+AccountChange EditSession::deleteRecord(std::string_view action, RecordKind kind, std::string_view name) {
+    const std::string record(name);
     AccountChange made = state_.writer.change(*changes_, {}, [&](Registry& next) {
-        next.removeGroupRecord(name);
+        next.remove(kind, {record});
         return AccountChange();
     });
-    return state_.report("Delete Group", std::string(name), std::move(made));
+    if (made) followElsewhere(NameChange{kind, {}, record});
+    return state_.report(action, record, std::move(made));
+}
+AccountChange EditSession::deleteGroup(std::string_view name) {
+    return deleteRecord("Delete Group", RecordKind::groups, name);
 }
 AccountChange EditSession::deleteSharedAddressBook(std::string_view name) {
-    AccountChange made = state_.writer.change(*changes_, {}, [&](Registry& next) {
-        next.removeSharedAddressBookRecord(name);
-        return AccountChange();
-    });
-    return state_.report("Delete Shared Address Book", std::string(name), std::move(made));
+    return deleteRecord("Delete Shared Address Book", RecordKind::sharedAddressBooks, name);
 }
 
 }  // namespace ovx

@@ -2,6 +2,7 @@
 
 #include "accounts/accounts_state.h"
 #include "accounts/edit_session.h"
+#include "accounts/editing/settings_changes.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
@@ -31,14 +32,38 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
            isFreeForMailbox(user.dir);
 }
 
-// Those parts that are still as `after` has them become as they were `before`.
-void takeBackChange(const AccountSettings& before, const AccountSettings& after, AccountSettings& now) {
-    AccountSettings::eachPart([&](auto part) {
-        if (now.*part == after.*part) now.*part = before.*part;
-    });
+// What the editor left as it was read becomes as it is now. `settings` is null when they cannot be read.
+void takeOverUntouched(UserEdit& edit, const User& user, const std::vector<EmailAddress>& aliases,
+                       const AccountSettings* settings) {
+    const UserEdit& read = *edit.asRead;
+    User userNow = user;
+    ovx::putChange(read.user, edit.user, userNow);
+    edit.user = std::move(userNow);
+    if (settings) {
+        AccountSettings settingsNow = *settings;
+        putChange(read.settings, edit.settings, settingsNow);
+        edit.settings = std::move(settingsNow);
+    }
+    for (const EmailAddress& alias : read.aliases)
+        if (std::find(aliases.begin(), aliases.end(), alias) == aliases.end()) edit.removeAlias(alias);
+    for (const EmailAddress& alias : aliases)
+        if (!read.aliases.contains(alias.getAddress())) edit.aliases.put(alias);
 }
 
-void writeUserRow(UserTable& users, const std::optional<Registry::Renaming>& renaming, const UserEdit& edit,
+// What opens the source's account, and where his mail comes from and goes to, stays with him.
+void leaveOutWhatIsPersonal(AccountSettings& settings) {
+    settings.redirection = {};
+    settings.pop3Retrievals = {};
+    settings.autoResponses.useReplyTo = false;
+    settings.autoResponses.replyTo = {};
+    AccountOptions& options = settings.options;
+    options.usePasswordReset = options.useWebMailReplyTo = options.useWebMailDefaultFromAddress = false;
+    options.passwordResetQuestion.clear();
+    options.passwordResetAnswer = {};
+    options.webMailReplyTo = options.webMailDefaultFromAddress = {};
+}
+
+void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, const UserEdit& edit,
                   AccountChange& change) {
     if (renaming) {
         // Both or none, or else the account would be lost with its old row.
@@ -66,16 +91,6 @@ void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& 
         (void)account->loadAllSettings(edit.settings);  // as the account has them
     }
 }
-void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address, const AccountSettings& former,
-                             AccountSettings saved) {
-    const auto account = accounts.open(address.getLocalPart(), address.getDomain(), OpenAccounts::Purpose::session);
-    AccountSettings now;
-    if (!account || !account->loadAllSettings(now)) return;
-    saved.personalData.card.setEmailAddress(now.personalData.card.getEmailAddress());  // he has his old name again
-    takeBackChange(former, saved, now);
-    (void)account->saveAllSettings(now, &former);
-}
-
 // Sorted, and without the account's logs. Nothing when not all can be seen.
 std::optional<std::vector<std::string>> listAccountFiles(const std::string& folder) {
     std::vector<std::string> files;
@@ -121,7 +136,7 @@ public:
         : session_(session), state_(session.state_), oldUser_(oldUser), oldDomain_(oldDomain), edit_(edit) {
         const std::string &name = edit_.user.name, &domain = edit_.domain;
         if (!isNew() && (!equalsNoCase(oldUser_, name) || !equalsNoCase(oldDomain_, domain)))
-            renaming_ = Registry::Renaming{RecordKind::users, oldDomain_, oldUser_, domain, name};
+            renaming_ = NameChange{RecordKind::users, oldDomain_, oldUser_, domain, name};
     }
 
     AccountChange run() {
@@ -129,6 +144,7 @@ public:
         AccountChange made = enterRecord();
         if (!isWellFormed_) return made;  // that is between the editor and his form: no line in the log
         if (made && !(isSameAccount_ && former_ && edit_.settings == *former_)) writeSettings(made);
+        if (made && renaming_) session_.followElsewhere(*renaming_);
         return state_.reportSave("User", isNew() ? std::string() : joinAddress(oldUser_, oldDomain_),
                                  joinAddress(edit_.user.name.str(), edit_.domain.str()), std::move(made));
     }
@@ -163,7 +179,7 @@ private:
         if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
             equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
             if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
-            takeOverUntouched(*before, next.aliases.getAliasesOf(oldUser_, oldDomain_));
+            takeOverUntouched(edit_, *before, next.aliases.getAliasesOf(oldUser_, oldDomain_), former);
         }
         const bool hasOwnFolder =
             chooseFolder(session_.accounts_, next, *target->settings, before, oldDomain_, edit_.user);
@@ -175,17 +191,6 @@ private:
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
         return next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
-    }
-
-    // What the editor left as it was read becomes as it is now.
-    void takeOverUntouched(const User& user, const std::vector<EmailAddress>& aliases) {
-        UserEdit now;
-        now.user = user;
-        now.domain = oldDomain_;
-        now.settings = former_ ? *former_ : edit_.settings;
-        for (const EmailAddress& alias : aliases) now.aliases.put(alias);
-        putChange(*edit_.asRead, edit_, now);
-        edit_ = std::move(now);
     }
 
     void writeSettings(AccountChange& made) {
@@ -202,7 +207,7 @@ private:
     Accounts::State& state_;
     const std::string oldUser_, oldDomain_;
     UserEdit edit_;
-    std::optional<Registry::Renaming> renaming_;
+    std::optional<NameChange> renaming_;
     std::optional<AccountSettings> former_;  // what the account has now; nothing when that cannot be read
     bool isWellFormed_ = true, isFolderNew_ = false, isSameAccount_ = false;  // as `enterInto` found
 };
@@ -220,10 +225,8 @@ AccountChange EditSession::cloneUser(std::string_view user, std::string_view dom
     edit.user.dir.clear();  // it gets one of its own
     if (clone.newPassword) edit.user.password = *clone.newPassword;
     edit.domain = clone.newDomain;
-    // The aliases stay with the source.
     edit.aliases.clear();
-    edit.settings.options.useWebMailDefaultFromAddress = false;
-    edit.settings.options.webMailDefaultFromAddress = {};
+    leaveOutWhatIsPersonal(edit.settings);
     if (clone.personalData) edit.settings.personalData = *clone.personalData;
     AccountChange made = addUser(edit);
     if (!made) return made;

@@ -41,42 +41,56 @@ void Aliases::remove(const std::shared_ptr<const Alias>& alias) {
 void Aliases::remove(std::string_view localPart, std::string_view domain) {
     if (const auto alias = byAddress_.get({domain, localPart})) remove(alias);
 }
-void Aliases::removeForUser(std::string_view user, std::string_view domain) {
-    const auto owner = byAccount_.remove({domain, user});
-    if (!owner) return;
-    for (const Alias& alias : owner->aliases) byAddress_.remove(alias.key());
-}
 
-std::vector<std::shared_ptr<const Alias>> Aliases::leadingInto(std::string_view domain) const {
+std::vector<std::shared_ptr<const Alias>> Aliases::concernedBy(const NameChange& change) const {
     std::vector<std::shared_ptr<const Alias>> found;
-    for (auto alias = byAddress_.begin(); alias != byAddress_.end(); ++alias)
-        if (equalsNoCase(alias->userDomain, domain)) found.push_back(alias.shared());
+    const auto note = [&](const NamedList<Alias>& aliases, auto&& concerns) {
+        for (auto alias = aliases.begin(); alias != aliases.end(); ++alias)
+            if (concerns(*alias)) found.push_back(alias.shared());
+    };
+    if (change.kind == RecordKind::users) {
+        if (const Owner* owner = byAccount_.find({change.oldDomain, change.oldName}))
+            note(owner->aliases, [](const Alias&) { return true; });
+    } else if (change.kind == RecordKind::domains) {
+        note(byAddress_, [&](const Alias& alias) {
+            return equalsNoCase(alias.userDomain, change.oldName) ||
+                   (!change.isRemoval() && equalsNoCase(alias.domain, change.oldName));
+        });
+    }
     return found;
 }
-void Aliases::removeForDomain(std::string_view domain) {
-    for (const auto& alias : leadingInto(domain)) remove(alias);
-}
-void Aliases::retargetDomain(std::string_view oldDomain, std::string_view newDomain) {
-    for (const auto& alias : leadingInto(oldDomain)) {
-        remove(alias);
+
+void Aliases::follow(const NameChange& change) {
+    const auto concerned = concernedBy(change);
+    for (const auto& alias : concerned) remove(alias);
+    if (change.isRemoval()) return;
+    for (const auto& alias : concerned) {
         Alias moved = *alias;
-        moved.userDomain = newDomain;
+        if (change.kind == RecordKind::users) {
+            moved.user = change.newName;
+            moved.userDomain = change.newDomain;
+        } else {
+            for (std::string* domain : {&moved.domain, &moved.userDomain})
+                if (equalsNoCase(*domain, change.oldName)) *domain = change.newName;
+        }
         add(std::move(moved));
     }
 }
 
-AccountChange Aliases::moveUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view user,
-                                       std::string_view domain, const std::vector<EmailAddress>& aliases) {
+AccountChange Aliases::canHave(std::string_view user, std::string_view domain,
+                               const std::vector<EmailAddress>& aliases) const {
     for (const EmailAddress& address : aliases) {
         const Alias* taken = lookup(address.getLocalPart(), address.getDomain());
-        if (taken && !taken->leadsTo(user, domain) && !taken->leadsTo(oldUser, oldDomain))
+        if (taken && !taken->leadsTo(user, domain))
             return AccountChange::refuse(MessageId::aliasExistsForAnotherUser, "Alias: " + address.getAddress());
     }
-    removeForUser(user, domain);
+    return {};
+}
+void Aliases::setUserAliases(std::string_view user, std::string_view domain, const std::vector<EmailAddress>& aliases) {
+    follow({RecordKind::users, std::string(domain), std::string(user)});
     for (const EmailAddress& address : aliases)
         add({std::string(address.getLocalPart()), std::string(address.getDomain()), std::string(user),
              std::string(domain)});
-    return {};
 }
 
 }  // namespace ovx

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "accounts/account_change.h"
+#include "accounts/name_changes.h"
 #include "accounts/registry/named_list.h"
 #include "address/email_address.h"
 namespace ovx {
@@ -35,17 +36,14 @@ public:
     // Whoever had the address loses it. False for an alias that leads to itself.
     bool add(Alias alias);
     void remove(std::string_view localPart, std::string_view domain);
-    void removeForUser(std::string_view user, std::string_view domain);
-    void removeForDomain(std::string_view domain);
-    void retargetDomain(std::string_view oldDomain, std::string_view newDomain);
-    // Replaces the account's aliases. Refused, and nothing changes, when one belongs to somebody else.
-    AccountChange setUserAliases(std::string_view user, std::string_view domain,
-                                 const std::vector<EmailAddress>& aliases) {
-        return moveUserAliases(user, domain, user, domain, aliases);
-    }
-    // The same for an account that gets another name; what leads to the old one may be taken over.
-    AccountChange moveUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view user,
-                                  std::string_view domain, const std::vector<EmailAddress>& aliases);
+    // They go on leading to a user or domain under its new name, or go with it. Addresses of a renamed domain are of
+    // that domain still; whoever had one there loses it.
+    void follow(const NameChange& change);
+    // Refused when one belongs to somebody else.
+    AccountChange canHave(std::string_view user, std::string_view domain,
+                          const std::vector<EmailAddress>& aliases) const;
+    // Replaces the account's aliases with such that it can have.
+    void setUserAliases(std::string_view user, std::string_view domain, const std::vector<EmailAddress>& aliases);
     void clear() { *this = {}; }
 
 private:
@@ -56,7 +54,7 @@ private:
     };
     void enter(std::shared_ptr<const Alias> alias);
     void remove(const std::shared_ptr<const Alias>& alias);
-    std::vector<std::shared_ptr<const Alias>> leadingInto(std::string_view domain) const;
+    std::vector<std::shared_ptr<const Alias>> concernedBy(const NameChange& change) const;
 
     NamedList<Alias> byAddress_;
     NamedList<Owner> byAccount_;

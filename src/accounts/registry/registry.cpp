@@ -80,7 +80,7 @@ void Registry::forgetUsers() {
 
 platform::Done Registry::loadAllowedUsers(std::string_view domain) {
     const RegistryDomain* found = findDomain(domain);
-    if (!found || !found->settings->usesBackupAllowList() || !found->settings->namesRecipients()) return {};
+    if (!found || !found->settings->usesBackupAllowList()) return {};
     const std::string file = platform::findAnyCase(found->settings->backupAllowUsersFile);
     (void)createFilePath(file);  // a new domain's owner finds an empty file to fill
     auto list =
@@ -92,43 +92,6 @@ platform::Done Registry::loadAllowedUsers(std::string_view domain) {
         domains.put(std::move(next));
     }
     return {};
-}
-
-void Registry::removeDomainRecord(std::string_view name) {
-    const std::string domain(name);  // (it may be the record's own)
-    domains.remove(domain);
-    aliases.removeForDomain(domain);
-    forgetKeptOfDomain(domain);
-}
-void Registry::removeGroupRecord(std::string_view name) {
-    if (equalsNoCase(name, defaultGroupName)) return;
-    forgetKept(RecordKind::groups, name);
-    groups.remove(name);
-}
-void Registry::removeSharedAddressBookRecord(std::string_view name) {
-    forgetKept(RecordKind::sharedAddressBooks, name);
-    sharedAddressBooks.remove(name);
-}
-void Registry::removeMailingListRecord(std::string_view name, std::string_view domain) {
-    forgetKept(RecordKind::mailingLists, {domain, name});
-    if (!findMailingList(name, domain)) return;
-    RegistryDomain next = *findDomain(domain);
-    next.mailingLists.remove(name);
-    domains.put(std::move(next));
-}
-void Registry::removeUserRecord(std::string_view user, std::string_view domain) {
-    aliases.removeForUser(user, domain);
-    forgetKept(RecordKind::users, {domain, user});
-    forgetKeptAliasesOf(user, domain);
-    if (!findUser(user, domain)) return;
-    RegistryDomain next = *findDomain(domain);
-    next.users.remove(user);
-    if (next->domainAdmins.contains(user)) {  // whoever gets his name later is nobody's administrator
-        Domain settings = *next.settings;
-        settings.domainAdmins.remove(user);
-        next.settings = std::make_shared<const Domain>(std::move(settings));
-    }
-    domains.put(std::move(next));
 }
 
 }  // namespace ovx

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "accounts/account_change.h"
-#include "accounts/reach.h"
+#include "accounts/name_changes.h"
 #include "accounts/registry/aliases.h"
 #include "accounts/registry/allowed_users.h"
 #include "accounts/registry/named_list.h"
@@ -26,25 +26,17 @@ struct RegistryDomain {
 
     const Domain* operator->() const { return settings.get(); }
     RecordKey key() const { return settings->name.str(); }
-    bool lacksAllowedUsers() const {  // their list could never be read
-        return settings->usesBackupAllowList() && settings->namesRecipients() && !allowedUsers;
-    }
-    // Nobody can say whom there is in it: that is not "nobody".
-    bool hasUnknownRecipients() const {
-        return settings->enabled && (!settings->namesRecipients() || lacksAllowedUsers());
-    }
+    bool lacksAllowedUsers() const {
+        return settings->usesBackupAllowList() && !allowedUsers;
+    }  // they could never be read
 };
 
-// The files of the registry.
-enum class RecordKind { domains, groups, sharedAddressBooks, users, mailingLists, aliases };
-constexpr std::size_t recordKinds = 6;
-
 // Sections of a registry file that could not be taken over as they stand. Every save writes them back unchanged, until
-// their domain or name is deleted, or the record that was made of them is changed.
+// their domain or name is deleted or saved anew.
 struct KeptSections {
     std::string domain, name;
     std::vector<std::string> texts;
-    bool standForRecord = false;  // the registry has the record, without what it could not use
+    bool standForRecord = false;  // the registry has the record, but disabled
     RecordKey key() const { return {domain, name}; }
     bool operator==(const KeptSections&) const = default;
 };
@@ -106,7 +98,7 @@ public:
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is nobody.
     Destination resolveRecipient(std::string_view user, std::string_view domain) const;
-    Reach reachOf(std::string_view user, std::string_view domain) const;
+    bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
 
@@ -130,24 +122,14 @@ public:
     AccountChange validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                const User& user, const std::vector<EmailAddress>& aliases);
 
-    // A record under another name, with all that refers to it. Lists and users have a domain, too.
-    struct Renaming {
-        RecordKind kind;
-        std::string oldDomain, oldName, newDomain, newName;
-        Renaming reversed() const { return {kind, newDomain, newName, oldDomain, oldName}; }
-    };
-    void rename(const Renaming& renaming);  // there is one of the old name and none of the new one
+    // Whoever names a record that is renamed, moves or goes follows it: accounts/references.h says how.
+    void rename(const NameChange& renaming);  // there is one of the old name and none of the new one
+    // With all that hangs off them; never the default group.
+    void remove(RecordKind kind, const std::vector<std::string>& names, std::string_view domain = {});
     void moveGroupUsers(std::string_view fromGroup, std::string_view toGroup);
     // Takes a change back that led from one state to another, and perhaps renamed a record. What others did to the same
     // records since then stays. Answers whether a record has its old name again.
-    bool takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming);
-
-    // With all that hangs off them. Nothing happens when there is none of that name, nor to the default group.
-    void removeDomainRecord(std::string_view name);
-    void removeGroupRecord(std::string_view name);
-    void removeSharedAddressBookRecord(std::string_view name);
-    void removeMailingListRecord(std::string_view name, std::string_view domain);
-    void removeUserRecord(std::string_view user, std::string_view domain);
+    bool takeBack(const Registry& before, Registry after, const std::optional<NameChange>& renaming);
 
     // Enter a record without a question. The domain of a user or list exists.
     void putDomain(const Domain& domain);  // one that is there keeps its users and lists
@@ -164,7 +146,10 @@ private:
     bool lookUpStandard(Destination& address) const;
     AccountChange checkUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                    const User& user, const std::vector<EmailAddress>& aliases) const;
-    bool canRename(const Renaming& renaming) const;
+    AccountChange checkDomainRenaming(std::string_view oldName, std::string_view newName) const;
+    bool canRename(const NameChange& renaming) const;
+    void takeOut(RecordKind kind, const RecordKey& key);
+    void follow(const NameChanges& changes);
     bool isNameFree(std::string_view name, std::string_view domain) const;
     void takeBackDomain(const RegistryDomain* before, const RegistryDomain* after);
     void takeBackAliases(const Aliases& before, const Aliases& after);

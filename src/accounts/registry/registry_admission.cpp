@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "accounts/following.h"
 #include "accounts/registry/registry.h"
 
 // How a record enters the registry when somebody creates, changes or renames it.
@@ -13,9 +14,15 @@ AccountChange Registry::validateDomain(std::string_view oldName, const Domain& d
     const std::string& name = domain.name;
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
     if ((oldName.empty() || renamed) && findDomain(name)) return refuseRecord(MessageId::domainAlreadyExists, {});
+    Domain entered = domain;
+    if (renamed && findDomain(oldName)) {
+        const NameChange renaming{RecordKind::domains, {}, std::string(oldName), {}, name};
+        if (AccountChange free = checkDomainRenaming(oldName, name); !free) return free;
+        rename(renaming);
+        followNames(entered, renaming);  // it may name itself
+    }
     forgetKept(RecordKind::domains, name);
-    if (renamed && findDomain(oldName)) rename({RecordKind::domains, {}, std::string(oldName), {}, name});
-    putDomain(domain);
+    putDomain(entered);
     return {};
 }
 
@@ -38,8 +45,9 @@ AccountChange Registry::validateSharedAddressBook(std::string_view oldName, cons
     if ((oldName.empty() || renamed) && sharedAddressBooks.contains(name))
         return refuseRecord(MessageId::sharedAddressBookAlreadyExists, {});
     forgetKept(RecordKind::sharedAddressBooks, name);
+    if (renamed && sharedAddressBooks.contains(oldName))
+        rename({RecordKind::sharedAddressBooks, {}, std::string(oldName), {}, name});
     sharedAddressBooks.put(book);
-    if (renamed) removeSharedAddressBookRecord(oldName);
     return {};
 }
 
@@ -64,9 +72,15 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     if (addsOne && limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
         return refuseRecord(MessageId::maxMailingListsReached, {});
 
-    if (renamed) removeMailingListRecord(oldName, oldDomain);
+    MailingListSettings entered = list;
+    if (renamed && findMailingList(oldName, oldDomain)) {
+        const NameChange renaming{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
+                                  std::string(domainName), name};
+        rename(renaming);
+        followNames(entered, renaming);  // it may name itself
+    }
     forgetKept(RecordKind::mailingLists, {domainName, name});
-    putMailingList(domainName, list);
+    putMailingList(domainName, entered);
     return {};
 }
 
@@ -122,17 +136,11 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     if (addsOne && limits.useMaxUsers && domain->users.size() >= limits.maxUsers)
         return refuseRecord(MessageId::maxUsersReached, {});
 
-    AccountChange entered = renamed ? aliases.moveUserAliases(oldUser, oldDomain, name, domainName, addresses)
-                                    : aliases.setUserAliases(name, domainName, addresses);
-    if (!entered) return entered;
-    const RegistryDomain* from = renamed ? findDomain(oldDomain) : nullptr;
-    const bool staysAdmin = from && !moved && (*from)->domainAdmins.contains(oldUser);
-    if (renamed) removeUserRecord(oldUser, oldDomain);
-    if (staysAdmin) {
-        Domain settings = *findDomain(domainName)->settings;
-        settings.domainAdmins.add(name);
-        putDomain(settings);
-    }
+    if (AccountChange free = aliases.canHave(isNew ? name : oldUser, isNew ? domainName : oldDomain, addresses); !free)
+        return free;
+    if (renamed && before)
+        rename({RecordKind::users, std::string(oldDomain), std::string(oldUser), std::string(domainName), name});
+    aliases.setUserAliases(name, domainName, addresses);
     forgetKept(RecordKind::users, {domainName, name});
     putUser(domainName, user);
     return {};

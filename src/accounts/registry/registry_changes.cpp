@@ -1,7 +1,7 @@
 #include "accounts/registry/registry.h"
 #include "accounts/registry/without_change.h"
 
-// Records that get another name, and changes that are taken back.
+// Changes that are taken back.
 namespace ovx {
 namespace {
 // A record that was changed, created or deleted, and what became of it since. `mayReturn` says whether a deleted one
@@ -34,97 +34,10 @@ bool areEqual(const Record* a, const Record* b) {
 }
 }  // namespace
 
-void Registry::moveGroupUsers(std::string_view fromGroup, std::string_view toGroup) {
-    const NamedList<RegistryDomain> former = domains;
-    for (const RegistryDomain& domain : former) {
-        RegistryDomain next = domain;
-        bool isChanged = false;
-        for (const User& user : domain.users) {
-            if (!equalsNoCase(user.group.str(), fromGroup)) continue;
-            User moved = user;
-            moved.group = toGroup;
-            next.users.put(std::move(moved));
-            isChanged = true;
-        }
-        if (isChanged) domains.put(std::move(next));
-    }
-}
-
-void Registry::rename(const Renaming& renaming) {
-    const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
-    switch (kind) {
-        case RecordKind::domains: {
-            RegistryDomain next = *domains.remove(oldName);
-            Domain settings = *next.settings;
-            settings.name = newName;
-            next.settings = std::make_shared<const Domain>(std::move(settings));
-            domains.put(std::move(next));
-            aliases.retargetDomain(oldName, newName);
-            forgetKept(kind, oldName);
-            moveKeptToDomain(oldName, newName);
-            break;
-        }
-        case RecordKind::groups: {
-            Group group = *findGroup(oldName);
-            group.name = newName;
-            groups.put(std::move(group));
-            moveGroupUsers(oldName, newName);
-            removeGroupRecord(oldName);
-            break;
-        }
-        case RecordKind::sharedAddressBooks: {
-            SharedAddressBook book = *sharedAddressBooks.find(oldName);
-            book.setName(newName);
-            sharedAddressBooks.put(std::move(book));
-            removeSharedAddressBookRecord(oldName);
-            break;
-        }
-        case RecordKind::mailingLists: {
-            MailingListSettings list = *findMailingList(oldName, oldDomain);
-            list.name = newName;
-            removeMailingListRecord(oldName, oldDomain);
-            putMailingList(newDomain, list);
-            break;
-        }
-        case RecordKind::users: {
-            User user = *findUser(oldName, oldDomain);
-            user.name = newName;
-            (void)aliases.moveUserAliases(oldName, oldDomain, newName, newDomain,
-                                          aliases.getAliasesOf(oldName, oldDomain));
-            removeUserRecord(oldName, oldDomain);
-            putUser(newDomain, user);
-            break;
-        }
-        case RecordKind::aliases: break;
-    }
-}
-
-bool Registry::isNameFree(std::string_view name, std::string_view domain) const {
-    return !findUser(name, domain) && !findMailingList(name, domain) && !aliases.lookup(name, domain);
-}
-bool Registry::canRename(const Renaming& renaming) const {
-    const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
-    switch (kind) {
-        case RecordKind::domains: return findDomain(oldName) && !findDomain(newName);
-        case RecordKind::groups: return findGroup(oldName) && !findGroup(newName);
-        case RecordKind::sharedAddressBooks:
-            return sharedAddressBooks.contains(oldName) && !sharedAddressBooks.contains(newName);
-        case RecordKind::mailingLists:
-            return findMailingList(oldName, oldDomain) && findDomain(newDomain) && isNameFree(newName, newDomain);
-        case RecordKind::users: {
-            const Alias* alias = aliases.lookup(newName, newDomain);  // perhaps the user's own
-            return findUser(oldName, oldDomain) && findDomain(newDomain) && !findUser(newName, newDomain) &&
-                   !findMailingList(newName, newDomain) && (!alias || alias->leadsTo(oldName, oldDomain));
-        }
-        case RecordKind::aliases: break;
-    }
-    return false;
-}
-
-bool Registry::takeBack(const Registry& before, Registry after, const std::optional<Renaming>& renaming) {
+bool Registry::takeBack(const Registry& before, Registry after, const std::optional<NameChange>& renaming) {
     if (renaming) {
         // Under its old name the rest compares. Somebody else may have deleted the record, or taken the name.
-        const Renaming back = renaming->reversed();
+        const NameChange back = renaming->reversed();
         if (!canRename(back) || !after.canRename(back)) return false;
         rename(back);
         after.rename(back);
@@ -156,7 +69,7 @@ void Registry::takeBackDomain(const RegistryDomain* before, const RegistryDomain
             const std::string user = (b ? b : a)->name;
             takeBackRecord(
                 b, a, findUser(user, name), [&](const User& u) { putUser(name, u); },
-                [&] { removeUserRecord(user, name); }, [&] { return isNameFree(user, name); });
+                [&] { remove(RecordKind::users, {user}, name); }, [&] { return isNameFree(user, name); });
         });
     NamedList<MailingListSettings>::eachDifference(
         (before ? before : &none)->mailingLists, (after ? after : &none)->mailingLists,
@@ -164,11 +77,11 @@ void Registry::takeBackDomain(const RegistryDomain* before, const RegistryDomain
             const std::string list = (b ? b : a)->name;
             takeBackRecord(
                 b, a, findMailingList(list, name), [&](const MailingListSettings& l) { putMailingList(name, l); },
-                [&] { removeMailingListRecord(list, name); }, [&] { return isNameFree(list, name); });
+                [&] { remove(RecordKind::mailingLists, {list}, name); }, [&] { return isNameFree(list, name); });
         });
     now = findDomain(name);
     if (!before && now->users.empty() && now->mailingLists.empty() && *now->settings == *after->settings)
-        removeDomainRecord(name);
+        remove(RecordKind::domains, {name});
 }
 
 void Registry::takeBackAliases(const Aliases& before, const Aliases& after) {

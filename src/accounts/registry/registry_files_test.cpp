@@ -97,8 +97,9 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
     write("users.ini", people);
     write("aliases.ini", aliases);
     EXPECT_EQ(load(), std::vector<MessageId>());
-    EXPECT_EQ(users(), "ann@a.com bob@a.com Carl@B.com ");
-    EXPECT_TRUE(logHas("Action=[Update User], Details=[bob@a.com: \"pass\" cannot be used.]"));
+    EXPECT_EQ(users(), "ann@a.com bob@a.com (disabled) Carl@B.com ");
+    EXPECT_TRUE(logHas(
+        "Action=[Update User], Details=[bob@a.com: Disabled due to settings error.], Error=[Invalid password.]"));
     EXPECT_TRUE(logHas("Failed: Action=[Update Alias], Details=[lost@a.com]"));
 
     for (int i = 0; i < 2; ++i) {
@@ -111,9 +112,8 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
     EXPECT_TRUE(read("groups.ini").starts_with("{ -\n enableusers=1\n group=<Default>\n usemaxmailsizekb=0\n"));
 
     // Whoever is deleted takes all that belongs to the name along.
-    registry.removeUserRecord("a nn", "a.com");
-    registry.removeUserRecord("nobody", "a.com");
-    registry.removeDomainRecord("b.com");
+    registry.remove(RecordKind::users, {"a nn", "nobody"}, "a.com");
+    registry.remove(RecordKind::domains, {"b.com"});
     EXPECT_EQ(save(), std::vector<MessageId>());
     EXPECT_EQ(read("users.ini"), userSection("a.com", "ann") + userSection("a.com", "bob", ""));
     EXPECT_EQ(read("aliases.ini"),
@@ -121,10 +121,10 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
 }
 
 TEST_F(RegistryFilesTest, AMendedRecordLeavesNothingUnderItsOldName) {
-    write("domains.ini", domainSection("a.com", "1"));
+    write("domains.ini", domainSection("a.com", "0", ""));
     load();
     Domain domain = *registry.findDomain("a.com")->settings;
-    domain.mode = DomainMode::standard;
+    EXPECT_FALSE(domain.enabled);
     domain.name = "b.com";
     domain.setDirs(ExtensionList("C:\\mail"));
     ASSERT_TRUE(registry.validateDomain("a.com", domain));

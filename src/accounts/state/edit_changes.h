@@ -13,7 +13,7 @@ namespace ovx {
 struct EditSession::Changes {
     struct Step {
         std::shared_ptr<const Registry> before, after;
-        std::optional<Registry::Renaming> renaming;
+        std::optional<NameChange> renaming;
         unsigned saveCount = 0;  // the tries to save the registry until then
     };
     // Steps that follow each other become one, so that a long import does not keep every state on its way.
@@ -30,6 +30,7 @@ struct EditSession::Changes {
     struct Series {  // of saved users
         std::unique_ptr<UserTable> table;
         std::size_t stepsAtLastUser = 0;
+        NameChanges notFollowed;
     };
     std::optional<Series> series;
     // The last step saved a user; so did the one before it, if nothing came between, and they become one.

@@ -28,7 +28,7 @@ bool RegistryWriter::saveFiles(Errors& errors) {
 
 // --- Changes of sessions ---
 
-AccountChange RegistryWriter::change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
+AccountChange RegistryWriter::change(EditSession::Changes& session, const std::optional<NameChange>& renaming,
                                      const Change& make, Files files) {
     const std::scoped_lock hold(lock_);
     const auto before = registry_.get();
@@ -67,7 +67,7 @@ void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::C
     if (const auto table = turn.openTable("Cancel Edit")) table->follow(*before, *registry_.get());
 }
 
-void RegistryWriter::follow(const Registry::Renaming& renaming) {
+void RegistryWriter::follow(const NameChange& renaming) {
     const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
     if (kind == RecordKind::domains) {
         for (PendingPasswordChange& waiting : pendingPasswords_)

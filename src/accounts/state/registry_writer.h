@@ -27,8 +27,8 @@ public:
     // Makes a change for a session: it is in force when this returns, or refused.
     using Change = std::function<AccountChange(Registry& next)>;
     enum class Files { savedLater, savedNow };  // with `savedNow` nobody takes it back
-    AccountChange change(EditSession::Changes& session, const std::optional<Registry::Renaming>& renaming,
-                         const Change& make, Files files = Files::savedLater);
+    AccountChange change(EditSession::Changes& session, const std::optional<NameChange>& renaming, const Change& make,
+                         Files files = Files::savedLater);
     void takeBack(const UserSource::Turn& turn, const EditSession::Changes& session);
 
     // A password that a user changed is in force at once. Unless the database has it, it waits to be saved. The user
@@ -41,7 +41,7 @@ public:
 
 private:
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
-    void follow(const Registry::Renaming& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait
+    void follow(const NameChange& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait
 
     RegistryInForce& registry_;
     OpenAccounts& openAccounts_;

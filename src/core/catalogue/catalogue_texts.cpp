@@ -307,7 +307,7 @@ const std::array<std::string_view, 505> catalogueFixedTexts{{
     /* 186 */ "",
     /* 187 */ "",
     /* 188 */ "",
-    /* 189 */ "",
+    /* 189 */ "It cannot be deleted while it is in use.",
     /* 190 */ "You have reached the maximum allowed users for this domain.",
     /* 191 */ "You have reached the maximum allowed mailing lists for this domain.",
     /* 192 */ "You have reached the maximum allowed aliases for this user.",

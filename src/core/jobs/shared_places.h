@@ -38,7 +38,6 @@ public:
     struct Limits {
         std::uint64_t all = unlimited;
         std::uint64_t each = unlimited;  // of one holder
-        Time renewal{0};                 // and so long he keeps each, unless others need it: that slows him down
     };
     SharedPlaces() = default;
     explicit SharedPlaces(Limits limits) : limits_(limits) {}
@@ -48,7 +47,7 @@ public:
     static std::string strangersAt(const IPAddress& address);
 
     struct Answer {
-        bool isAdmitted = false;
+        bool isAdmitted;
         // For the log: how many had to give way or were refused. Empty for a minute after it was told.
         std::string news;
         explicit operator bool() const { return isAdmitted; }

@@ -6,6 +6,8 @@
 #include "gui/pages/certificate_dialogs.h"
 #include "gui/pages/nodes.h"
 #include "gui/pages/settings_page.h"
+#include "gui/windows.h"
+#include "server/mail_server.h"
 namespace ovx {
 namespace {
 using namespace form;
@@ -51,7 +53,13 @@ private:
     void remove(ListCtrlEx& list) {
         if (!confirm(this, "Delete SSL certificates", "Are you sure you want to delete the selected certificates?"))
             return;
-        for (const std::string& name : list.getSelectedTexts()) deleteCertificate(certificateFolder, name);
+        for (const std::string& name : list.getSelectedTexts()) {
+            const std::string usedBy = node.server().findUsersOfCertificate(name);
+            if (usedBy.empty())
+                deleteCertificate(certificateFolder, name);
+            else
+                warn(this, "Delete SSL certificates", "\"" + name + "\" is in use by " + usedBy + ".");
+        }
     }
     void view(ListCtrlEx& list) {
         showCertificate(this, list.itemText(*list.focusedSelectedIndex()));

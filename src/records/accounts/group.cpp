@@ -13,12 +13,12 @@ std::string_view getSpecialFolderName(unsigned kind) {
     return kind < names.size() ? names[kind] : std::string_view();
 }
 
-void Group::check(Checks& checks) {
+Status Group::validate() const {
     const bool namedWell = isMadeOf(name.str(), "!#$%&-='+^_`{}~.@");
-    checks.orLeftOut(name, namedWell || hasName(defaultGroupName), MessageId::invalidGroupName);
-    if (enableUsers)
-        checks.orOff(useOnlyWebMailDomain, onlyWebMailDomain, isValidMailDomain(onlyWebMailDomain.str()),
-                     MessageId::invalidWebmailDomainName);
+    if (!namedWell && !hasName(defaultGroupName)) return MessageId::invalidGroupName;
+    if (enableUsers && useOnlyWebMailDomain && !isValidMailDomain(onlyWebMailDomain.str()))
+        return MessageId::invalidWebmailDomainName;
+    return {};
 }
 
 DailySendLimits Group::getSendLimits() const {

@@ -2,7 +2,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/settings/checks.h"
+#include "core/result.h"
+#include "core/settings/settings_fields.h"
 #include "records/service/daily_send_limits.h"
 namespace ovx {
 
@@ -47,7 +48,7 @@ struct Group {
     bool          allowAddressBookWebMailEdit   = true;
     bool          allowPasswordWebMailEdit      = true;
     bool          allowFromAddressWebMailEdit   = false;
-    bool          useOnlyWebMailDomain          = false;
+    bool          useOnlyWebMailDomain          = false;  // this and its domain are stored, and used nowhere
     CutText<100>  onlyWebMailDomain;
     bool          allowAutoResponses = true;
     bool          useDefaultDirs     = true;  // made when the account's data is set up
@@ -65,8 +66,7 @@ struct Group {
 
     bool operator==(const Group&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
-    void check(Checks& checks);
-    Status validate() const { return firstFault(*this); }
+    Status validate() const;
     DailySendLimits getSendLimits() const;  // of each user
 
     template <class Record, class Field>

@@ -3,7 +3,8 @@
 #include <string_view>
 
 #include "address/notice_addresses.h"
-#include "core/settings/checks.h"
+#include "core/result.h"
+#include "core/settings/settings_fields.h"
 namespace ovx {
 
 // How a mailing list works; a section of "mailinglists.ini", where "domain" stands in front. Its members live in a file
@@ -53,8 +54,7 @@ struct MailingListSettings {
 
     bool operator==(const MailingListSettings&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
-    void check(Checks& checks);
-    Status validate() const { return firstFault(*this); }
+    Status validate() const;
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

@@ -2,7 +2,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/settings/checks.h"
+#include "core/result.h"
+#include "core/settings/settings_fields.h"
 #include "records/accounts/group.h"
 #include "records/accounts/odbc_user_row.h"
 namespace ovx {
@@ -35,8 +36,7 @@ struct User {
     // An account without a password cannot be logged in to.
     bool checkPassword(std::string_view text) const;
     // The record alone: neither its group nor its folder need exist. What is as it was `before` passes.
-    void check(Checks& checks, const User* before = nullptr);
-    Status validate(const User* before = nullptr) const { return firstFault(*this, before); }
+    Status validate(const User* before = nullptr) const;
 
     static User fromOdbcRow(const ODBCUserRow& row);
     void toOdbcRow(ODBCUserRow& row, bool scramble) const;  // leaves the row's domain to its caller

@@ -29,7 +29,8 @@ bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, s
 
 bool RegistryEdit::accept(const AccountChange& change, std::string_view action, std::string_view details,
                           ErrorKeys errors) {
-    if (!change) return fail(action, details, change.status, errorKeyOf(change.error(), errors));
+    if (!change && change.error() == MessageId::recordInUse) usedBy_ = change.status.cause();
+    if (!change) return fail(action, details, change.status, usedBy_.empty() ? errorKeyOf(change.error(), errors) : inUse);
     if (!change.warning) return true;
     edit_.cancel();
     api_.log().logResult(action, std::string(details) + " (minor update failure: " + change.detail + ")", false);
@@ -42,7 +43,8 @@ bool RegistryEdit::end(std::string_view action, std::string_view details) {
 }
 
 BaseVM RegistryEdit::refusal() const {
-    return isLocked_ ? makeSaveResponse({.locked = true}) : makeErrorResponse(error_);
+    if (isLocked_) return makeSaveResponse({.locked = true});
+    return usedBy_.empty() ? makeErrorResponse(error_) : makeErrorResponse(inUse, JsonValue::Object{{"usedBy", usedBy_}});
 }
 BaseVM RegistryEdit::refuse(std::string_view action, std::string_view details, const Status& failure,
                             std::string_view error) {
@@ -58,7 +60,10 @@ BaseVM RegistryEdit::finishSave(const AccountChange& change, std::string_view ki
                                 ErrorKeys errors) {
     const std::string action = (isNew ? "Create " : "Update ") + std::string(kind);
     if (!accept(change, action, name, errors) || !end("Save " + std::string(kind), name)) return refusal();
-    if (goOn_) goOn_(name);
+    ShownRecords& shown = api_.shown();
+    shown.forget(api_.path(), formName_);
+    shown.forget(api_.path(), name);
+    if (form_.has_value()) shown.keep(api_.path(), std::move(form_), name);
     return succeed(action, name);
 }
 

@@ -1,4 +1,6 @@
 // What is done to users without their form: they are deleted, moved and cloned, and asked for their folders.
+#include <algorithm>
+
 #include "accounts/user_edit.h"
 #include "core/text/strings.h"
 #include "remoteadmin/accounts/registry_edit.h"
@@ -58,19 +60,29 @@ BaseVM postUsersMove(RAApi& api) {
     if (!edit.begin(action, details)) return edit.refusal();
 
     const auto names = splitString(posted, ',');
-    for (const std::string& name : names) {
-        const std::string address = joinAddress(name, domain);
+    std::string address;
+    Status loaded;
+    AccountChange moved;
+    const auto move = [&](const std::string& name) {
+        address = joinAddress(name, domain);
         Result<UserEdit> user = api.accounts().getUser(name, domain);
-        if (!edit.acceptLoaded(user.status(), action, address)) return edit.refusal();
+        loaded = user.status();
+        if (!loaded) return false;
         user->domain = targetDomain;
         user->user.group = groupOrDefault(targetGroup);
-        const AccountChange moved = edit.session().saveUser(name, domain, *user);
-        if (moved.warning) {
-            api.log().logResult(action, details + " (minor update failure)", false);
-            return edit.refusal();
-        }
-        if (!edit.accept(moved, action, address + " -> " + targetDomain)) return edit.refusal();
+        moved = edit.session().saveUser(name, domain, *user);
+        return moved && !moved.warning;
+    };
+    {
+        const EditSession::ManyUsers many(edit.session());
+        (void)std::ranges::all_of(names, move);
     }
+    if (!edit.acceptLoaded(loaded, action, address)) return edit.refusal();
+    if (moved.warning) {
+        api.log().logResult(action, details + " (minor update failure)", false);
+        return edit.refusal();
+    }
+    if (!edit.accept(moved, action, address + " -> " + targetDomain)) return edit.refusal();
     return edit.end(action, details) ? edit.succeed(action, withCount(details, names.size(), "moved")) : edit.refusal();
 }
 

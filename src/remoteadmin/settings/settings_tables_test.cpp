@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "message/dkim/dkim_keys.h"
+#include "records/accounts/account_records.h"
 #include "records/delivery/out_mail_settings.h"
 #include "records/filtering/antivirus_filtering_settings.h"
 #include "records/filtering/content_filtering_settings.h"
@@ -12,6 +13,7 @@
 #include "records/server/mail_server_settings.h"
 #include "records/smtp/smtp_settings.h"
 #include "records/webmail/web_mail_settings.h"
+#include "remoteadmin/accounts/account_fields.h"
 namespace ovx {
 namespace {
 
@@ -22,6 +24,8 @@ bool change(Value& value) {
         value = !value;
     else if constexpr (std::integral<Value>)
         ++value;
+    else if constexpr (std::is_enum_v<Value>)
+        value = Value(int(value) + 1);
     else if constexpr (std::same_as<Value, std::string>)
         value += "x";
     else if constexpr (std::same_as<Value, EmailAddress>)
@@ -85,6 +89,9 @@ TEST(SettingsTables, ShowEveryKeyOfTheFiles) {
     EXPECT_THAT(keysWithoutAMember<LDAPSettings>(
                     [](Fields& f, auto& s) { ldapFields(f, s, [](std::string_view) { return false; }); }),
                 UnorderedElementsAre("usesslexplicit", "usesslimplicit", "sslports", "sslcertificate"));
+    EXPECT_THAT(keysWithoutAMember<Domain>(domainFields), UnorderedElementsAre());
+    EXPECT_THAT(keysWithoutAMember<Group>(groupFields),
+                UnorderedElementsAre("useonlywebmaildomain", "onlywebmaildomain"));
 }
 
 }  // namespace

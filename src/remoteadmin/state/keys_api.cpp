@@ -5,6 +5,7 @@
 #include "core/files/folders.h"
 #include "core/text/strings.h"
 #include "remoteadmin/state/state_api.h"
+#include "server/mail_server.h"
 namespace ovx {
 namespace {
 
@@ -113,11 +114,19 @@ BaseVM postCertificatesImport(RAApi& api) {
 }
 
 BaseVM postCertificatesDelete(RAApi& api) {
+    constexpr std::string_view action = "Delete SSL Certificates";
     auto listed = listedNames();
+    const std::vector<std::string> names = splitString(api.form().getField("certificates"), ',');
+    for (const std::string& name : names) {
+        const std::string usedBy = api.server().findUsersOfCertificate(name);
+        if (usedBy.empty()) continue;
+        api.log().logError(action, name, Status(MessageId::recordInUse, usedBy));
+        return makeErrorResponse("errorInUse", JsonValue::Object{{"deletedCount", 0u}, {"usedBy", usedBy}});
+    }
     unsigned deleted = 0;
-    for (const std::string& name : splitString(api.form().getField("certificates"), ','))
+    for (const std::string& name : names)
         if (listed.erase(name) > 0 && deleteCertificate(certificateFolder, name)) ++deleted;
-    api.log().logResult("Delete SSL Certificates", uintToString(deleted) + " deleted.", true);
+    api.log().logResult(action, uintToString(deleted) + " deleted.", true);
     return makeResponseOf("deletedCount", deleted);
 }
 

@@ -30,9 +30,7 @@ BaseVM show(const AutoResponses& response, bool canEdit) {
 
 BaseVM getAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return show({}, false);
-    const auto response = orDefault(api.account().load<AutoResponses>());
-    api.shown().show(response);
-    return show(response, true);
+    return show(ShownRecord<AutoResponses>::keep(api, orDefault(api.account().load<AutoResponses>())), true);
 }
 
 BaseVM getAutoResponseDefault(WebMailApiSession& api) {
@@ -46,7 +44,7 @@ BaseVM getAutoResponseDefault(WebMailApiSession& api) {
 BaseVM postAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
     const Status saved =
-        saveForm<AutoResponses>(api, [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); });
+        ShownRecord<AutoResponses>::saveForm(api, [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); });
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
 }

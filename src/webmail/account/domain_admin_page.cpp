@@ -21,21 +21,26 @@ std::optional<std::string_view> checkDeletion(const WebMailApi& api, const Domai
 
 // In one edit, and a domain at a time, since each deletion writes the registry. It ends at the first domain that fails;
 // the users before it stay deleted.
-bool deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std::vector<EmailAddress>& users) {
+Status deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std::vector<EmailAddress>& users) {
     WholeEdit edit(api.accounts());
-    if (const Status begun = edit.begin(); !begun) return api.logOutcome(action, users.front().getAddress(), begun);
-    const bool areDeleted = std::ranges::all_of(scope.domains, [&](const std::string& domain) {
+    Status outcome = edit.begin();
+    if (!outcome) {
+        api.log().logError(action, users.front().getAddress(), outcome);
+        return outcome;
+    }
+    (void)std::ranges::all_of(scope.domains, [&](const std::string& domain) {
         EditSession::Names names;
         for (const EmailAddress& user : users)
             if (equalsNoCase(user.getDomain(), domain)) names.emplace_back(user.getLocalPart());
         if (names.empty()) return true;
         const AccountChange deleted = edit.session().deleteUsers(names, domain, true);
         for (const std::string& name : names) api.logOutcome(action, joinAddress(name, domain), deleted.status);
+        outcome = deleted.status;
         return bool(deleted);
     });
     const Status ended = edit.end();
     if (!ended) api.log().logError(action, {}, ended);
-    return areDeleted && ended;
+    return outcome ? ended : outcome;
 }
 
 }  // namespace
@@ -72,7 +77,8 @@ BaseVM postDomainAdminDelete(WebMailApiSession& api) {
         if ((refusal = checkDeletion(api, scope, EmailAddress(piece)))) break;
         users.emplace_back(piece);
     }
-    if (!users.empty() && !deleteUsers(api, scope, users)) return errorResponse("errorDelete");
+    if (const Status deleted = users.empty() ? Status() : deleteUsers(api, scope, users); !deleted)
+        return errorResponse(deleted.error() == MessageId::recordInUse ? "errorDeleteUserInUse" : "errorDelete");
     return refusal ? errorResponse(*refusal) : BaseVM();
 }
 

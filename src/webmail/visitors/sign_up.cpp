@@ -41,8 +41,8 @@ public:
     using Refusal = std::optional<std::string_view>;
     Refusal run() {
         for (const auto step : {&SignUp::checkVisitor, &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion,
-                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkName,
-                                &SignUp::checkAccount, &SignUp::count, &SignUp::create})
+                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkAccount,
+                                &SignUp::count, &SignUp::checkName, &SignUp::create})
             if (const Refusal refusal = (this->*step)()) return refusal;
         api_.log().logResult(signUpAction, address_, true);
         sendSignUpMails(api_, edit_.getAddress());
@@ -96,18 +96,17 @@ private:
         return refuse(address_ + ": That domain is not allowed.", "errorDomain");
     }
 
-    // Mail for these reaches whoever runs the server, and an administrator's name gives rights over a domain.
+    // Mail for these reaches whoever runs the server. Whoever else is named somewhere, in a list or as an
+    // administrator, would leave his mail and his rights to the visitor. That costs a look at every mailbox, so the
+    // visitor is counted before.
     Refusal checkName() {
         constexpr std::string_view reserved[] = {"postmaster",    "hostmaster", "webmaster", "admin",
                                                  "administrator", "abuse",      "root"};
         const std::string& name = edit_.user.name;
-        const auto domain = api_.accounts().getDomain(edit_.domain.str());
-        const EmailAddress address(address_);
+        if (api_.accounts().userExists(name, edit_.domain.str())) return {};  // `create` refuses that one
         const bool isTaken = std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, name); }) ||
-                             (domain && domain->domainAdmins.contains(name)) ||
-                             api_.systems().general.get()->adminEmail.isSameAddress(address);
-        if (!isTaken || api_.accounts().userExists(name, edit_.domain.str())) return {};  // `create` refuses that one
-        return refuse(address_ + ": That name is reserved.", "errorUsername");
+                             api_.accounts().isNamedSomewhere(edit_.getAddress());
+        return isTaken ? refuse(address_ + ": That name is reserved.", "errorUsername") : Refusal();
     }
 
     Refusal checkAccount() {

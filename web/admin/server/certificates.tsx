@@ -184,7 +184,7 @@ export function Certificates() {
                                 <DeleteButton
                                     noun="certificate"
                                     names={names}
-                                    warning="Its private key goes too, and services that use it can no longer offer TLS."
+                                    warning="Its private key goes too."
                                     remove={() => remove(names)}
                                     reload={load.reload}
                                 />
