@@ -49,7 +49,11 @@ bool Accounts::canTellIfLocal(const EmailAddress& address) const {
     const auto registry = state_->get();
     const RegistryDomain* domain =
         registry->findDomain(registry->resolveAddress(address.getLocalPart(), address.getDomain()).domainName);
-    return registry->isWhollyKnown() && !(domain && domain->lacksAllowedUsers());
+    return registry->isWhollyKnown() && !(domain && domain->hasUnknownRecipients());
+}
+
+Reach Accounts::reachOf(const EmailAddress& address) const {
+    return state_->get()->reachOf(address.getLocalPart(), address.getDomain());
 }
 
 bool Accounts::lookupRecipient(const EmailAddress& address, std::string* group) const {
@@ -135,7 +139,7 @@ Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domai
     const auto account = openAccount("Accounts", user, domain, false);
     if (!account) return account.status();
     if (const Status loaded = (*account)->loadAllSettings(edit.settings); !loaded) return loaded;
-    edit.beginEdit();
+    edit.asRead = std::make_shared<const UserEdit>(edit);
     return edit;
 }
 

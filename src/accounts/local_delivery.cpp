@@ -95,6 +95,10 @@ private:
             return false;
         }
         const RegistryDomain* domain = registry->findDomain(destination.domainName);
+        if (domain && (*domain)->mode == DomainMode::alias && domain->hasUnknownRecipients()) {
+            fail(index, Obstacle::passing, MessageId::accountAccessFailed);
+            return true;
+        }
         if (!domain || !(*domain)->enabled || !(*domain)->isStandard() || (*domain)->relayMails) return false;
         fail(index, Obstacle::final, MessageId::userDoesNotExist);
         return true;

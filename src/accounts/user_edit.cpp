@@ -2,15 +2,11 @@
 
 #include <algorithm>
 
+#include "core/settings/edited_record.h"
 namespace ovx {
 
 bool UserEdit::operator==(const UserEdit& other) const {
     return user == other.user && domain == other.domain && aliases == other.aliases && settings == other.settings;
-}
-
-void UserEdit::beginEdit() {
-    asRead.reset();
-    asRead = std::make_shared<const UserEdit>(*this);
 }
 
 Status UserEdit::addAlias(const EmailAddress& address) {
@@ -27,6 +23,14 @@ Status UserEdit::validate(const User* userBefore, const AccountSettings* setting
         std::find(aliases.begin(), aliases.end(), options.webMailDefaultFromAddress) == aliases.end())
         return MessageId::webmailFromMustBeAlias;
     return {};
+}
+
+void putChange(const UserEdit& shown, const UserEdit& made, UserEdit& now) {
+    putChange(shown.user, made.user, now.user);
+    putChange(shown.domain, made.domain, now.domain);
+    putChange(shown.aliases, made.aliases, now.aliases);
+    AccountSettings::eachPart(
+        [&](auto part) { putChange(shown.settings.*part, made.settings.*part, now.settings.*part); });
 }
 
 }  // namespace ovx

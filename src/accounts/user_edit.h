@@ -12,9 +12,7 @@ struct UserEdit {
     CutText<100> domain;
     AddressesInOrder aliases;  // add them with `addAlias`
     AccountSettings settings;
-    // How the editor began, which tells what he changed. `getUser` begins; whoever goes on after a save begins anew.
-    std::shared_ptr<const UserEdit> asRead = {};
-    void beginEdit();
+    std::shared_ptr<const UserEdit> asRead = {};  // by `getUser`: tells what was changed since
 
     bool operator==(const UserEdit& other) const;  // whether it shows the same account
     EmailAddress getAddress() const { return EmailAddress(joinAddress(user.name.str(), domain.str())); }
@@ -26,5 +24,8 @@ struct UserEdit {
     // The account alone, not the registry around it. What is as it was stored passes, whatever is allowed now.
     Status validate(const User* userBefore = nullptr, const AccountSettings* settingsBefore = nullptr) const;
 };
+
+// What an editor has changed, into the user as he is by then.
+void putChange(const UserEdit& shown, const UserEdit& made, UserEdit& now);
 
 }  // namespace ovx

@@ -27,14 +27,21 @@ struct WebSettings : ServiceSettingsListening {
     bool operator==(const WebSettings&) const = default;
 };
 
+struct SlowAnswer {
+    platform::WakeUp begun, letGo;
+};
+
 // Answers with what was posted; "slow" waits until it is let go.
 class EchoApi : public HTTPApi {
 public:
-    EchoApi(std::string name, const platform::WakeUp& letGo) : HTTPApi(std::move(name)), letGo_(letGo) {}
+    EchoApi(std::string name, SlowAnswer& slow) : HTTPApi(std::move(name)), slow_(slow) {}
 
 private:
     Reply xGet() override {
-        if (name() == "slow") (void)letGo_.wait(20s);
+        if (name() == "slow") {
+            slow_.begun.set();
+            (void)slow_.letGo.wait(20s);
+        }
         auto reply = std::make_unique<BaseVM>();
         reply->data["name"] = name();
         return reply;
@@ -47,34 +54,35 @@ private:
             reply->data[posted.body().getUpload(i).fileName] = posted.body().getUpload(i).size;
         return reply;
     }
-    const platform::WakeUp& letGo_;
+    SlowAnswer& slow_;
 };
 
 class WebSession : public HTTPSession {
 public:
-    WebSession(std::string id, std::string user, const IPAddress& ip, const platform::WakeUp& letGo)
-        : HTTPSession(std::move(id), std::move(user), ip), letGo_(letGo) {}
+    WebSession(std::string id, std::string user, const IPAddress& ip, SlowAnswer& slow)
+        : HTTPSession(std::move(id), std::move(user), ip), slow_(slow) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
-        return std::make_unique<EchoApi>(name, letGo_);
+        return std::make_unique<EchoApi>(name, slow_);
     }
-    const platform::WakeUp& letGo_;
+    SlowAnswer& slow_;
 };
 
 class WebSessions : public HTTPSessions {
 public:
-    explicit WebSessions(std::string folder) : folder_(std::move(folder)) {}
-    platform::WakeUp letGo;
+    WebSessions(std::string folder, const Logging& log) : folder_(std::move(folder)), log_(log) {}
+    SlowAnswer slow;
 
 private:
+    const Logging& log() const override { return log_; }
     std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) override {
-        if (login.user != "ann@example.org" || login.password != "secret" || login.atLimit) {
-            call.reply.setJsonError(login.atLimit ? "errorLimit" : "errorLoginFailed");
+        if (login.user != "ann@example.org" || login.password != "secret") {
+            call.reply.setJsonError("errorLoginFailed");
             return nullptr;
         }
         call.reply.setJson(SessionVM(login.id));
-        return std::make_shared<WebSession>(login.id, login.user, call.remoteIp, letGo);
+        return std::make_shared<WebSession>(login.id, login.user, call.remoteIp, slow);
     }
     void logout(HTTPCall& call, HTTPSession&) override { call.reply.setJson(BaseVM()); }
     void replyInvalidSession(HTTPCall& call, const std::string& id) override {
@@ -84,13 +92,14 @@ private:
     }
     std::unique_ptr<HTTPApi> createApi(HTTPCall&, const std::string& name) override {
         ++apisMade;
-        return std::make_unique<EchoApi>(name, letGo);
+        return std::make_unique<EchoApi>(name, slow);
     }
     void serveStaticFile(HTTPCall& call) override {
         if (call.request.getPath() == "\\old") return call.reply.setRedirect("\\new page");
         serveFrontEnd(call, call.request.getHostName() == "bare.example" ? "" : folder_);
     }
     const std::string folder_;
+    const Logging log_;
 
 public:
     std::atomic<int> apisMade{0};
@@ -101,7 +110,7 @@ public:
     WebService(GenSystems& systems, const std::string& folder)
         : WithSettings({"web", "Web", MessageId::webmailSettingsNotLoaded, MessageId::webmailSettingsNotSaved}, systems,
                        MessageId::webmailPortNotOpened),
-          sessions(folder) {}
+          sessions(folder, log()) {}
     ~WebService() override { deinit(); }
     WebSessions sessions;
 
@@ -235,12 +244,12 @@ TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
     const std::string id = logIn();
     auto slow = std::async(std::launch::async, [&] { return get("/api/slow", "Authorization: " + id + "\r\n"); });
     // Logged out while it runs: the session answers no one any more, and ends when the slow request has.
-    while (service.getTraffic().connections == 0) std::this_thread::yield();
+    (void)service.sessions.slow.begun.wait(20s);
     const std::string other = logIn();
     EXPECT_THAT(get("/api/x", "Authorization: " + other + "\r\n"), HasSubstr("\"x\""));
     get("/LogOut", "Authorization: " + id + "\r\n");
     EXPECT_THAT(get("/api/x", "Authorization: " + id + "\r\n"), HasSubstr("invalidSessionId"));
-    service.sessions.letGo.set();
+    service.sessions.slow.letGo.set();
     slow.get();
     service.sessions.expireSessions();
     EXPECT_EQ(service.sessions.sessionCount(), 1u);
@@ -248,11 +257,15 @@ TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
 
 TEST_F(HTTPServiceTest, SessionsHaveALimitAndAnEnd) {
     service.sessions.setLimits(1, 600s, true);
-    const std::string id = logIn();
-    EXPECT_EQ(logIn(), "") << "there is one already";
+    const std::string first = logIn(), second = logIn();
+    EXPECT_THAT(get("/api/x?id=" + first), HasSubstr("invalidSessionId")) << "it has idled longest";
+    auto slow = std::async(std::launch::async, [&] { return get("/api/slow?id=" + second); });
+    (void)service.sessions.slow.begun.wait(20s);
+    EXPECT_EQ(logIn(), "") << "all are at work";
+    service.sessions.slow.letGo.set();
+    EXPECT_THAT(slow.get(), HasSubstr("slow"));
     platform::ClockShift later(601s);
-    EXPECT_NE(logIn(), "") << "the first one idled too long";
-    EXPECT_THAT(get("/api/x?id=" + id), HasSubstr("invalidSessionId"));
+    EXPECT_THAT(get("/api/x?id=" + second), HasSubstr("invalidSessionId"));
 }
 
 TEST_F(HTTPServiceTest, OnlyASessionPostsMuch) {

@@ -47,14 +47,18 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
     return true;
 }
 
+HTTPSession::Time HTTPSession::idleSince() const {
+    return users_ > 0 || isBusy() ? SharedPlaces::atWork : lastUse_.load();
+}
+
 bool HTTPSession::isExpired(Time now, Time idleLimit) {
-    lastUse_ = lastUse(now);
+    if (idleSince() == SharedPlaces::atWork) lastUse_ = now;
     return ended_ || now - lastUse_.load() > idleLimit;
 }
 
 void HTTPSessions::setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp) {
     std::scoped_lock hold(lock_);
-    maxSessions_ = maxSessions;
+    places_.setLimits({.all = maxSessions, .each = mostOfOneUser});
     idleLimit_ = idleLimit;
     bindToClientIp_ = bindToClientIp;
 }
@@ -70,6 +74,7 @@ void HTTPSessions::expireSessions() {
     const auto now = platform::steadyNow();
     for (auto i = sessions_.begin(); i != sessions_.end();) {
         if (i->second->users_ == 0 && i->second->isExpired(now, idleLimit_)) {
+            places_.leave(*i->second);
             expired.push_back(std::move(i->second));
             i = sessions_.erase(i);
         } else {
@@ -176,32 +181,23 @@ void HTTPSessions::handleLogin(HTTPCall& call) {
     const POSTReader posted(*call.request.getBody(), POSTReader::limitBeforeLogin);
     std::string domain = posted.getField("domain");
     if (!domain.empty() && domain.front() != '@') domain.insert(0, "@");
-    Login attempt{.id = makeSessionId(),
-                  .user = std::string(truncateString(posted.getField("username") + domain, longestLogin)),
-                  .password = posted.getField("password"),
-                  .code = posted.getField("code"),
-                  .securityCode = posted.getField("securityCode")};
+    const Login attempt{.id = makeSessionId(),
+                        .user = std::string(truncateString(posted.getField("username") + domain, longestLogin)),
+                        .password = posted.getField("password"),
+                        .code = posted.getField("code"),
+                        .securityCode = posted.getField("securityCode")};
+    const auto session = login(call, attempt);  // whoever is still guessing takes nobody's place
+    if (!session) return;
+    SharedPlaces::Answer answer;
     {
         std::scoped_lock hold(lock_);
-        attempt.atLimit = sessions_.size() >= maxSessions_;  // whoever is still guessing takes nobody's place
+        answer = places_.enter(*session, session->user_);
+        if (answer) sessions_.emplace(session->getId(), session);
     }
-    if (auto session = login(call, attempt)) {
-        std::scoped_lock hold(lock_);
-        makeRoomFor(*session);
-        sessions_.emplace(session->getId(), session);
-    }
-}
-
-void HTTPSessions::makeRoomFor(const HTTPSession& session) {
-    const auto now = platform::steadyNow();
-    HTTPSession* oldest = nullptr;
-    unsigned own = 0;
-    for (const auto& [id, other] : sessions_) {
-        if (other->user_ != session.user_ || other->ended_) continue;
-        ++own;
-        if (!oldest || other->lastUse(now) < oldest->lastUse(now)) oldest = other.get();
-    }
-    if (own >= mostOfOneUser) oldest->ended_ = true;  // it goes when sessions are expired again
+    if (!answer.news.empty()) log().logResult("Login", answer.news, false);
+    if (answer) return;
+    log().withPrefix(call.remoteIp).logResult("Login", attempt.user + ": Maximum sessions reached.", false);
+    call.reply.setJsonError("errorMaxSessions");
 }
 
 void HTTPSessions::handleWithoutSession(HTTPCall& call) {

@@ -8,13 +8,15 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/jobs/shared_places.h"
+#include "core/logs/logging.h"
 #include "http/http_api.h"
 #include "http/user_room.h"
 #include "platform/mutex.h"
 namespace ovx {
 
 // Somebody who has logged in. Its requests run one after the other.
-class HTTPSession {
+class HTTPSession : private SharedPlaces::Guest {
 public:
     // `user` is the same for all sessions of one login name.
     HTTPSession(std::string id, std::string user, const IPAddress& clientIp);
@@ -40,7 +42,8 @@ private:
     using Time = std::chrono::milliseconds;  // of the steady clock
     bool handleRequest(HTTPCall& call);      // false when it has ended
     bool isExpired(Time now, Time idleLimit);
-    Time lastUse(Time now) const { return users_ > 0 || isBusy() ? now : lastUse_.load(); }
+    Time idleSince() const override;
+    void giveWay() override { ended_ = true; }  // it goes when sessions are expired again
 
     const std::string id_, user_;
     const IPAddress clientIp_;
@@ -54,7 +57,7 @@ private:
 // or a file of the front end. Its lock is held for moments only, never while somebody answers.
 class HTTPSessions {
 public:
-    static constexpr unsigned mostOfOneUser = 20;               // a further login ends the one that was idle longest
+    static constexpr unsigned mostOfOneUser = 20;
     static constexpr std::uint64_t strangersBodyLimit = 65536;  // without a session nothing needs more
     // Small requests pass; the large ones of a user come in one after the other when they are too much together.
     static constexpr std::uint64_t smallBody = 262'144, bodiesAtOnce = 50'331'648;
@@ -86,11 +89,11 @@ public:
     void endAllSessions();  // one whose request runs goes once that is answered and sessions are expired again
 
 protected:
+    virtual const Logging& log() const = 0;
     struct Login {
         std::string id;                  // for the new session
         std::string user, password;      // the user with "@" and the domain, when one was given
         std::string code, securityCode;  // which picture, and what it says
-        bool atLimit = false;            // there are as many sessions as there may be
     };
     // Checks it, replies, and answers the new session or null.
     virtual std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) = 0;
@@ -106,11 +109,10 @@ private:
     void handleLogin(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
-    void makeRoomFor(const HTTPSession& session) NEEDS_LOCK(lock_);
 
     UserRoom largeBodies_{bodiesAtOnce};
     mutable platform::Mutex lock_;
-    unsigned maxSessions_ GUARDED_BY(lock_) = 50;
+    SharedPlaces places_ GUARDED_BY(lock_){{.all = 50, .each = mostOfOneUser}};
     std::chrono::milliseconds idleLimit_ GUARDED_BY(lock_) = std::chrono::hours(2);
     bool bindToClientIp_ GUARDED_BY(lock_) = true;
     std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_ GUARDED_BY(lock_);

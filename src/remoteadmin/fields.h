@@ -62,7 +62,8 @@ private:
     mutable std::optional<JsonValue> parsed_;
 };
 
-// What a key that a form lacks does to its member. Within JSON it always clears.
+// What a key that a form lacks does to its member. Within JSON it always clears; in a form that was shown its record it
+// keeps.
 enum class Absent { keeps, clears };
 
 // How a list stands in a reply: as an array, or as the JSON text of one inside a string. A form has it as JSON text.

@@ -1,32 +1,8 @@
 #include "remoteadmin/ra_api.h"
 
-#include <algorithm>
-
 #include "core/files/paths.h"
 #include "server/mail_system.h"
 namespace ovx {
-
-void ShownRecords::keep(std::string_view path, std::any record, std::string_view name) {
-    forget(path, name);
-    std::vector<Shown>& all = records_[std::string(path)];
-    if (all.size() == mostOfPath) all.erase(all.begin());
-    all.push_back({std::string(name), std::move(record)});
-}
-void ShownRecords::forget(std::string_view path, std::string_view name) {
-    if (const auto known = records_.find(path); known != records_.end())
-        std::erase_if(known->second, [&](const Shown& shown) { return equalsNoCase(shown.name, name); });
-}
-
-ShownRecords& RASessionState::shownIn(std::string_view tab) {
-    const auto known = std::ranges::find(tabs_, tab, [](const auto& entry) { return std::string_view(entry.first); });
-    if (known != tabs_.end()) {
-        tabs_.splice(tabs_.begin(), tabs_, known);
-    } else {
-        tabs_.emplace_front(tab, ShownRecords());
-        if (tabs_.size() > mostTabs) tabs_.pop_back();
-    }
-    return tabs_.front().second;
-}
 
 RAApi::RAApi(const ApiPath& path, RAContext& context, RASessionState& session)
     : HTTPApi(std::string(path.name)), path_(path), context_(context), session_(session) {}
@@ -40,7 +16,9 @@ void RAApi::handleRequest(HTTPCall& call) {
     // What is no form has no fields: it would seem to change nothing, successfully.
     const HTTPBody* body = isGet ? nullptr : call.request.getBody();
     const bool isForm = !body || body->getKind() != HTTPBodyKind::other || body->getSize() == 0;
-    sendAnswer(isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed"), call.reply);
+    FileAnswer answer = isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed");
+    shown().putTokenInto(answer);
+    sendAnswer(std::move(answer), call.reply);
 }
 
 MailServer& RAApi::server() const { return system().server(); }

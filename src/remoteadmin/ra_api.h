@@ -1,8 +1,5 @@
 #pragma once
-#include <any>
 #include <functional>
-#include <list>
-#include <map>
 #include <mutex>
 #include <span>
 #include <string>
@@ -14,6 +11,7 @@
 #include "http/error_keys.h"
 #include "http/handed_files.h"
 #include "http/http_api.h"
+#include "http/shown_records.h"
 #include "message/dkim/dkim_keys.h"
 #include "remoteadmin/job_slot.h"
 namespace ovx {
@@ -31,44 +29,14 @@ struct RAContext {
     std::mutex changingAccounts = {};  // held from the beginning of an edit of the registry to its end
 };
 
-// What the forms of a browser's tab were filled with, or have saved since: a record for each path, or for each name
-// where there are several. What a form sends is held against that, and only what somebody changed in it is a change.
-class ShownRecords {
-public:
-    void keep(std::string_view path, std::any record, std::string_view name = {});
-    void forget(std::string_view path, std::string_view name);
-    template <class Record>
-    const Record* find(std::string_view path, std::string_view name = {}) const {  // null before the first look
-        const auto known = records_.find(path);
-        if (known == records_.end()) return nullptr;
-        for (const Shown& shown : known->second)
-            if (equalsNoCase(shown.name, name)) return std::any_cast<Record>(&shown.record);
-        return nullptr;
-    }
-
-private:
-    static constexpr std::size_t mostOfPath = 4;  // the oldest goes
-
-    struct Shown {
-        std::string name;
-        std::any record;
-    };
-    std::map<std::string, std::vector<Shown>, std::less<>> records_;
-};
-
 // What one administrator's session keeps between its requests.
 struct RASessionState {
     RASessionState(RAContext& context, std::string password)
         : adminPassword(std::move(password)), testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
     std::string adminPassword;  // the session ends when there is another that it has not set
     HandedFiles files;
-    // A session may be open in several tabs, by the names that they have given themselves. A script has none.
-    ShownRecords& shownIn(std::string_view tab);
+    ShownRecords shown{33'554'432};  // a mailing list may take two megabytes
     JobSlot testsSlot, toolsSlot;
-
-private:
-    static constexpr std::size_t mostTabs = 8;  // a reloaded one is new; the one that rested longest goes
-    std::list<std::pair<std::string, ShownRecords>> tabs_;
 };
 
 // A path below "\api\" and who answers its two methods. One that has nobody gets the empty envelope.
@@ -101,7 +69,7 @@ public:
     Accounts& accounts() const;
     RAContext& context() const { return context_; }
     RASessionState& session() const { return session_; }
-    ShownRecords& shown() const { return session_.shownIn(query("tab")); }
+    ShownRecords& shown() const { return session_.shown; }
     Logging log() const { return context_.log.withPrefix(call_->remoteIp); }
     // A success or a failure with its catalogue text.
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;

@@ -12,7 +12,9 @@ constexpr std::chrono::seconds delayAfterWrongLogin{5};
 class RASession : public HTTPSession {
 public:
     RASession(std::string id, const IPAddress& clientIp, RAContext& context, std::string password)
-        : HTTPSession(std::move(id), {}, clientIp), context_(context), state_(context, std::move(password)) {}
+        : HTTPSession(std::move(id), "administrator", clientIp),
+          context_(context),
+          state_(context, std::move(password)) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
@@ -55,7 +57,6 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
     MailServer& server = context_.system.server();
     AntiHammering& antiHammering = server.getContext().antiHammering;
 
-    if (login.atLimit) return refuse(": Maximum sessions reached.", "errorMaxSessions");
     if (!antiHammering.isAllowed(call.remoteIp, call.localIp)) {
         (void)call.stop.wait(delayAfterWrongLogin);  // or he would fill the log
         return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");

@@ -13,6 +13,7 @@ public:
         : context_(context), settings_(settings) {}
 
 private:
+    const Logging& log() const override { return context_.log; }
     std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) override;
     void logout(HTTPCall& call, HTTPSession&) override { call.reply.setJson(BaseVM()); }
     void replyInvalidSession(HTTPCall& call, const std::string& id) override;

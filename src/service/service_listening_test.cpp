@@ -288,7 +288,7 @@ TEST_F(ServiceListeningTest, WhoHoldsTheMostGivesWayAndAFullServiceSaysSo) {
     EXPECT_EQ(lone.ask("one\r\nWAIT"), "one");
     EXPECT_EQ(Client(port(), "127.0.0.5").read(), "-full");
     EXPECT_THAT(service.statusText(), HasSubstr("Full: \"Maximum connections\" is 3."));
-    EXPECT_THAT(log(), HasSubstr("All places are taken: 1 gave way, 0 were refused. 127.0.0.3 holds 1 of 3."));
+    EXPECT_THAT(log(), HasSubstr("Too many at once: 1 gave way, 0 were refused. 127.0.0.3 holds 1 of 3."));
 
     const Client first(port(1)), second(port(1)), third(port(1));  // those on TLS ports count apart
     Client secure(port(1));

@@ -27,8 +27,8 @@ Status AccountControl::Access::begin(Purpose purpose, Hurry* hurry, bool evenIfD
     if (const auto entered = state_.lock_.enter(hurry); !entered) return accessStatus(entered);
     isEntered_ = true;
     const auto latest = state_.records.latest();
-    const bool canBeSeen = !latest->removed && !latest->user.dir.empty();
-    if (!canBeSeen || (!evenIfDisabled && !latest->isUsable())) return MessageId::accountDisabled;
+    if (latest->removed || (!evenIfDisabled && !latest->isUsable())) return MessageId::accountDisabled;
+    if (latest->user.dir.empty()) return MessageId::accountAccessFailed;  // its record has lost it: the mail waits
     if (latest != state_.inUse_) takeOver(latest);
 
     AccountDataFile& data = state_.mailbox_->data;

@@ -3,6 +3,7 @@
 #include "http/service_http_handler.h"
 #include "http/user_room.h"
 #include "webmail/compose/compositions.h"
+#include "webmail/compose/unsent_files.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
 #include "webmail/web_mail_sessions.h"
@@ -20,7 +21,7 @@ struct WebMail::Shared {
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
     Compositions compositions;
-    UserRoom unsentFiles{unsentFilesLimit};
+    UnsentFiles unsentFiles{unsentFilesLimit};
     UserRoom largeReplies{largeRepliesLimit};
     std::mutex largeTexts;
     const WebMailContext context;

@@ -41,7 +41,6 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
         call.reply.setJsonError(error);
         return nullptr;
     };
-    if (login.atLimit) return refuse("errorMaxSessions", login.user + ": Maximum sessions reached.");
     if (api.isClientBlocked()) return refuse("errorAntiHammering", login.user + ": IP Blocked (Anti-Hammering).");
     if (api.settings().useAntiBotGraphicOnLogin &&
         !context_.captchas.verify(textToULong(login.code), login.securityCode)) {

@@ -9,6 +9,7 @@ public:
     explicit WebMailSessions(const WebMailContext& context) : context_(context) {}
 
 private:
+    const Logging& log() const override { return context_.log; }
     std::shared_ptr<HTTPSession> login(HTTPCall& call, const Login& login) override;
     void logout(HTTPCall& call, HTTPSession& session) override;
     void replyInvalidSession(HTTPCall& call, const std::string& id) override;

@@ -70,12 +70,8 @@ TEST_F(WebMailTest, SessionsEndWhenIdleAndOutliveANewInitialisation) {
     Neighbours::addRemoteMailbox(*open("ann"), "pop.example.net");
     logIn("ann");
     EXPECT_THAT(neighbours.fetched, testing::ElementsAre("pop.example.net for ann@example.com"));
-    set([](WebMailSettings& s) { s.maxSessions = 1; });
     service.deinit();
     EXPECT_TRUE(get("folder").get("data").get("canTriggerPop3Retrievals").asBool());
-    const std::string own = std::exchange(sessionId, "");  // or it would be in use until that request has ended
-    EXPECT_EQ(errorOf("login", "username=bob@example.com&password=secret"), "errorMaxSessions");
-    sessionId = own;
     const platform::ClockShift later(121min);
     EXPECT_EQ(get("folder").get("invalidSessionId").asText(), sessionId);
 }

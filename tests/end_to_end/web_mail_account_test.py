@@ -10,6 +10,11 @@ MASK = "*" * 10
 USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus")}
 
 
+def shown(browser, page):
+    """Without the token for it."""
+    return {key: value for key, value in browser.get(page).items() if key != "shown"}
+
+
 def with_domain_admins(server, *admins):
     """They administer example.org and example.net, but not example.com."""
     def domain(name, **more):
@@ -33,7 +38,8 @@ class AccountTest(unittest.TestCase):
 
     def test_a_page_changes_what_was_changed_on_it(self):
         at_home, at_work = self.server.log_in("fay"), self.server.log_in("fay")
-        for page, mine, theirs in [("signatures", {"signatureNew": "Fay"}, {"signatureReply": "F."}),
+        for page, mine, theirs in [("personalinformation", {"telephone": "1"}, {"city": "Oslo"}),
+                                   ("signatures", {"signatureNew": "Fay"}, {"signatureReply": "F."}),
                                    ("accountoptions", {"useReplyTo": True, "replyTo": "fay@example.net"}, {"useSentFolder": False, "redirectTo": "x@example.net"}),
                                    ("autoresponse", {"subject": "Away"}, {"body": "Back on Monday"})]:
             form = as_form(at_home.get(page))
@@ -121,10 +127,10 @@ class AccountTest(unittest.TestCase):
         bob = self.server.log_in("bob")
         bob.post("language", language="de")
         for page, changes in pages.items():
-            before = bob.get(page)
+            before = shown(bob, page)
             secret = {"passwordResetAnswer": "Me"} if page == "accountoptions" else {}
             self.server.log_in("bob").post(page, **as_form(before | changes | secret))  # without a GET of its own
-            self.assertEqual(self.server.log_in("bob").get(page), before | changes | dict.fromkeys(secret, MASK))
+            self.assertEqual(shown(self.server.log_in("bob"), page), before | changes | dict.fromkeys(secret, MASK))
         self.assertEqual(bob.get("compose")["body"], "\r\nBob")
         self.assertEqual(bob.get("autoresponsedefault")["subject"], "Auto-response: !S!")
         self.assertEqual(bob.error("autoresponse", body="x\n" * 3414), "errorBodyTooLarge")
@@ -272,7 +278,7 @@ class DomainAdminTest(unittest.TestCase):
             form = as_form(ann.get("user", user="bob@example.org"))
             for change, error in ({"enabled": ""}, "errorAdminDisable"), ({"username": "b"}, "errorAdminRename"), ({"domain": "example.net"}, "errorAdminMove"):
                 self.assertEqual(ann.error("user", **form | change), error)
-            form = as_form(ann.get("user", user="cy@example.org"))
+            form = {key: value for key, value in as_form(ann.get("user", user="cy@example.org")).items() if key != "shown"}
             self.assertFalse(ann.get("user", user="nobody@example.org")["canEditUser"])
             self.assertEqual(ann.error("user", **form | {"username": "nobody"}), "errorBlankPassword", "it is about cy no more")
 

@@ -466,17 +466,19 @@ class SeveralSessionsTest(unittest.TestCase):
             self.assertEqual(server.temporary_files(), [])
             self.assertEqual(sessions[2].upload("filestoreupload", [("film", bytes(70_000_000))])["errors"], ["errorTooLarge"])
 
-    def test_other_sessions_files_leave_no_room_but_cost_a_draft_nothing(self):
+    def test_a_mail_that_was_left_alone_makes_room_for_the_next_and_is_not_sent_without_its_files(self):
         with WebMailServer() as server:
-            phone, desk = server.log_in("ann"), server.log_in("ann")
-            desk.upload("composeattachmentupload", [("plan", b"of a draft")])
+            left, desk = server.log_in("ann"), server.log_in("ann")
+            self.assertNotIn("errors", left.upload("composeattachmentupload", [("film", bytes(70_000_000)), ("end", b"alone it may grow")]))
+            desk.upload("composeattachmentupload", [("plan", bytes(2000))])
             draft = {"mode": "edit", "uid": desk.post("composesavedraft", subject="Plan") and desk.emails("Drafts")[0]["uid"]}
-            self.assertNotIn("errors", phone.upload("composeattachmentupload", [("film", bytes(70_000_000)), ("end", b"alone it may grow")]))
-
-            self.assertEqual(desk.upload("composeattachmentupload", [("more", b"")])["errors"], ["errorUnsentAttachments"])
-            self.assertEqual(desk.envelope("compose", query=draft)["errors"], ["errorUnsentAttachments"])
-            phone.post("composeattachmentdelete", name="film")
             self.assertEqual([a["name"] for a in desk.get("compose", **draft)["attachments"]], ["plan"])
+
+            mail = {"to": "ann@example.org", "subject": "Film"}
+            self.assertEqual([left.error(name, **mail) for name in ("composesend", "composesavedraft")], ["errorAttachmentsLost"] * 2)
+            for name in "film", "end":
+                left.post("composeattachmentdelete", name=name)
+            left.post("composesend", **mail)
 
     def test_a_reply_that_nobody_reads_keeps_others_of_its_user_waiting(self):
         with WebMailServer({"ann": "secret", "lee": "secret"}) as server:

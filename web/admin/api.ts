@@ -6,8 +6,6 @@ import { Store } from "../common/store";
 import { errors } from "./errors";
 
 export const api = new Api("admin.session", errors);
-// A duplicated tab has the same session. The server tells their forms apart by this name.
-api.query = { tab: Math.random().toString(36).slice(2) };
 
 export const keysOf = <V extends object>(values: V) => Object.keys(values) as (keyof V & string)[];
 export const pick = <V, K extends keyof V>(values: V, keys: readonly K[]) =>

@@ -202,6 +202,7 @@ export const errors: ErrorTable = {
     errorPop3RetrDeleteAfterDaysInvalid: ["The days after which a retrieval deletes must be greater than 0.", "autos"],
     errorPop3RetrDeleteAfterCountInvalid: ["The number above which a retrieval deletes must be greater than 0.", "autos"],
     errorPop3RetrNoCheckHeaders: ["A retrieval that delivers by header lines names none.", "autos"],
+    errorPop3RetrInvalidAddress: ["A retrieval delivers to something that is no email address.", "autos"],
     errorPop3RetrNoDeliverySet: ["A retrieval does not say who gets its email.", "autos"],
     errorPop3RetrAlreadyExists: ["Two retrievals are for the same remote account.", "autos"],
     errorPop3RetrPollPeriodTooShort: ["This is too often.", "pollFreqMins"],

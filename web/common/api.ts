@@ -174,8 +174,6 @@ export class Calls {
 export class Api {
     /** Empty for the page's own. */
     origin = "";
-    /** What every request says besides. */
-    query: Fields = {};
     readonly session: Store<Session | undefined>;
     /** How many pieces of work somebody waits for. */
     readonly waits = new Store(0);
@@ -245,7 +243,7 @@ export class Api {
     }
 
     address(name: string, query?: Fields): string {
-        return withQuery(`${this.origin}/api/${name}`, { ...this.query, ...query });
+        return withQuery(`${this.origin}/api/${name}`, query);
     }
 
     /** An address with the session in it, for what the browser fetches by itself. */

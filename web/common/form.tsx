@@ -73,6 +73,12 @@ export interface Editing<V> {
     set: (change: Partial<V>) => void;
 }
 
+/**
+ * Gets all values; of a record from the server what is to be posted: its token and what was changed, so that nothing
+ * else is touched, whoever was there meanwhile; and what it was.
+ */
+export type Save<V> = (values: V, changes: Partial<V>, shown: V) => unknown;
+
 export interface Form<V> extends Editing<V> {
     table: Table<V>;
     changed: boolean;
@@ -82,7 +88,7 @@ export interface Form<V> extends Editing<V> {
     /** Makes these the unchanged values; without any, goes back to the last ones. */
     reset: (values?: V) => void;
     /** Checks the fields and runs `save`. Shows what it throws, and answers whether all went well. */
-    submit: (save: (values: V) => unknown) => Promise<boolean>;
+    submit: (save: Save<V>) => Promise<boolean>;
 }
 
 function sectionsOf<V>(table: Table<V>, values: V) {
@@ -102,6 +108,14 @@ function faultOf<V>(field: Field<V>, values: V) {
     const value = values[field.key];
     if (field.required && String(value ?? "") === "") return "This is needed.";
     return field.kind.check?.(value) || field.check?.(values);
+}
+
+function changesOf<V extends object>(unchanged: V, values: V): Partial<V> {
+    const keys = Object.keys(values) as (keyof V)[];
+    const changed = keys.filter(
+        (key) => key === "shown" || JSON.stringify(values[key]) !== JSON.stringify(unchanged[key]),
+    );
+    return Object.fromEntries(changed.map((key) => [key, values[key]])) as Partial<V>;
 }
 
 export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> {
@@ -150,7 +164,7 @@ export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> 
             setErrors({});
             setBusy(true);
             try {
-                await save(values);
+                await save(values, changesOf(unchanged, values), unchanged);
                 return true;
             } catch (error) {
                 const concerned = error instanceof Problem ? error.fields : [];
@@ -263,7 +277,7 @@ export interface FormPageProps<V> {
     table: Table<V>;
     load: () => Promise<V>;
     /** May answer a sentence to be told in place of "Saved." Afterwards the page loads the record again. */
-    save: (values: V) => Promise<unknown>;
+    save: Save<V>;
     action?: string;
 }
 
@@ -282,8 +296,8 @@ function PageForm<V extends object>({ table, initial, load, save, action }: Form
     useLeaveGuard(form.changed);
     function submit(event: Event) {
         event.preventDefault();
-        form.submit(async (values) => {
-            const outcome = await save(values);
+        form.submit(async (values, ...more) => {
+            const outcome = await save(values, ...more);
             form.reset(await load().catch(() => values));
             tell(typeof outcome === "string" ? outcome : "Saved.");
         });
@@ -302,7 +316,7 @@ export interface FormDialogOptions<V> {
     table: Table<V>;
     values: V;
     /** The dialog stays open and shows what this throws. */
-    save?: (values: V) => unknown;
+    save?: Save<V>;
     action?: string;
     wide?: boolean;
     danger?: boolean;
@@ -332,8 +346,8 @@ function FormDialog<V extends object>({
     useLeaveGuard(guarded);
     const cancel = async () => (!guarded || (await confirmDiscard())) && close();
     const submit = () =>
-        form.submit(async (values) => {
-            await save?.(values);
+        form.submit(async (values, ...more) => {
+            await save?.(values, ...more);
             close(values);
         });
     return (

@@ -68,7 +68,8 @@ export const errors: ErrorTable = {
     errorSaveDraft: "The draft could not be saved. Your mailbox may be full.",
     errorSaveDraftEmailTooLarge: "The message is too large for a draft. Remove an attachment.",
     errorAttachmentUpload: notUploaded,
-    errorUnsentAttachments: "Mails that you began elsewhere hold too many files. Send one of them, or log out there.",
+    errorUnsentAttachments: "Another mail of yours is taking many files just now. Try again in a moment.",
+    errorAttachmentsLost: "Another mail of yours needed the room of these files. Remove them here and attach them again.",
     errorAttachmentUploadTooLarge: "With this file the message would be too large.",
 
     // Contacts and personal details

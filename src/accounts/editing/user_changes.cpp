@@ -32,24 +32,6 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
            isFreeForMailbox(user.dir);
 }
 
-// What the editor left as it was read becomes as it is now. `settings` is null when they cannot be read.
-void takeOverUntouched(UserEdit& edit, const User& user, const std::vector<EmailAddress>& aliases,
-                       const AccountSettings* settings) {
-    const UserEdit& read = *edit.asRead;
-    User userNow = user;
-    ovx::putChange(read.user, edit.user, userNow);
-    edit.user = std::move(userNow);
-    if (settings) {
-        AccountSettings settingsNow = *settings;
-        putChange(read.settings, edit.settings, settingsNow);
-        edit.settings = std::move(settingsNow);
-    }
-    for (const EmailAddress& alias : read.aliases)
-        if (std::find(aliases.begin(), aliases.end(), alias) == aliases.end()) edit.removeAlias(alias);
-    for (const EmailAddress& alias : aliases)
-        if (!read.aliases.contains(alias.getAddress())) edit.aliases.put(alias);
-}
-
 // What opens the source's account, and where his mail comes from and goes to, stays with him.
 void leaveOutWhatIsPersonal(AccountSettings& settings) {
     settings.redirection = {};
@@ -179,7 +161,7 @@ private:
         if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
             equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
             if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
-            takeOverUntouched(edit_, *before, next.aliases.getAliasesOf(oldUser_, oldDomain_), former);
+            takeOverUntouched(*before, next.aliases.getAliasesOf(oldUser_, oldDomain_));
         }
         const bool hasOwnFolder =
             chooseFolder(session_.accounts_, next, *target->settings, before, oldDomain_, edit_.user);
@@ -191,6 +173,17 @@ private:
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
         return next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
+    }
+
+    // What the editor left as it was read becomes as it is now.
+    void takeOverUntouched(const User& user, const std::vector<EmailAddress>& aliases) {
+        UserEdit now;
+        now.user = user;
+        now.domain = oldDomain_;
+        now.settings = former_ ? *former_ : edit_.settings;
+        for (const EmailAddress& alias : aliases) now.aliases.put(alias);
+        putChange(*edit_.asRead, edit_, now);
+        edit_ = std::move(now);
     }
 
     void writeSettings(AccountChange& made) {

@@ -3,6 +3,7 @@
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/jobs/retry.h"
+#include "core/settings/edited_record.h"
 #include "core/settings/settings_store.h"
 
 namespace ovx {
@@ -11,6 +12,7 @@ constexpr std::chrono::seconds patience{10};  // for a file that somebody else h
 }
 
 platform::Done MailingList::loadState() {
+    if (settings.file.empty()) return platform::Cause::malformed();  // where the members are is not known
     SettingsFileIni tree;
     const auto read = retryWhileLocked(patience, [&]() -> platform::Done {
         FileStamp stamp;
@@ -68,6 +70,11 @@ std::vector<std::size_t> MailingList::removeAddresses(const std::vector<EmailAdd
 
 void MailingList::add(SortedNames& names, std::string_view name) {
     if (!name.empty()) names.put(std::string(truncateString(name, 100)));
+}
+
+void putChange(const MailingList& shown, const MailingList& made, MailingList& now) {
+    putChange(shown.settings, made.settings, now.settings);
+    now.applyMemberChanges(shown.getMembers(), made.getMembers());
 }
 
 }  // namespace ovx

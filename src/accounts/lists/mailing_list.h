@@ -25,10 +25,8 @@ public:
     platform::Done loadState();
     platform::Done saveState();
     bool isStateChanged() const { return stateChanged_; }  // by a message: save it
-    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it, or
-    // since the page began with the members that the list has now.
+    // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
     platform::Done saveEditedState();
-    void beginEdit();
 
     // Members: addresses, and groups and domains whose users all are members. Sorted, each once in any letter case.
     const MailingListMembers& getMembers() const { return state_.members; }
@@ -72,6 +70,7 @@ public:
                                         std::vector<EmailPtr>& newMails);
 
 private:
+    void beginEdit();
     class Handling;  // one message at work
     static void add(SortedNames& names, std::string_view name);
 
@@ -80,5 +79,8 @@ private:
     std::string loadedFrom_;
     bool stateChanged_ = false;
 };
+
+// What an editor has changed in its settings and members, into the list as it is by then.
+void putChange(const MailingList& shown, const MailingList& made, MailingList& now);
 
 }  // namespace ovx

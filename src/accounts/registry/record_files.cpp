@@ -25,6 +25,22 @@ std::string allocate(const Domain& domain, std::string_view given, std::string_v
         if (isFree(path)) return path;
     }
 }
+
+// The one place that `allocate` may have given and that `isLeft`.
+template <class IsLeft>
+std::string findAllocated(const Domain& domain, std::string_view name, std::string_view ending, IsLeft&& isLeft) {
+    constexpr unsigned mostNumbers = 10;
+    std::string found;
+    for (const std::string& folder : domain.dirs.items())
+        for (unsigned n = 0; n < mostNumbers; ++n) {
+            const std::string number = n == 0 ? std::string() : "_" + std::to_string(n);
+            const std::string path = folder + std::string(name) + number + std::string(ending);
+            if (!isLeft(path)) continue;
+            if (!found.empty()) return {};
+            found = path;
+        }
+    return found;
+}
 }  // namespace
 
 std::string getDomainFolder(const Registry& registry, std::string_view domain) {
@@ -39,6 +55,17 @@ std::string allocateUserFolder(const Registry& registry, const Domain& domain, s
 std::string allocateListFileName(const Registry& registry, const Domain& domain, std::string_view name) {
     return allocate(domain, name, ".ini", [&](const std::string& file) {
         return !platform::fileExists(platform::findAnyCase(file)) && findListOfFile(registry, file).empty();
+    });
+}
+
+std::string findUserFolder(const Registry& registry, const Domain& domain, std::string_view name) {
+    return ensureTrailingBackslash(findAllocated(domain, name, {}, [&](const std::string& folder) {
+        return platform::folderExists(folder) && !isAccountFolder(registry, folder);
+    }));
+}
+std::string findListFile(const Registry& registry, const Domain& domain, std::string_view name) {
+    return findAllocated(domain, name, ".ini", [&](const std::string& file) {
+        return platform::fileExists(file) && findListOfFile(registry, file).empty();
     });
 }
 

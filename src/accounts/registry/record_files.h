@@ -16,6 +16,11 @@ std::string getDomainFolder(const Registry& registry, std::string_view domain);
 std::string allocateUserFolder(const Registry& registry, const Domain& domain, std::string_view name);
 std::string allocateListFileName(const Registry& registry, const Domain& domain, std::string_view name);
 
+// Where the mailbox of a user, or the members of a list, most likely are, when the record does not say that any more:
+// what stands under his name and is nobody's. Empty when that is nothing, or could be several.
+std::string findUserFolder(const Registry& registry, const Domain& domain, std::string_view name);
+std::string findListFile(const Registry& registry, const Domain& domain, std::string_view name);
+
 // Whether the folder holds more than one account can own: the root, or all that a domain has.
 bool isSharedFolder(const Registry& registry, std::string_view folder);
 // Whether it is an account's folder, or lies in one or around one; the account `except` does not count. Like

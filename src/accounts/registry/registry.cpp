@@ -80,7 +80,7 @@ void Registry::forgetUsers() {
 
 platform::Done Registry::loadAllowedUsers(std::string_view domain) {
     const RegistryDomain* found = findDomain(domain);
-    if (!found || !found->settings->usesBackupAllowList()) return {};
+    if (!found || !found->settings->usesBackupAllowList() || !found->settings->namesRecipients()) return {};
     const std::string file = platform::findAnyCase(found->settings->backupAllowUsersFile);
     (void)createFilePath(file);  // a new domain's owner finds an empty file to fill
     auto list =

@@ -8,6 +8,7 @@
 
 #include "accounts/account_change.h"
 #include "accounts/name_changes.h"
+#include "accounts/reach.h"
 #include "accounts/registry/aliases.h"
 #include "accounts/registry/allowed_users.h"
 #include "accounts/registry/named_list.h"
@@ -26,17 +27,21 @@ struct RegistryDomain {
 
     const Domain* operator->() const { return settings.get(); }
     RecordKey key() const { return settings->name.str(); }
-    bool lacksAllowedUsers() const {
-        return settings->usesBackupAllowList() && !allowedUsers;
-    }  // they could never be read
+    bool lacksAllowedUsers() const {  // their list could never be read
+        return settings->usesBackupAllowList() && settings->namesRecipients() && !allowedUsers;
+    }
+    // Nobody can say whom there is in it: that is not "nobody".
+    bool hasUnknownRecipients() const {
+        return settings->enabled && (!settings->namesRecipients() || lacksAllowedUsers());
+    }
 };
 
 // Sections of a registry file that could not be taken over as they stand. Every save writes them back unchanged, until
-// their domain or name is deleted or saved anew.
+// their domain or name is deleted, or the record that was made of them is changed.
 struct KeptSections {
     std::string domain, name;
     std::vector<std::string> texts;
-    bool standForRecord = false;  // the registry has the record, but disabled
+    bool standForRecord = false;  // the registry has the record, without what it could not use
     RecordKey key() const { return {domain, name}; }
     bool operator==(const KeptSections&) const = default;
 };
@@ -98,6 +103,7 @@ public:
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is nobody.
     Destination resolveRecipient(std::string_view user, std::string_view domain) const;
+    Reach reachOf(std::string_view user, std::string_view domain) const;
     bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;

@@ -72,8 +72,8 @@ Registry::Destination Registry::resolveAddress(std::string_view user, std::strin
                     address.domain = domain;
                 return address;
             case DomainMode::alias:
+                if (!settings.namesRecipients()) return address;
                 if (settings.useConvertDomain) {
-                    if (settings.convertDomain.empty()) return address;
                     address.domainName = settings.convertDomain;
                 } else {
                     address.user = settings.convertAddress.getLocalPart();
@@ -93,6 +93,18 @@ Registry::Destination Registry::resolveRecipient(std::string_view user, std::str
         address.localUser = nullptr;
     }
     return address;
+}
+
+Reach Registry::reachOf(std::string_view user, std::string_view domainName) const {
+    const Destination address = resolveRecipient(user, domainName);
+    if (address) return address.localUser || address.mailingList ? Reach::here : Reach::elsewhere;
+    const RegistryDomain* domain = findDomain(address.domainName);
+    if (!isWhollyKnown()) return Reach::notNow;
+    if (!domain) return Reach::elsewhere;
+    const bool isKnown = !isNameFree(address.user, address.domainName) ||
+                         ((*domain)->useCatchAllUser && !isNameFree((*domain)->catchAllUser.str(), address.domainName));
+    if (!(*domain)->enabled || domain->hasUnknownRecipients() || isKnown) return Reach::notNow;
+    return (*domain)->isStandard() && !(*domain)->relayMails ? Reach::nobody : Reach::elsewhere;
 }
 
 bool Registry::isStandardLocalDomain(std::string_view name) const {

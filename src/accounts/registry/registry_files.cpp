@@ -16,17 +16,32 @@ public:
     ~SectionWriter() {
         while (next_ != end_) writeNext();
     }
-    // The section of the next record; null when what was kept stands for it.
-    SettingsFileIni* add(const RecordKey& key) {
+    // The section of the next record; null when what was kept says the same.
+    template <class Record>
+    SettingsFileIni* add(const RecordKey& key, const Record& record) {
         while (next_ != end_ && next_->key() < key) writeNext();
-        if (next_ != end_ && next_->key() == key && writeNext()) return nullptr;
+        if (next_ != end_ && next_->key() == key) {
+            const bool says = next_->standForRecord && isWhatTheyStart(record);
+            if (says || !next_->standForRecord)
+                writeNext();
+            else
+                ++next_;
+            if (says) return nullptr;
+        }
         return tree_.addSection("-");
     }
 
 private:
-    bool writeNext() {
+    template <SettingsRecord Record>
+    bool isWhatTheyStart(const Record& record) const {
+        SettingsFileIni section;
+        section.parse(next_->texts.back());
+        return startWith<Record>(section).record == record;
+    }
+    bool isWhatTheyStart(const Alias&) const { return false; }
+    void writeNext() {
         for (const std::string& text : next_->texts) tree_.addSection("-")->parse(text);
-        return (next_++)->standForRecord;
+        ++next_;
     }
     SettingsFileIni& tree_;
     NamedList<KeptSections>::Iterator next_, end_;
@@ -42,10 +57,10 @@ void writeAlias(SettingsFileIni& section, const Alias& alias) {
 void writeRecords(SettingsFileIni& tree, const Registry& registry, RecordKind kind, const WriteOptions& options) {
     SectionWriter sections(tree, registry.keptOf(kind));
     const auto write = [&](const auto& record) {
-        if (SettingsFileIni* section = sections.add(keyOf(record))) writeFields(*section, record, options);
+        if (SettingsFileIni* section = sections.add(keyOf(record), record)) writeFields(*section, record, options);
     };
     const auto writeInDomain = [&](const RegistryDomain& domain, const auto& record) {
-        SettingsFileIni* section = sections.add({domain->name.str(), record.name.str()});
+        SettingsFileIni* section = sections.add({domain->name.str(), record.name.str()}, record);
         if (!section) return;
         section->setValue("domain", domain->name.str());
         writeFields(*section, record, options);
@@ -70,7 +85,7 @@ void writeRecords(SettingsFileIni& tree, const Registry& registry, RecordKind ki
             break;
         case RecordKind::aliases:
             for (const Alias& alias : registry.aliases.all())
-                if (SettingsFileIni* section = sections.add(alias.key())) writeAlias(*section, alias);
+                if (SettingsFileIni* section = sections.add(alias.key(), alias)) writeAlias(*section, alias);
             break;
     }
 }

@@ -97,9 +97,8 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
     write("users.ini", people);
     write("aliases.ini", aliases);
     EXPECT_EQ(load(), std::vector<MessageId>());
-    EXPECT_EQ(users(), "ann@a.com bob@a.com (disabled) Carl@B.com ");
-    EXPECT_TRUE(logHas(
-        "Action=[Update User], Details=[bob@a.com: Disabled due to settings error.], Error=[Invalid password.]"));
+    EXPECT_EQ(users(), "ann@a.com bob@a.com Carl@B.com ");
+    EXPECT_TRUE(logHas("Action=[Update User], Details=[bob@a.com: \"pass\" cannot be used.]"));
     EXPECT_TRUE(logHas("Failed: Action=[Update Alias], Details=[lost@a.com]"));
 
     for (int i = 0; i < 2; ++i) {
@@ -121,10 +120,10 @@ TEST_F(RegistryFilesTest, SavesBackWhatItReadByteForByte) {
 }
 
 TEST_F(RegistryFilesTest, AMendedRecordLeavesNothingUnderItsOldName) {
-    write("domains.ini", domainSection("a.com", "0", ""));
+    write("domains.ini", domainSection("a.com", "1"));
     load();
     Domain domain = *registry.findDomain("a.com")->settings;
-    EXPECT_FALSE(domain.enabled);
+    domain.mode = DomainMode::standard;
     domain.name = "b.com";
     domain.setDirs(ExtensionList("C:\\mail"));
     ASSERT_TRUE(registry.validateDomain("a.com", domain));

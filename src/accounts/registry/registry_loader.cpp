@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <map>
 #include <set>
 #include <utility>
 
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/registry/registry_files.h"
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
@@ -31,7 +33,6 @@ public:
 
 private:
     using UsersByDomain = std::map<std::string, NamedList<User>, LessNoCase>;
-    enum class Taken { asIs, disabled, refused };
 
     void loadAll() {
         const bool loginChanged = registry_.useOnlyEmailLogin != settings_.useOnlyEmailLogin;
@@ -45,6 +46,7 @@ private:
         if (registry_.isKnown(RecordKind::users)) {
             const bool listsRead = loadMailingLists(domainsRead || usersRead);
             loadAliases(usersRead || listsRead);
+            findLostPlaces();
         }
         dropEmptyDomains();
     }
@@ -74,23 +76,19 @@ private:
         return true;
     }
 
-    // A record that its own check refuses stays, disabled, for somebody to mend; its section stays in the file as it
-    // is. Without a proper name it is left out. `section` is null for a row of the database.
-    template <class Record>
-    Taken check(RecordKind kind, const RecordKey& key, Record& record, bool Record::*enabled, std::string_view action,
-                const std::string& title, const SettingsFileIni* section) {
-        const Status valid = record.validate();
-        if (valid) {
+    // A record works on without what it cannot use, and the log names that; its section stays in the file as it is.
+    // False when it lacks a proper name, and with that everything. `section` is null for a row of the database.
+    bool accept(RecordKind kind, const RecordKey& key, const Faults& faults, std::string_view action,
+                std::string_view title, const SettingsFileIni* section) {
+        logFaults(log_, action, title, faults);
+        const bool isUsable = !isAnyFatal(faults);
+        const bool saysMore = std::ranges::any_of(faults, [](const Fault& f) { return f.error && f.hasConsequence(); });
+        if (!section) return isUsable;
+        if (!isUsable || saysMore)
+            registry_.keepSection(kind, key, *section, isUsable);
+        else
             registry_.forgetKept(kind, key);
-            return Taken::asIs;
-        }
-        const bool wasEnabled = std::exchange(record.*enabled, false);
-        log_.logError(action, wasEnabled ? title + ": Disabled due to settings error." : title, valid.error());
-        const bool nameless =
-            valid.error() == MessageId::invalidDomainName || valid.error() == MessageId::invalidGroupName ||
-            valid.error() == MessageId::invalidUserName || valid.error() == MessageId::invalidMailingListUserName;
-        if (section) registry_.keepSection(kind, key, *section, !nameless);
-        return nameless ? Taken::refused : Taken::disabled;
+        return isUsable;
     }
 
     bool loadDomains() {
@@ -105,11 +103,11 @@ private:
         const NamedList<RegistryDomain> former = std::exchange(registry_.domains, {});
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
-            Domain domain = SettingsStoreIni<Domain>::read(section);
+            auto [domain, faults] = startWith<Domain>(section);
             const std::string name = domain.name;
-            if (check(RecordKind::domains, name, domain, &Domain::enabled, "Update Domain", name, &section) !=
-                Taken::refused)
-                registry_.putDomain(domain);
+            if (!accept(RecordKind::domains, name, faults, "Update Domain", name, &section)) continue;
+            if (domain.isStandard() && domain.dirs.empty()) domain.setDirs(usualFolderOf(name));
+            registry_.putDomain(domain);
         }
         // Users and lists stay until their own files were read.
         for (const RegistryDomain& old : former) {
@@ -132,13 +130,17 @@ private:
             log_.logResult("Update Domain", domain + ": Unable to load backup allowed user list.", loaded);
     }
 
+    ExtensionList usualFolderOf(std::string_view domain) const {
+        return ExtensionList(getDomainFolder(registry_, domain));
+    }
+
     // A user or list may name a domain that "domains.ini" does not have: it gets a folder below the root.
     bool provideDomain(std::string_view name) {
         if (registry_.findDomain(name)) return true;
         Domain domain;
         domain.enabled = true;
         domain.name = name;
-        domain.setDirs(ExtensionList(registry_.accountRoot + std::string(trim(name))));
+        domain.setDirs(usualFolderOf(name));
         if (domain.name.str() != name || !domain.validate()) return false;
         registry_.putDomain(domain);
         provided_.emplace_back(name);
@@ -158,10 +160,9 @@ private:
         registry_.groups.clear();
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
-            Group group = SettingsStoreIni<Group>::read(section);
+            auto [group, faults] = startWith<Group>(section);
             const std::string name = group.name;
-            if (check(RecordKind::groups, name, group, &Group::enableUsers, "Update Group", name, &section) !=
-                Taken::refused)
+            if (accept(RecordKind::groups, name, faults, "Update Group", name, &section))
                 registry_.groups.put(std::move(group));
         }
         registry_.provideDefaultGroup();
@@ -193,16 +194,18 @@ private:
         UsersByDomain users;
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
-            User user = SettingsStoreIni<User>::read(section);
-            const bool isScrambled = section.getValue("pass") != user.password.str();
-            if (!user.password.empty() && isScrambled != settings_.encryptPasswords) asStored_.erase(RecordKind::users);
-            takeUser(users, section.getValue("domain").value_or(""), std::move(user), &section);
+            auto [user, faults] = startWith<User>(section);
+            if (section.getValue("pass").value_or("") !=
+                storedPassword(user.password.str(), settings_.encryptPasswords))
+                asStored_.erase(RecordKind::users);
+            takeUser(users, section.getValue("domain").value_or(""), std::move(user), faults, &section);
         }
         replaceUsers(users);
         return true;
     }
 
-    Taken takeUser(UsersByDomain& users, std::string_view domainName, User user, const SettingsFileIni* section) {
+    bool takeUser(UsersByDomain& users, std::string_view domainName, User user, const Faults& faults,
+                  const SettingsFileIni* section) {
         const std::string domain(domainName), name = user.name, address = joinAddress(name, domain);
         const RecordKey key{domain, name};
         if (domain.empty() || !provideDomain(domain)) {
@@ -211,16 +214,16 @@ private:
             else
                 log_.logError("Update User", address, MessageId::domainDoesNotExist);
             if (section) registry_.keepSection(RecordKind::users, key, *section, false);
-            return Taken::refused;
+            return false;
         }
         if (registry_.isKnown(RecordKind::groups) && !registry_.findGroup(user.group.str())) {
             user.group = defaultGroupName;
             asStored_.erase(RecordKind::users);
             log_.logResult("Update User", address + ": Group does not exist, moved to default.", false);
         }
-        const Taken taken = check(RecordKind::users, key, user, &User::enabled, "Update User", address, section);
-        if (taken != Taken::refused) users[domain].put(std::move(user));
-        return taken;
+        if (!accept(RecordKind::users, key, faults, "Update User", address, section)) return false;
+        users[domain].put(std::move(user));
+        return true;
     }
     void replaceUsers(const UsersByDomain& users) {
         const NamedList<RegistryDomain> former = registry_.domains;
@@ -264,9 +267,11 @@ private:
                 errors_.push_back(MessageId::odbcRecordNotRead);
                 return false;
             }
-            const Taken taken = takeUser(users, row.domain, User::fromOdbcRow(row), nullptr);
-            good += taken == Taken::asIs;
-            bad += taken == Taken::refused;
+            User user = User::fromOdbcRow(row);
+            const Faults faults = ChecksOf<User>(user).faults();
+            const bool isUsable = takeUser(users, row.domain, std::move(user), faults, nullptr);
+            good += isUsable && faults.empty();
+            bad += !isUsable;
         }
         log_.logResult("Load",
                        "Load users. Successfully read " + std::to_string(good) + " records, " + std::to_string(bad) +
@@ -291,7 +296,7 @@ private:
         return true;
     }
     void takeMailingList(const SettingsFileIni& section) {
-        MailingListSettings list = SettingsStoreIni<MailingListSettings>::read(section);
+        const auto [list, faults] = startWith<MailingListSettings>(section);
         const std::string domain(section.getValue("domain").value_or("")), name = list.name,
                                                                            address = joinAddress(name, domain);
         const RecordKey key{domain, name};
@@ -306,9 +311,35 @@ private:
             refuse(MessageId::domainDoesNotExist);
         } else if (registry_.findUser(name, domain)) {
             refuse(MessageId::mailingListExistsAsUser);
-        } else if (check(RecordKind::mailingLists, key, list, &MailingListSettings::enabled, "Update Mailing List",
-                         address, &section) != Taken::refused) {
+        } else if (accept(RecordKind::mailingLists, key, faults, "Update Mailing List", address, &section)) {
             registry_.putMailingList(domain, list);
+        }
+    }
+
+    // Of users and lists whose records do not name them any more. Only now it is known what belongs to others.
+    void findLostPlaces() {
+        const NamedList<RegistryDomain> all = registry_.domains;
+        for (const RegistryDomain& domain : all) {
+            const std::string& domainName = domain->name;
+            const auto tell = [&](std::string_view action, const std::string& name, const std::string& place) {
+                log_.logResult(action, joinAddress(name, domainName) + ": Found at \"" + place + "\".", true);
+            };
+            for (const User& user : domain.users) {
+                if (!user.dir.empty()) continue;
+                User found = user;
+                found.dir = findUserFolder(registry_, *domain.settings, user.name.str());
+                if (found.dir.empty()) continue;
+                registry_.putUser(domainName, found);
+                tell("Update User", user.name, found.dir);
+            }
+            for (const MailingListSettings& list : domain.mailingLists) {
+                if (!list.file.empty()) continue;
+                MailingListSettings found = list;
+                found.file = findListFile(registry_, *domain.settings, list.name.str());
+                if (found.file.empty()) continue;
+                registry_.putMailingList(domainName, found);
+                tell("Update Mailing List", list.name, found.file);
+            }
         }
     }
 

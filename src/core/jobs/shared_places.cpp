@@ -14,6 +14,10 @@ std::string SharedPlaces::strangersAt(const IPAddress& address) {
 }
 
 SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder, std::uint64_t size) {
+    if (size == 0) {
+        leave(guest);
+        return {true, {}};
+    }
     const auto [known, isNew] = places_.try_emplace(&guest);
     Place& place = known->second;
     if (isNew) place.share = &*shares_.try_emplace(holder).first;
@@ -48,7 +52,8 @@ SharedPlaces::Guest* SharedPlaces::findIdlest(const Guest& newcomer, const Share
         if (guest == &newcomer || holds < std::max(most, his.second) || (onlyHisOwn && !isHisOwn)) continue;
         const Time since = guest->idleSince();
         if (since == atWork || (holds == most && since >= longest)) continue;
-        if (!isHisOwn && holds == his.second && now - since < aMoment) continue;
+        const bool isShort = now - since < (onlyHisOwn ? limits_.renewal : aMoment);
+        if (isShort && (onlyHisOwn || (!isHisOwn && holds == his.second))) continue;
         idlest = guest;
         most = holds;
         longest = since;
@@ -88,7 +93,7 @@ std::string SharedPlaces::takeNews() {
     if (gaveWay_ + refused_ == 0 || now < nextNews_) return {};
     nextNews_ = now + std::chrono::minutes(1);
     const auto most = std::ranges::max_element(shares_, {}, &Share::second);
-    return "All places are taken: " + uintToString(std::exchange(gaveWay_, 0)) + " gave way, " +
+    return "Too many at once: " + uintToString(std::exchange(gaveWay_, 0)) + " gave way, " +
            uintToString(std::exchange(refused_, 0)) + " were refused. " + most->first + " holds " +
            uintToString(most->second) + " of " + uintToString(held_) + ".";
 }

@@ -38,6 +38,7 @@ public:
     struct Limits {
         std::uint64_t all = unlimited;
         std::uint64_t each = unlimited;  // of one holder
+        Time renewal{0};                 // and so long he keeps each, unless others need it: that slows him down
     };
     SharedPlaces() = default;
     explicit SharedPlaces(Limits limits) : limits_(limits) {}
@@ -47,7 +48,7 @@ public:
     static std::string strangersAt(const IPAddress& address);
 
     struct Answer {
-        bool isAdmitted;
+        bool isAdmitted = false;
         // For the log: how many had to give way or were refused. Empty for a minute after it was told.
         std::string news;
         explicit operator bool() const { return isAdmitted; }

@@ -89,6 +89,8 @@ TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) 
     EXPECT_FALSE(last);
     EXPECT_TRUE(places.enter(mine, "ann", 9));
     EXPECT_EQ(places.held(), 13u);
+    EXPECT_TRUE(places.enter(mine, "ann", 0));
+    EXPECT_EQ(places.heldBy("ann"), 0u);
 }
 
 TEST_F(SharedPlacesTest, StrangersAreHeldTogetherByTheirAddress) {

@@ -181,6 +181,7 @@ class EditedRecord {
 public:
     EditedRecord() = default;
     explicit EditedRecord(Record shown) : made(shown), shown_(std::move(shown)) {}
+    bool operator==(const EditedRecord&) const = default;
     void restart(const Record& shown) { made = shown_ = shown; }  // the copy stays where it is: pages point into it
 
     Record made;  // what he has made of it until now

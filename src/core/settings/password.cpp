@@ -31,6 +31,10 @@ std::string decodePassword(std::string_view stored) {
     return *std::move(bytes);
 }
 
+std::string storedPassword(std::string_view plain, bool scramble) {
+    return scramble || decodePassword(plain) != plain ? encodePassword(plain) : std::string(plain);
+}
+
 bool isPasswordText(std::string_view text) {
     // The last three bytes are what stands for a character that could not be converted.
     return isMadeOf(text, " !$%^&()+={}~#[]',`@_-.?*\xEF\xBF\xBD");

@@ -62,9 +62,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const ExtensionList
     file.setValue(key, value.join(';'));
 }
 void writeValue(SettingsFileIni& file, std::string_view key, const Password& value, const WriteOptions& options) {
-    // A plain password that looks like a scrambled one has to be scrambled, or another one would be read back.
-    const bool readsBack = decodePassword(value.text) == value.text;
-    file.setValue(key, options.encryptPasswords || !readsBack ? encodePassword(value.text) : value.text);
+    file.setValue(key, storedPassword(value.text, options.encryptPasswords));
 }
 void writeValue(SettingsFileIni& file, std::string_view key, const GuardedPassword& value, const WriteOptions&) {
     file.setValue(key, encodePassword(value.text));

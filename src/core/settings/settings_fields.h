@@ -2,6 +2,7 @@
 #include <concepts>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "core/settings/password.h"
@@ -32,7 +33,7 @@ struct MultiLineText {
     bool operator==(const MultiLineText&) const = default;
 };
 
-// Reading never fails: a missing key leaves the value alone, a bad one is dropped or reads as 0.
+// Reading never fails: a missing key leaves the value alone, and so does a text that is none where a number must stand.
 void readValue(const SettingsFileIni& file, std::string_view key, bool& value);
 void readValue(const SettingsFileIni& file, std::string_view key, int& value);
 void readValue(const SettingsFileIni& file, std::string_view key, unsigned& value);
@@ -105,11 +106,35 @@ concept SettingsRecord = requires(Record& r) {
     Record::eachField(r, [](auto&&...) {});
 };
 
+// A number, or yes or no, or one of a few meanings.
+template <class Value>
+concept NumberField = std::is_arithmetic_v<Value> || std::is_enum_v<Value> || requires(Value v) {
+    v.value = 1u;
+};
+// Whether a file has the key of a number and says nothing there.
+template <NumberField Value>
+bool isLeftOpen(const SettingsFileIni& file, std::string_view key) {
+    if (!file.getValue(key)) return false;
+    const auto readInto = [&](unsigned before) {
+        Value value;
+        if constexpr (requires { value.value = before; })
+            value.value = before;
+        else
+            value = Value(before);
+        readValue(file, key, value);
+        return value;
+    };
+    return !(readInto(0) == readInto(1));
+}
+
 template <class Record>
 void readFields(const SettingsFileIni& file, Record& record) {
     Record::eachField(record, [&](std::string_view key, auto& value, std::string_view olderKey = {}) {
         if (!olderKey.empty()) readValue(file, olderKey, value);
         readValue(file, key, value);
+        // Who stands in a file is there to work.
+        if constexpr (std::is_same_v<decltype(value), bool&>)
+            if (key == "enabled" && isLeftOpen<bool>(file, key)) value = true;
     });
 }
 // The fields, and then what a list of fields cannot say: the record's own `readValues`, when it has one.

@@ -14,6 +14,11 @@ constexpr std::string_view listName = "-";
 constexpr int deepestLevel = 200;
 constexpr std::size_t mostWithoutIndex = 64;  // a short list is searched faster than an index is built
 
+bool beginsWithNumber(std::string_view text) {
+    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    return !text.empty() && isDigit(text.front());
+}
+
 std::string oneLine(std::string_view text) {
     std::string line(text);
     for (char& c : line)
@@ -76,16 +81,21 @@ std::optional<std::string_view> SettingsFileIni::getValue(std::string_view key) 
     return at ? std::optional<std::string_view>(values_[*at].text) : std::nullopt;
 }
 std::optional<bool> SettingsFileIni::getBool(std::string_view key) const {
-    const auto text = getValue(key);
-    return text ? std::optional(textToInt(*text) != 0) : std::nullopt;
+    const std::string_view text = trim(getValue(key).value_or(""));
+    if (beginsWithNumber(text)) return textToInt(text) != 0;
+    for (const std::string_view word : {"yes", "true", "on"})
+        if (equalsNoCase(text, word)) return true;
+    for (const std::string_view word : {"no", "false", "off"})
+        if (equalsNoCase(text, word)) return false;
+    return {};
 }
 std::optional<int> SettingsFileIni::getInt(std::string_view key) const {
-    const auto text = getValue(key);
-    return text ? std::optional(textToInt(*text)) : std::nullopt;
+    const std::string_view text = trim(getValue(key).value_or(""));
+    return beginsWithNumber(text) ? std::optional(textToInt(text)) : std::nullopt;
 }
 std::optional<std::uint32_t> SettingsFileIni::getUInt(std::string_view key) const {
-    const auto text = getValue(key);
-    return text ? std::optional(textToULong(*text, true)) : std::nullopt;
+    const std::string_view text = trim(getValue(key).value_or(""));
+    return !text.empty() && isAllDigits(text) ? std::optional(textToULong(text)) : std::nullopt;
 }
 std::optional<std::string> SettingsFileIni::getMultiLineValue(std::string_view key) const {
     const auto text = getValue(key);

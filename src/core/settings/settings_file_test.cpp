@@ -74,17 +74,20 @@ TEST(SettingsFile, MultiLineTextSurvivesWithAllItsBackslashes) {
     EXPECT_EQ(unescapeIniText("a\\tb\\"), "a\\tb\\");  // no escape of ours
 }
 
-TEST(SettingsFile, ReadsNumbersLeniently) {
+TEST(SettingsFile, ReadsNumbersLenientlyAndTellsWhatIsNone) {
     SettingsFileIni tree;
-    tree.parse("a=12a\nb=2\nc=-5\nd=true\ne=99999999999\nf=");
-    EXPECT_EQ(tree.getUInt("a"), 0u);
+    tree.parse("a=12a\nb=2\nc=-5\nd=No\ne=99999999999\nf=\ng=abc");
+    EXPECT_EQ(tree.getUInt("a"), std::nullopt);
     EXPECT_EQ(tree.getInt("a"), 12);
     EXPECT_EQ(tree.getBool("b"), true);
     EXPECT_EQ(tree.getInt("c"), -5);
     EXPECT_EQ(tree.getBool("d"), false);
     EXPECT_EQ(tree.getUInt("e"), 4294967295u);
-    EXPECT_EQ(tree.getUInt("f"), 0u);
-    EXPECT_EQ(tree.getUInt("missing"), std::nullopt);
+    for (const std::string_view key : {"f", "g", "missing"}) {
+        EXPECT_EQ(tree.getUInt(key), std::nullopt) << key;
+        EXPECT_EQ(tree.getInt(key), std::nullopt) << key;
+        EXPECT_EQ(tree.getBool(key), std::nullopt) << key;
+    }
 }
 
 TEST(SettingsFile, KeepsTheFirstOfEqualNamesWhenAsked) {

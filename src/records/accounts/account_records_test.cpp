@@ -45,6 +45,14 @@ TEST(AccountRecords, PasswordsAreScrambledAndNeverEmpty) {
     writeFields(section, user, {.encryptPasswords = true});
     EXPECT_NE(section.getValue("pass"), "Secret");
     EXPECT_EQ(SettingsStoreIni<User>::read(section), user);
+    User marked = user;
+    marked.password = "[[ovx]]abcd";  // plain, it would be taken for a scrambled one
+    section.clear();
+    writeFields(section, marked, {.encryptPasswords = false});
+    EXPECT_EQ(SettingsStoreIni<User>::read(section), marked);
+
+    section.clear();
+    writeFields(section, user, {.encryptPasswords = true});
     ODBCUserRow row;
     user.toOdbcRow(row, true);
     EXPECT_EQ(row.password, section.getValue("pass"));

@@ -25,27 +25,41 @@ std::string Domain::getRandomDir() const {
     return dirs.getItem(platform::randomBelow(std::uint32_t(dirs.getItemCount())));
 }
 
-Status Domain::validate() const {
-    if (!isValidMailDomain(name.str())) return MessageId::invalidDomainName;
-    if (isStandard() && dirs.empty()) return MessageId::noDomainDirectory;
-    if (!enabled) return {};
+bool Domain::namesRecipients() const {
+    switch (mode) {
+        case DomainMode::standard: return true;
+        case DomainMode::alias:
+            return useConvertDomain ? isValidMailDomain(convertDomain.str()) : convertAddress.isValid();
+        case DomainMode::backup: return !useBackupAllowUsers || !backupAllowUsersFile.empty();
+    }
+    return true;
+}
+
+void Domain::check(Checks& checks) {
+    checks.orLeftOut(name, isValidMailDomain(name.str()), MessageId::invalidDomainName);
+    checks.orAsItIs(dirs, !isStandard() || !dirs.empty(), MessageId::noDomainDirectory);
+    if (!enabled) return;
     switch (mode) {
         case DomainMode::standard:
-            if (useCatchAllUser && catchAllUser.empty()) return MessageId::invalidCatchAllUser;
-            if (useDomainAdmins && domainAdmins.empty()) return MessageId::invalidDomainAdminUser;
-            if (useMultiDomainAdmin && multiDomainAdmin.empty()) return MessageId::invalidMultiDomainAdminList;
-            if (useDomainAdmins && useDomainAdminPutInGroup && domainAdminPutInGroup.empty())
-                return MessageId::invalidDomainAdminGroup;
+            checks.orOff(useCatchAllUser, catchAllUser, !catchAllUser.empty(), MessageId::invalidCatchAllUser);
+            checks.orOff(useDomainAdmins, domainAdmins, !domainAdmins.empty(), MessageId::invalidDomainAdminUser);
+            checks.orOff(useMultiDomainAdmin, multiDomainAdmin, !multiDomainAdmin.empty(),
+                         MessageId::invalidMultiDomainAdminList);
+            if (useDomainAdmins)
+                checks.orOff(useDomainAdminPutInGroup, domainAdminPutInGroup, !domainAdminPutInGroup.empty(),
+                             MessageId::invalidDomainAdminGroup);
             break;
+        // Without them nobody knows whom there is in the domain, and its mail waits.
         case DomainMode::alias:
-            if (useConvertDomain && !isValidMailDomain(convertDomain.str())) return MessageId::invalidConversionDomain;
-            if (!useConvertDomain && !convertAddress.isValid()) return MessageId::invalidConversionAddress;
+            if (useConvertDomain)
+                checks.orAsItIs(convertDomain, namesRecipients(), MessageId::invalidConversionDomain);
+            else
+                checks.orAsItIs(convertAddress, namesRecipients(), MessageId::invalidConversionAddress);
             break;
         case DomainMode::backup:
-            if (useBackupAllowUsers && backupAllowUsersFile.empty()) return MessageId::invalidBackupUserListFile;
+            checks.orAsItIs(backupAllowUsersFile, namesRecipients(), MessageId::invalidBackupUserListFile);
             break;
     }
-    return {};
 }
 
 }  // namespace ovx

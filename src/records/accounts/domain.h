@@ -3,8 +3,7 @@
 #include <string_view>
 
 #include "address/email_address.h"
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "records/accounts/group.h"
 namespace ovx {
 
@@ -49,10 +48,13 @@ struct Domain {
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
     bool isStandard() const { return mode == DomainMode::standard; }
     bool usesBackupAllowList() const { return enabled && mode == DomainMode::backup && useBackupAllowUsers; }
+    // Whether an alias domain says where its addresses lead, and a backup domain whom it accepts.
+    bool namesRecipients() const;
 
     void setDirs(const ExtensionList& folders);  // each gets its backslashes
     std::string getRandomDir() const;            // empty when there is none
-    Status validate() const;                     // the record alone, not the registry around it
+    void check(Checks& checks);                  // the record alone, not the registry around it
+    Status validate() const { return firstFault(*this); }
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

@@ -13,12 +13,12 @@ std::string_view getSpecialFolderName(unsigned kind) {
     return kind < names.size() ? names[kind] : std::string_view();
 }
 
-Status Group::validate() const {
+void Group::check(Checks& checks) {
     const bool namedWell = isMadeOf(name.str(), "!#$%&-='+^_`{}~.@");
-    if (!namedWell && !hasName(defaultGroupName)) return MessageId::invalidGroupName;
-    if (enableUsers && useOnlyWebMailDomain && !isValidMailDomain(onlyWebMailDomain.str()))
-        return MessageId::invalidWebmailDomainName;
-    return {};
+    checks.orLeftOut(name, namedWell || hasName(defaultGroupName), MessageId::invalidGroupName);
+    if (enableUsers)
+        checks.orOff(useOnlyWebMailDomain, onlyWebMailDomain, isValidMailDomain(onlyWebMailDomain.str()),
+                     MessageId::invalidWebmailDomainName);
 }
 
 DailySendLimits Group::getSendLimits() const {

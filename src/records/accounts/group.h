@@ -2,8 +2,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "records/service/daily_send_limits.h"
 namespace ovx {
 
@@ -66,7 +65,8 @@ struct Group {
 
     bool operator==(const Group&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
-    Status validate() const;
+    void check(Checks& checks);
+    Status validate() const { return firstFault(*this); }
     DailySendLimits getSendLimits() const;  // of each user
 
     template <class Record, class Field>

@@ -39,17 +39,17 @@ void MailingListSettings::readValues(const SettingsFileIni&) {
     if (replaceChar(local, '@', '-') > 0) name = local;
 }
 
-Status MailingListSettings::validate() const {
-    if (!isValidLocalPart(name.str()) || containsText(name.str(), "..")) return MessageId::invalidMailingListUserName;
-    if (file.empty()) return MessageId::noMailingListFile;
-    if (!enabled) return {};
-    if (allowAutoAdd && triggerText.empty()) return MessageId::noTriggerText;
-    if (maxTriggersPerDay == 0) return MessageId::maxTriggersPerDayIsZero;
-    if (useTriggeredReplyTo && !triggeredReplyTo.isValid()) return MessageId::invalidTriggerReplyTo;
-    if (useTriggeredFrom && !triggeredFrom.isValid()) return MessageId::invalidTriggerFrom;
-    if (allowAutoRemove && autoRemoveSubject.empty()) return MessageId::noAutoRemoveSubject;
-    if (useNotifyAddress && !notifyAddresses.isValid()) return MessageId::invalidAutoNotifyAddress;
-    return {};
+void MailingListSettings::check(Checks& checks) {
+    checks.orLeftOut(name, isValidLocalPart(name.str()) && !containsText(name.str(), ".."),
+                     MessageId::invalidMailingListUserName);
+    checks.orAsItIs(file, !file.empty(), MessageId::noMailingListFile);  // its mail waits
+    if (!enabled) return;
+    checks.orOff(allowAutoAdd, triggerText, !triggerText.empty(), MessageId::noTriggerText);
+    checks.orUsual(maxTriggersPerDay, maxTriggersPerDay > 0, MessageId::maxTriggersPerDayIsZero);
+    checks.orOff(useTriggeredReplyTo, triggeredReplyTo, triggeredReplyTo.isValid(), MessageId::invalidTriggerReplyTo);
+    checks.orOff(useTriggeredFrom, triggeredFrom, triggeredFrom.isValid(), MessageId::invalidTriggerFrom);
+    checks.orOff(allowAutoRemove, autoRemoveSubject, !autoRemoveSubject.empty(), MessageId::noAutoRemoveSubject);
+    checks.orOff(useNotifyAddress, notifyAddresses, notifyAddresses.isValid(), MessageId::invalidAutoNotifyAddress);
 }
 
 }  // namespace ovx

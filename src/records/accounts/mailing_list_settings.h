@@ -3,8 +3,7 @@
 #include <string_view>
 
 #include "address/notice_addresses.h"
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 namespace ovx {
 
 // How a mailing list works; a section of "mailinglists.ini", where "domain" stands in front. Its members live in a file
@@ -54,7 +53,8 @@ struct MailingListSettings {
 
     bool operator==(const MailingListSettings&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
-    Status validate() const;
+    void check(Checks& checks);
+    Status validate() const { return firstFault(*this); }
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

@@ -7,9 +7,6 @@
 
 namespace ovx {
 namespace {
-std::string storedForm(const UserPassword& password, bool scramble) {
-    return scramble && !password.empty() ? encodePassword(password.str()) : password.str();
-}
 // A name that begins or ends with a blank is not the same on every disk.
 bool isValidAccountFolder(std::string_view dir) {
     if (dir.empty() || dir == "\\") return false;
@@ -23,7 +20,7 @@ void readValue(const SettingsFileIni& file, std::string_view key, UserPassword& 
     if (const auto text = file.getValue(key)) value = decodePassword(*text);
 }
 void writeValue(SettingsFileIni& file, std::string_view key, const UserPassword& value, const WriteOptions& options) {
-    file.setValue(key, storedForm(value, options.encryptPasswords));
+    file.setValue(key, storedPassword(value.str(), options.encryptPasswords));
 }
 
 void User::setDir(std::string_view folder) { dir = normalizeFolderPath(truncateString(folder, 255)); }
@@ -36,19 +33,20 @@ Status User::setPassword(const std::string& text) {
     password = text;
     return password.str() == text ? Status() : Status(MessageId::invalidPassword);
 }
-Status User::validate(const User* before) const {
-    const auto isNew = [&](auto User::*field) { return !before || !(this->*field == before->*field); };
-    if (isNew(&User::name) && (!isValidLocalPart(name.str()) || containsText(name.str(), "..")))
-        return MessageId::invalidUserName;
-    if (isNew(&User::password) && !isPasswordText(password.str())) return MessageId::invalidPassword;
-    if (isNew(&User::dir) && !isValidAccountFolder(dir)) return MessageId::invalidAccountDirectory;
-    return {};
+
+void User::check(Checks& checks, const User* before) {
+    const auto isAsItWas = [&](auto User::*field) { return before && this->*field == before->*field; };
+    const bool isName = isValidLocalPart(name.str()) && !containsText(name.str(), "..");
+    checks.orLeftOut(name, isAsItWas(&User::name) || isName, MessageId::invalidUserName);
+    checks.orAsItIs(password, isAsItWas(&User::password) || isPasswordText(password.str()), MessageId::invalidPassword);
+    checks.orAsItIs(dir, isAsItWas(&User::dir) || isValidAccountFolder(dir), MessageId::invalidAccountDirectory);
 }
 
 void User::tidyStored() {
     std::string local = name;
     if (replaceChar(local, '@', '-') > 0) name = local;
     dir = normalizeFolderPath(dir);
+    if (dir == "\\") dir.clear();  // nobody's mailbox is the whole disk
 }
 
 User User::fromOdbcRow(const ODBCUserRow& row) {
@@ -65,7 +63,7 @@ User User::fromOdbcRow(const ODBCUserRow& row) {
 void User::toOdbcRow(ODBCUserRow& row, bool scramble) const {
     row.enabled = enabled;
     row.user = name;
-    row.password = storedForm(password, scramble);
+    row.password = storedPassword(password.str(), scramble);
     row.group = group;
     row.directory = dir;
 }

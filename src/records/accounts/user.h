@@ -2,8 +2,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "records/accounts/group.h"
 #include "records/accounts/odbc_user_row.h"
 namespace ovx {
@@ -36,7 +35,8 @@ struct User {
     // An account without a password cannot be logged in to.
     bool checkPassword(std::string_view text) const;
     // The record alone: neither its group nor its folder need exist. What is as it was `before` passes.
-    Status validate(const User* before = nullptr) const;
+    void check(Checks& checks, const User* before = nullptr);
+    Status validate(const User* before = nullptr) const { return firstFault(*this, before); }
 
     static User fromOdbcRow(const ODBCUserRow& row);
     void toOdbcRow(ODBCUserRow& row, bool scramble) const;  // leaves the row's domain to its caller

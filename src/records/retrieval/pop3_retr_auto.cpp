@@ -18,6 +18,7 @@ std::string POP3RetrAuto::HeaderDomain::describe() const {
 
 Status POP3RetrAuto::validate() const {
     if (const Status valid = connection.validate(); !valid) return valid;
+    if (!std::ranges::all_of(forAddresses, &EmailAddress::isValid)) return MessageId::invalidEmailAddressFormat;
     if (!connection.enabled || !forAddresses.empty()) return {};
     if (!useHeaderAddresses) return MessageId::noDeliveryInformation;
     if (checkHeaders.empty()) return MessageId::noAddressHeaders;

@@ -62,6 +62,14 @@ TEST(POP3RetrSettings, NameTheirFirstFault) {
     EXPECT_TRUE(settings.validate());
 }
 
+TEST(POP3RetrSettings, DeliverToAddressesAlone) {
+    for (const std::string_view text : {"ann", "a@mail.test;b@mail.test", "####ADMINEMAIL####"}) {
+        POP3RetrAuto retrieval = retrievalFrom("pop.example.org");
+        retrieval.setForAddresses({EmailAddress(text)});
+        EXPECT_EQ(POP3RetrSettings().addRetrieval(retrieval).error(), MessageId::invalidEmailAddressFormat) << text;
+    }
+}
+
 TEST(POP3RetrSettings, HoldARemoteAccountOnce) {
     POP3RetrSettings settings;
     ASSERT_TRUE(settings.addRetrieval(retrievalFrom("a.example")));

@@ -22,7 +22,7 @@ TEST(ServiceSettingsListening, ReadsBothFormsOfThePortsAndDropsNonsense) {
     auto s = SettingsStoreIni<Pop3Like>::read(file);
     EXPECT_EQ(s.ports.join(), "2525");
     EXPECT_EQ(s.sslPorts.join(), "995");
-    EXPECT_EQ(s.maxConnections, 0u);
+    EXPECT_EQ(s.maxConnections, 200u);
     EXPECT_EQ(s.bindMethod.value, 0u);
     file.setValue("ports", "110;111");
     EXPECT_EQ(SettingsStoreIni<Pop3Like>::read(file).ports.join(), "110;111");

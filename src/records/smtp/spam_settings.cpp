@@ -27,8 +27,8 @@ bool isTimeOfDay(std::string_view text) {
     return text.size() == 5 && text[2] == ':' && isAllDigits(text.substr(0, 2)) && isAllDigits(text.substr(3));
 }
 
-using Fault = std::pair<bool, MessageId>;
-Status firstOf(std::initializer_list<Fault> faults) {
+using SpamFault = std::pair<bool, MessageId>;
+Status firstOf(std::initializer_list<SpamFault> faults) {
     for (const auto& [isFault, error] : faults)
         if (isFault) return error;
     return {};

@@ -20,6 +20,18 @@ struct AccountSettings {
 
     bool operator==(const AccountSettings&) const = default;
     Status validate(const AccountSettings* before = nullptr) const;  // parts that are as they were pass
+
+    template <class Work>
+    static void eachPart(Work&& work) {  // gets a pointer to each member
+        work(&AccountSettings::autoResponses);
+        work(&AccountSettings::personalData);
+        work(&AccountSettings::addressBook);
+        work(&AccountSettings::signatures);
+        work(&AccountSettings::pop3Retrievals);
+        work(&AccountSettings::redirection);
+        work(&AccountSettings::filter);
+        work(&AccountSettings::options);
+    }
 };
 // clang-format on
 

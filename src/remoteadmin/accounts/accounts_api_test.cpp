@@ -71,8 +71,9 @@ TEST_F(AdminAccountsTest, EveryKeyIsStoredAndPostingItBackChangesNoFile) {
         ASSERT_EQ(told(admin.post(path, {form.begin(), form.end()})), "saved") << path;
         ASSERT_TRUE(admin.post("reinitialise")["success"].asBool());
         if (form.contains("password")) form["password"] = "**********";
-        for (const auto& [key, text] : textsOf(admin.get(path, query)))
-            EXPECT_EQ(text, form[key]) << path << " " << key;
+        Texts stored = textsOf(admin.get(path, query));
+        EXPECT_EQ(stored.erase("shown"), 1u) << path;
+        for (const auto& [key, text] : stored) EXPECT_EQ(text, form[key]) << path << " " << key;
 
         const Texts before = files();
         EXPECT_EQ(change(path, query, original), "saved") << path;

@@ -71,7 +71,7 @@ BaseVM getDomain(RAApi& api) {
     const std::string name = api.query("domain");
     const Result<Domain> domain = domainOrNew(api.accounts(), name);
     if (domain) {
-        api.shown().keep(api.path(), *domain, name);
+        if (!name.empty()) api.shown().show(*domain, name);
         return makeResponseWith(fieldsToJson(*domain, domainFields));
     }
     api.log().logError("Edit Domain", name, domain.status());

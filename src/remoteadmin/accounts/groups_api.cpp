@@ -73,7 +73,7 @@ BaseVM getGroup(RAApi& api) {
     const std::string name = api.query("group");
     const Result<Group> group = groupOrNew(api.accounts(), name);
     if (!group) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.shown().keep(api.path(), *group, name);
+    if (!name.empty()) api.shown().show(*group, name);
     return makeResponseWith(fieldsToJson(*group, groupFields));
 }
 

@@ -112,7 +112,11 @@ BaseVM getMailingList(RAApi& api) {
     const std::string domain = api.query("domain"), name = api.query("mailinglist");
     Result<MailingList> list = listOrNew(api.accounts(), name, domain);
     if (!list) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.shown().keep(api.path(), *list, joinAddress(name, domain));
+    if (!name.empty()) {
+        MailingList shown(list->settings);  // it keeps the members once
+        shown.editMembers() = list->getMembers();
+        api.shown().show(std::move(shown), joinAddress(name, domain));
+    }
     BaseVM reply = makeResponseWith(fieldsToJson(std::move(*list), mailingListFields));
     reply.data["domain"] = domain;
     return reply;
@@ -132,20 +136,9 @@ BaseVM postMailingList(RAApi& api) {
     if (!edit.acceptLoaded(list.status(), "Update Mailing List", joinAddress(original, domain))) return edit.refusal();
 
     const std::string formerFile = list->settings.file;
-    MailingListSettings settings = list->settings;
-    // Of the members the list itself keeps what mail and others did to them since they were shown.
-    const auto* seen = api.shown().find<MailingList>(api.path(), joinAddress(original, domain));
-    if (seen) *list = *seen;
-    EditedRecord<MailingListSettings> edited(list->settings);
-    const Status read = fieldsFromForm(form, *list, mailingListFields, Absent::clears);
-    edited.made = list->settings;
-    if (seen) {
-        MailingList posted = *list;
-        posted.beginEdit();
-        edit.noteForm(joinAddress(original, domain), std::move(posted));
-    }
-    edited.putInto(settings);
-    list->settings = settings;
+    const Status read = edit.takeChanges(*list, joinAddress(original, domain), [&](MailingList& made) {
+        return fieldsFromForm(form, made, mailingListFields, Absent::clears);
+    });
     const auto save = [&] {
         if (!read) return AccountChange::refuse(read.error());
         const std::string& file = list->settings.file;

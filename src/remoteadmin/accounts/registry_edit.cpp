@@ -60,10 +60,7 @@ BaseVM RegistryEdit::finishSave(const AccountChange& change, std::string_view ki
                                 ErrorKeys errors) {
     const std::string action = (isNew ? "Create " : "Update ") + std::string(kind);
     if (!accept(change, action, name, errors) || !end("Save " + std::string(kind), name)) return refusal();
-    ShownRecords& shown = api_.shown();
-    shown.forget(api_.path(), formName_);
-    shown.forget(api_.path(), name);
-    if (form_.has_value()) shown.keep(api_.path(), std::move(form_), name);
+    if (goOn_) goOn_(name);
     return succeed(action, name);
 }
 

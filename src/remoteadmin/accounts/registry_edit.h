@@ -1,5 +1,5 @@
 #pragma once
-#include <any>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -38,21 +38,17 @@ public:
                   std::string_view error = saveFailed);
     BaseVM succeed(std::string_view action, std::string_view details = {});
 
-    // What a form makes of the stored record `now`: the differences from what the session was shown of it. `read` takes
-    // the form over into a copy, and its refusal is the answer.
+    // What a form makes of the stored record `now`, which had that name when it was shown. `read` takes the form over
+    // into a copy, and its refusal is the answer.
     template <class Record, class Read>
     Status takeChanges(Record& now, std::string_view name, Read&& read) {
-        const Record* seen = api_.shown().find<Record>(api_.path(), name);
-        EditedRecord<Record> edited(seen ? *seen : now);
+        EditedRecord<Record> edited = api_.shown().edit(api_.form(), now, name);
         const Status taken = read(edited.made);
         edited.putInto(now);
-        if (seen) noteForm(name, std::move(edited.made));
+        goOn_ = [this, made = std::move(edited.made)](std::string_view newName) mutable {
+            api_.shown().goOn(api_.form(), std::move(made), newName);
+        };
         return taken;
-    }
-    // What a form that the session was shown says now. Once it is saved, that is what the session was shown.
-    void noteForm(std::string_view name, std::any form) {
-        formName_ = name;
-        form_ = std::move(form);
     }
     // All that follows the save of one record. `kind` is as in "Create Domain", "Update Domain" and "Save Domain".
     BaseVM finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
@@ -67,10 +63,9 @@ private:
     std::unique_lock<std::mutex> turn_;
     WholeEdit edit_;
     std::string_view error_ = saveFailed;
-    bool isLocked_ = false;  // by another process
+    bool isLocked_ = false;                            // by another process
+    std::function<void(std::string_view name)> goOn_;  // once it is saved
     std::string usedBy_;     // what cannot do without a record that was to be deleted
-    std::string formName_;
-    std::any form_;
 };
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.

@@ -38,7 +38,7 @@ BaseVM getSharedAddressBook(RAApi& api) {
     const std::string name = api.query("name");
     Result<SharedAddressBook> book = bookOrNew(api.accounts(), name);
     if (!book) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.shown().keep(api.path(), *book, name);
+    if (!name.empty()) api.shown().show(*book, name);
     return makeResponseWith(fieldsToJson(std::move(*book), sharedBookFields));
 }
 

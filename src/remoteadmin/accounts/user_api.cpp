@@ -222,7 +222,8 @@ BaseVM getUser(RAApi& api) {
     const std::string name = api.query("user"), domain = api.query("domain");
     Result<UserEdit> user = name.empty() ? initNewUser(accounts, {}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
-    api.shown().keep(api.path(), *user, joinAddress(name, domain));
+    user->asRead.reset();
+    if (!name.empty()) api.shown().show(*user, joinAddress(name, domain));
     applyGroupLimits(user->settings, accounts.getGroup(user->user.group.str()));
     return makeResponseWith(fieldsToJson(std::move(*user), userFields));
 }
@@ -238,16 +239,12 @@ BaseVM postUser(RAApi& api) {
         isNew ? initNewUser(accounts, {}, form.getField("domain")) : accounts.getUser(oldUser, oldDomain);
     if (!edit.acceptLoaded(user.status(), "Update User", joinAddress(oldUser, oldDomain))) return edit.refusal();
 
-    // The registry puts into the user what differs from how he was read for the form.
-    const UserEdit* seen = isNew ? nullptr : api.shown().find<UserEdit>(api.path(), joinAddress(oldUser, oldDomain));
-    if (seen) *user = *seen;
-    applyGroupLimits(user->settings, accounts.getGroup(form.getField("inGroup")));  // of the one that he is to be in
-    const Status read = fieldsFromForm(form, *user, userFields, Absent::clears);
-    if (seen) {
-        UserEdit posted = *user;
-        posted.beginEdit();
-        edit.noteForm(joinAddress(oldUser, oldDomain), std::move(posted));
-    }
+    const Status read = edit.takeChanges(*user, joinAddress(oldUser, oldDomain), [&](UserEdit& made) {
+        // Of the one that he is to be in.
+        applyGroupLimits(made.settings, accounts.getGroup(form.hasField("inGroup") ? form.getField("inGroup")
+                                                                                   : made.user.group.str()));
+        return fieldsFromForm(form, made, userFields, Absent::clears);
+    });
     const AccountChange saved =
         read ? edit.session().saveUser(oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
     return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);

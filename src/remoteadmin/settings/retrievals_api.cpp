@@ -13,6 +13,7 @@ constexpr ErrorKey retrievalErrors[] = {
     {MessageId::deleteIfExceedsCountIsZero,  "errorPop3RetrDeleteAfterCountInvalid"},
     {MessageId::noAddressHeaders,            "errorPop3RetrNoCheckHeaders"},
     {MessageId::noDeliveryInformation,       "errorPop3RetrNoDeliverySet"},
+    {MessageId::invalidEmailAddressFormat,   "errorPop3RetrInvalidAddress"},
     {MessageId::pop3RetrAlreadyExists,       "errorPop3RetrAlreadyExists"},
     {MessageId::pop3RetrMaxQueueSizeIsZero,  "errorPop3RetrMaxQueueSizeTooShort"},
     {MessageId::pollingTooFrequent,          "errorPop3RetrPollPeriodTooShort"},

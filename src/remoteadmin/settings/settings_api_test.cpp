@@ -162,7 +162,7 @@ TEST_F(SettingsApi, ShowsWhatWasPostedButNoPasswordAndTakesItBackUnchanged) {
     EXPECT_EQ(server.getSettings<MailServerSettings>()->odbcConnectString.str(), "DSN=a;PWD=s3cret;UID=b");
     EXPECT_EQ(server.getSettings<LoggingSettings>()->levelOf("smtp"), LogFile::Level::debug);
     EXPECT_EQ(server.getSettings<SMTPSettings>()->blockedIPs.getEntryCount(), 6u);
-    EXPECT_EQ(admin.get("spam").data().size(), 121u);
+    EXPECT_EQ(admin.get("spam").data().size(), 122u);
     EXPECT_THAT(log(), Not(HasSubstr("s3cret")));
 }
 
@@ -174,7 +174,9 @@ TEST_F(SettingsApi, EachFlagAndNumberHasAMemberOfItsOwn) {
             const JsonValue other = value.isBool() ? JsonValue(!value.asBool()) : JsonValue(value.asInt() + 1);
             if (!admin.post(endpoint.path, {{key, writeCompactJson(other)}}).error().empty()) continue;
             expected[key] = other;
-            ASSERT_EQ(writeStyledJson(admin.get(endpoint.path).data()), writeStyledJson(expected)) << endpoint.path;
+            const AdminReply shown = admin.get(endpoint.path);
+            expected["shown"] = shown["shown"];
+            ASSERT_EQ(writeStyledJson(shown.data()), writeStyledJson(expected)) << endpoint.path;
         }
     }
 }
@@ -293,7 +295,7 @@ TEST_F(SettingsApi, AFormLeavesAloneWhatOthersChangedAndABodyThatIsNoneIsRefused
         if (!value.isList()) form.emplace_back(key, value.isText() ? value.asText() : writeCompactJson(value));
     ASSERT_EQ(another.post("smtp", {{"maxHopCount", "31"}}).text(), saved);
     std::ranges::find(form, "maxRecipientsPerMail", &Form::value_type::first)->second = "77";
-    ASSERT_EQ(admin.post("smtp", form).text(), saved);
+    ASSERT_EQ(admin.post("smtp", form).error(), "");
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 77u);
 
@@ -301,32 +303,31 @@ TEST_F(SettingsApi, AFormLeavesAloneWhatOthersChangedAndABodyThatIsNoneIsRefused
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
 }
 
-TEST_F(SettingsApi, TwoTabsOfASessionKeepTheirFormsApart) {
-    const std::string hops = std::to_string(admin.get("smtp", {{"tab", "first"}})["maxHopCount"].asInt());
-    ASSERT_EQ(admin.post("smtp?tab=second", {{"maxHopCount", "31"}}).text(), saved);
-    admin.get("smtp", {{"tab", "second"}});
-    ASSERT_EQ(admin.post("smtp?tab=first", {{"maxHopCount", hops}, {"maxRecipientsPerMail", "77"}}).text(), saved);
-    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 31u);
-    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 77u);
-}
+TEST_F(SettingsApi, AFormIsHeldAgainstWhatItShowed) {
+    const auto hops = [&] { return server.getSettings<SMTPSettings>()->maxHopCount; };
+    ASSERT_EQ(admin.post("smtp", {{"maxHopCount", "31"}}).text(), saved);  // a script says what is to be
+    std::string token = admin.get("smtp")["shown"].asText();
+    EXPECT_EQ(admin.get("smtp")["shown"].asText(), token);
 
-TEST_F(SettingsApi, WhatIsPostedAgainChangesWhatItDidBefore) {
-    AdminClient another(system);
-    ASSERT_EQ(another.logIn().error(), "");
-    const auto hopsAfter = [&](const Form& form) {
-        EXPECT_EQ(admin.post("smtp", form).text(), saved);
-        return server.getSettings<SMTPSettings>()->maxHopCount;
-    };
-    // A script that has looked at nothing says what is to be.
-    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}}), 31u);
-    another.post("smtp", {{"maxHopCount", "32"}});
-    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}}), 31u);
+    // Another tab of the same login.
+    ASSERT_EQ(admin.post("smtp", {{"maxHopCount", "33"}}).text(), saved);
+    EXPECT_NE(admin.get("smtp")["shown"].asText(), token);
 
-    // A form that was filled, and is saved twice, brings back nothing that it never showed.
-    admin.get("smtp");
-    another.post("smtp", {{"maxHopCount", "33"}});
-    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}, {"maxRecipientsPerMail", "77"}}), 33u);
-    EXPECT_EQ(hopsAfter({{"maxHopCount", "31"}, {"maxRecipientsPerMail", "78"}}), 33u);
+    for (const char* recipients : {"77", "78"}) {  // who goes on editing sends the token of each answer
+        const AdminReply reply =
+            admin.post("smtp", {{"shown", token}, {"maxHopCount", "31"}, {"maxRecipientsPerMail", recipients}});
+        EXPECT_TRUE(reply["reinitRequired"].asBool());
+        EXPECT_NE(std::exchange(token, reply["shown"].asText()), reply["shown"].asText());
+        EXPECT_EQ(hops(), 33u);
+    }
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 78u);
+
+    // A token of other settings, or of another login, is as good as none.
+    for (const std::string& other : {admin.get("imap4")["shown"].asText(), std::string("x")}) {
+        ASSERT_EQ(admin.post("smtp", {{"maxHopCount", "33"}}).text(), saved);
+        EXPECT_EQ(admin.post("smtp", {{"shown", other}, {"maxHopCount", "31"}}).error(), "");
+        EXPECT_EQ(hops(), 31u);
+    }
 }
 
 TEST_F(SettingsApi, DownloadHistoriesFollowTheirRetrievals) {

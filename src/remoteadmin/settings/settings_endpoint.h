@@ -18,22 +18,20 @@ Record getCurrentSettings(RAApi& api) {
 template <class Record, class Table>
 BaseVM showSettings(RAApi& api, Table&& table) {
     Record settings = getCurrentSettings<Record>(api);
-    api.shown().keep(api.path(), settings);
+    api.shown().show(settings);
     return makeResponseWith(fieldsToJson(std::move(settings), table));
 }
 
-// What somebody changed in the form is put in force and saved; after a refusal nothing has changed. Without a look at
-// the settings before, every key that he names counts.
+// What somebody changed in the form is put in force and saved; after a refusal nothing has changed.
 template <class Record, class Table>
 Status updateFromForm(RAApi& api, Table&& table) {
-    ShownRecords& shown = api.shown();
     return api.server().changeSettings<Record>([&](Record& settings) {
-        const Record* seen = shown.find<Record>(api.path());
-        EditedRecord<Record> edited(seen ? *seen : settings);
-        if (const Status read = fieldsFromForm(api.form(), edited.made, table); !read) return read;
+        const POSTReader form = api.form();
+        EditedRecord<Record> edited = api.shown().edit(form, settings);
+        if (const Status read = fieldsFromForm(form, edited.made, table); !read) return read;
         edited.putInto(settings);
         const Status updated = api.server().updateSettings(settings);
-        if (updated && seen) shown.keep(api.path(), std::move(edited.made));  // not what it never showed
+        if (updated) api.shown().goOn(form, std::move(edited.made));
         return updated;
     });
 }

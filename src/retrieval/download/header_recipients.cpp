@@ -16,7 +16,9 @@ std::optional<AddressesInOrder> collectRecipients(const Email& mail, const POP3R
             EmailAddress address(named.getAddress());
             if (!retrieval.convertHeaderAddress(address) || !address.isValid()) continue;
             if (onlyExistent && !accounts.canTellIfLocal(address)) return {};
-            if (!onlyExistent || accounts.isLocalAddress(address)) recipients.add(std::move(address));
+            const Reach reach = accounts.reachOf(address);
+            const bool exists = reach == Reach::here || reach == Reach::notNow || accounts.isLocalAddress(address);
+            if (!onlyExistent || exists) recipients.add(std::move(address));
         }
     }
     return recipients;

@@ -56,7 +56,7 @@ void POP3Download::runSession() {
 bool POP3Download::checkUser() {
     if (!(request_.automatic ? request_.automatic->validate() : mailbox().validate()))
         return fail("Settings are invalid.");
-    if (request_.automatic) return true;
+    if (request_.automatic) return delivery_.hasTakers();
 
     const EmailAddress& user = request_.user;
     auto account = order_.systems.accounts->openAccount(retrievalSource, user.getLocalPart(), user.getDomain(), false);
@@ -202,7 +202,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     const std::uint64_t size = mail->getSizeBytes();
     const Outcome outcome = delivery_.checkAndDeliver(std::move(mail), text);
     if (outcome == Outcome::notNow) return failHere(accessError);
-    if (outcome == Outcome::noRoom) return Fetch::notNow;
+    if (outcome == Outcome::noTaker) return Fetch::notNow;
     if (outcome == Outcome::toStay) state_.markToStay(message.id, DateTime::now());
     if (outcome == Outcome::delivered) freeBytes_ -= std::min(freeBytes_, size);
     return Fetch::done;

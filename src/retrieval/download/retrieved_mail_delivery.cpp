@@ -87,23 +87,47 @@ RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr m
     const bool isRefused = isRefusedAsSpam(*mail);
     if (around_.stop.isSet()) return Outcome::notNow;  // it may have cut a check short
     if (isRefused) return Outcome::dropped;
-    const bool isForAll = removeFullRecipients(*mail);
-    if (mail->getRecipientCount() == 0) return Outcome::noRoom;
+    EmailEnvelope envelope = mail->getEnvelope();
+    bool isForAll = true, isForLater = false;
+    std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
+        const Taking taking = askRecipient(recipient, *mail);
+        isForAll = isForAll && taking == Taking::now;
+        isForLater = isForLater || taking == Taking::later;
+        return taking != Taking::now;
+    });
+    if (envelope.recipients.empty()) return isForLater ? Outcome::noTaker : Outcome::toStay;
+    if (!isForAll) mail->setEnvelope(std::move(envelope));
     const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
     if (!isTaken) return Outcome::notNow;
     return isForAll ? Outcome::delivered : Outcome::toStay;
 }
 
-// False when there are some.
-bool RetrievedMailDelivery::removeFullRecipients(Email& mail) const {
-    EmailEnvelope envelope = mail.getEnvelope();
-    const std::size_t removed = std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
-        if (around_.systems.accounts->hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return false;
-        around_.logTransfer("User account full: " + recipient.getAddress(), false);
-        return true;
-    });
-    if (removed > 0) mail.setEnvelope(std::move(envelope));
-    return removed == 0;
+bool RetrievedMailDelivery::hasTakers() const {
+    if (!request_.automatic || request_.automatic->useHeaderAddresses) return true;
+    const AddressesInOrder& all = request_.automatic->forAddresses;
+    return std::ranges::any_of(all, [this](const auto& one) { return askRecipient(one) == Taking::now; });
+}
+
+// Nobody hears of it when mail is lost here, so who cannot have it leaves it on the other server.
+RetrievedMailDelivery::Taking RetrievedMailDelivery::askRecipient(const EmailAddress& recipient) const {
+    switch (around_.systems.accounts->reachOf(recipient)) {
+        case Reach::notNow: around_.logTransfer("User not enabled: " + recipient.getAddress(), false); break;
+        case Reach::nobody: around_.logTransfer("Invalid user: " + recipient.getAddress(), false); break;
+        default: return Taking::now;
+    }
+    return Taking::later;
+}
+RetrievedMailDelivery::Taking RetrievedMailDelivery::askRecipient(const EmailAddress& recipient,
+                                                                  const Email& mail) const {
+    const Accounts& accounts = *around_.systems.accounts;
+    if (const Taking taking = askRecipient(recipient); taking != Taking::now) {
+        // Anybody can write a name into a header.
+        const bool isChosen = !request_.automatic || request_.automatic->forAddresses.contains(recipient.getAddress());
+        return isChosen || accounts.reachOf(recipient) != Reach::nobody ? taking : Taking::never;
+    }
+    if (accounts.hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return Taking::now;
+    around_.logTransfer("User account full: " + recipient.getAddress(), false);
+    return Taking::later;
 }
 
 bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {

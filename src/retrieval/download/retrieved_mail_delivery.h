@@ -27,6 +27,8 @@ public:
     };
     RetrievedMailDelivery(const RetrievalRequest& request, Surroundings surroundings);
 
+    // False when nobody could take what the mailbox holds: it is not worth a connection.
+    bool hasTakers() const;
     // For each connection. A server that is listed is spoken to all the same: it counts against each message.
     void checkServer(const IPAddress& remote, const IPAddress& local);
     [[nodiscard]] bool addReceivedLine(IncomingText& text, const IPAddress& remote) const;
@@ -36,9 +38,9 @@ public:
         // For nobody here, too large or refused as spam. It counts as fetched and may be deleted there, which is meant:
         // it would come again each time, and fill the mailbox in the end. A notice that replaces it is safe.
         dropped,
-        toStay,  // somebody whom it is for does not have it, and never will from here: the other server keeps it
-        noRoom,  // in the mailboxes here: it is worth another look later
-        notNow,  // nothing is decided, and the remote server must keep it
+        toStay,   // somebody whom it is for does not have it, and never will from here: the other server keeps it
+        noTaker,  // their mailboxes here are full, or disabled: it is worth another look later
+        notNow,   // nothing is decided, and the remote server must keep it
     };
     // Takes a finished message, which `text` has written.
     Outcome checkAndDeliver(EmailPtr mail, const IncomingText& text);
@@ -50,7 +52,9 @@ private:
     enum class Listing { none, white, black };
 
     bool fillEnvelope(Email& mail) const;
-    bool removeFullRecipients(Email& mail) const;
+    enum class Taking { now, later, never };
+    Taking askRecipient(const EmailAddress& recipient) const;
+    Taking askRecipient(const EmailAddress& recipient, const Email& mail) const;
     bool isRefusedAsSpam(Email& mail) const;
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;

@@ -52,9 +52,8 @@ TEST_F(RetrievedMailTest, SortsADomainsMailByItsHeader) {
     offerText("To: " + times(5000, "eve@far.example,\n ") + "ann@example.com\n");
     EXPECT_THAT(fetch(byHeader), HasSubstr("Retrieved email contained no recipients."));
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com bob@example.com", "mail bob@example.com",
-                                              "mail bob@example.com", "mail nobody@example.com",
-                                              "mail ann@example.com"));
-    EXPECT_THAT(remote.ids(), IsEmpty());
+                                              "mail bob@example.com", "mail ann@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("4"));  // nobody has that name, and nobody would hear of it
 
     byHeader.useOnlyDeliverToExistentUsers = true;
     byHeader.setForAddresses({EmailAddress("archive@far.example")});
@@ -112,6 +111,48 @@ TEST_F(RetrievedMailTest, KeepsMailThereForAFullMailbox) {
     fetch(byHeader);
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com"));
     EXPECT_THAT(remote.ids(), ElementsAre("2"));
+}
+
+TEST_F(RetrievedMailTest, KeepsMailThereForWhoeverIsNotHereNow) {
+    POP3RetrAuto forBob;
+    forBob.setForAddresses({EmailAddress("bob@example.com")});
+    byHeader.useOnlyDeliverToExistentUsers = true;
+    offerText("To: bob@example.com\n");
+    const User bob = *registry.findUser("bob", "example.com");
+    const Domain domain = *registry.findDomain("example.com")->settings;
+    const std::function<void()> changes[] = {
+        [&] {
+            User disabled = bob;
+            disabled.enabled = false;
+            registry.putUser("example.com", disabled);
+        },
+        [&] {
+            Domain disabled = domain;
+            disabled.enabled = false;
+            registry.putUser("example.com", bob);
+            registry.putDomain(disabled);
+        },
+        [&] {
+            registry.putDomain(domain);
+            registry.removeUserRecord("bob", "example.com");
+        },
+    };
+    for (const auto& change : changes) {
+        change();
+        load();
+        fetch(forBob);
+        EXPECT_THAT(takeRecipients(), IsEmpty());
+        EXPECT_THAT(remote.ids(), SizeIs(1));
+        if (!registry.findUser("bob", "example.com")) break;
+        fetch(byHeader);
+        EXPECT_THAT(takeRecipients(), IsEmpty());
+        EXPECT_THAT(remote.ids(), SizeIs(1));
+    }
+    registry.putUser("example.com", bob);
+    load();
+    fetch(forBob);
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail bob@example.com"));
+    EXPECT_THAT(remote.ids(), IsEmpty());
 }
 
 TEST_F(RetrievedMailTest, AppliesTheAntiSpamChecksThatAreChosenForItsKind) {

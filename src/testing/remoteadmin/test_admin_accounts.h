@@ -40,7 +40,11 @@ struct AdminAccountsTest : RemoteAdminTest {
         changes.merge(Texts{{"originalUser", name}, {"originalDomain", "a.com"}});
         return change("user", {{"domain", "a.com"}, {"user", name}}, changes);
     }
-    Texts user(const std::string& name) { return textsOf(admin.get("user", {{"domain", "a.com"}, {"user", name}})); }
+    Texts user(const std::string& name) {
+        Texts texts = textsOf(admin.get("user", {{"domain", "a.com"}, {"user", name}}));
+        texts.erase("shown");
+        return texts;
+    }
     std::string users(const std::string& domain = "a.com") {  // "ann/staff bob/<Default> "
         std::string all;
         const AdminReply reply = admin.get("users", {{"domain", domain}});

@@ -3,15 +3,11 @@
 #include "http/error_keys.h"
 #include "records/store/address_book.h"
 #include "webmail/account/account_endpoints.h"
+#include "webmail/account/form_fields.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/session/posted_names.h"
 namespace ovx {
 namespace {
-
-// The stored names of what the two forms show; empty for something new.
-struct Edited {
-    std::string contact, group;
-};
 
 constexpr std::size_t longestName = 255;  // of a contact
 
@@ -20,6 +16,31 @@ AddressBook shownBook(WebMailApiSession& api) {
     if (!api.account().canEditAddressBook()) return AddressBook(0);
     auto book = api.loadWholeAddressBook();
     return book ? std::move(*book) : AddressBook(0);
+}
+
+template <class Item>
+void showItem(WebMailApiSession& api, const Item& item) {
+    if (!api.account().canEditAddressBook()) return;
+    item.commonName.empty() ? api.shown().showNew<Item>() : api.shown().show(item);
+}
+
+// The stored name of the item that a form is about; empty for a new one. When the session does not know the token, the
+// address tells, as in a GET.
+template <class Item>
+std::string nameOfEdited(const WebMailApiSession& api) {
+    const std::string token = tokenOf<Item>(api);
+    if (const auto shown = api.shown().find<Item>(token)) return shown->commonName;
+    return token == ShownRecords::ofNew ? "" : api.query("displayName");
+}
+
+// The item with what the form makes of it; that alone when it is gone.
+template <class Item, class Read>
+Item takeForm(WebMailApiSession& api, const Item* stored, EditedRecord<Item>& edited, Read&& read) {
+    edited = api.shown().edit(api.posted(), stored ? *stored : Item());
+    read(edited.made);
+    Item item = stored ? *stored : edited.made;
+    edited.putInto(item);
+    return item;
 }
 
 JsonValue::Object contactItem(const AddressBookEntry& contact) {
@@ -69,11 +90,11 @@ BaseVM getAddressBookContact(WebMailApiSession& api) {
     const AddressBook book = shownBook(api);
     const AddressBookEntry* stored = book.findEntry(api.query("displayName"));
     const AddressBookEntry contact = stored ? *stored : AddressBookEntry();
-    api.session().workingCopy<Edited>().contact = contact.commonName;
 
     JsonValue::Object form = contactToJson(contact);
     form["canEditAddressBook"] = api.account().canEditAddressBook();
     if (!api.account().canEditAddressBook()) form["country"] = "";
+    showItem(api, contact);
     return dataResponse(std::move(form));
 }
 
@@ -81,15 +102,20 @@ BaseVM postAddressBookContact(WebMailApiSession& api) {
     constexpr ErrorKey errors[] = {{MessageId::displayNameAlreadyExists, "errorDisplayNameAlreadyExists"},
                                    {MessageId::maxContactsReached, "errorContactMaxReached"}};
     if (!api.account().canEditAddressBook()) return errorResponse("cannotEditAddressBook");
-    AddressBookEntry contact;
-    readContactFields(api.posted(), contact);
-    const std::string& oldName = api.session().workingCopy<Edited>().contact;
+    const std::string oldName = nameOfEdited<AddressBookEntry>(api);
+    const auto read = [&](AddressBookEntry& made) { readContactFields(api.posted(), made); };
     const bool isNew = oldName.empty();
-    const Status saved =
-        api.account().change<AddressBook>([&](AddressBook& book) { return book.updateEntry(oldName, contact); });
+    AddressBookEntry contact;
+    EditedRecord<AddressBookEntry> edited;
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
+        contact = takeForm(api, book.findEntry(oldName), edited, read);
+        return book.updateEntry(oldName, contact);
+    });
     if (api.logOutcome(isNew ? "Add Address Book Contact" : "Update Address Book Contact", contact.commonName.str(),
-                       saved))
+                       saved)) {
+        api.shown().goOn(api.posted(), std::move(edited.made));
         return {};
+    }
     const std::string_view otherwise =
         errorKeyOf(saved.error(), errors, isNew ? "errorNewContact" : "errorUpdateContact");
     return errorResponse(contactErrorKey(saved.error(), contact, otherwise));
@@ -99,7 +125,7 @@ BaseVM getAddressBookGroup(WebMailApiSession& api) {
     const AddressBook book = shownBook(api);
     const AddressBookGroup* stored = book.findGroup(api.query("displayName"));
     const AddressBookGroup group = stored ? *stored : AddressBookGroup();
-    api.session().workingCopy<Edited>().group = group.commonName;
+    showItem(api, group);
 
     const auto choice = [&](const AddressBookEntry& contact) {
         JsonValue::Object item = contactItem(contact);
@@ -120,9 +146,6 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
                                    {MessageId::invalidContactDisplayName, "errorDisplayName"},
                                    {MessageId::invalidContactDescription, "errorDescription"}};
     if (!api.account().canEditAddressBook()) return errorResponse("cannotEditAddressBook");
-    AddressBookGroup group;
-    group.commonName = api.field("displayName");
-    group.description = api.field("description");
     const std::string posted = api.field("names");
     // They need not be there yet, but are no more than he can ever have.
     const AddressBook book = shownBook(api);
@@ -132,14 +155,27 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
         postedNames(posted, [&](std::string_view name) { return book.findEntry(name) != nullptr; });
     if (names.size() > most) return errorResponse("errorGroupMaxReached");
     std::ranges::stable_sort(names, lessNoCase);  // so that each is added at the end
-    for (const std::string& name : names) group.members.add(withoutLineBreaks(truncateString(name, longestName)));
 
-    const std::string& oldName = api.session().workingCopy<Edited>().group;
+    const std::string oldName = nameOfEdited<AddressBookGroup>(api);
+    const auto read = [&](AddressBookGroup& made) {
+        const ReadField field{api.posted()};
+        field("displayName", made.commonName);
+        field("description", made.description);
+        if (!ShownRecords::isToldBy(api.posted(), "names")) return;
+        made.members.clear();
+        for (const std::string& name : names) made.members.add(withoutLineBreaks(truncateString(name, longestName)));
+    };
     const bool isNew = oldName.empty();
-    const Status saved =
-        api.account().change<AddressBook>([&](AddressBook& book) { return book.updateGroup(oldName, group); });
-    if (api.logOutcome(isNew ? "Add Address Book Group" : "Update Address Book Group", group.commonName.str(), saved))
+    AddressBookGroup group;
+    EditedRecord<AddressBookGroup> edited;
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
+        group = takeForm(api, book.findGroup(oldName), edited, read);
+        return book.updateGroup(oldName, group);
+    });
+    if (api.logOutcome(isNew ? "Add Address Book Group" : "Update Address Book Group", group.commonName.str(), saved)) {
+        api.shown().goOn(api.posted(), std::move(edited.made));
         return {};
+    }
     return errorResponse(errorKeyOf(saved.error(), errors, isNew ? "errorNewGroup" : "errorUpdateGroup"));
 }
 

@@ -30,7 +30,9 @@ BaseVM show(const AutoResponses& response, bool canEdit) {
 
 BaseVM getAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return show({}, false);
-    return show(ShownRecord<AutoResponses>::keep(api, orDefault(api.account().load<AutoResponses>())), true);
+    const auto response = orDefault(api.account().load<AutoResponses>());
+    api.shown().show(response);
+    return show(response, true);
 }
 
 BaseVM getAutoResponseDefault(WebMailApiSession& api) {
@@ -44,7 +46,7 @@ BaseVM getAutoResponseDefault(WebMailApiSession& api) {
 BaseVM postAutoResponse(WebMailApiSession& api) {
     if (!api.account().canEditAutoResponses()) return errorResponse("cannotEditAutoResponse");
     const Status saved =
-        ShownRecord<AutoResponses>::saveForm(api, [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); });
+        saveForm<AutoResponses>(api, [&](AutoResponses& made) { readForm(autoResponseKeys, api, made); });
     if (api.logOutcome("Update Auto-Response", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), errors, "errorUpdate"));
 }

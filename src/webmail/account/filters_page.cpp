@@ -25,25 +25,29 @@ constexpr auto customFilterKeys = [](auto& r, auto&& key) {
 };
 // clang-format on
 
-// Empty until the stored filter has been read.
-using EditedFilter = std::optional<EditedRecord<AccountFilter>>;
+// A filter as a page has it by now: all POSTs but the last change only this. Each answers the token of the next.
+using Draft = EditedRecord<AccountFilter>;
 
-Status load(WebMailApiSession& api, EditedFilter& edited) {
+Result<Draft> startDraft(WebMailApiSession& api) {
     const auto stored = api.account().load<AccountFilter>();
-    edited.reset();
-    if (stored) edited.emplace(*stored);
-    return stored.status();
+    return stored ? Result(Draft(*stored)) : stored.status();
 }
 
-// Every POST works on the copy.
-BaseVM edit(WebMailApiSession& api, const std::function<BaseVM(AccountFilter& filter)>& change) {
+BaseVM edit(WebMailApiSession& api, const std::function<BaseVM(Draft& draft)>& change) {
     if (!api.account().canEditFilters()) return errorResponse("cannotEditFilters");
-    auto& edited = api.session().workingCopy<EditedFilter>();
-    if (const Status loaded = edited ? Status() : load(api, edited); !loaded) {
-        api.log().logError("Update Filters", {}, loaded);
+    const std::string token = tokenOf<Draft>(api);
+    const auto known = api.shown().find<Draft>(token);
+    const bool hasPlace = !api.field("index").empty() || !api.field("indexes").empty();
+    Result<Draft> draft = known                        ? Result(*known)
+                          : hasPlace && !token.empty() ? MessageId::anErrorOccurred  // in a list that nobody knows
+                                                       : startDraft(api);
+    if (!draft) {
+        api.log().logError("Update Filters", {}, draft.status());
         return errorResponse("errorUpdate");
     }
-    return change(edited->made);
+    BaseVM reply = change(*draft);
+    if (reply.errors.empty()) api.shown().show(std::move(*draft));
+    return reply;
 }
 
 std::optional<std::size_t> postedIndex(const WebMailApi& api, const AccountFilter& filter) {
@@ -79,7 +83,8 @@ JsonValue::Object withBlockList(const AccountFilter& filter, JsonValue::Object j
 }
 
 BaseVM move(WebMailApiSession& api, std::size_t (AccountFilter::*direction)(std::size_t)) {
-    return edit(api, [&](AccountFilter& filter) {
+    return edit(api, [&](Draft& draft) {
+        AccountFilter& filter = draft.made;
         const auto index = postedIndex(api, filter);
         return dataResponse({{"canEditFilters", true}, {"moveIndex", index ? (filter.*direction)(*index) : 0}});
     });
@@ -89,22 +94,24 @@ BaseVM move(WebMailApiSession& api, std::size_t (AccountFilter::*direction)(std:
 
 BaseVM getFilters(WebMailApiSession& api) {
     if (!api.account().canEditFilters()) return dataResponse(blankPage());
-    auto& edited = api.session().workingCopy<EditedFilter>();
-    (void)load(api, edited);
-    const AccountFilter filter = edited ? edited->made : AccountFilter();
+    const auto draft = startDraft(api);
+    if (draft)
+        api.shown().show(*draft);
+    else
+        api.shown().forgetLast<Draft>();
+    const AccountFilter filter = draft ? draft->made : AccountFilter();
     return dataResponse(
         withBlockList(filter, withCustomFilters(filter, toJson(filterKeys, filter, {{"canEditSpam", true}}))));
 }
 
 BaseVM postFilters(WebMailApiSession& api) {
-    return edit(api, [&](AccountFilter& filter) {
-        readForm(filterKeys, api, filter);
-        auto& edited = *api.session().workingCopy<EditedFilter>();
+    return edit(api, [&](Draft& draft) {
+        readForm(filterKeys, api, draft.made);
         const Status outcome = api.account().change<AccountFilter>([&](AccountFilter& now) {
-            edited.putInto(now);
+            draft.putInto(now);
             return Status();
         });
-        if (outcome) edited.restart(AccountFilter(edited.made));  // the page's numbers go by what it shows
+        if (outcome) draft.restart(AccountFilter(draft.made));  // the page's numbers go by what it shows
         return api.logOutcome("Update Filters", {}, outcome) ? BaseVM() : errorResponse("errorUpdate");
     });
 }
@@ -113,18 +120,20 @@ BaseVM getFiltersCustomFilter(WebMailApiSession& api) {
     if (!api.account().canEditFilters())
         return dataResponse(toBlankJson<AccountCustomFilter>(
             customFilterKeys, {{"canEditFilters", false}, {"canAddCustomFilter", false}}));
-    auto& edited = api.session().workingCopy<EditedFilter>();
-    if (!edited) (void)load(api, edited);
-    const bool canAdd = edited && edited->made.canAddCustomFilter();
+    const auto known = api.shown().find<Draft>(api.shown().lastToken<Draft>());
+    const auto draft = known ? Result(*known) : startDraft(api);
+    const bool canAdd = draft && draft->made.canAddCustomFilter();
     return dataResponse(
         toJson(customFilterKeys, AccountCustomFilter(), {{"canEditFilters", true}, {"canAddCustomFilter", canAdd}}));
 }
 
 BaseVM postFiltersCustomFilter(WebMailApiSession& api) {
-    return edit(api, [&](AccountFilter& filter) {
-        AccountCustomFilter custom;
+    return edit(api, [&](Draft& draft) {
+        AccountFilter& filter = draft.made;
+        const auto index = postedIndex(api, filter);
+        AccountCustomFilter custom = index ? filter.customFilters[*index] : AccountCustomFilter();
         readForm(customFilterKeys, api, custom);
-        if (const auto index = postedIndex(api, filter))
+        if (index)
             filter.customFilters[*index] = custom;
         else if (!filter.addCustomFilter(custom))
             return errorResponse("errorMaxReached");
@@ -138,7 +147,8 @@ BaseVM postFiltersCustomFilterMoveDown(WebMailApiSession& api) {
 }
 
 BaseVM postFiltersCustomFiltersDelete(WebMailApiSession& api) {
-    return edit(api, [&](AccountFilter& filter) {
+    return edit(api, [&](Draft& draft) {
+        AccountFilter& filter = draft.made;
         for (const std::size_t index : readIndexes(api.field("indexes")))
             if (index < filter.customFilters.size()) filter.removeCustomFilter(index);
         return dataResponse(withCustomFilters(filter));
@@ -146,7 +156,8 @@ BaseVM postFiltersCustomFiltersDelete(WebMailApiSession& api) {
 }
 
 BaseVM postFiltersBlockListAddress(WebMailApiSession& api) {
-    return edit(api, [&](AccountFilter& filter) {
+    return edit(api, [&](Draft& draft) {
+        AccountFilter& filter = draft.made;
         const Status added = filter.addBlockListAddress(api.field("address"));
         if (added) return dataResponse(withBlockList(filter));
         const bool isFull = added.error() == MessageId::maxBlockAddressesReached;
@@ -155,7 +166,8 @@ BaseVM postFiltersBlockListAddress(WebMailApiSession& api) {
 }
 
 BaseVM postFiltersBlockListAddressesDelete(WebMailApiSession& api) {
-    return edit(api, [&](AccountFilter& filter) {
+    return edit(api, [&](Draft& draft) {
+        AccountFilter& filter = draft.made;
         for (const std::string& pattern : splitString(api.field("addresses"), ','))
             filter.removeBlockListAddress(pattern);
         return dataResponse(withBlockList(filter));

@@ -5,7 +5,6 @@
 #include <string_view>
 #include <vector>
 
-#include "core/settings/edited_record.h"
 #include "core/text/line_ends.h"
 #include "records/store/redirection.h"
 #include "webmail/session/web_mail_api_session.h"
@@ -14,7 +13,7 @@
 //
 //     constexpr auto signatureKeys = [](auto& r, auto&& key) { key("useSignatureNew", r.enabled); ... };
 //     dataResponse(toJson(signatureKeys, stored));
-//     readForm(signatureKeys, api, stored);
+//     readForm(signatureKeys, api, made);
 namespace ovx {
 
 struct ShowField {
@@ -34,24 +33,29 @@ struct ShowField {
 // Settings do not count towards the account's size, so a text that has no limit of its own gets this one.
 inline std::string toKeep(std::string_view text) { return std::string(truncateString(text, 102400)); }
 
-// What is absent is off, 0 or empty.
 struct ReadField {
     const POSTReader& posted;
 
-    void operator()(std::string_view key, bool& value) const { value = posted.isFieldTrue(key); }
-    void operator()(std::string_view key, int& value) const { value = textToInt(posted.getField(key)); }
-    void operator()(std::string_view key, unsigned& value) const { value = textToULong(posted.getField(key)); }
-    void operator()(std::string_view key, EmailAddress& value) const {
+    template <class Value>
+    void operator()(std::string_view key, Value& value) const {
+        if (ShownRecords::isToldBy(posted, key)) read(posted.getField(key), value);
+    }
+
+private:
+    static void read(const std::string& text, bool& value) { value = equalsNoCase(text, "true"); }
+    static void read(const std::string& text, int& value) { value = textToInt(text); }
+    static void read(const std::string& text, unsigned& value) { value = textToULong(text); }
+    static void read(const std::string& text, EmailAddress& value) {
         value.clear();
-        value.setAddress(posted.getField(key));  // cut, unlike what the constructor takes
+        value.setAddress(text);  // cut, unlike what the constructor takes
     }
     template <std::size_t most>
-    void operator()(std::string_view key, CutLines<most>& value) const {
-        value = withLineEnds(posted.getField(key));
+    static void read(const std::string& text, CutLines<most>& value) {
+        value = withLineEnds(text);
     }
     template <std::convertible_to<std::string> Text>
-    void operator()(std::string_view key, Text& value) const {
-        value = toKeep(posted.getField(key));
+    static void read(const std::string& text, Text& value) {
+        value = toKeep(text);
     }
 };
 
@@ -81,39 +85,25 @@ std::string joinAddresses(const auto& addresses, char separator) {
 // one counts once.
 Status setAddresses(Redirection& redirection, std::string_view list, char separator);
 
-// What a page's form was filled with, or has saved since. A save takes over only what differs from that, into the
-// record as it is by then.
-template <class Record>
-struct ShownRecord {
-    std::optional<Record> record, posted;
-
-    static const Record& keep(WebMailApiSession& api, const Record& shown) {
-        return api.session().template workingCopy<ShownRecord>().record.emplace(shown);
-    }
-    template <class Read>
-    static void putForm(WebMailApiSession& api, Record& now, Read&& read) {
-        auto& shown = api.session().template workingCopy<ShownRecord>();
-        EditedRecord<Record> edited(shown.record ? *shown.record : now);
+// What somebody changed in the form of one record of the account.
+template <class Record, class Read>
+Status saveForm(WebMailApiSession& api, Read&& read) {
+    EditedRecord<Record> edited;
+    const Status saved = api.account().change<Record>([&](Record& now) {
+        edited = api.shown().edit(api.posted(), now);
         read(edited.made);
         edited.putInto(now);
-        shown.posted = std::move(edited.made);
-    }
-    static void noteSaved(WebMailApiSession& api) {
-        auto& shown = api.session().template workingCopy<ShownRecord>();
-        if (shown.record) shown.record = std::move(shown.posted);
-        shown.posted.reset();
-    }
-    // All of that for one record of the account.
-    template <class Read>
-    static Status saveForm(WebMailApiSession& api, Read&& read) {
-        const Status saved = api.account().change<Record>([&](Record& now) {
-            putForm(api, now, read);
-            return Status();
-        });
-        if (saved) noteSaved(api);
-        return saved;
-    }
-};
+        return Status();
+    });
+    if (saved) api.shown().goOn(api.posted(), std::move(edited.made));
+    return saved;
+}
+
+// Of what a POST is about, where a page edits one item after the other.
+template <class Record>
+std::string tokenOf(const WebMailApiSession& api) {
+    return ShownRecords::isTokenIn(api.posted()) ? api.field(ShownRecords::key) : api.shown().lastToken<Record>();
+}
 
 // For showing, never for saving.
 template <class Record>

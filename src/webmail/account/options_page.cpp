@@ -60,16 +60,37 @@ bool canEditDefaultFrom(WebMailApiSession& api) {
            api.accounts().getReceivingAddresses(api.account().getEmailAddress()).size() > 1;
 }
 
-Status saveOptions(WebMailApiSession& api) {
-    const bool withDefaultFrom = canEditDefaultFrom(api);
-    return ShownRecord<AccountOptions>::saveForm(api, [&](AccountOptions& options) {
-        readForm(optionKeys, api, options);
-        if (withDefaultFrom) readForm(defaultFromKeys, api, options);
-        if (api.settings().allowHTMLComposing)
-            options.webMailComposeHTMLDefault = api.posted().isFieldTrue("composeHtml");
-        options.setSendReadReceiptMode(textToULong(api.field("sendReadReceiptMode")));
-        std::string& answer = options.passwordResetAnswer.text;
-        answer = unmaskPassword(toKeep(api.field("passwordResetAnswer")), answer);
+// The page's form is about both.
+struct OptionsForm {
+    AccountOptions options;
+    Redirection redirection;
+    bool operator==(const OptionsForm&) const = default;
+};
+
+void readOptions(WebMailApiSession& api, AccountOptions& options) {
+    readForm(optionKeys, api, options);
+    if (canEditDefaultFrom(api)) readForm(defaultFromKeys, api, options);
+    const ReadField read{api.posted()};
+    if (api.settings().allowHTMLComposing) read("composeHtml", options.webMailComposeHTMLDefault);
+    unsigned mode = options.sendReadReceiptMode.value;
+    read("sendReadReceiptMode", mode);
+    options.setSendReadReceiptMode(mode);
+    std::string answer(maskPassword(options.passwordResetAnswer.text));
+    read("passwordResetAnswer", answer);
+    options.passwordResetAnswer.text = unmaskPassword(answer, options.passwordResetAnswer.text);
+}
+
+Status readRedirection(const WebMailApi& api, Redirection& redirection) {
+    readForm(redirectionKeys, api, redirection);
+    return ShownRecords::isToldBy(api.posted(), "redirectTo") ? setAddresses(redirection, api.field("redirectTo"), ';')
+                                                              : Status();
+}
+
+template <class Record>
+Status saveChange(AccountControl& account, const Record& shown, const Record& made) {
+    return account.change<Record>([&](Record& now) {
+        putChange(shown, made, now);
+        return Status();
     });
 }
 
@@ -81,23 +102,27 @@ BaseVM refuse(const WebMailApi& api, std::string_view action, const Status& fail
 }  // namespace
 
 BaseVM getPersonalInformation(WebMailApiSession& api) {
-    JsonValue::Object form = contactToJson(orDefault(api.account().load<PersonalData>()).card);
+    const auto personal = orDefault(api.account().load<PersonalData>());
+    api.shown().show(personal);
+    JsonValue::Object form = contactToJson(personal.card);
     form["canEditAddressBook"] = false;
     return dataResponse(std::move(form));
 }
 
 BaseVM postPersonalInformation(WebMailApiSession& api) {
-    auto personal = api.account().load<PersonalData>();
-    if (!personal) return refuse(api, "Update Personal Data", personal.status(), {});
-    readContactFields(api.posted(), personal->card);  // the account puts its own address there
-    const Status saved = api.account().save(*personal);
+    AddressBookEntry card;
+    const Status saved = saveForm<PersonalData>(api, [&](PersonalData& made) {
+        readContactFields(api.posted(), made.card);  // the account puts its own address there
+        card = made.card;
+    });
     if (api.logOutcome("Update Personal Data", {}, saved)) return {};
-    return errorResponse(contactErrorKey(saved.error(), personal->card, "errorUpdate"));
+    return errorResponse(contactErrorKey(saved.error(), card, "errorUpdate"));
 }
 
 BaseVM getAccountOptions(WebMailApiSession& api) {
-    const AccountOptions& options = ShownRecord<AccountOptions>::keep(api, api.session().accountOptions());
-    const Redirection& redirection = ShownRecord<Redirection>::keep(api, orDefault(api.account().load<Redirection>()));
+    const AccountOptions& options = api.session().accountOptions();
+    const auto redirection = orDefault(api.account().load<Redirection>());
+    api.shown().show(OptionsForm{options, redirection});
     JsonValue::Object form{
         {"canEditDefaultFrom", canEditDefaultFrom(api)},
         {"canEditComposeHtml", api.settings().allowHTMLComposing},
@@ -118,23 +143,24 @@ BaseVM getAccountOptions(WebMailApiSession& api) {
 
 BaseVM postAccountOptions(WebMailApiSession& api) {
     AccountControl& account = api.account();
-    std::optional<Redirection> redirection;
-    if (account.canEditRedirection()) {
-        const auto stored = account.load<Redirection>();
-        if (!stored) return refuse(api, "Update Redirection", stored.status(), {});
-        Status taken;
-        ShownRecord<Redirection>::putForm(api, redirection.emplace(*stored), [&](Redirection& made) {
-            readForm(redirectionKeys, api, made);
-            taken = setAddresses(made, api.field("redirectTo"), ';');
-        });
-        if (!taken) return errorResponse("errorRedirectionAddresses");
-    }
-    if (const Status saved = saveOptions(api); !saved)
-        return refuse(api, "Update Account Options", saved, optionErrors);
-    if (const Status saved = redirection ? account.save(*redirection) : Status(); !saved)
-        return refuse(api, "Update Redirection", saved, optionErrors);
+    const auto options = account.load<AccountOptions>();
+    if (!options) return refuse(api, "Update Account Options", options.status(), optionErrors);
+    const auto redirection = account.load<Redirection>();
+    if (!redirection) return refuse(api, "Update Redirection", redirection.status(), {});
 
-    if (redirection) ShownRecord<Redirection>::noteSaved(api);
+    EditedRecord<OptionsForm> edited = api.shown().edit(api.posted(), OptionsForm{*options, *redirection});
+    const OptionsForm& shown = edited.shown();
+    const bool withRedirection = account.canEditRedirection();
+    readOptions(api, edited.made.options);
+    if (withRedirection && !readRedirection(api, edited.made.redirection))
+        return errorResponse("errorRedirectionAddresses");
+    if (const Status saved = saveChange(account, shown.options, edited.made.options); !saved)
+        return refuse(api, "Update Account Options", saved, optionErrors);
+    if (withRedirection)
+        if (const Status saved = saveChange(account, shown.redirection, edited.made.redirection); !saved)
+            return refuse(api, "Update Redirection", saved, optionErrors);
+
+    api.shown().goOn(api.posted(), std::move(edited.made));
     api.log().logResult("Update Account Options", {}, true);
     return dataResponse({{"id", api.session().sessionId()},
                          {"user", account.getUserName()},

@@ -1,4 +1,5 @@
-#include "core/settings/edited_record.h"
+#include <algorithm>
+
 #include "core/settings/password_mask.h"
 #include "http/error_keys.h"
 #include "message/service_neighbours.h"
@@ -40,35 +41,21 @@ constexpr ErrorKey triggerErrors[] = {
 };
 // clang-format on
 
-// The list as the page shows it, and the entry that its form is about.
-struct EditedRetrievals {
-    std::optional<POP3RetrUser> list;  // empty until the stored one has been read
-    std::optional<std::size_t> index;  // none for a new entry
-    POP3RetrConnection entry;
+// The list that the numbers of a request stand for: that of its token, or else the stored one. None when the session
+// does not know the token any more.
+std::optional<POP3RetrUser> findShownList(WebMailApiSession& api, const std::string& token) {
+    if (const auto shown = api.shown().find<POP3RetrUser>(token)) return *shown;
+    const auto stored = api.account().load<POP3RetrUser>();
+    return token.empty() && stored ? std::optional(*stored) : std::nullopt;
+}
 
-    static EditedRetrievals& of(WebMailApiSession& api) { return api.session().workingCopy<EditedRetrievals>(); }
-
-    Status load(AccountControl& account) {
-        if (list) return {};
-        auto stored = account.load<POP3RetrUser>();
-        if (stored) list = std::move(*stored);
-        return stored.status();
-    }
-
-    // The list changes only when it is saved.
-    Status change(AccountControl& account, const std::function<Status(POP3RetrUser&)>& work) {
-        if (Status loaded = load(account); !loaded) return loaded;
-        POP3RetrUser changed = *list;
-        Status status = work(changed);
-        if (!status) return status;
-        status = account.change<POP3RetrUser>([&](POP3RetrUser& now) {
-            putChange(*list, changed, now);
-            return Status();
-        });
-        if (status) list = std::move(changed);  // the page's numbers go by what it shows
-        return status;
-    }
-};
+// Where an entry is by now: as it was, or else as the same mailbox. Beyond the end when it is gone.
+std::size_t placeOf(const POP3RetrConnection& shown, const POP3RetrUser& list) {
+    const auto& all = list.connections();
+    auto found = std::ranges::find(all, shown);
+    if (found == all.end()) found = std::ranges::find(all, nameOfItem(shown), nameOfItem<POP3RetrConnection>);
+    return std::size_t(found - all.begin());
+}
 
 JsonValue listItem(const POP3RetrConnection& retrieval) {
     return JsonValue::Object{{"displayName", retrieval.describe(false)},
@@ -87,22 +74,34 @@ JsonValue::Object formWith(bool canEdit, std::string_view password) {
 }  // namespace
 
 BaseVM getPop3Retrievals(WebMailApiSession& api) {
-    const bool canEdit = api.account().canEditPop3Retrievals();
-    auto& edited = EditedRetrievals::of(api);
-    edited.list.reset();
-    const bool isShown = canEdit && edited.load(api.account());
-    return dataResponse({{"canEditPop3Retrievals", canEdit},
-                         {"canAddPop3Retrieval", isShown && edited.list->hasRoom()},
-                         {"pop3Retrievals", isShown ? jsonListOf(edited.list->connections(), listItem) : JsonValue()}});
+    JsonValue::Object page{{"canEditPop3Retrievals", api.account().canEditPop3Retrievals()},
+                           {"canAddPop3Retrieval", false},
+                           {"pop3Retrievals", JsonValue()}};
+    if (!api.account().canEditPop3Retrievals()) return dataResponse(std::move(page));
+    api.shown().forgetLast<POP3RetrUser>();
+    if (const auto list = api.account().load<POP3RetrUser>()) {
+        api.shown().show(*list);
+        page["canAddPop3Retrieval"] = bool(list->hasRoom());
+        page["pop3Retrievals"] = jsonListOf(list->connections(), listItem);
+    }
+    return dataResponse(std::move(page));
 }
 
 BaseVM postPop3RetrievalsDelete(WebMailApiSession& api) {
     const std::vector<std::size_t> indexes = readIndexes(api.field("indexes"));
     if (!api.account().canEditPop3Retrievals() || indexes.empty()) return {};
-    const Status saved = EditedRetrievals::of(api).change(api.account(), [&](auto& list) {
-        for (const std::size_t index : indexes) list.removeConnection(index);
-        return Status();
-    });
+    std::optional<POP3RetrUser> shown = findShownList(api, tokenOf<POP3RetrUser>(api));
+    Status saved = MessageId::pop3RetrDoesNotExist;
+    if (shown) {
+        saved = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {
+            for (const std::size_t index : indexes)
+                if (index < shown->connections().size())
+                    list.removeConnection(placeOf(shown->connections()[index], list));
+            return Status();
+        });
+        for (const std::size_t index : indexes) shown->removeConnection(index);
+    }
+    if (saved) api.shown().show(std::move(*shown));
     const std::string details = saved ? uintToString(indexes.size()) + " deleted." : "";
     return api.logOutcome("Delete POP3 Retrievals", details, saved) ? BaseVM() : errorResponse("errorDelete");
 }
@@ -110,26 +109,36 @@ BaseVM postPop3RetrievalsDelete(WebMailApiSession& api) {
 BaseVM getPop3Retrieval(WebMailApiSession& api) {
     if (!api.account().canEditPop3Retrievals())
         return dataResponse(toBlankJson<POP3RetrConnection>(retrievalKeys, formWith(false, "")));
-    auto& edited = EditedRetrievals::of(api);
-    const std::string wanted = api.query("index");
-    const std::size_t index = textToULong(wanted);
-    const bool isStored = !wanted.empty() && edited.load(api.account()) && index < edited.list->connections().size();
-    edited.index = isStored ? std::optional(index) : std::nullopt;
-    edited.entry = isStored ? edited.list->connections()[index] : POP3RetrConnection();
-    return dataResponse(toJson(retrievalKeys, edited.entry, formWith(true, edited.entry.password.str())));
+    POP3RetrConnection entry;
+    api.shown().showNew<POP3RetrConnection>();
+    if (const std::string wanted = api.query("index"); !wanted.empty()) {
+        const auto list =
+            findShownList(api, api.findQuery(ShownRecords::key).value_or(api.shown().lastToken<POP3RetrUser>()));
+        const std::size_t index = textToULong(wanted);
+        if (list && index < list->connections().size()) api.shown().show(entry = list->connections()[index]);
+    }
+    return dataResponse(toJson(retrievalKeys, entry, formWith(true, entry.password.str())));
 }
 
 BaseVM postPop3Retrieval(WebMailApiSession& api) {
     if (!api.account().canEditPop3Retrievals()) return errorResponse("cannotEditPOP3Retrievals");
     if (api.field("password") != api.field("confirmPassword")) return errorResponse("errorPasswordsDoNotMatch");
-    auto& edited = EditedRetrievals::of(api);
-    edited.entry.password = unmaskPassword(api.field("password"), edited.entry.password.str());
-    readForm(retrievalKeys, api, edited.entry);
+    const std::string token = tokenOf<POP3RetrConnection>(api);
+    const auto shown = api.shown().find<POP3RetrConnection>(token);  // null for a new one
+    if (!shown && !token.empty() && token != ShownRecords::ofNew) return errorResponse("errorUpdate");
 
-    const Status saved = edited.change(api.account(), [&](POP3RetrUser& list) {
-        if (!edited.index || *edited.index >= list.connections().size()) return list.addConnection(edited.entry);
-        return list.updateConnection(edited.entry, *edited.index);
+    EditedRecord<POP3RetrConnection> edited(shown ? *shown : POP3RetrConnection());
+    if (ShownRecords::isToldBy(api.posted(), "password"))
+        edited.made.password = unmaskPassword(api.field("password"), edited.made.password.str());
+    readForm(retrievalKeys, api, edited.made);
+    const Status saved = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {
+        const std::size_t place = shown ? placeOf(*shown, list) : list.connections().size();
+        if (place == list.connections().size()) return list.addConnection(edited.made);
+        POP3RetrConnection entry = list.connections()[place];
+        edited.putInto(entry);
+        return list.updateConnection(entry, place);
     });
+    if (saved) api.shown().goOn(api.posted(), std::move(edited.made));
     if (api.logOutcome("Update POP3 Retrievals", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), retrievalErrors, "errorUpdate"));
 }

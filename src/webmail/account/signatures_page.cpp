@@ -16,13 +16,13 @@ constexpr auto signatureKeys = [](auto& r, auto&& key) {
 }  // namespace
 
 BaseVM getSignatures(WebMailApiSession& api) {
-    return dataResponse(
-        toJson(signatureKeys, ShownRecord<Signatures>::keep(api, orDefault(api.account().load<Signatures>()))));
+    const auto signatures = orDefault(api.account().load<Signatures>());
+    api.shown().show(signatures);
+    return dataResponse(toJson(signatureKeys, signatures));
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
-    const Status saved =
-        ShownRecord<Signatures>::saveForm(api, [&](Signatures& made) { readForm(signatureKeys, api, made); });
+    const Status saved = saveForm<Signatures>(api, [&](Signatures& made) { readForm(signatureKeys, api, made); });
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 

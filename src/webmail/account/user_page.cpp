@@ -38,20 +38,19 @@ constexpr ErrorKey userErrors[] = {
 };
 // clang-format on
 
-// What the page's requests share; all else comes with the form, or from the registry at that moment.
-struct EditedUser {
-    EmailAddress stored;  // empty for a new user
+// What the page may ask about before it saves: a list of aliases, as it has them by now.
+struct AliasList {
     std::string domain;
     AddressesInOrder aliases;
-    std::shared_ptr<const UserEdit> shown = {};  // as the form was filled: the registry takes over what differs
 
-    static EditedUser& of(WebMailApiSession& api) { return api.session().workingCopy<EditedUser>(); }
+    static AliasList& of(WebMailApiSession& api) { return api.session().workingCopy<AliasList>(); }
 
-    // A name alone is one of the user's domain. Answers the key of a refusal.
-    std::optional<std::string_view> addAlias(const std::string& text, const DomainAdminScope& scope) {
+    // A name alone is one of the domain. Answers the key of a refusal; `stored` ones stay, wherever they are.
+    std::optional<std::string_view> add(const std::string& text, const DomainAdminScope& scope,
+                                        const AddressesInOrder& stored = {}) {
         const EmailAddress alias(containsText(text, "@") ? text : joinAddress(text, domain));
         if (!alias.isValid()) return "errorAlias";
-        if (!scope.hasDomain(alias.getDomain())) return "errorAliasDomain";
+        if (!scope.hasDomain(alias.getDomain()) && !stored.contains(alias.getAddress())) return "errorAliasDomain";
         aliases.put(alias);
         return {};
     }
@@ -86,7 +85,7 @@ BaseVM showAliases(WebMailApiSession& api, const DomainAdminScope& scope) {
     JsonValue::Object form = blankForm();
     form["canEditUsers"] = true;
     form["canAddUser"] = findDomainWithRoom(api, scope).has_value();
-    form["aliasAddresses"] = joinAddresses(EditedUser::of(api).aliases, ',');
+    form["aliasAddresses"] = joinAddresses(AliasList::of(api).aliases, ',');
     return dataResponse(std::move(form));
 }
 
@@ -107,42 +106,57 @@ std::optional<UserEdit> openUser(WebMailApiSession& api, const DomainAdminScope&
     return {};
 }
 
-// The posted form on its way into the registry, once its domain, aliases and passwords have been looked at.
+// What the form shows of him: the rest of an account may be large.
+UserEdit shownPartOf(const UserEdit& user) {
+    UserEdit part;
+    part.user = user.user;
+    part.domain = user.domain;
+    part.aliases = user.aliases;
+    part.settings.personalData = user.settings.personalData;
+    part.settings.redirection = user.settings.redirection;
+    return part;
+}
+
+// The posted form on its way into the registry.
 class UserSave {
 public:
-    UserSave(WebMailApiSession& api, const DomainAdminScope& scope, const EditedUser& edited)
-        : api_(api), scope_(scope), edited_(edited), isNew_(edited.stored.empty()) {}
+    UserSave(WebMailApiSession& api, const DomainAdminScope& scope) : api_(api), scope_(scope) {
+        // Of a user whose token the session does not know any more the address tells, as in a GET.
+        const std::string token = tokenOf<UserEdit>(api);
+        if (const auto shown = api.shown().find<UserEdit>(token))
+            old_ = shown->getAddress();
+        else if (token != ShownRecords::ofNew)
+            old_ = EmailAddress(api.query("user"));
+    }
 
     BaseVM run() {
-        const EmailAddress& old = edited_.stored;
-        if (!isNew_ && !scope_.hasUser(old)) return errorResponse("errorDomain");
-        auto user = isNew_          ? Result(makeUser())
-                    : edited_.shown ? Result(*edited_.shown)
-                                    : api_.accounts().getUser(old.getLocalPart(), old.getDomain());
-        if (!user) return fail(old, user.status(), {});
-        if (auto refusal = isNew_ ? std::nullopt : guardAdmin(*user)) return std::move(*refusal);
-
-        const Status applied = applyForm(*user);
+        if (!isNew() && !scope_.hasUser(old_)) return errorResponse("errorDomain");
+        auto user = isNew() ? Result(makeUser()) : api_.accounts().getUser(old_.getLocalPart(), old_.getDomain());
+        if (!user) return fail(old_, user.status(), {});
+        edited_ = api_.shown().edit(api_.posted(), *user);
+        if (auto refusal = readForm()) return std::move(*refusal);
+        edited_.putInto(*user);
         const EmailAddress address = user->getAddress();
-        if (!applied) return fail(address, applied, formErrors);
         if (user->user.password.empty())
-            return refuse(isNew_ ? address : old, "Please provide a password.", "errorBlankPassword");
+            return refuse(isNew() ? address : old_, "Please provide a password.", "errorBlankPassword");
 
         WholeEdit edit(api_.accounts());
         if (const Status begun = edit.begin(); !begun) return fail(address, begun, {});
         if (const AccountChange saved = save(edit, *user); !saved) return fail(address, saved.status, userErrors);
-        if (old.isSameAddress(api_.account().getEmailAddress()))
+        if (old_.isSameAddress(api_.account().getEmailAddress()))
             api_.session().goOnWithPassword(user->user.password.str());
+        api_.shown().goOn(api_.posted(), std::move(edited_.made));
         api_.log().logResult(action(), address.getAddress(), true);
         return {};
     }
 
 private:
-    std::string_view action() const { return isNew_ ? "Add User" : "Update User"; }
+    bool isNew() const { return old_.empty(); }
+    std::string_view action() const { return isNew() ? "Add User" : "Update User"; }
 
     BaseVM fail(const EmailAddress& user, const Status& failure, ErrorKeys keys) const {
         api_.log().logError(action(), user.getAddress(), failure);
-        return errorResponse(errorKeyOf(failure.error(), keys, isNew_ ? "errorNew" : "errorUpdate"));
+        return errorResponse(errorKeyOf(failure.error(), keys, isNew() ? "errorNew" : "errorUpdate"));
     }
     BaseVM refuse(const EmailAddress& user, std::string_view reason, std::string_view error) const {
         api_.log().logResult(action(), user.getAddress() + ": " + std::string(reason), false);
@@ -150,7 +164,7 @@ private:
     }
 
     UserEdit makeUser() const {
-        UserEdit user = initNewUser(api_.accounts(), api_.field("username"), edited_.domain);
+        UserEdit user = initNewUser(api_.accounts(), api_.field("username"), api_.field("domain"));
         const Domain own = api_.account().getDomain();
         const bool hasGroup = own.useDomainAdminPutInGroup && api_.accounts().groupExists(own.domainAdminPutInGroup);
         user.user.group = hasGroup ? own.domainAdminPutInGroup : api_.account().getGroupName();
@@ -159,51 +173,72 @@ private:
         return user;
     }
 
+    // Answers the refusal of what it says.
+    std::optional<BaseVM> readForm() {
+        UserEdit& user = edited_.made;
+        ovx::readForm(userKeys, api_, user);
+        if (!scope_.hasDomain(user.domain.str())) return errorResponse("errorDomain");
+        if (ShownRecords::isToldBy(api_.posted(), "aliasAddresses")) {
+            AliasList list{user.domain, {}};
+            for (const std::string& alias : splitString(api_.field("aliasAddresses"), ','))
+                if (const auto refusal = list.add(alias, scope_, user.aliases)) return errorResponse(*refusal);
+            user.aliases = std::move(list.aliases);
+        }
+        if (api_.field("password") != api_.field("confirmPassword")) {
+            api_.log().logResult("Add/Update User", user.getAddress().getAddress() + ": Passwords don't match.", false);
+            return errorResponse("errorPasswordsDoNotMatch");
+        }
+        if (auto refusal = guardAdmin()) return refusal;
+        const Status read = readAccount();
+        return read ? std::nullopt : std::optional(fail(user.getAddress(), read, formErrors));
+    }
+
     // The domain knows its administrators by their names.
-    std::optional<BaseVM> guardAdmin(const UserEdit& stored) const {
-        const EmailAddress& admin = edited_.stored;
-        if (!scope_.isAdmin(admin)) return {};
-        if (stored.user.enabled != api_.posted().isFieldTrue("enabled"))
-            return refuse(admin, "You can't enable or disable an admin account.", "errorAdminDisable");
-        if (stored.user.name.str() != api_.field("username"))
-            return refuse(admin, "You can't rename an admin account.", "errorAdminRename");
-        if (stored.domain.str() != edited_.domain)
-            return refuse(admin, "You can't move an admin account to another domain.", "errorAdminMove");
+    std::optional<BaseVM> guardAdmin() const {
+        if (isNew() || !scope_.isAdmin(old_)) return {};
+        const UserEdit &was = edited_.shown(), &made = edited_.made;
+        if (was.user.enabled != made.user.enabled)
+            return refuse(old_, "You can't enable or disable an admin account.", "errorAdminDisable");
+        if (was.user.name != made.user.name)
+            return refuse(old_, "You can't rename an admin account.", "errorAdminRename");
+        if (was.domain != made.domain)
+            return refuse(old_, "You can't move an admin account to another domain.", "errorAdminMove");
         return {};
     }
 
-    Status applyForm(UserEdit& user) const {
-        readForm(userKeys, api_, user);
-        const std::string password = unmaskPassword(api_.field("password"), user.user.password.str());
-        if (const Status fits = user.user.setPassword(password); !fits) return fits;
-        user.aliases = edited_.aliases;
-
+    Status readAccount() {
+        UserEdit& user = edited_.made;
+        if (ShownRecords::isToldBy(api_.posted(), "password")) {
+            const std::string password = unmaskPassword(api_.field("password"), user.user.password.str());
+            if (const Status fits = user.user.setPassword(password); !fits) return fits;
+        }
         AddressBookEntry& card = user.settings.personalData.card;
         const EmailAddress cardAddress = card.getEmailAddress();
         readContactFields(api_.posted(), card);
         card.setEmailAddress(cardAddress);  // that is the account's business
 
+        Redirection& redirection = user.settings.redirection;
         if (!api_.account().canEditRedirection()) return {};
-        readForm(userRedirectionKeys, api_, user.settings.redirection);
-        return setAddresses(user.settings.redirection, api_.field("redirectionAddresses"), ',');
+        ovx::readForm(userRedirectionKeys, api_, redirection);
+        if (!ShownRecords::isToldBy(api_.posted(), "redirectionAddresses")) return {};
+        return setAddresses(redirection, api_.field("redirectionAddresses"), ',');
     }
 
     AccountChange save(WholeEdit& edit, const UserEdit& user) const {
-        const EmailAddress& old = edited_.stored;
-        AccountChange change = edit.session().saveUser(old.getLocalPart(), old.getDomain(), user);
-        return isNew_ ? edit.endNewUser(user, std::move(change)) : edit.end(std::move(change));
+        AccountChange change = edit.session().saveUser(old_.getLocalPart(), old_.getDomain(), user);
+        return isNew() ? edit.endNewUser(user, std::move(change)) : edit.end(std::move(change));
     }
 
     WebMailApiSession& api_;
     const DomainAdminScope& scope_;
-    const EditedUser& edited_;
-    const bool isNew_;
+    EmailAddress old_;  // empty for a new user
+    EditedRecord<UserEdit> edited_;
 };
 
 }  // namespace
 
 BaseVM getUser(WebMailApiSession& api) {
-    EditedUser& edited = EditedUser::of(api) = {};  // whatever comes of it, no POST reaches the user opened before
+    api.shown().forgetLast<UserEdit>();  // whatever comes of it, no POST reaches the user opened before
     const DomainAdminScope scope(api);
     const EmailAddress wanted(api.query("user"));
     const std::optional<UserEdit> user = openUser(api, scope, wanted);
@@ -212,11 +247,12 @@ BaseVM getUser(WebMailApiSession& api) {
     form["canEditUsers"] = api.account().isDomainAdmin();
     form["canEditRedirections"] = api.account().canEditRedirection();
     if (user) {
-        edited = {wanted.empty() ? wanted : user->getAddress(), user->domain, user->aliases,
-                  wanted.empty() ? nullptr : std::make_shared<const UserEdit>(*user)};
-        form[wanted.empty() ? "canAddUser" : "canEditUser"] = true;
-        form["emailAddress"] = edited.stored.getAddress();
-        form["isAdmin"] = scope.isAdmin(edited.stored);
+        const bool isNew = wanted.empty();
+        isNew ? api.shown().showNew<UserEdit>() : api.shown().show(shownPartOf(*user));
+        AliasList::of(api) = {user->domain, user->aliases};
+        form[isNew ? "canAddUser" : "canEditUser"] = true;
+        form["emailAddress"] = isNew ? "" : user->getAddress().getAddress();
+        form["isAdmin"] = !isNew && scope.isAdmin(user->getAddress());
         form["domains"] = jsonList(scope.domains);
     }
     return dataResponse(std::move(form));
@@ -225,32 +261,19 @@ BaseVM getUser(WebMailApiSession& api) {
 BaseVM postUser(WebMailApiSession& api) {
     if (!api.account().isDomainAdmin()) return errorResponse("cannotEditUsers");
     const DomainAdminScope scope(api);
-    EditedUser& edited = EditedUser::of(api);
-    edited.domain = api.field("domain");
-    if (!scope.hasDomain(edited.domain)) return errorResponse("errorDomain");
-    edited.aliases.clear();
-    for (const std::string& alias : splitString(api.field("aliasAddresses"), ','))
-        if (const auto refusal = edited.addAlias(alias, scope)) return errorResponse(*refusal);
-    if (api.field("password") != api.field("confirmPassword")) {
-        const std::string address = joinAddress(api.field("username"), edited.domain);
-        api.log().logResult("Add/Update User", address + ": Passwords don't match.", false);
-        return errorResponse("errorPasswordsDoNotMatch");
-    }
-    BaseVM reply = UserSave(api, scope, edited).run();
-    if (reply.errors.empty()) edited.shown.reset();  // the next form is another one
-    return reply;
+    return UserSave(api, scope).run();
 }
 
 BaseVM postUserAlias(WebMailApiSession& api) {
     if (!api.account().isDomainAdmin()) return errorResponse("cannotEditUsers");
     const DomainAdminScope scope(api);
-    const auto refusal = EditedUser::of(api).addAlias(api.field("alias"), scope);
+    const auto refusal = AliasList::of(api).add(api.field("alias"), scope);
     return refusal ? errorResponse(*refusal) : showAliases(api, scope);
 }
 
 BaseVM postUserAliasesDelete(WebMailApiSession& api) {
     if (!api.account().isDomainAdmin()) return errorResponse("cannotEditUsers");
-    for (const std::string& alias : splitString(api.field("aliases"), ',')) EditedUser::of(api).aliases.remove(alias);
+    for (const std::string& alias : splitString(api.field("aliases"), ',')) AliasList::of(api).aliases.remove(alias);
     return showAliases(api, DomainAdminScope(api));
 }
 

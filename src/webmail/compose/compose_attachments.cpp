@@ -39,10 +39,11 @@ BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
         if (upload.fileName.empty()) continue;
         const std::uint64_t kb = roundedKB(upload.size);
         if (!compose.hasRoomFor(kb, api.account())) return refuseTooLarge(api, action, upload.fileName, kb);
-        auto place = compose.takeRoom(api, kb);
-        if (!place) return refuseOtherMails(api, action, upload.fileName, kb);
         auto file = TemporaryFile::create();
-        if (!file || !body.saveUpload(i, file->path())) return errorResponse("errorAttachmentUpload");
+        if (!file) return errorResponse("errorAttachmentUpload");
+        auto place = compose.takeRoom(*file, kb);
+        if (!place) return refuseOtherMails(api, action, upload.fileName, kb);
+        if (!body.saveUpload(i, file->path())) return errorResponse("errorAttachmentUpload");
         const ComposeAttachmentFile& added =
             compose.addAttachment({Kind::file, upload.fileName, std::move(*file), std::move(place)});
         api.log().logResult(action, describe(added.name, kb), true);
@@ -65,10 +66,11 @@ BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
         // With those before it, or one name given often enough would fill the disk.
         if (!compose.hasRoomFor(totalKB + copies.size() + stored.sizeKb, api.account()))
             return refuseTooLarge(api, action, stored.name, stored.sizeKb);
-        auto place = compose.takeRoom(api, stored.sizeKb, totalKB);
-        if (!place) return refuseOtherMails(api, action, stored.name, stored.sizeKb);
         auto file = TemporaryFile::create();
-        if (!file || !platform::copyFile(store.getFilePath(*index), file->path(), true))
+        if (!file) return errorResponse("errorAttachmentUpload");
+        auto place = compose.takeRoom(*file, stored.sizeKb);
+        if (!place) return refuseOtherMails(api, action, stored.name, stored.sizeKb);
+        if (!platform::copyFile(store.getFilePath(*index), file->path(), true))
             return errorResponse("errorAttachmentUpload");
         totalKB +=
             copies.emplace_back(ComposeAttachmentFile{Kind::file, name, std::move(*file), std::move(place)}).sizeKB;

@@ -70,6 +70,7 @@ Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, Com
 
 BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Send Composed Mail";
+    if (compose.hasLostFiles()) return errorResponse("errorAttachmentsLost");
     AccountControl& account = api.account();
     if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
                                                            account.getGroup().getSendLimits())) {
@@ -97,6 +98,7 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
 
 BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Save Draft";
+    if (compose.hasLostFiles()) return errorResponse("errorAttachmentsLost");
     const AccountOptions& options = api.session().accountOptions();
     if (!options.useSaveDraftsIntoDir) {
         api.log().logResult(action, "Drafts folder not enabled.", false);

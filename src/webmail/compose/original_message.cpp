@@ -111,7 +111,7 @@ std::vector<AttachmentEntry> OriginalMessage::attachWhole() {
 const ComposeAttachmentFile* OriginalMessage::attach(Kind kind, const std::string& name, TemporaryFile file) {
     const std::uint64_t kb = roundedKB(file.size());
     if (!compose_.hasRoomFor(kb, api_.account())) return nullptr;
-    auto place = compose_.takeRoom(api_, kb);
+    auto place = compose_.takeRoom(file, kb);
     lacksRoom_ |= !place;
     return place ? &compose_.addAttachment({kind, name, std::move(file), std::move(place)}) : nullptr;
 }

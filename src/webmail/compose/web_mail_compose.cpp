@@ -1,6 +1,8 @@
 #include "webmail/compose/web_mail_compose.h"
 
 #include <algorithm>
+
+#include "platform/files.h"
 namespace ovx {
 
 ComposeFields newComposeFields(WebMailApiSession& api) {
@@ -10,6 +12,20 @@ ComposeFields newComposeFields(WebMailApiSession& api) {
     fields.useCopyTo = options.useSaveCopiesOfSentToDir;
     fields.copyToFolder = options.saveCopiesOfSentToDir;
     return fields;
+}
+
+WebMailCompose& WebMailCompose::of(WebMailApiSession& api) {
+    auto& compose = api.session().workingCopy<WebMailCompose>();
+    if (!compose.files_)
+        compose.files_ = std::make_shared<UnsentFiles::OfMail>(api.context().unsentFiles, api.userName());
+    api.call().heldUntilSent.push_back(compose.files_->use());
+    return compose;
+}
+
+void WebMailCompose::reset() {
+    WebMailCompose next;
+    next.files_ = files_;
+    *this = std::move(next);
 }
 
 ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
@@ -62,11 +78,8 @@ std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {
     return (textBytes_ + headerBytes) / 1024 + extraKB / 3 * 4;
 }
 
-UserRoom::Place WebMailCompose::takeRoom(const WebMailApiSession& api, std::uint64_t sizeKB,
-                                         std::uint64_t notAttachedKB) const {
-    std::uint64_t ownKB = notAttachedKB;
-    for (const ComposeAttachmentFile& attachment : attachments_) ownKB += attachment.sizeKB;
-    return api.context().unsentFiles.enter(api.userName(), sizeKB * 1024, ownKB * 1024);
+bool WebMailCompose::hasLostFiles() const {
+    return std::ranges::any_of(attachments_, [](const auto& a) { return platform::fileIsAbsent(a.file.path()); });
 }
 
 }  // namespace ovx

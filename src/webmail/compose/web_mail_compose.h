@@ -6,9 +6,9 @@
 #include <unordered_set>
 #include <vector>
 
-#include "http/user_room.h"
 #include "message/compose/mail_creator.h"
 #include "webmail/compose/compose_fields.h"
+#include "webmail/compose/unsent_files.h"
 #include "webmail/session/temporary_file.h"
 #include "webmail/session/web_mail_api_session.h"
 namespace ovx {
@@ -17,7 +17,7 @@ struct ComposeAttachmentFile {
     MailCreator::Attachment kind;
     std::string name;
     TemporaryFile file;
-    UserRoom::Place place = {};  // see `WebMailCompose::takeRoom`
+    UnsentFiles::OfMail::Held place = {};  // see `WebMailCompose::takeRoom`
     std::uint64_t sizeKB = roundedKB(file.size());
 };
 
@@ -27,7 +27,7 @@ ComposeFields newComposeFields(WebMailApiSession& api);  // empty, as the accoun
 // replaces. The text is the browser's, which posts it with each request.
 class WebMailCompose {
 public:
-    static WebMailCompose& of(WebMailApiSession& api) { return api.session().workingCopy<WebMailCompose>(); }
+    static WebMailCompose& of(WebMailApiSession& api);  // its files are safe while the request is answered
 
     std::string inReplyTo;
     struct StoredDraft {
@@ -36,7 +36,7 @@ public:
     };
     std::optional<StoredDraft> draft;  // that it was opened from, and replaces
 
-    void reset() { *this = {}; }
+    void reset();
     ComposeFields readForm(WebMailApiSession& api);  // as it was posted
     void noteText(const ComposeFields& fields);      // which counts for the size
 
@@ -44,9 +44,12 @@ public:
     bool hasRoomFor(std::uint64_t extraKB, const AccountControl& account) const {
         return estimateSizeKB(extraKB) <= account.getMaxMailSizeKb();
     }
-    // Room on the disk for a further file, beside those that have theirs but are not attached yet. Null when the
-    // account's other unsent mails leave none.
-    UserRoom::Place takeRoom(const WebMailApiSession& api, std::uint64_t sizeKB, std::uint64_t notAttachedKB = 0) const;
+    // Room on the disk for a further file. Null when the account's other unsent mails leave none.
+    UnsentFiles::OfMail::Held takeRoom(const TemporaryFile& file, std::uint64_t sizeKB) const {
+        return files_->add(file.path(), sizeKB * 1024);
+    }
+    // Another mail needed the room of some: they are to be attached again, and nobody is to send this without them.
+    bool hasLostFiles() const;
 
     // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked both of the above.
     const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
@@ -55,6 +58,7 @@ public:
     const std::vector<ComposeAttachmentFile>& attachments() const { return attachments_; }
 
 private:
+    std::shared_ptr<UnsentFiles::OfMail> files_;
     std::uint64_t textBytes_ = 0;
     std::vector<ComposeAttachmentFile> attachments_;
     std::unordered_set<std::string, HashNoCase, EqualNoCase> names_;  // of the attachments

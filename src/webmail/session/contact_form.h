@@ -23,7 +23,8 @@ std::span<const ContactField> contactFields();
 const ContactField* findContactField(std::string_view key);  // in any letter case; null when there is none
 
 JsonValue::Object contactToJson(const AddressBookEntry& card);
-void readContactFields(const POSTReader& posted, AddressBookEntry& card);  // every one: what is absent is emptied
+// Every one, also what is absent and so empty, unless the form was shown the card.
+void readContactFields(const POSTReader& posted, AddressBookEntry& card);
 // The key for a card that was refused; `otherwise` when no field is to blame.
 std::string_view contactErrorKey(MessageId refusal, const AddressBookEntry& card, std::string_view otherwise);
 

@@ -61,6 +61,7 @@ bool WebMailApiSession::growPage(std::string_view path, std::uint64_t size) {
 
 void WebMailApiSession::replyWith(FileAnswer answer) {
     constexpr std::uint64_t large = 262'144;
+    shown().putTokenInto(answer);
     sendAnswer(std::move(answer), call().reply);
     const std::uint64_t size = call().reply.getBytesInMemory();
     if (size > large && !makeRoom(size)) call().reply.setJsonError("errorTooLarge");

@@ -11,6 +11,7 @@ class Compositions;
 class MessageIntake;
 class RetrievalTrigger;
 class SignupUse;
+class UnsentFiles;
 class UserRoom;
 
 constexpr std::string_view webMailClient = "WebMail";  // how accounts and the sorter call the service in their logs
@@ -26,7 +27,7 @@ struct WebMailContext {
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
     Compositions&                            compositions;
-    UserRoom&                                unsentFiles;  // attached to the mails that an account is writing
+    UnsentFiles&                             unsentFiles;  // attached to the mails that an account is writing
     UserRoom&                                largeReplies;  // that their browsers have not fetched yet
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size
 };

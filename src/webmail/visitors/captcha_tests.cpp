@@ -1,7 +1,5 @@
 #include "webmail/visitors/captcha_tests.h"
 
-#include <algorithm>
-
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/random.h"
@@ -25,7 +23,7 @@ CaptchaTests::~CaptchaTests() {
 
 CaptchaTests::Made CaptchaTests::createCaptcha(const IPAddress& address, std::string_view backgroundFolder) {
     const std::string code = makeCode();
-    const Made reserved = reserve(address, code);
+    Made reserved = reserve(address, code);
     if (!reserved.id) return reserved;
     const std::string_view error = draw_(code, backgroundFolder, pathOf(reserved.id));
 
@@ -33,7 +31,7 @@ CaptchaTests::Made CaptchaTests::createCaptcha(const IPAddress& address, std::st
     const auto captcha = captchas_.find(reserved.id);
     if (!error.empty()) {
         remove(captcha);
-        return {.errorText = error};
+        return {.errorText = error, .news = std::move(reserved.news)};
     }
     captcha->second.isDrawn = true;
     return reserved;
@@ -42,23 +40,18 @@ CaptchaTests::Made CaptchaTests::createCaptcha(const IPAddress& address, std::st
 CaptchaTests::Made CaptchaTests::reserve(const IPAddress& address, const std::string& code) {
     std::scoped_lock hold(lock_);
     purgeExpired();
-    if (captchas_.size() >= maxPending) return {.errorText = "Unable to allocate resources for captcha image."};
-    std::size_t own = 0;
-    auto oldest = captchas_.end();
-    for (auto i = captchas_.begin(); i != captchas_.end(); ++i) {
-        if (!i->second.address.isSameClient(address)) continue;
-        ++own;
-        if (i->second.isDrawn && (oldest == captchas_.end() || i->second.created < oldest->second.created)) oldest = i;
-    }
-    if (own >= maxPerAddress) {
-        if (oldest == captchas_.end() || platform::steadyNow() - oldest->second.created < leastLife)
-            return {.errorText = "Unable to generate another captcha image for your IP."};
-        remove(oldest);
-    }
-    while (true) {
-        const std::uint32_t id = 1 + platform::randomBelow(1'999'999'999);
-        if (captchas_.emplace(id, Captcha{address, code, platform::steadyNow()}).second) return {id};
-    }
+    std::uint32_t id = 0;
+    do id = 1 + platform::randomBelow(1'999'999'999);
+    while (captchas_.contains(id));
+    const auto captcha = captchas_.try_emplace(id, *this, id, code).first;
+    const std::string client = SharedPlaces::strangersAt(address);
+    SharedPlaces::Answer answer = places_.enter(captcha->second, client);
+    if (answer) return {.id = id, .news = std::move(answer.news)};
+    captchas_.erase(captcha);
+    return {.errorText = places_.heldBy(client) >= maxPerAddress
+                             ? "Unable to generate another captcha image for your IP."
+                             : "Unable to allocate resources for captcha image.",
+            .news = std::move(answer.news)};
 }
 
 std::optional<std::string> CaptchaTests::getImagePath(std::uint32_t id) {
@@ -84,6 +77,7 @@ CaptchaTests::Captchas::iterator CaptchaTests::findDrawn(std::uint32_t id) {
 
 CaptchaTests::Captchas::iterator CaptchaTests::remove(Captchas::iterator captcha) {
     (void)platform::removeFile(pathOf(captcha->first));
+    places_.leave(captcha->second);
     return captchas_.erase(captcha);
 }
 

@@ -7,7 +7,8 @@
 #include <string_view>
 #include <unordered_map>
 
-#include "core/ip_address.h"
+#include "core/jobs/shared_places.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 #include "webmail/visitors/captcha_picture.h"
 namespace ovx {
@@ -18,8 +19,7 @@ class CaptchaTests {
 public:
     static constexpr std::size_t maxPending = 1000, maxPerAddress = 20, codeLength = 6;
     static constexpr std::chrono::seconds lifetime{300};
-    // Where an address has all of its own, a new one takes the place of an older one: the pictures in a mail can ask
-    // for many in its reader's name, and he still wants to log in.
+    // The pictures in a mail can ask for many in its reader's name, and he still wants to log in.
     static constexpr std::chrono::seconds leastLife{10};
 
     using Draw = std::function<decltype(drawCaptcha)>;
@@ -30,16 +30,23 @@ public:
     struct Made {
         std::uint32_t id = 0;  // 0: there is none, and the text says why
         std::string_view errorText = {};
+        std::string news = {};  // for the log, when there are no more
     };
     Made createCaptcha(const IPAddress& address, std::string_view backgroundFolder);
     std::optional<std::string> getImagePath(std::uint32_t id);
     bool verify(std::uint32_t id, std::string_view answer);  // in any letter case; right or wrong, it is used up
 
 private:
-    struct Captcha {
-        IPAddress address;
-        std::string code;
-        std::chrono::milliseconds created;
+    struct Captcha final : SharedPlaces::Guest {
+        Captcha(CaptchaTests& tests, std::uint32_t number, std::string text)
+            : all(tests), id(number), code(std::move(text)) {}
+        SharedPlaces::Time idleSince() const override { return isDrawn ? created : SharedPlaces::atWork; }
+        void giveWay() override NEEDS_LOCK(all.lock_) { all.remove(all.captchas_.find(id)); }
+
+        CaptchaTests& all;
+        const std::uint32_t id;
+        const std::string code;
+        const std::chrono::milliseconds created = platform::steadyNow();
         bool isDrawn = false;  // until then it only holds its number and its place
     };
     using Captchas = std::unordered_map<std::uint32_t, Captcha>;
@@ -53,6 +60,7 @@ private:
     const Draw draw_;
     platform::Mutex lock_;
     Captchas captchas_ GUARDED_BY(lock_);
+    SharedPlaces places_ GUARDED_BY(lock_){{.all = maxPending, .each = maxPerAddress, .renewal = leastLife}};
     std::chrono::milliseconds lastPurge_ GUARDED_BY(lock_){0};
 };
 

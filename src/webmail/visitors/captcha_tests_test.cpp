@@ -41,19 +41,21 @@ TEST_F(CaptchaTestsTest, EachIsGoodForOneTryWithinFiveMinutes) {
 }
 
 TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
-    std::uint32_t last = 0;
-    for (int i = 0; i < 20; ++i) ASSERT_NE(last = create(), 0u);
+    for (int i = 0; i < 20; ++i) ASSERT_NE(create(), 0u);
     EXPECT_EQ(captchas.createCaptcha(IPAddress("10.0.0.1"), "").errorText,
               "Unable to generate another captcha image for your IP.");
     {
         const UnreachableFolder away(folder.path());
         EXPECT_EQ(create("10.0.0.2"), 0u) << "and it gives its place back";
     }
-    for (int i = 0; i < 980; ++i) ASSERT_NE(create("10.0.1." + intToString(i / 20)), 0u);
-    EXPECT_EQ(create("10.0.0.2"), 0u);
-    captchas.verify(last, "");
-    EXPECT_NE(create(), 0u);
-    EXPECT_EQ(create(), 0u);
+    for (int i = 0; i < 980; ++i)
+        ASSERT_NE(create("2001:db8:" + intToString(i / 20) + ":" + intToString(i % 20) + "::1"), 0u);
+    EXPECT_EQ(create("2001:db8:1:ff::1"), 0u) << "a home is one address";
+    const platform::ClockShift later(1min);  // the log is told once in that time
+    const CaptchaTests::Made another = captchas.createCaptcha(IPAddress("10.0.0.2"), "");
+    EXPECT_NE(another.id, 0u);
+    EXPECT_THAT(another.news, testing::HasSubstr("Too many at once: 1 gave way"));
+    EXPECT_EQ(platform::listNames(folder.path())->size(), 1000u);
 }
 
 TEST_F(CaptchaTestsTest, WhoeverAsksInAnothersNameLocksHimOutForMoments) {

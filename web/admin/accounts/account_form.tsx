@@ -1,7 +1,7 @@
 import { withQuery } from "../../common/api";
 import { navigate } from "../../common/router";
 import type { Records } from "../../records";
-import { api } from "../api";
+import { api, pick } from "../api";
 import { RecordPage, type RecordPageProps } from "../forms/record_page";
 import { type Sort, editorOf, storeAccounts } from "./accounts";
 
@@ -29,6 +29,10 @@ export function AccountForm<P extends Path>({ sort, query, record, prepare, ...p
         const values = await api.get<Records[P]>(path, { domain: inDomain, [parameter]: now });
         return { ...values, ...(now && domain && { originalDomain: inDomain }), [original]: now };
     }
+    /** What a stored one is called goes with every change. */
+    const identity = [original, "domain", "originalDomain"] as (keyof Records[P])[];
+    const save = (values: Records[P], changes: Partial<Records[P]>) =>
+        storeAccounts(path, name ? { ...pick(values, identity), ...changes } : values);
     function onSaved(stored: Records[P]) {
         const now = { name: nameOf(stored), domain: domain && domainOf(stored) };
         if (!name) navigate(withQuery(sort.path, { domain: now.domain }), { replace: true, force: true });
@@ -42,7 +46,7 @@ export function AccountForm<P extends Path>({ sort, query, record, prepare, ...p
             above={[withQuery(sort.path, { domain }), sort.title]}
             isNew={!name}
             load={load}
-            save={(values) => storeAccounts(path, values)}
+            save={save}
             onSaved={onSaved}
         />
     );

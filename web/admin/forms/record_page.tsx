@@ -30,7 +30,7 @@ export interface RecordPageProps<V> {
     /** Answers the record as the server sends it; after a save, given what was saved. */
     load: (saved?: V) => Promise<V>;
     /** May answer warnings. */
-    save: (values: V) => Promise<string[] | void>;
+    save: (values: V, changes: Partial<V>, shown: V) => Promise<string[] | void>;
     onSaved?: (stored: V) => void;
 }
 
@@ -50,7 +50,11 @@ interface SettingsPageProps<N extends keyof Records> extends Omit<RecordPageProp
 
 export function SettingsPage<N extends keyof Records>({ name, ...props }: SettingsPageProps<N>) {
     return (
-        <RecordPage {...props} load={() => api.get<Records[N]>(name)} save={(values) => storeSettings(name, values)} />
+        <RecordPage
+            {...props}
+            load={() => api.get<Records[N]>(name)}
+            save={(_, changes, shown) => storeSettings(name, changes, shown)}
+        />
     );
 }
 
@@ -92,9 +96,9 @@ function RecordForm<V extends object>(props: RecordPageProps<V> & { record: V })
     function submit(event: Event) {
         event.preventDefault();
         saving.current = true;
-        form.submit(async (values) => {
+        form.submit(async (values, changes, shown) => {
             const posted = toServer(table, values);
-            const warnings = (await save(posted)) ?? [];
+            const warnings = (await save(posted, toServer(table, changes), toServer(table, shown))) ?? [];
             // Re-reading can fail where saving did not.
             const stored = await load(posted).then(
                 (record) => fromServer(table, record),

@@ -15,19 +15,19 @@ export interface Converted<T, Sent> extends Carried<T> {
 
 type CarriedField<V> = Field<V> & { kind: Carried<V[keyof V]> };
 
-const fieldsOf = <V extends object>(table: Table<V>, values: V) =>
+const fieldsOf = <V extends object>(table: Table<V>, values: Partial<V>) =>
     table.filter((row): row is CarriedField<V> => "key" in row && row.key in values);
 
-function converted<V extends object>(table: Table<V>, values: V, way: "read" | "write"): V {
-    const result = { ...values };
-    for (const { key, kind } of fieldsOf(table, values))
-        if (kind[way]) result[key] = kind[way](values[key]) as V[typeof key];
-    return result;
+function converted<V extends object, Some extends Partial<V>>(table: Table<V>, values: Some, way: "read" | "write") {
+    const result: Record<string, unknown> = { ...values };
+    for (const { key, kind } of fieldsOf(table, values)) if (kind[way]) result[key] = kind[way](values[key] as any);
+    return result as Some;
 }
 
 /** Both keep what the table does not name, so that it is posted back as it came. */
 export const fromServer = <V extends object>(table: Table<V>, reply: V) => converted(table, reply, "read");
-export const toServer = <V extends object>(table: Table<V>, values: V) => converted(table, values, "write");
+export const toServer = <V extends object, Some extends Partial<V>>(table: Table<V>, values: Some) =>
+    converted(table, values, "write");
 
 /** A sentence for each list that the server has stored with fewer entries than it was given. */
 export function describeDropped<V extends object>(table: Table<V>, posted: V, stored: V): string[] {

@@ -188,15 +188,15 @@ const tabs: Tabs<Settings> = {
     ),
 };
 
-async function save(values: Settings) {
-    if ((await api.get<Settings>("general")).useOnlyEmailLogin !== values.useOnlyEmailLogin) {
-        const text = values.useOnlyEmailLogin
+async function save(_: Settings, changes: Partial<Settings>, shown: Settings) {
+    if (changes.useOnlyEmailLogin !== undefined) {
+        const text = changes.useOnlyEmailLogin
             ? "Users will only be able to access their accounts with the email address as the username."
             : "The same user and password pair can only exist once. If accounts share one, all but one of them will be disabled.";
         if (!(await confirm({ title: "Change the permitted usernames?", text, action: "Change", danger: true })))
             throw new Problem("Nothing was stored.", ["useOnlyEmailLogin"]);
     }
-    return storeSettings("general", values);
+    return storeSettings("general", changes, shown);
 }
 
 export const General = () => (

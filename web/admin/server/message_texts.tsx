@@ -88,7 +88,7 @@ async function load() {
     return Object.fromEntries(messages.map(({ id, text }) => [id, text]));
 }
 
-const save = (values: Texts) =>
-    storeSettings("messages", { messages: Object.entries(values).map(([id, text]) => ({ id, text })) });
+const save = (_: Texts, changes: Partial<Texts>) =>
+    storeSettings("messages", { messages: Object.entries(changes).map(([id, text]) => ({ id, text })) });
 
 export const MessageTexts = () => <RecordPage title="Message texts" tabs={tabs} load={load} save={save} />;

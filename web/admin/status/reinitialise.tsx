@@ -4,7 +4,7 @@ import { tell } from "../../common/messages";
 import type { Records } from "../../records";
 import { api } from "../api";
 import { showRemarks } from "../remarks";
-import { formerBinding, refreshStatus, refreshStatusSoon, savedBinding, settingsWait, status } from "./server_state";
+import { addressesOf, formerBinding, refreshStatus, refreshStatusSoon, settingsWait, status } from "./server_state";
 
 /** What the saved settings do to the way by which this page reaches the server. */
 interface Loss {
@@ -30,15 +30,16 @@ async function findLoss(): Promise<Loss | undefined> {
         const newAddress = `${scheme}://${location.hostname}:${ports[0]}`;
         return { text: `The saved settings move Remote Admin to ${newAddress}.`, newAddress };
     }
-    const saved = [...plain, ...secure];
-    const closing = open.filter((port) => !saved.includes(port));
+    const ports = [...plain, ...secure];
+    const closing = open.filter((port) => !ports.includes(port));
     if (!isDirect && closing.length > 0)
         return {
-            text: `The saved settings close port ${closing.join(", ")}. A tunnel or proxy must then lead to ${saved.join(" or ")}.`,
+            text: `The saved settings close port ${closing.join(", ")}. A tunnel or proxy must then lead to ${ports.join(" or ")}.`,
         };
 
-    const [before, after] = [formerBinding.value, await savedBinding()];
-    const narrows = before && after.length > 0 && (before.length === 0 || before.some((ip) => !after.includes(ip)));
+    const saved = { general: await api.get<Records["general"]>("general"), remoteadmin: own };
+    const [before, after] = [addressesOf({ ...saved, ...formerBinding.value }), addressesOf(saved)];
+    const narrows = after.length > 0 && (before.length === 0 || before.some((ip) => !after.includes(ip)));
     if (narrows && !(isDirect && after.includes(location.hostname.replace(/[[\]]/g, ""))))
         return { text: `With the saved settings Remote Admin listens only on ${after.join(", ")}.` };
     return undefined;
@@ -58,7 +59,7 @@ export async function reinitialise(): Promise<boolean> {
         refreshStatusSoon();
     }
     settingsWait.value = false;
-    formerBinding.value = null;
+    formerBinding.value = {};
     const link = loss?.newAddress && <a href={loss.newAddress + location.pathname}>Go on at {loss.newAddress}</a>;
     if (loss) showRemarks([link || loss.text], link ? "Remote Admin has moved" : "The server is re-initialised");
     else tell("The server is re-initialised.");

@@ -1,6 +1,5 @@
 import { Store } from "../../common/store";
-import type { Records } from "../../records";
-import { api, keptStore, store } from "../api";
+import { api, keptStore, pick, store } from "../api";
 
 export interface Status {
     server: string;
@@ -33,20 +32,28 @@ export async function refreshStatus() {
 /** For after a change, whose success does not depend on it. */
 export const refreshStatusSoon = () => void refreshStatus().catch(() => {});
 
-/** The addresses on which the saved settings let Remote Admin listen; none stands for all. */
-export async function savedBinding(): Promise<string[]> {
-    const own = await api.get<Records["remoteadmin"]>("remoteadmin");
-    const bound: { bindIPs: string; useBindIPs?: boolean } =
-        own.bindMethod === "server" ? await api.get<Records["general"]>("general") : own;
-    return own.bindMethod === "ips" || bound.useBindIPs ? bound.bindIPs.split("\n") : [];
+/** What the general settings, and Remote Admin's own, say of the addresses on which that listens. */
+export interface Binding {
+    bindIPs: string;
+    bindMethod?: string;
+    useBindIPs?: boolean;
 }
 
-/** What those were before this tab first saved settings that have a say in them. */
-export const formerBinding = keptStore<string[] | null>("formerBinding", null);
+/** None stands for all. */
+export function addressesOf({ general, remoteadmin }: Record<"general" | "remoteadmin", Binding>): string[] {
+    const binding = remoteadmin.bindMethod === "server" ? general : remoteadmin;
+    return remoteadmin.bindMethod === "ips" || binding.useBindIPs ? binding.bindIPs.split("\n") : [];
+}
 
-/** Answers the server's warnings in words. */
-export async function storeSettings(name: string, values: object): Promise<string[]> {
-    if (name === "general" || name === "remoteadmin") formerBinding.value ??= await savedBinding();
+/** What those were shown as before this tab first saved them: the server may listen there still. */
+export const formerBinding = keptStore<{ general?: Binding; remoteadmin?: Binding }>("formerBinding", {});
+
+/** Answers the server's warnings in words. `shown` is what the form of the record was filled with. */
+export async function storeSettings(name: string, values: object, shown?: object): Promise<string[]> {
+    if (shown && (name === "general" || name === "remoteadmin")) {
+        const binding = pick(shown as Binding, ["bindIPs", "bindMethod", "useBindIPs"]);
+        formerBinding.value = { [name]: binding, ...formerBinding.value };
+    }
     const { reinitRequired, warnings } = await store(name, values);
     if (reinitRequired) settingsWait.value = true;
     refreshStatusSoon();

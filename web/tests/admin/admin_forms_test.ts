@@ -12,7 +12,7 @@ declare const WEB_FOLDER: string;
 
 /** Keys that no page edits, by the reason. */
 const unedited = {
-    "tell the server which record it was": "originalName originalDomain originalUser originalGroup originalHost",
+    "tell the server which record it was": "shown originalName originalDomain originalUser originalGroup originalHost",
     "are only shown": "sslCertificates account-domains publicKey isDefault personalEmail sendReadReceiptModes list",
     "are their owner's alone": "blockListAddresses pop3Retrievals",
     "have no meaning on this system": "hideWindow recipientFailApplicationHideWindow startupNoNTServiceGUI",

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { type Calls, Problem } from "../../common/api";
+import { Problem } from "../../common/api";
 import { Button, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { type Kind, type Table, formDialog } from "../../common/form";
@@ -15,29 +15,11 @@ import { writeToAddress } from "../mail/view";
 import { exportContacts, importContacts } from "./contact_transfer";
 import { PersonCell } from "./person_cell";
 
-// A GET of a contact or group tells the server which one the next POST means; without a name, a new one.
-
 type Card = Person & { emailAddress: string };
-type GroupCard = { displayName: string; description: string; members: string[] };
+type GroupCard = { displayName: string; description: string; members: string[]; shown: string };
 type GroupReply = Omit<GroupCard, "members"> & { contacts: (Contact & { selected: boolean })[] | null };
 
 const useBook = () => useLoad(() => api.get<AddressBook>("addressbook"));
-
-async function saveContact(calls: Calls, name: string | undefined, change: Partial<Card>) {
-    await calls.post("addressbookcontact", {
-        ...(await calls.get<Card>("addressbookcontact", { displayName: name })),
-        ...change,
-    });
-}
-
-async function saveGroup(
-    calls: Calls,
-    name: string | undefined,
-    { displayName, description, members = [] }: Partial<GroupCard>,
-) {
-    await calls.get("addressbookgroup", { displayName: name });
-    await calls.post("addressbookgroup", { displayName, description, names: namesField(members) });
-}
 
 function remove(what: "contacts" | "groups", names: string[]) {
     return api.inTurn(async (calls) => {
@@ -104,10 +86,11 @@ export function Contacts() {
     async function edit(name?: string) {
         await loadCountries(api);
         const values = await api.get<Card>("addressbookcontact", { displayName: name });
-        function save(card: Card) {
+        function save(card: Card, changes: Partial<Card>) {
             const displayName =
                 card.displayName.trim() || `${card.firstName} ${card.surname}`.trim() || card.emailAddress;
-            return api.inTurn((calls) => saveContact(calls, name, { ...card, displayName })).then(load.reload);
+            const posted = { ...(name ? changes : card), displayName };
+            return api.post("addressbookcontact", posted, { displayName: name }).then(load.reload);
         }
         formDialog({ title: name ?? "New contact", wide: true, table: contactTable, values, save });
     }
@@ -211,7 +194,7 @@ function membersKind(contacts: Contact[]): Kind<string[]> {
 export function Groups() {
     const load = useBook();
     async function edit(name?: string) {
-        const { displayName, description, ...reply } = await api.get<GroupReply>("addressbookgroup", {
+        const { displayName, description, shown, ...reply } = await api.get<GroupReply>("addressbookgroup", {
             displayName: name,
         });
         const contacts = reply.contacts ?? [];
@@ -223,8 +206,17 @@ export function Groups() {
                 { key: "description", label: "Note", kind: text, half: true },
                 { key: "members", label: "Members", kind: membersKind(contacts) },
             ],
-            values: { displayName, description, members: contacts.filter(({ selected }) => selected).map(nameOf) },
-            save: (group) => api.inTurn((calls) => saveGroup(calls, name, group)).then(load.reload),
+            values: {
+                displayName,
+                description,
+                members: contacts.filter(({ selected }) => selected).map(nameOf),
+                shown,
+            },
+            save(group, changes) {
+                const { members, ...posted } = name ? changes : group;
+                const fields = { ...posted, names: members && namesField(members) };
+                return api.post("addressbookgroup", fields, { displayName: name }).then(load.reload);
+            },
         });
     }
     return (

@@ -19,6 +19,8 @@ type Switches = Record<`use${Technique}` | `use${Technique}Folder`, boolean> &
     Record<`${Uncapitalize<Technique>}Folder`, string>;
 
 interface Lists {
+    /** The server's token for this state of them. */
+    shown: string;
     customFilters: Rule[] | null;
     canAddCustomFilter: boolean;
     blockListAddresses: string[] | null;
@@ -27,16 +29,13 @@ interface Lists {
 
 const fetchFilters = () => api.get<Switches & Lists>("filters");
 
-function switchesOf({ customFilters, blockListAddresses, ...switches }: Switches & Lists): Fields {
-    return switches;
-}
+type Change = [name: string, fields: Fields, switches?: Partial<Switches>];
 
-/** The server edits its lists in a copy, which a GET makes and a POST stores. */
-function changeList(name: string, fields: Fields, switches?: Partial<Switches>) {
+/** The server takes a change of what was `shown` into a draft, which a second request stores. */
+function changeList(shown: string, ...[name, fields, switches]: Change) {
     return api.inTurn(async (calls) => {
-        const stored = await calls.get<Switches & Lists>("filters");
-        await calls.post(name, fields);
-        await calls.post("filters", { ...switchesOf(stored), ...switches });
+        const draft = await calls.post<{ shown: string }>(name, { ...fields, shown });
+        await calls.post("filters", { ...switches, shown: draft.shown });
     });
 }
 
@@ -66,19 +65,20 @@ const conditionOf = (rule: Rule) =>
 
 export function Filters() {
     const load = useLoad(fetchFilters);
+    const change = (...change: Change) => changeList(load.data!.shown, ...change).finally(load.reload);
     const edit = (rule: Rule) =>
         void formDialog({
             title: rule.index === undefined ? "New filter" : "Filter",
             wide: true,
             table: ruleTable,
             values: rule,
-            save: (values) => changeList("filterscustomfilter", values).then(load.reload),
+            save: (values) => change("filterscustomfilter", values),
         });
     const add = () => edit({ useSubject: true, subject: "", from: "", useFolder: true, folder: "" });
     const move =
         ({ index }: Rule, way: string) =>
         () =>
-            changeList(`filterscustomfiltermove${way}`, { index }).then(load.reload);
+            change(`filterscustomfiltermove${way}`, { index });
     return (
         <Page
             title="Filters"
@@ -138,7 +138,7 @@ export function Filters() {
                                 names={selected.map(conditionOf)}
                                 reload={load.reload}
                                 remove={() =>
-                                    changeList("filterscustomfiltersdelete", {
+                                    changeList(load.data!.shown, "filterscustomfiltersdelete", {
                                         indexes: selected.map((rule) => rule.index).join(),
                                     })
                                 }
@@ -203,16 +203,13 @@ const junkTable = [
 ];
 
 export function JunkMail() {
-    const save = (values: Switches & Lists) =>
-        api.inTurn(async (calls) => {
-            await calls.get("filters");
-            await calls.post("filters", switchesOf(values));
-        });
+    const save = (_: Switches & Lists, changes: Partial<Switches>) => api.post("filters", { ...changes });
     return <FormPage title="Junk mail" table={junkTable} load={fetchFilters} save={save} />;
 }
 
 export function BlockedSenders() {
     const load = useLoad(fetchFilters);
+    const change = (...change: Change) => changeList(load.data!.shown, ...change).finally(load.reload);
     const add = () =>
         void formDialog({
             title: "Block a sender",
@@ -228,12 +225,10 @@ export function BlockedSenders() {
             ],
             values: { address: "" },
             save: ({ address }) =>
-                changeList("filtersblocklistaddress", { address: address.trim() }, { useBlockList: true }).then(
-                    load.reload,
-                ),
+                change("filtersblocklistaddress", { address: address.trim() }, { useBlockList: true }),
         });
     const unblock = (addresses: string[]) => () =>
-        changeList("filtersblocklistaddressesdelete", { addresses: addresses.join() }).then(load.reload);
+        change("filtersblocklistaddressesdelete", { addresses: addresses.join() });
     return (
         <Page
             title="Blocked senders"

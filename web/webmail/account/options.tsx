@@ -58,7 +58,7 @@ export function Options() {
             title="Options"
             table={table}
             load={() => api.get<Values>("accountoptions")}
-            save={(values) => api.post("accountoptions", values).then(refreshMail)}
+            save={(_, changes) => api.post("accountoptions", changes).then(refreshMail)}
         />
     );
 }

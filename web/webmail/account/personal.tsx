@@ -28,7 +28,7 @@ export function PersonalInformation() {
             title="Personal information"
             table={personalTable}
             load={() => loadCountries(api).then(() => api.get<Person>("personalinformation"))}
-            save={(values) => api.post("personalinformation", values).then(refreshNavbar)}
+            save={(_, changes) => api.post("personalinformation", changes).then(refreshNavbar)}
         />
     );
 }

@@ -1,4 +1,3 @@
-import type { Calls } from "../../common/api";
 import { Badge, Button, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { type Table, formDialog } from "../../common/form";
@@ -42,37 +41,32 @@ const table: Table<Retrieval> = [
     { key: "enabled", label: "Fetch from this mailbox", kind: toggle, hint: "Switch it off for a pause." },
 ];
 
-async function fetchList(calls: Calls) {
-    const reply = await calls.get<{ canAddPop3Retrieval: boolean; pop3Retrievals: Entry[] | null }>("pop3retrievals");
+/** `shown` tells the server which list the numbers are about. */
+async function fetchList() {
+    const reply = await api.get<{ shown: string; canAddPop3Retrieval: boolean; pop3Retrievals: Entry[] | null }>(
+        "pop3retrievals",
+    );
     return {
+        shown: reply.shown,
         canAdd: reply.canAddPop3Retrieval,
         entries: (reply.pop3Retrievals ?? []).map((entry, index) => ({ ...entry, index })),
     };
 }
 
-/** Also tells the server which one the next POST means. */
-async function openRetrieval(calls: Calls, index?: number) {
-    await fetchList(calls);
-    return calls.get<Retrieval>("pop3retrieval", { index });
-}
-
 export function Retrievals() {
-    const load = useLoad(() => api.inTurn(fetchList));
+    const load = useLoad(fetchList);
     async function edit(entry?: Entry) {
-        const values = await api.inTurn((calls) => openRetrieval(calls, entry?.index));
-        const save = (changed: Retrieval) =>
-            api
-                .inTurn(async (calls) => {
-                    await openRetrieval(calls, entry?.index);
-                    await calls.post("pop3retrieval", { ...changed, confirmPassword: changed.password });
-                })
-                .then(load.reload);
+        const values = await api.get<Retrieval>("pop3retrieval", { index: entry?.index, shown: load.data!.shown });
+        function save(all: Retrieval, changes: Partial<Retrieval>) {
+            const posted = entry ? changes : all;
+            return api.post("pop3retrieval", { ...posted, confirmPassword: posted.password }).then(load.reload);
+        }
         formDialog({ title: entry?.displayName ?? "Add a mailbox", wide: true, table, values, save });
     }
     const remove = (entries: Entry[]) =>
-        api.inTurn(async (calls) => {
-            await fetchList(calls);
-            await calls.post("pop3retrievalsdelete", { indexes: entries.map(({ index }) => index).join() });
+        api.post("pop3retrievalsdelete", {
+            indexes: entries.map(({ index }) => index).join(),
+            shown: load.data!.shown,
         });
     return (
         <Page

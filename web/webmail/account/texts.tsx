@@ -65,7 +65,7 @@ export function Signatures() {
             title="Signatures"
             table={signatureTable}
             load={() => api.get<SignatureValues>("signatures")}
-            save={(values) => api.post("signatures", values)}
+            save={(_, changes) => api.post("signatures", changes)}
         />
     );
 }
@@ -122,7 +122,7 @@ export function AutoResponse() {
             title="Auto response"
             table={responseTable}
             load={() => api.get<ResponseValues>("autoresponse")}
-            save={(values) => api.post("autoresponse", values)}
+            save={(_, changes) => api.post("autoresponse", changes)}
         />
     );
 }

@@ -1,4 +1,4 @@
-import { type Calls, Problem } from "../../common/api";
+import { Problem } from "../../common/api";
 import { Badge, Button, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { type Table, formDialog } from "../../common/form";
@@ -56,9 +56,8 @@ const tableFor = (domains: string[]): Table<User> => [
     ...detailFields,
 ];
 
-/** Also tells the server whom the next POST means: this user, or a new one. */
-async function openUser(calls: Calls, address?: string) {
-    const user = await calls.get<User & { domains: string[] | null }>("user", { user: address });
+async function openUser(address?: string) {
+    const user = await api.get<User & { domains: string[] | null }>("user", { user: address });
     if (address ? user.canEditUser : user.canAddUser) return user;
     throw new Problem(address ? "This user is no longer there." : "Your domains have no room for another user.");
 }
@@ -67,14 +66,9 @@ export function Users() {
     const load = useLoad(() => api.get<{ canAddUser: boolean; users: Entry[] | null }>("domainadmin"));
     async function edit(address?: string) {
         await loadCountries(api);
-        const { domains, ...values } = await api.inTurn((calls) => openUser(calls, address));
-        const save = (user: User) =>
-            api
-                .inTurn(async (calls) => {
-                    await openUser(calls, address);
-                    await calls.post("user", user);
-                })
-                .then(load.reload);
+        const { domains, ...values } = await openUser(address);
+        const save = (user: User, changes: Partial<User>) =>
+            api.post("user", address ? { ...changes } : user, { user: address }).then(load.reload);
         formDialog({ title: address ?? "New user", wide: true, table: tableFor(domains ?? []), values, save });
     }
     return (
