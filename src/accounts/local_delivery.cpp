@@ -37,6 +37,12 @@ public:
         std::vector<bool> handled;
         for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i)
             handled.push_back(deliverTo(i, EmailAddress(mail_.getRecipient(i))));
+        noteMembers(handled);
+        // The log says why already, and whoever posts to a list hears nothing of it. An account that has sent it on has
+        // it back.
+        for (const std::size_t index : notTaken_)
+            if (!mail_.getRecipient(index).sentOnBy.empty())
+                failures_.emplace_back(index, Unserved{{}, Obstacle::final, "Not taken by the mailing list.", false});
         for (auto& [index, why] : failures_) {
             why.recipient = mail_.getRecipient(index);  // who was brought in by more than one since
             unserved_.push_back(std::move(why));
@@ -49,6 +55,12 @@ public:
     }
 
 private:
+    void noteMembers(std::vector<bool> handled) {
+        for (const auto& [index, why] : failures_) handled[index] = false;
+        for (const std::size_t index : notTaken_) handled[index] = false;
+        for (std::size_t i = 0; i < handled.size(); ++i)
+            if (handled[i] && mail_.getRecipient(i).isMember) return mail_.memberHasIt();
+    }
     void addExpandedRecipients() {
         if (mail_.getRecipientDomains().empty() && mail_.getRecipientGroups().empty()) return;
         EmailEnvelope envelope = mail_.getEnvelope();
@@ -86,8 +98,11 @@ private:
         if (destination.mailingList) {
             const EmailAddress list(
                 joinAddress(destination.mailingList->name.str(), (*destination.domain)->name.str()));
-            if (!lists_.handOn(*destination.mailingList, list, newMails_))
-                fail(index, Obstacle::passing, MessageId::accountAccessFailed);
+            switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index).sentOnBy, newMails_)) {
+                case ListRound::Taken::yes: break;
+                case ListRound::Taken::no: notTaken_.push_back(index); break;
+                case ListRound::Taken::notNow: fail(index, Obstacle::passing, MessageId::accountAccessFailed);
+            }
             return true;
         }
         if (destination) {  // a domain that is backed up
@@ -155,6 +170,7 @@ private:
     std::vector<EmailPtr>& newMails_;
     Hurry* const hurry_;
     std::vector<std::pair<std::size_t, Unserved>> failures_;  // by their places on the envelope
+    std::vector<std::size_t> notTaken_;                       // lists that did not
     std::vector<Unserved> unserved_;
 };
 

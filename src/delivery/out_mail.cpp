@@ -97,6 +97,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
 }
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {
+    if (!mail.mayBeSigned()) return {};
     const std::string domain(mail.getEnvelopeSender().getDomain());
     const OutMailDKIM* entry = settings.useDkim ? settings.findDkim(domain) : nullptr;
     if (!entry || !entry->enabled) return {};

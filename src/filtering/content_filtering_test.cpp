@@ -126,6 +126,30 @@ protected:
 
 // --- The stock rules ---
 
+TEST_F(ContentFilteringTest, WhatARuleSendsOnComesBackToWhoseItWas) {
+    Action redirect, rename;
+    redirect.type = FilterActionType::redirectTo;
+    redirect.addresses = {EmailAddress("x@partner.example")};
+    rename = redirect;
+    rename.type = FilterActionType::renameRecipients;
+    rename.match.setText("bob");
+    rename.match.type.value = StringCompare::contains;
+    for (const Action& action : {redirect, rename}) {
+        ContentFilteringSettings none = *filtering_.settings().get();
+        none.rules.items.clear();
+        filtering_.applySettings(none);
+        addRule("Partner", {{condition(Type::allEmails)}}, {action});
+        EmailPtr mail = make(plainMail);
+        mail->clearRecipients();
+        (void)mail->addRecipient(EmailAddress("bob@example.com"), 10, false);
+        EXPECT_EQ(filter(mail), FilterResult::passed);
+        ASSERT_EQ(mail->getRecipientCount(), 1u);
+        EXPECT_EQ(mail->getRecipient(0).getAddress(), "x@partner.example");
+        EXPECT_TRUE(mail->getRecipient(0).sentOnBy.contains("bob@example.com"));
+        EXPECT_FALSE(mail->getRecipient(0).isNamed);
+    }
+}
+
 TEST_F(ContentFilteringTest, SpamGoesToTheJunkFolder) {
     useTemplate(0);
     EmailPtr spam = make(plainMail), other = make(plainMail);

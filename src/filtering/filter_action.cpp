@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
 #include "core/jobs/program_runner.h"
@@ -62,7 +63,7 @@ bool FilterAction::perform(EmailPtr& mail) const {
     switch (settings_.type) {
         case Type::deleteEmail: mail.reset(); return true;
         case Type::redirectTo: return redirect(*mail);
-        case Type::addRecipients: return addRecipients(filledAddresses(*mail), *mail);
+        case Type::addRecipients: return addRecipients(inPlaceOf({}, filledAddresses(*mail)), *mail);
         case Type::renameRecipients:
         case Type::removeRecipients: return removeRecipients(*mail);
         case Type::removeAllRecipients: clearAllRecipients(*mail); return true;
@@ -142,13 +143,28 @@ bool FilterAction::mayAnswerSender(const Email& mail) const {
 }
 // A tag can stand for nobody. Then the message stays with those who have it, or it would get to nobody at all.
 bool FilterAction::redirect(Email& mail) const {
-    const std::vector<EmailAddress> recipients = filledAddresses(mail);
+    const std::vector<Recipient> recipients = inPlaceOf(mail.getRecipients(), filledAddresses(mail));
     if (recipients.empty()) return false;
     clearAllRecipients(mail);
     return addRecipients(recipients, mail);
 }
-bool FilterAction::addRecipients(const std::vector<EmailAddress>& recipients, Email& mail) const {
-    for (const EmailAddress& recipient : recipients) {
+std::vector<Recipient> FilterAction::inPlaceOf(const std::vector<Recipient>& former,
+                                               const std::vector<EmailAddress>& next) const {
+    Recipient facts;
+    facts.isNamed = former.empty();
+    for (const Recipient& one : former) {
+        const bool isLocal = systems_.accounts && systems_.accounts->lookupRecipient(one);
+        isLocal ? facts.sentOnBy.add(one.getAddress()) : void(facts.isNamed = true);
+    }
+    std::vector<Recipient> all(next.begin(), next.end());
+    for (Recipient& one : all) {
+        one.sentOnBy = facts.sentOnBy;
+        one.isNamed = facts.isNamed;
+    }
+    return all;
+}
+bool FilterAction::addRecipients(const std::vector<Recipient>& recipients, Email& mail) const {
+    for (const Recipient& recipient : recipients) {
         if (mail.addRecipient(recipient, mostRecipients, true)) continue;
         logOutcome("No recipients are added beyond " + std::to_string(mostRecipients) + ".", false);
         return false;
@@ -165,11 +181,14 @@ bool FilterAction::removeRecipients(Email& mail) const {
     }
     const StringCompare match = tags_.fillTags(mail, settings_.match);
     EmailEnvelope envelope = mail.getEnvelope();
-    const std::size_t removed =
-        std::erase_if(envelope.recipients, [&](const EmailAddress& to) { return match.matchesAddress(to); });
-    if (removed == 0) return true;
+    const auto removed = std::ranges::stable_partition(
+        envelope.recipients, [&](const EmailAddress& to) { return !match.matchesAddress(to); });
+    if (removed.empty()) return true;
+    const std::vector<Recipient> former(removed.begin(), removed.end());
+    envelope.recipients.erase(removed.begin(), removed.end());
     mail.setEnvelope(std::move(envelope));
-    return std::ranges::all_of(newOne, [&](const EmailAddress& to) { return mail.addRecipient(to, noLimit, true); });
+    return std::ranges::all_of(inPlaceOf(former, newOne),
+                               [&](const Recipient& to) { return mail.addRecipient(to, noLimit, true); });
 }
 bool FilterAction::renameSender(Email& mail) const {
     const EmailAddress sender(fill(mail, settings_.text1));

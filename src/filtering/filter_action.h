@@ -40,7 +40,9 @@ private:
     bool perform(EmailPtr& mail) const;  // on the message itself; false when it did not work
     bool changeHeaderOrParts(EmailPtr& mail) const;
     bool redirect(Email& mail) const;
-    bool addRecipients(const std::vector<EmailAddress>& recipients, Email& mail) const;
+    // Whose mail it was before has it back when the new ones do not take it.
+    std::vector<Recipient> inPlaceOf(const std::vector<Recipient>& former, const std::vector<EmailAddress>& next) const;
+    bool addRecipients(const std::vector<Recipient>& recipients, Email& mail) const;
     bool removeRecipients(Email& mail) const;
     bool renameSender(Email& mail) const;
     bool removeCustomEvents(Email& mail) const;

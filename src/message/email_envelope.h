@@ -23,6 +23,7 @@ struct EmailEnvelope {
     std::string smtpFromHost;                    // as the client named itself in HELO or EHLO
     std::string deliveryFolder;                  // of each local recipient; empty for the usual one
     bool senderTrusted = false;                  // logged in, or known to be good
+    std::string login;                           // the account that handed it in, where one has logged in
 
     bool spam = false, learnedAsSpam = false, learnedAsNonSpam = false;
     bool hasBayesianScore = false;
@@ -36,6 +37,7 @@ struct EmailEnvelope {
 
     // A message and all copies that mailing lists make of it are one original, which nobody is to get twice.
     bool isListCopy = false;
+    bool isStrangersText = false;                  // the copy is the list's, what it says is not
     NameList passedLists;                          // the addresses of the lists that have handed the original on
     std::vector<EmailAddress> originalRecipients;  // whom it was for itself; known once a list has it
 
@@ -50,6 +52,7 @@ struct EmailEnvelope {
         field("smtpfromhost", r.smtpFromHost);
         field("deliveryfolder", r.deliveryFolder);
         field("sendertrusted", r.senderTrusted);
+        field("login", r.login);
         field("spam", r.spam);
         field("learnedasspam", r.learnedAsSpam);
         field("learnedasnonspam", r.learnedAsNonSpam);
@@ -62,6 +65,7 @@ struct EmailEnvelope {
         field("strippedparts", r.strippedParts);
         field("passedaccounts", r.passedAccounts);
         field("islistcopy", r.isListCopy);
+        field("isstrangerstext", r.isStrangersText);
         field("passedlists", r.passedLists);
         field("originalrecipients", r.originalRecipients);
     }

@@ -17,11 +17,13 @@ void writeValue(SettingsFileIni& file, std::string_view key, const NameList& val
 void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
     readValue(section, "sentonby", recipient.sentOnBy);
     recipient.isNamed = section.getBool("isnamed").value_or(true);
+    recipient.isMember = section.getBool("ismember").value_or(false);
     recipient.hasRoom = section.getBool("hasroom").value_or(false);
 }
 void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     writeValue(section, "sentonby", recipient.sentOnBy, {});
     if (!recipient.isNamed) section.setBool("isnamed", false);
+    if (recipient.isMember) section.setBool("ismember", true);
     if (recipient.hasRoom) section.setBool("hasroom", true);
 }
 

@@ -187,7 +187,10 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
     checks.markAsFound();
 
     std::optional<SentCopy> copy;
-    if (accountLogin_) copy.emplace(accounts_, loginAddress_, *email_);
+    if (accountLogin_) {
+        email_->setLogin(loginAddress_);
+        copy.emplace(accounts_, loginAddress_, *email_);
+    }
     const bool isTaken = shared_.intake.addEmail("SMTP", true, std::move(email_));
     log().logResult(completing, details, isTaken);
     if (!isTaken) return notNow;

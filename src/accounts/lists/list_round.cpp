@@ -1,6 +1,7 @@
 #include "accounts/lists/list_round.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "accounts/accounts_state.h"
 namespace ovx {
@@ -61,9 +62,12 @@ bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
     return true;
 }
 
-bool ListRound::handOn(const MailingListSettings& list, const EmailAddress& listAddress, Mails& newMails) {
+ListRound::Taken ListRound::handOn(const MailingListSettings& list, const EmailAddress& listAddress, NameList sentOnBy,
+                                   Mails& newMails) {
     Mails made;
-    if (!learnWhoHasIt() || !ask(list, listAddress, original_, made)) return false;
+    if (!learnWhoHasIt()) return Taken::notNow;
+    const Taken taken = ask(list, listAddress, original_, made);
+    if (taken == Taken::notNow) return taken;
     for (std::size_t i = 0; i < made.size(); ++i) {  // more come while it goes on
         Email& mail = *made[i];
         if (!mail.getEnvelope().isListCopy) continue;
@@ -71,11 +75,24 @@ bool ListRound::handOn(const MailingListSettings& list, const EmailAddress& list
         askMembers(mail, made);
     }
     notePassedLists(made);
+    const auto isForMembers = [](const EmailPtr& mail) { return mail->getEnvelope().isListCopy; };
+    const auto isForSomebody = [](const EmailPtr& mail) { return mail->getRecipientCount() > 0; };
+    auto copies = made | std::views::filter(isForMembers);
+    const bool isForAnybody = copies.empty() || std::ranges::any_of(copies, isForSomebody);
     Mails ready;
-    for (EmailPtr& mail : made)
-        if (!addWithFurtherCopies(std::move(mail), ready)) return false;
+    for (EmailPtr& mail : made) {
+        if (mail->getEnvelope().isListCopy) {
+            EmailEnvelope envelope = mail->getEnvelope();
+            for (Recipient& member : envelope.recipients) {
+                member.isMember = true;
+                member.sentOnBy.addAll(sentOnBy);
+            }
+            mail->setEnvelope(std::move(envelope));
+        }
+        if (!addWithFurtherCopies(std::move(mail), ready)) return Taken::notNow;
+    }
     std::ranges::move(ready, std::back_inserter(newMails));
-    return true;
+    return isForAnybody ? taken : Taken::no;
 }
 
 // Those on the original's envelope, and the members of all lists that it has passed.
@@ -106,24 +123,25 @@ bool ListRound::learnWhoHasIt() {
 }
 
 // What a list that cannot be saved has made is dropped: it will make it again.
-bool ListRound::ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail,
-                    Mails& made) {
+ListRound::Taken ListRound::ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail,
+                                Mails& made) {
     const ListLocks::Hold hold(state_.listLocks, settings.file.str());
     MailingList list(settings);
-    if (!worked(listAddress, list.loadState(), MessageId::mailingListsNotLoaded)) return false;
+    if (!worked(listAddress, list.loadState(), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
         list.handleMessage(mail, listAddress, describeSender(mail), state_.systems.general.get()->adminEmail,
                            state_.systems.automaticAnswers, own);
-    if (handled.isPutOff) return false;
+    if (handled.isPutOff) return Taken::notNow;
     if (!handled.whyNot.empty())
         state_.log.logResult("Deliver Email",
                              "From=" + mail.getEnvelopeSender().getAddress() + ", To=" + listAddress.getAddress() +
                                  ": Not taken by the mailing list. " + std::string(handled.whyNot),
                              false);
-    if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved)) return false;
+    if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved))
+        return Taken::notNow;
     std::ranges::move(own, std::back_inserter(made));
-    return true;
+    return handled.whyNot.empty() ? Taken::yes : Taken::no;
 }
 bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const {
     if (!done) state_.log.logError("Deliver Email", listAddress.getAddress(), statusOf(done, otherwise));
@@ -135,6 +153,11 @@ MailingList::Sender ListRound::describeSender(const Email& mail) const {
     const EmailAddress& address = mail.getEnvelopeSender();
     MailingList::Sender sender;
     sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
+    if (const EmailAddress login(mail.getEnvelope().login); !login.empty()) {  // he is who he is, whomever he names
+        const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(address); };
+        sender.isGenuine = isHis(login) || std::ranges::any_of(accounts_.getReceivingAddresses(login), isHis);
+        return sender;
+    }
     const auto registry = state_.get();
     const RegistryDomain* domain = registry->findDomain(address.getDomain());
     // (The users of a domain that is backed up log in elsewhere.)
@@ -164,7 +187,8 @@ void ListRound::askMembers(Email& copy, Mails& made) {
     std::erase_if(envelope.recipients, [&](const EmailAddress& one) {
         const auto destination = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
         return destination.mailingList &&
-               ask(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name), copy, made);
+               ask(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name), copy,
+                   made) != Taken::notNow;
     });
     copy.setEnvelope(std::move(envelope));
 }

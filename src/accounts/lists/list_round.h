@@ -17,15 +17,20 @@ public:
     ListRound(Accounts& accounts, Accounts::State& state, Email& original)
         : accounts_(accounts), state_(state), original_(original) {}
 
-    // What the list and those behind it make of the message is added to `newMails`. False when its members cannot be
-    // read or saved now: nothing has come of it, and it will do it all again.
-    [[nodiscard]] bool handOn(const MailingListSettings& list, const EmailAddress& listAddress,
-                              std::vector<EmailPtr>& newMails);
+    enum class Taken {
+        yes,
+        no,      // it does not take such mail, or has nobody who would not have it anyway
+        notNow,  // the message or the members cannot be read or saved: nothing has come of it, ask again
+    };
+    // What the list and those behind it make of the message is added to `newMails`. Should none of its members take it,
+    // it goes back to those who have sent it on to the list.
+    [[nodiscard]] Taken handOn(const MailingListSettings& list, const EmailAddress& listAddress, NameList sentOnBy,
+                               std::vector<EmailPtr>& newMails);
 
 private:
     using Mails = std::vector<EmailPtr>;
     bool learnWhoHasIt();
-    bool ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail, Mails& made);
+    Taken ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail, Mails& made);
     MailingList::Sender describeSender(const Email& mail) const;
     void keepNewRecipients(Email& copy);
     void askMembers(Email& copy, Mails& made);

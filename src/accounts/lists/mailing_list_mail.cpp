@@ -14,6 +14,17 @@
 namespace ovx {
 namespace {
 
+constexpr std::string_view passedListsField = "X-Passed-Lists";
+class PassedLists : public MailHeader {
+public:
+    std::string value;
+
+private:
+    void handleOtherField(const HeaderField& field) override {
+        if (equalsNoCase(field.name, passedListsField)) value += field.value;
+    }
+};
+
 std::string readBody(bool isFile, const std::string& body, const std::string& file) {
     if (!isFile) return body;
     std::string text = readBodyFile(file);
@@ -40,10 +51,10 @@ public:
     // One message does one thing at the most.
     Handled run() {
         if (!settings_.enabled) return ignored("The list is disabled.");
-        if (!mail_.isReadable()) return ignored("The message cannot be read.");
+        if (!mail_.isReadable()) return {.isPutOff = true};
         if (!from_.isValid()) return ignored("The message has no sender.");
         // A list can be among its own members: by its domain, through another list, or a member's redirection.
-        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress()))
+        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress()) || hasOwnMark())
             return ignored("The message has passed this list before.");
         subject_ = mail_.getReader().getDecodedSubject();
         hasSubject_ = !subject_.empty();
@@ -60,6 +71,13 @@ public:
     }
 
 private:
+    // A list of another server that hands the message on to this one knows nothing of this envelope.
+    bool hasOwnMark() const {
+        PassedLists passed;
+        return passed.readFile(mail_.getTempFilePath()) && containsTextNoCase(passed.value, ownMark());
+    }
+    std::string ownMark() const { return "<" + listAddress_.getAddress() + ">"; }
+
     static Handled ignored(std::string_view why) { return {.whyNot = why}; }
 
     bool mayTrigger() const {
@@ -100,6 +118,7 @@ private:
     }
     bool sendToMembers() {
         MailConverter converter;
+        converter.addHeaderEdit(passedListsField, "####ORIGHEADERTEXT#### " + ownMark());
         // Written anew it would break its sender's signature.
         if (!settings_.triggerText.empty())
             converter.addStandardHeaderEdit(StandardHeader::subject, subjectForMembers());
@@ -116,6 +135,7 @@ private:
 
         EmailEnvelope envelope = copy->getEnvelope();
         envelope.isListCopy = true;
+        envelope.isStrangersText = !mail_.mayBeSigned();
         envelope.passedLists = mail_.getEnvelope().passedLists;
         envelope.passedLists.add(listAddress_.getAddress());
         const AddressesInOrder& members = list_.getAddresses();

@@ -48,6 +48,7 @@ protected:
         std::string_view from, subject;
         bool trusted = true;
         SPFResult spf = SPFResult::none;
+        std::string_view login = {};
     };
     // Sends a message to the list. Answers what it made, each as "subject -> recipients".
     std::vector<std::string> send(const Sent& sent) {
@@ -55,6 +56,7 @@ protected:
             TestEmails::make("From: x@x.com\nSubject: " + std::string(sent.subject) + "\n\nHello.", sent.trusted);
         mail->setEnvelopeSender(EmailAddress(sent.from));
         mail->setSPFResult(sent.spf);
+        mail->setLogin(EmailAddress(sent.login));
         EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));
         made.clear();
         EXPECT_TRUE(accounts.deliverLocal("TEST", *mail, made).empty());
@@ -184,6 +186,15 @@ TEST_F(MailingLists, BelieveNoForgedSender) {
     EXPECT_EQ(send({"y@x.com", "trigger", true}), Texts());
     EXPECT_EQ(members(), "ann@a.com x@x.com ");
 
+    // Nor does another's login.
+    registry.aliases.add({"anna", "a.com", "ann", "a.com"});
+    load();
+    putMembers({"anna@a.com"});
+    EXPECT_EQ(send({"ann@a.com", "trigger", true, SPFResult::none, "bob@a.com"}), Texts());
+    EXPECT_EQ(send({"x@x.com", "remove me", true, SPFResult::none, "bob@a.com"}), Texts());
+    (void)send({"anna@a.com", "remove me", true, SPFResult::none, "ann@a.com"});
+    EXPECT_EQ(members(), "ann@a.com x@x.com ");
+
     EXPECT_EQ(send({"ann@a.com", "trigger", true}).size(), 1u);
     EXPECT_EQ(send({"x@x.com", "trigger", false}).size(), 1u);
     send({"x@x.com", "remove me", false});
@@ -197,6 +208,19 @@ TEST_F(MailingLists, BelieveNoForgedSender) {
     list.addDomain("A.com");
     ASSERT_TRUE(list.saveState());
     EXPECT_EQ(send({"bob@a.com", "trigger", true}).size(), 1u);
+}
+
+// Another server's list that has this one as a member sends back what it got from here.
+TEST_F(MailingLists, KnowAgainWhatTheyHaveHandedOn) {
+    put(initNewMailingList(accounts, "news", "a.com").settings);
+    putMembers({"list@far.org"});
+    ASSERT_EQ(send({"who@w.com", "Hello"}).size(), 1u);
+    const EmailPtr back = TestEmails::make(TestEmails::textOf(*made[0]), false);
+    back->setEnvelopeSender(EmailAddress("list@far.org"));
+    ASSERT_TRUE(back->addRecipient(EmailAddress("news@a.com"), 10, false));
+    made.clear();
+    EXPECT_TRUE(accounts.deliverLocal("TEST", *back, made).empty());
+    EXPECT_TRUE(made.empty());
 }
 
 TEST_F(MailingLists, TakeTenSimultaneousCommands) {

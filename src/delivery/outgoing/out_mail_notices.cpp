@@ -76,7 +76,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
     notice.setReceivedFromHost(general.primaryDomain, texts.getFullServerName());
     if (attachOriginal)
         notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", status.getBodyPath());
-    auto created = notice.createEmail(false, status.originalFromIp);
+    auto created = notice.createEmail(true, status.originalFromIp);
     return created ? std::move(*created) : nullptr;
 }
 

@@ -226,6 +226,9 @@ void OutMailStatus::note(const EmailAddress& recipient, const RecipientOutcome& 
         for (Waiting& waiting : notSentTo)
             if (isMeant(waiting)) waiting.outcome.merge(word);
     } else if (const auto found = std::ranges::find_if(notSentTo, isMeant); found != notSentTo.end()) {
+        if (found->address.isMember)
+            for (Waiting& waiting : notSentTo)
+                if (waiting.address.isMember) waiting.address.sentOnBy.clear();
         notSentTo.erase(found);
         sentTo.push_back(recipient);
     }

@@ -119,7 +119,7 @@ void MailLoopProtection::sendSenderNotice(const Email& mail, const std::vector<M
     std::string list;
     for (const MailLoopHit& hit : refused)
         list += hit.to.getAddress() + " - " + systems_.messages.getText(hit.code) + "\r\n";
-    const EmailPtr notice = composeUndeliverableNotice(mail, list, *systems_.general.get(), systems_.messages, true);
+    const EmailPtr notice = composeUndeliverableNotice(mail, list, *systems_.general.get(), systems_.messages);
     if (notice) insertCopy(sender, *notice);
 }
 

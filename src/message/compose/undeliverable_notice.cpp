@@ -7,7 +7,7 @@
 namespace ovx {
 
 EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
-                                    const MessageStore& texts, bool senderTrusted) {
+                                    const MessageStore& texts) {
     if (mail.getEnvelopeSender().empty()) return nullptr;
     FailureTagProcessor tags;
     tags.setContextFromEmail(mail.getRemoteIp(), settings.adminEmail, &mail);
@@ -24,7 +24,7 @@ EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipien
     notice.setSubject(fill(MessageId::failureUndeliverableSubject));
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
     notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());
-    auto created = notice.createEmail(senderTrusted, mail.getRemoteIp());
+    auto created = notice.createEmail(true, mail.getRemoteIp());
     return created ? std::move(*created) : nullptr;
 }
 

@@ -9,6 +9,6 @@ namespace ovx {
 // Tells a message's sender that it did not reach somebody. `recipients` is one line for each, "ADDRESS - REASON" with
 // its line end. Null when the message has no sender, and when no notice can be made.
 EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
-                                    const MessageStore& texts, bool senderTrusted = false);
+                                    const MessageStore& texts);
 
 }  // namespace ovx

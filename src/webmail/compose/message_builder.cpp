@@ -67,7 +67,10 @@ public:
         setContents();
 
         auto mail = creator_.createEmail(true, api_.clientIp());
-        if (mail) (*mail)->addOriginEvent(EmailOrigin::webMail);
+        if (mail) {
+            (*mail)->addOriginEvent(EmailOrigin::webMail);
+            (*mail)->setLogin(api_.account().getEmailAddress());
+        }
         return {std::move(mail)};
     }
 
