@@ -5,7 +5,7 @@
 
 #include "core/settings/password_mask.h"
 #include "core/text/strings.h"
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 namespace ovx {
 namespace {
 using IPType = IPGateEntry::Type;
@@ -96,7 +96,7 @@ Fields Fields::outlining(JsonValue& reply) {
 Fields Fields::reading(const POSTReader& form, Absent absent) {
     Fields walk;
     walk.form_ = &form;
-    walk.absent_ = ShownRecords::isTokenIn(form) ? Absent::keeps : absent;
+    walk.absent_ = ShownForms::isTokenIn(form) ? Absent::keeps : absent;
     return walk;
 }
 Fields Fields::reading(const JsonValue& object, Strictness strictness) {

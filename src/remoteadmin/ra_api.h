@@ -11,7 +11,7 @@
 #include "http/error_keys.h"
 #include "http/handed_files.h"
 #include "http/http_api.h"
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 #include "message/dkim/dkim_keys.h"
 #include "remoteadmin/job_slot.h"
 namespace ovx {
@@ -35,7 +35,7 @@ struct RASessionState {
         : adminPassword(std::move(password)), testsSlot(context.endingJobs), toolsSlot(context.endingJobs) {}
     std::string adminPassword;  // the session ends when there is another that it has not set
     HandedFiles files;
-    ShownRecords shown{33'554'432};  // a mailing list may take two megabytes
+    ShownForms shown{33'554'432};  // a mailing list may take two megabytes
     JobSlot testsSlot, toolsSlot;
 };
 
@@ -69,7 +69,7 @@ public:
     Accounts& accounts() const;
     RAContext& context() const { return context_; }
     RASessionState& session() const { return session_; }
-    ShownRecords& shown() const { return session_.shown; }
+    ShownForms& shown() const { return session_.shown; }
     Logging log() const { return context_.log.withPrefix(call_->remoteIp); }
     // A success or a failure with its catalogue text.
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;

@@ -41,7 +41,7 @@ interface Step<V> {
     intro: string;
     table: Rows<V>;
     load: (earlier: Told) => Promise<V>;
-    save: (values: V, earlier: Told) => Promise<unknown>;
+    save: (values: V, earlier: Told, changes: Partial<V>) => Promise<unknown>;
 }
 const step = <V extends object>(step: Step<V>): Step<any> => step;
 
@@ -52,7 +52,7 @@ const steps = [
         intro: "A few questions get it ready for its first email. Each answer is stored as you go, and can be changed later.",
         table: identityRows,
         load: async () => pick(await api.get<Identity>("general"), ["primaryDomain", "adminEmail"]),
-        save: (values) => storeSettings("general", values),
+        save: (_, __, changes) => storeSettings("general", changes),
     }),
     step<Records["wizardservices"]>({
         name: "Services",
@@ -138,8 +138,8 @@ const steps = [
             routeDomain: "",
             routeHost: "",
         }),
-        async save(values) {
-            await storeSettings("outmail", pick(values, relayKeys));
+        async save(values, _, changes) {
+            await storeSettings("outmail", pick(changes, relayKeys));
             if (values.useStaticRoute)
                 await storeSettings("wizardstaticroute", {
                     ...newRoute,
@@ -174,8 +174,8 @@ function StepForm({ at, earlier, go, initial }: StepProps & { initial: object })
     const isLast = at === steps.length - 1;
     function submit(event: Event) {
         event.preventDefault();
-        form.submit(async (values) => {
-            await step.save(values, earlier);
+        form.submit(async (values, changes) => {
+            await step.save(values, earlier, changes);
             if (!isLast) go(at + 1, values);
         });
     }

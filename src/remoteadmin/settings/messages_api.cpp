@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "remoteadmin/settings/settings_endpoint.h"
 namespace ovx {
@@ -25,34 +26,48 @@ constexpr std::string_view messageTextIds[] = {
 };
 // clang-format on
 
-void takeMessage(const JsonValue& posted, MessageStore& messages) {
+using Texts = std::array<std::string, std::size(messageTextIds)>;
+
+Texts textsOf(const MessageStore& messages) {
+    Texts texts;
+    for (std::size_t number = 0; number < texts.size(); ++number) texts[number] = messages.getText(MessageId(number));
+    return texts;
+}
+
+void takeMessage(const JsonValue& posted, Texts& texts) {
     const auto* id = std::ranges::find(messageTextIds, posted.get("id").viewText());
     const JsonValue& text = posted.get("text");
     if (id == std::end(messageTextIds) || text.isList() || text.isObject()) return;
     const bool isPlain = text.isText() || text.isNull();
-    (void)messages.setText(MessageId(id - messageTextIds), isPlain ? text.asText() : writeCompactJson(text));
+    texts[std::size_t(id - messageTextIds)] = isPlain ? text.asText() : writeCompactJson(text);
 }
 
 }  // namespace
 
 BaseVM getMessages(RAApi& api) {
-    const MessageStore& messages = api.server().getContext().messages;
+    const Texts texts = textsOf(api.server().getContext().messages);
     JsonValue rows;
-    for (std::size_t number = 0; number < std::size(messageTextIds); ++number)
+    for (std::size_t number = 0; number < texts.size(); ++number)
         rows.append(JsonValue::Object{{"id", messageTextIds[number]},
-                                      {"text", messages.getText(MessageId(number))},
+                                      {"text", texts[number]},
                                       {"default", MessageStore::getDefaultText(MessageId(number))}});
+    api.shown().show(texts);
     return makeResponseOf("messages", std::move(rows));
 }
 
 BaseVM postMessages(RAApi& api) {
     MessageStore workingCopy(true);
     api.server().getMessages(workingCopy);
+    EditedRecord<Texts> edited = api.shown().edit(api.form(), textsOf(workingCopy));
     const PostedValue posted(api.form().getField("messages"));
-    for (const JsonValue* message : posted.items()) takeMessage(*message, workingCopy);
+    for (const JsonValue* message : posted.items()) takeMessage(*message, edited.made);
+    for (std::size_t number = 0; number < edited.made.size(); ++number)
+        if (edited.made[number] != edited.shown()[number])
+            (void)workingCopy.setText(MessageId(number), edited.made[number]);
 
     const Status saved = api.server().updateMessages(workingCopy);
     api.logOutcome("Update Messages", {}, saved);
+    if (saved) api.shown().goOn(api.form(), std::move(edited.made));
     return saved ? makeResponseOf("reinitRequired", true) : makeErrorResponse("errorSaveFailed");
 }
 

@@ -414,6 +414,11 @@ TEST_F(SettingsApi, ChangesTheTextsThatItKnows) {
     EXPECT_NE(messages.at(22).get("default").asText(), "a\r\nb");
     admin.post("messages", {{"messages", writeCompactJson(messages)}});
     EXPECT_EQ(platform::listNames("config\\messages")->size(), 1u);
+
+    const std::string token = admin.get("messages")["shown"].asText();
+    admin.post("messages", {{"messages", R"([{"id":"signatureDefault","text":"theirs"}])"}});
+    admin.post("messages", {{"messages", writeCompactJson(messages)}, {"shown", token}});
+    EXPECT_EQ(admin.get("messages")["messages"].at(22).get("text").asText(), "theirs");
 }
 
 TEST_F(SettingsApi, TheWizardSavesServiceAfterServiceUntilOneFails) {

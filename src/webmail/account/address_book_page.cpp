@@ -30,7 +30,7 @@ template <class Item>
 std::string nameOfEdited(const WebMailApiSession& api) {
     const std::string token = tokenOf<Item>(api);
     if (const auto shown = api.shown().find<Item>(token)) return shown->commonName;
-    return token == ShownRecords::ofNew ? "" : api.query("displayName");
+    return token == ShownForms::ofNew ? "" : api.query("displayName");
 }
 
 // The item with what the form makes of it; that alone when it is gone.
@@ -161,7 +161,7 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
         const ReadField field{api.posted()};
         field("displayName", made.commonName);
         field("description", made.description);
-        if (!ShownRecords::isToldBy(api.posted(), "names")) return;
+        if (!ShownForms::isToldBy(api.posted(), "names")) return;
         made.members.clear();
         for (const std::string& name : names) made.members.add(withoutLineBreaks(truncateString(name, longestName)));
     };

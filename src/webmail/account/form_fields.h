@@ -38,7 +38,7 @@ struct ReadField {
 
     template <class Value>
     void operator()(std::string_view key, Value& value) const {
-        if (ShownRecords::isToldBy(posted, key)) read(posted.getField(key), value);
+        if (ShownForms::isToldBy(posted, key)) read(posted.getField(key), value);
     }
 
 private:
@@ -102,7 +102,7 @@ Status saveForm(WebMailApiSession& api, Read&& read) {
 // Of what a POST is about, where a page edits one item after the other.
 template <class Record>
 std::string tokenOf(const WebMailApiSession& api) {
-    return ShownRecords::isTokenIn(api.posted()) ? api.field(ShownRecords::key) : api.shown().lastToken<Record>();
+    return ShownForms::isTokenIn(api.posted()) ? api.field(ShownForms::key) : api.shown().lastToken<Record>();
 }
 
 // For showing, never for saving.

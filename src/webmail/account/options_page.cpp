@@ -82,8 +82,8 @@ void readOptions(WebMailApiSession& api, AccountOptions& options) {
 
 Status readRedirection(const WebMailApi& api, Redirection& redirection) {
     readForm(redirectionKeys, api, redirection);
-    return ShownRecords::isToldBy(api.posted(), "redirectTo") ? setAddresses(redirection, api.field("redirectTo"), ';')
-                                                              : Status();
+    return ShownForms::isToldBy(api.posted(), "redirectTo") ? setAddresses(redirection, api.field("redirectTo"), ';')
+                                                            : Status();
 }
 
 template <class Record>

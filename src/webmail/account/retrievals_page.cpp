@@ -113,7 +113,7 @@ BaseVM getPop3Retrieval(WebMailApiSession& api) {
     api.shown().showNew<POP3RetrConnection>();
     if (const std::string wanted = api.query("index"); !wanted.empty()) {
         const auto list =
-            findShownList(api, api.findQuery(ShownRecords::key).value_or(api.shown().lastToken<POP3RetrUser>()));
+            findShownList(api, api.findQuery(ShownForms::key).value_or(api.shown().lastToken<POP3RetrUser>()));
         const std::size_t index = textToULong(wanted);
         if (list && index < list->connections().size()) api.shown().show(entry = list->connections()[index]);
     }
@@ -125,10 +125,10 @@ BaseVM postPop3Retrieval(WebMailApiSession& api) {
     if (api.field("password") != api.field("confirmPassword")) return errorResponse("errorPasswordsDoNotMatch");
     const std::string token = tokenOf<POP3RetrConnection>(api);
     const auto shown = api.shown().find<POP3RetrConnection>(token);  // null for a new one
-    if (!shown && !token.empty() && token != ShownRecords::ofNew) return errorResponse("errorUpdate");
+    if (!shown && !token.empty() && token != ShownForms::ofNew) return errorResponse("errorUpdate");
 
     EditedRecord<POP3RetrConnection> edited(shown ? *shown : POP3RetrConnection());
-    if (ShownRecords::isToldBy(api.posted(), "password"))
+    if (ShownForms::isToldBy(api.posted(), "password"))
         edited.made.password = unmaskPassword(api.field("password"), edited.made.password.str());
     readForm(retrievalKeys, api, edited.made);
     const Status saved = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {

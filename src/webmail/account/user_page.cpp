@@ -125,7 +125,7 @@ public:
         const std::string token = tokenOf<UserEdit>(api);
         if (const auto shown = api.shown().find<UserEdit>(token))
             old_ = shown->getAddress();
-        else if (token != ShownRecords::ofNew)
+        else if (token != ShownForms::ofNew)
             old_ = EmailAddress(api.query("user"));
     }
 
@@ -178,7 +178,7 @@ private:
         UserEdit& user = edited_.made;
         ovx::readForm(userKeys, api_, user);
         if (!scope_.hasDomain(user.domain.str())) return errorResponse("errorDomain");
-        if (ShownRecords::isToldBy(api_.posted(), "aliasAddresses")) {
+        if (ShownForms::isToldBy(api_.posted(), "aliasAddresses")) {
             AliasList list{user.domain, {}};
             for (const std::string& alias : splitString(api_.field("aliasAddresses"), ','))
                 if (const auto refusal = list.add(alias, scope_, user.aliases)) return errorResponse(*refusal);
@@ -208,7 +208,7 @@ private:
 
     Status readAccount() {
         UserEdit& user = edited_.made;
-        if (ShownRecords::isToldBy(api_.posted(), "password")) {
+        if (ShownForms::isToldBy(api_.posted(), "password")) {
             const std::string password = unmaskPassword(api_.field("password"), user.user.password.str());
             if (const Status fits = user.user.setPassword(password); !fits) return fits;
         }
@@ -220,7 +220,7 @@ private:
         Redirection& redirection = user.settings.redirection;
         if (!api_.account().canEditRedirection()) return {};
         ovx::readForm(userRedirectionKeys, api_, redirection);
-        if (!ShownRecords::isToldBy(api_.posted(), "redirectionAddresses")) return {};
+        if (!ShownForms::isToldBy(api_.posted(), "redirectionAddresses")) return {};
         return setAddresses(redirection, api_.field("redirectionAddresses"), ',');
     }
 

@@ -1,7 +1,7 @@
 #include "webmail/session/contact_form.h"
 
 #include "core/text/strings.h"
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 namespace ovx {
 namespace {
 
@@ -59,7 +59,7 @@ JsonValue::Object contactToJson(const AddressBookEntry& card) {
 
 void readContactFields(const POSTReader& posted, AddressBookEntry& card) {
     for (const ContactField& field : fields)
-        if (ShownRecords::isToldBy(posted, field.key)) field.set(card, posted.getField(field.key));
+        if (ShownForms::isToldBy(posted, field.key)) field.set(card, posted.getField(field.key));
 }
 
 std::string_view contactErrorKey(MessageId refusal, const AddressBookEntry& card, std::string_view otherwise) {

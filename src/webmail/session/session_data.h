@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "http/handed_files.h"
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 #include "store/account_control.h"
 #include "webmail/session/folder_view.h"
 namespace ovx {
@@ -32,7 +32,7 @@ public:
     FolderView& folderView();       // the folder that the message list shows
     FileStoreDirState fileStore();  // empty without the right to it
 
-    ShownRecords& shown() { return shown_; }
+    ShownForms& shown() { return shown_; }
 
     // What some endpoints keep for each other: the mail being written, the contact being edited. There is one of each
     // type, made when it is first asked for and gone with the session.
@@ -69,7 +69,7 @@ private:
     Seen<DirListEx> folderList_;
     Seen<FolderView> folderView_;
     std::unordered_map<std::type_index, std::shared_ptr<void>> workingCopies_;
-    ShownRecords shown_{2'097'152};
+    ShownForms shown_{2'097'152};
     HandedFiles handedFiles_{16};
 };
 

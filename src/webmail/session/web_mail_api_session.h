@@ -16,7 +16,7 @@ public:
 
     WebMailSessionData& session() const { return session_; }
     AccountControl& account() const { return session_.account(); }
-    ShownRecords& shown() const { return session_.shown(); }
+    ShownForms& shown() const { return session_.shown(); }
     std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 

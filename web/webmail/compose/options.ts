@@ -1,4 +1,3 @@
-import type { Fields } from "../../common/api";
 import { confirm } from "../../common/dialog";
 import { type Form, formDialog } from "../../common/form";
 import { choice, toggle } from "../../common/kinds";
@@ -24,7 +23,9 @@ export async function switchFormat(form: Form<Letter>) {
 /** Asking for receipts is no property of a message, but an option of the account. */
 export async function editOptions(form: Form<Letter>) {
     const { importance, copyTo } = form.values;
-    const { useRequestReadReceipt: asked } = await api.get<{ useRequestReadReceipt: boolean }>("accountoptions");
+    const { useRequestReadReceipt: asked, shown } = await api.get<{ useRequestReadReceipt: boolean; shown: string }>(
+        "accountoptions",
+    );
     await formDialog({
         title: "Options",
         action: "Apply",
@@ -48,14 +49,7 @@ export async function editOptions(form: Form<Letter>) {
         ],
         values: { importance, copyTo, receipt: asked },
         async save({ receipt, ...options }) {
-            if (receipt !== asked) {
-                await api.inTurn(async (calls) =>
-                    calls.post("accountoptions", {
-                        ...(await calls.get<Fields>("accountoptions")),
-                        useRequestReadReceipt: receipt,
-                    }),
-                );
-            }
+            if (receipt !== asked) await api.post("accountoptions", { useRequestReadReceipt: receipt, shown });
             form.set(options);
         },
     });

@@ -1,20 +1,20 @@
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 
 #include "core/crypto/random_text.h"
 namespace ovx {
 
-const ShownRecords::Kept* ShownRecords::find(std::string_view token) const {
+const ShownForms::Kept* ShownForms::find(std::string_view token) const {
     const auto found = std::ranges::find(kept_, token, &Kept::token);
     return found == kept_.end() ? nullptr : &*found;
 }
 
-void ShownRecords::add(std::type_index type, std::string_view name, std::shared_ptr<const void> record,
-                       std::size_t size) {
+void ShownForms::add(std::type_index type, std::string_view name, std::shared_ptr<const void> record,
+                     std::size_t size) {
     kept_.push_front({randomAlnum(20), std::string(name), type, std::move(record), size});
     size_ += size;
 }
 
-void ShownRecords::putTokenInto(FileAnswer& answer) {
+void ShownForms::putTokenInto(FileAnswer& answer) {
     const std::string token = std::exchange(toBeTold_, {});
     auto* envelope = std::get_if<BaseVM>(&answer);
     if (token.empty() || !envelope) return;

@@ -1,10 +1,10 @@
-#include "http/shown_records.h"
+#include "http/shown_forms.h"
 
 #include <gmock/gmock.h>
 namespace ovx {
 namespace {
 
-std::string tokenOfAnswer(ShownRecords& shown, const std::string& data = {}) {
+std::string tokenOfAnswer(ShownForms& shown, const std::string& data = {}) {
     BaseVM reply;
     reply.data["text"] = data;
     FileAnswer answer(std::move(reply));
@@ -12,8 +12,8 @@ std::string tokenOfAnswer(ShownRecords& shown, const std::string& data = {}) {
     return std::get<BaseVM>(answer).data.get("shown").asText();
 }
 
-TEST(ShownRecords, ATokenIsGoodForItsRecordAlone) {
-    ShownRecords shown(1 << 20);
+TEST(ShownForms, ATokenIsGoodForItsRecordAlone) {
+    ShownForms shown(1 << 20);
     shown.show(std::string("secret"), "ann");
     const std::string ann = tokenOfAnswer(shown);
     shown.show(std::string("secret"), "bob");
@@ -29,8 +29,8 @@ TEST(ShownRecords, ATokenIsGoodForItsRecordAlone) {
     EXPECT_EQ(shown.find<int>(ann, "ann"), nullptr);
 }
 
-TEST(ShownRecords, WhatOutgrowsItsRoomGoesOldestFirst) {
-    ShownRecords shown(100'000);
+TEST(ShownForms, WhatOutgrowsItsRoomGoesOldestFirst) {
+    ShownForms shown(100'000);
     std::vector<std::string> tokens;
     for (int record = 0; record < 4; ++record) {
         shown.show(record);

@@ -29,7 +29,7 @@ namespace ovx {
 // The records stay here, since they hold passwords and may be large: a token tells nothing. They last as long as the
 // session, unless they outgrow its room; then those go that were shown first. Whoever is shown the same again gets the
 // same token. The requests of a session run one after the other, so nothing here locks.
-class ShownRecords {
+class ShownForms {
 public:
     static constexpr std::string_view key = "shown";
     static bool isTokenIn(const POSTReader& form) { return form.hasField(key); }
@@ -38,7 +38,7 @@ public:
         return form.hasField(field) || !isTokenIn(form);
     }
 
-    explicit ShownRecords(std::size_t room) : room_(room) {}  // in bytes of the answers that showed them
+    explicit ShownForms(std::size_t room) : room_(room) {}  // in bytes of the answers that showed them
 
     // `name` tells records of one type apart: a token is good for the record that it was made for alone.
     template <class Record>
