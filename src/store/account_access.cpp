@@ -74,23 +74,55 @@ void AccountControl::Access::performAutoDelete() {
 }
 Result<std::size_t> AccountControl::Access::removeOldDeleted(DateTime now) {
     Mailbox& box = *state_.mailbox_;
-    const AccountOptions options = box.data->choices.options;
-    const auto folder = box.folders.find(options.putDeletedIntoDir.str());
+    const auto folder = findDeletedFolder();
     if (!folder) return folder.status();
-    if (equalsNoCase(folder->entry.name, inboxName)) return MessageId::illegalDirectory;
-    const auto old = box.mails.find(*folder, [&](const MailState& mail) {
-        return box.data->arrivals.isOlder(mail.uid, now, options.autoDeleteMailsAfterDays);
-    });
+    const unsigned days = box.data->choices.options.autoDeleteMailsAfterDays;
+    const auto old =
+        box.mails.find(*folder, [&](const MailState& mail) { return box.data->arrivals.isOlder(mail.uid, now, days); });
     if (!old) return old.status();
     return box.mails.remove(*folder, *old).before.size();
 }
 
+Result<MailFolder> AccountControl::Access::findDeletedFolder() const {
+    const AccountOptions& options = state_.mailbox_->data->choices.options;
+    if (!options.usePutDeletedIntoDir) return MessageId::accountDirectoryDoesNotExist;
+    const auto folder = state_.mailbox_->folders.find(options.putDeletedIntoDir.str());
+    if (folder && equalsNoCase(folder->entry.name, inboxName)) return MessageId::illegalDirectory;
+    return folder;
+}
+
+namespace {
+std::int64_t kbOf(std::uint64_t bytes) { return std::int64_t((bytes + 512) / 1024); }
+}  // namespace
+
 Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const {
-    const auto kb = [](std::uint64_t bytes) { return (bytes + 512) / 1024; };
-    const auto newKb = std::int64_t(kb(newBytes));
-    if (getFreeKb(newKb) < newKb) return MessageId::accountFull;
-    if (kb(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
+    if (getFreeKb(kbOf(newBytes)) < kbOf(newBytes)) return MessageId::accountFull;
+    if (kbOf(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     return {};
+}
+Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes) {
+    const std::int64_t wanted = kbOf(mailBytes);
+    if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
+    if (wanted > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
+    const std::int64_t missing = (wanted - getFreeKb(wanted)) * 1024;
+    if (missing <= 0) return {};
+
+    Mailbox& box = *state_.mailbox_;
+    const auto folder = findDeletedFolder();
+    if (!folder) return folder.status();
+    std::int64_t made = 0;
+    // They have their numbers since they were deleted, so the first has lain there longest.
+    const auto oldest = box.mails.find(*folder, [&](const MailState& mail) {
+        const bool goes = made < missing;
+        if (goes) made += std::int64_t(mail.size);
+        return goes;
+    });
+    if (!oldest) return oldest.status();
+    const auto gone = box.mails.remove(*folder, *oldest);
+    state_.logging.logResult(
+        "Make Room", "Deleted " + std::to_string(gone.before.size()) + " mails from " + folder->entry.name + ".",
+        bool(gone.status));
+    return gone.status;
 }
 
 std::int64_t AccountControl::Access::getFreeKb(std::int64_t wanted) const {
@@ -102,6 +134,13 @@ std::int64_t AccountControl::Access::getFreeKb(std::int64_t wanted) const {
     };
     const std::int64_t lastSeen = free(MailFiles::Size::asLastSeen);
     return lastSeen >= wanted ? lastSeen : free(MailFiles::Size::asNow);  // no mail is refused by an old count
+}
+std::int64_t AccountControl::Access::getRoomForMailKb(std::int64_t wanted) const {
+    const std::int64_t free = getFreeKb(wanted);
+    if (free >= wanted || wanted > account_.getMaxAccountSizeKb()) return free;
+    const auto folder = findDeletedFolder();
+    const auto deleted = folder ? state_.mailbox_->mails.getTotals(*folder) : folder.status();
+    return deleted ? free + std::int64_t(deleted->sizeBytes / 1024) : free;
 }
 
 }  // namespace ovx

@@ -55,7 +55,11 @@ public:
     Mailbox* operator->() const { return state_.mailbox_.get(); }
     const ParkedRecords::Records& records() const { return *state_.inUse_; }
     Status checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const;
-    std::int64_t getFreeKb(std::int64_t wanted) const;  // see `AccountControl::getFreeKb`
+    // The same for one new message. For it the oldest deleted ones go, when nothing else makes room: their owner has no
+    // more use for them, and cannot even see them by POP3.
+    Status makeRoomFor(std::uint64_t mailBytes);
+    std::int64_t getFreeKb(std::int64_t wanted) const;
+    std::int64_t getRoomForMailKb(std::int64_t wanted) const;  // with what the deleted ones would make
 
 private:
     Status begin(Purpose purpose, Hurry* hurry, bool evenIfDisabled);
@@ -63,6 +67,7 @@ private:
     bool isAutoDeleteDue() const;
     void performAutoDelete();
     Result<std::size_t> removeOldDeleted(DateTime now);
+    Result<MailFolder> findDeletedFolder() const;
 
     AccountControl& account_;
     State& state_;

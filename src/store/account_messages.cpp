@@ -38,7 +38,7 @@ Result<std::uint32_t> AccountControl::insert(std::string_view client, std::strin
                                              std::uint64_t size, platform::Done flushed, const MailFiles::Put& link) {
     const std::string details = "Directory=" + std::string(name);
     return perform({client, "Insert Email"}, details, [&](Access& account) -> Result<std::uint32_t> {
-        if (Status room = account.checkLimits(size, size); !room) return room;
+        if (Status room = account.makeRoomFor(size); !room) return room;
         const auto folder = account->folders.find(name.empty() ? inboxName : name);
         if (!folder) return folder.status();
         const auto mail = flushed ? account->mails.store(*folder, flags, link) : accessStatus(flushed);

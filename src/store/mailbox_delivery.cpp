@@ -195,7 +195,7 @@ private:
     }
     // A folder that is not there is no reason to lose a message.
     Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored) const {
-        if (const Status room = access.checkLimits(mail.getSizeBytes(), mail.getSizeBytes()); !room) return room;
+        if (const Status room = access.makeRoomFor(mail.getSizeBytes()); !room) return room;
         auto place = access->folders.find(folder);
         if (!place) place = access->folders.find(inboxName);
         if (!place) return place.status();
@@ -254,7 +254,8 @@ std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
     if (free >= wanted) return free;  // most mail comes where there is room: it takes no turn
     free = unlimited;
     Hurry hurry;
-    if (Access access(*this, Access::reading, &hurry); access) free = access.getFreeKb(wanted + promised) - promised;
+    if (Access access(*this, Access::reading, &hurry); access)
+        free = access.getRoomForMailKb(wanted + promised) - promised;
     return free >= wanted || getOnwardAddresses(&hurry).empty() ? free : unlimited;
 }
 std::vector<EmailAddress> AccountControl::getOnwardAddresses(Hurry* hurry) {

@@ -179,6 +179,25 @@ TEST_F(AccountDelivery, TellsTheOwnerOfRefusedMail) {
     EXPECT_THAT(notice, HasSubstr("Size:    3 KBs"));
 }
 
+// Who fetches and deletes everything by POP3 never sees the copies that are kept for him.
+TEST_F(AccountDelivery, OldestDeletedMailMakesRoomForNewMail) {
+    account.group.useMaxAccountSizeKB = true;
+    account.group.maxAccountSizeKB = 10;
+    account.parkRecords();
+    const auto mailOf = [](std::size_t size) {
+        return TestEmails::make("From: bob@example.net\nSubject: x\n\n" + std::string(size, 'x'));
+    };
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(deliver(*mailOf(3000)), "ok");
+    ASSERT_TRUE(account->deleteEmailsByUid("POP3", {2, 1}, "Inbox", false));
+    EXPECT_EQ(account->getFreeKb(5), 6);
+    EXPECT_EQ(deliver(*mailOf(3000)), "ok");
+    EXPECT_EQ(countOf("Inbox"), 2u);
+    EXPECT_EQ(countOf("Deleted"), 1u);
+    EXPECT_EQ(account->viewDirectory("TEST", "Deleted")->getMail(0).uid, 5u);
+    EXPECT_EQ(deliver(*mailOf(8000)), "249");  // nothing goes where that would not help
+    EXPECT_EQ(countOf("Deleted"), 1u);
+}
+
 TEST_F(AccountDelivery, AnswersForItsOwner) {
     AutoResponses away;
     away.enabled = true;
