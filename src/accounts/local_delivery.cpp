@@ -17,6 +17,7 @@ std::string_view reasonOf(MessageId code) {
         default: return "General account error.";
     }
 }
+constexpr std::string_view tooManyForList = "The mailing list has reached its limit of messages for today.";
 }  // namespace
 
 // One message on its way to its local recipients.
@@ -101,7 +102,9 @@ private:
             switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index).sentOnBy, newMails_)) {
                 case ListRound::Taken::yes: break;
                 case ListRound::Taken::no: notTaken_.push_back(index); break;
-                case ListRound::Taken::notNow: fail(index, Obstacle::passing, MessageId::accountAccessFailed);
+                case ListRound::Taken::notNow: fail(index, Obstacle::passing, MessageId::accountAccessFailed); break;
+                case ListRound::Taken::overLimit:
+                    failures_.emplace_back(index, Unserved{{}, Obstacle::final, std::string(tooManyForList)});
             }
             return true;
         }
@@ -155,6 +158,7 @@ private:
         }
         for (const EmailAddress& address : delivered.onward) {
             Recipient next(address);
+            next.broughtBy = redirector.getAddress();
             next.isNamed = !delivered.isOnlyRedirected;
             if (delivered.isOnlyRedirected) next.sentOnBy.add(redirector.getAddress());
             (void)carrier.addRecipient(next, SIZE_MAX, true);  // one too many is better than one who never gets it

@@ -16,12 +16,14 @@ void writeValue(SettingsFileIni& file, std::string_view key, const NameList& val
 
 void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
     readValue(section, "sentonby", recipient.sentOnBy);
+    recipient.broughtBy = section.getValue("broughtby").value_or("");
     recipient.isNamed = section.getBool("isnamed").value_or(true);
     recipient.isMember = section.getBool("ismember").value_or(false);
     recipient.hasRoom = section.getBool("hasroom").value_or(false);
 }
 void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     writeValue(section, "sentonby", recipient.sentOnBy, {});
+    if (!recipient.broughtBy.empty()) section.setValue("broughtby", recipient.broughtBy);
     if (!recipient.isNamed) section.setBool("isnamed", false);
     if (recipient.isMember) section.setBool("ismember", true);
     if (recipient.hasRoom) section.setBool("hasroom", true);

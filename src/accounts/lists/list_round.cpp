@@ -141,6 +141,7 @@ ListRound::Taken ListRound::ask(const MailingListSettings& settings, const Email
     if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved))
         return Taken::notNow;
     std::ranges::move(own, std::back_inserter(made));
+    if (handled.isOverLimit) return Taken::overLimit;
     return handled.whyNot.empty() ? Taken::yes : Taken::no;
 }
 bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const {
@@ -152,6 +153,7 @@ bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, Mes
 MailingList::Sender ListRound::describeSender(const Email& mail) const {
     const EmailAddress& address = mail.getEnvelopeSender();
     MailingList::Sender sender;
+    sender.isStranger = !original_.isSenderTrusted();  // the copies of other lists count as what they are copies of
     sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
     if (const EmailAddress login(mail.getEnvelope().login); !login.empty()) {  // he is who he is, whomever he names
         const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(address); };

@@ -19,8 +19,9 @@ public:
 
     enum class Taken {
         yes,
-        no,      // it does not take such mail, or has nobody who would not have it anyway
-        notNow,  // the message or the members cannot be read or saved: nothing has come of it, ask again
+        no,         // it does not take such mail, or has nobody who would not have it anyway
+        notNow,     // the message or the members cannot be read or saved: nothing has come of it, ask again
+        overLimit,  // the members would have got it on another day
     };
     // What the list and those behind it make of the message is added to `newMails`. Should none of its members take it,
     // it goes back to those who have sent it on to the list.

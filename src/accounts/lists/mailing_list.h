@@ -58,10 +58,12 @@ public:
         bool isLocal = false;    // a user or a list of this server
         std::string group;       // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
+        bool isStranger = true;  // has not logged in
     };
     struct Handled {
         bool isPutOff = false;      // it cannot be made now: drop the list and what it made, and try again later
         std::string_view whyNot{};  // the list did nothing with the message
+        bool isOverLimit = false;   // that is why, and the members would have got it on another day
     };
     // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
     // `newMails`, with one copy for all members, however many.

@@ -89,13 +89,12 @@ private:
 
     Handled distribute() {
         today_.rollDay();
-        if (today_.triggerCount >= settings_.maxTriggersPerDay) {
+        if (!today_.countTrigger(sender_.isStranger, settings_.maxTriggersPerDay)) {
             constexpr std::string_view reason = "Reached daily trigger limit.";
             notify(settings_.notifyOnTriggerFail, "Failed To Trigger", reason);
-            return ignored(reason);
+            return {.whyNot = reason, .isOverLimit = true};
         }
         list_.stateChanged_ = true;
-        ++today_.triggerCount;
         if (!sendToMembers()) return {.isPutOff = true};
         notify(settings_.notifyOnTrigger, "Mailing List Triggered");
         return {};

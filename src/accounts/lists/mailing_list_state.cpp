@@ -41,7 +41,16 @@ void MailingListDay::recordAdd(const IPAddress& ip) {
         ++entry->count;
 }
 
+bool MailingListDay::countTrigger(bool byStranger, unsigned most) {
+    const unsigned sofar = byStranger ? strangersTriggerCount : triggerCount - strangersTriggerCount;
+    if (sofar >= most) return false;
+    ++triggerCount;
+    strangersTriggerCount += byStranger;
+    return true;
+}
+
 void MailingListDay::readValues(const SettingsFileIni&) {
+    strangersTriggerCount = std::min(strangersTriggerCount, triggerCount);
     std::erase_if(entryIps, [](const EntryIp& entry) { return entry.ip.isZero(); });
 }
 

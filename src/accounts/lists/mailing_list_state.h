@@ -37,11 +37,14 @@ struct MailingListDay {
     unsigned addedCount = 0;
     unsigned removedCount = 0;
     unsigned triggerCount = 0;
+    unsigned strangersTriggerCount = 0;  // those among them whose senders had not logged in
     std::vector<EntryIp> entryIps;
 
     bool operator==(const MailingListDay&) const = default;
     void rollDay();  // begins anew when the date is another; call it before anything is counted or compared
     void recordAdd(const IPAddress& ip);
+    // Strangers have a day's limit of their own, so that they use up nobody else's.
+    bool countTrigger(bool byStranger, unsigned most);  // false when it is reached
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
@@ -49,6 +52,7 @@ struct MailingListDay {
         field("todaysaddedcount", r.addedCount);
         field("todaysremovedcount", r.removedCount);
         field("todaystriggercount", r.triggerCount);
+        field("todaysstrangerstriggercount", r.strangersTriggerCount);
         field("todayentryips", r.entryIps);
     }
     void readValues(const SettingsFileIni&);  // leaves out what is no address

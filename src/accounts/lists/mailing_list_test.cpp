@@ -49,7 +49,9 @@ protected:
         bool trusted = true;
         SPFResult spf = SPFResult::none;
         std::string_view login = {};
+        std::string_view whyUnserved = {};
     };
+    static constexpr std::string_view tooMany = "The mailing list has reached its limit of messages for today.";
     // Sends a message to the list. Answers what it made, each as "subject -> recipients".
     std::vector<std::string> send(const Sent& sent) {
         EmailPtr mail =
@@ -59,7 +61,9 @@ protected:
         mail->setLogin(EmailAddress(sent.login));
         EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));
         made.clear();
-        EXPECT_TRUE(accounts.deliverLocal("TEST", *mail, made).empty());
+        std::string whyUnserved;
+        for (const Unserved& one : accounts.deliverLocal("TEST", *mail, made)) whyUnserved += one.reason;
+        EXPECT_EQ(whyUnserved, sent.whyUnserved);
         EXPECT_EQ(mail->getRecipientCount(), 0u);
         std::vector<std::string> texts;
         for (const EmailPtr& one : made) {
@@ -71,6 +75,18 @@ protected:
     using Texts = std::vector<std::string>;
     std::vector<EmailPtr> made;
 };
+
+TEST_F(MailingLists, StrangersUseUpNobodyElsesLimit) {
+    MailingListSettings settings;
+    settings.maxTriggersPerDay = 1;
+    put(settings);
+    putMembers({"ann@a.com"});
+    for (const char* from : {"who@w.com", "ann@a.com"}) {
+        const bool hasLoggedIn = from == std::string_view("ann@a.com");
+        EXPECT_EQ(send({from, "TRIGGER", hasLoggedIn}), (Texts{" -> ann@a.com"}));
+        EXPECT_EQ(send({from, "TRIGGER", hasLoggedIn, SPFResult::none, {}, tooMany}), Texts());
+    }
+}
 
 TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
     MailingListSettings settings;
@@ -101,7 +117,7 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
 
     EXPECT_EQ(send({"who@w.com", "no such word"}), Texts());
     EXPECT_EQ(send({"who@w.com", "TRIGGER \xC3\xA4"})[0], " \xC3\xA4 -> ann@a.com x@x.com carl@b.com");
-    EXPECT_EQ(send({"who@w.com", "TRIGGER"}),
+    EXPECT_EQ(send({"who@w.com", "TRIGGER", true, SPFResult::none, {}, tooMany}),
               (Texts{"Mailing List Notification - Failed To Trigger -> admin@example.com"}));
     EXPECT_EQ(get().getToday().triggerCount, 2u);
     const platform::ClockShift tomorrow(std::chrono::hours(24));
