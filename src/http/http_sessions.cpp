@@ -140,16 +140,6 @@ void HTTPSessions::handleRequest(HTTPCall& call) {
     if (!call.reply.hasReply()) replyNotFound(call);
 }
 
-unsigned HTTPSessions::countOfStranger(const IPAddress& clientIp) {
-    std::scoped_lock hold(lock_);
-    const auto now = platform::steadyNow();
-    if (now - countedSince_ >= std::chrono::seconds(1)) {
-        countedSince_ = now;
-        strangers_.clear();
-    }
-    return ++strangers_[clientIp];
-}
-
 void HTTPSessions::refuseLargeBody(HTTPCall& call) {
     const std::string id = sentSessionId(call.request);
     if (id.empty()) return call.reply.setBadRequest();
@@ -196,7 +186,7 @@ void HTTPSessions::handleLogin(HTTPCall& call) {
     }
     if (!answer.news.empty()) log().logResult("Login", answer.news, false);
     if (answer) return;
-    log().withPrefix(call.remoteIp).logResult("Login", attempt.user + ": Maximum sessions reached.", false);
+    log().forClient(call.remoteIp).logResult("Login", attempt.user + ": Maximum sessions reached.", false);
     call.reply.setJsonError("errorMaxSessions");
 }
 

@@ -81,10 +81,6 @@ public:
     Sender admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body, const platform::WakeUp& stop);
 
     void handleRequest(HTTPCall& call);
-    // How many requests without a session a client has made this second, with this one. Those beyond `mostLogged` would
-    // fill the disk with log lines.
-    static constexpr unsigned mostLogged = 100;
-    unsigned countOfStranger(const IPAddress& clientIp);
     void expireSessions();
     void endAllSessions();  // one whose request runs goes once that is answered and sessions are expired again
 
@@ -116,8 +112,6 @@ private:
     std::chrono::milliseconds idleLimit_ GUARDED_BY(lock_) = std::chrono::hours(2);
     bool bindToClientIp_ GUARDED_BY(lock_) = true;
     std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_ GUARDED_BY(lock_);
-    std::chrono::milliseconds countedSince_ GUARDED_BY(lock_){};
-    ByClient<unsigned> strangers_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

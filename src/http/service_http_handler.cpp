@@ -64,21 +64,11 @@ void ServiceHTTPHandler::answerRequest() {
     sessions_.handleRequest(call);
     if (!call.user.empty()) holdBy(call.user);
     hasAnswered_ = true;
-    logRequest(call);
+    log().logResult("HTTP Request", request->describeRequestLine() + " - " + reply.describeStatus(), reply.isSuccess());
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();
     if (!request->isConnectionClose() && !reply.hasFailed()) return;
     connection().shutdownAndClose(closingLimit, request->isTooLarge() ? largeBodyLimit : closingLimit);
-}
-
-void ServiceHTTPHandler::logRequest(const HTTPCall& call) const {
-    constexpr std::string_view action = "HTTP Request";
-    const unsigned count = call.loggedIn ? 0 : sessions_.countOfStranger(remoteIp());
-    if (count <= HTTPSessions::mostLogged)
-        log().logResult(action, call.request.describeRequestLine() + " - " + call.reply.describeStatus(),
-                        call.reply.isSuccess());
-    else if (count == HTTPSessions::mostLogged + 1)
-        log().logResult(action, "Too many at a time: the others of this second are not listed.", false);
 }
 
 }  // namespace ovx

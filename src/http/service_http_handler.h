@@ -23,7 +23,6 @@ private:
     void sendClosing() override {}
     bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();
-    void logRequest(const HTTPCall& call) const;
 
     HTTPSessions& sessions_;
     std::unique_ptr<HTTPReq> request_;  // the one coming in

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 
 #include "platform/files.h"
@@ -51,6 +52,14 @@ void keepLittleFreeMemory() {
     (void)::mallopt(M_MMAP_THRESHOLD, oneMB);
 }
 void giveBackFreeMemory() { (void)::malloc_trim(0); }
+void giveBackFreeMemoryIfMuch() {
+    constexpr std::size_t much = 32 << 20;
+    static std::atomic<std::size_t> givenBack{0};  // it still counts as free
+    const std::size_t free = ::mallinfo2().fordblks;
+    const bool isMuch = free > givenBack + much;
+    if (isMuch) giveBackFreeMemory();
+    if (isMuch || free < givenBack) givenBack = free;
+}
 void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
 
 void keepNewFilesPrivate() { (void)::umask(077); }

@@ -48,7 +48,7 @@ private:
 }  // namespace
 
 std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& login) {
-    const Logging log = context_.log.withPrefix(call.remoteIp);
+    const Logging log = context_.log.forClient(call.remoteIp);
     const auto refuse = [&](std::string_view reason, std::string_view error) {
         log.logResult("Login", login.user + std::string(reason), false);
         call.reply.setJsonError(error);

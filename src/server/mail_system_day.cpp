@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/system.h"
 #include "server/mail_system.h"
 namespace ovx {
 
@@ -33,7 +34,10 @@ TaskTable MailSystem::makeDay() {
     };
     const auto keepHouse = [this] {
         server_.getAccounts().closeIdleAccounts();
-        for (const auto& service : server_.services().all()) service->onTick();
+        for (const auto& service : server_.services().all()) {
+            service->onTick();
+            service->tellWhatLogLeftOut();
+        }
         for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
             server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
     };
@@ -46,6 +50,7 @@ TaskTable MailSystem::makeDay() {
         {every(seconds(1)), mayChange, [this] { makeMissingFolders(); }},
         {every(seconds(1)), mayChange, [this] { tryFailedAgain(); }},
         {every(minutes(1)), mayChange, [this] { server_.checkCertificates(); }},
+        {every(seconds(10)), always, [] { platform::giveBackFreeMemoryIfMuch(); }},
         {every(hours(2)), maySave, [this] { saveAll(MailServer::Save::all); }},
         {every(seconds(0)), hasPasswords, [this] { savePasswords(); }},
         {every(seconds(0)), always, keepHouse},

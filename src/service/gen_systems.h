@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/crypto/random_text.h"
+#include "core/logs/log_shares.h"
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
 namespace ovx {
@@ -33,6 +34,7 @@ struct GenSystems {
     LoginPasswords* loginPasswords = nullptr;
     Accounts*       accounts       = nullptr;
 
+    LogShares                 logShares{};               // of all clients
     std::atomic<bool>         running{false};            // the mail services are initialised
     std::chrono::milliseconds wrongPasswordDelay{5000};  // before its answer; tests don't wait as long
 

@@ -47,7 +47,7 @@ ServiceListeningHandler::ServiceListeningHandler(Connection connection, std::siz
       reading_(reading),
       remoteIp_(socket_->getRemoteIp()),
       localIp_(socket_->getLocalIp()),
-      log_(service_.log().withPrefix(remoteIp_)),
+      log_(service_.log().forClient(remoteIp_)),
       monitor_(systems_.connections, remoteIp_, wakeUp_, place_.guest(), mostOfAddress(*systems_.general.get())),
       lastActivity_(steadyNow()),
       lastCheck_(lastActivity_) {
@@ -302,6 +302,7 @@ void ServiceListeningHandler::holdBy(std::string_view account) {
     if (equalsNoCase(holder_, account)) return;
     holder_ = toLowerCase(account);
     place_.moveTo(holder_);
+    log_ = log_.forUser(holder_);
     monitor_.leaveStrangers();
 }
 

@@ -146,7 +146,7 @@ private:
     const std::size_t maximumLength_;
     const Reading reading_;
     const IPAddress remoteIp_, localIp_;
-    const Logging log_;
+    Logging log_;
     ConnectionMonitor monitor_;
     std::string holder_;  // the account of who has logged in
 

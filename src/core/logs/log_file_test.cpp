@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "core/catalogue/message_store.h"
+#include "core/logs/log_shares.h"
 #include "core/logs/logging.h"
 #include "platform/clock.h"
 #include "testing/test_folder.h"
@@ -110,7 +111,7 @@ TEST(Logging, HasOneWordingForEveryLine) {
     file.setLevel(LogFile::Level::debug);
     const MessageStore texts;
     const std::string error = texts.getText(MessageId::pop3PortNotOpened);
-    const Logging log(file, texts), client = log.withPrefix(IPAddress("127.0.0.1"));
+    const Logging log(file, texts), client = log.forClient(IPAddress("127.0.0.1"));
     log.logResult("Start", "", true);
     client.logResult("Login", "User=[joe]", false);
     client.logError("Start", "Port", MessageId::pop3PortNotOpened);
@@ -172,6 +173,37 @@ TEST(Logging, CleansUpOldNumberedLogsAlone) {
                 testing::Optional(ElementsAre("notes.txt", "servicelog.txt", "smtp_2.TXT", "smtp_3.txt")));
     EXPECT_THAT(linesOf(folder / "servicelog.txt"),
                 ElementsAre("Success: Action=[Log Cleanup], Details=[Deleted 1 files.]"));
+}
+
+TEST(LogShares, LeaveRoomForOthers) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "log.txt");
+    LogShares shares;
+    const MessageStore texts;
+    const Logging log = Logging(file, texts, &shares), greedy = log.forClient(IPAddress("10.0.0.1"));
+    platform::ClockShift clock(std::chrono::milliseconds(0));
+    const auto countLines = [&](const Logging& client, const char* action, int times, std::size_t size = 0) {
+        const std::size_t before = linesOf(folder / "log.txt").size();
+        for (int i = 0; i < times; ++i) client.logResult(action, std::string(size, ' '), false);
+        return linesOf(folder / "log.txt").size() - before;
+    };
+    greedy.logResult("Accept Connection", {}, true);
+    EXPECT_EQ(countLines(greedy, "Accept Connection", 1500), 999u);
+    EXPECT_EQ(countLines(greedy, "Login", 5), 5u);
+    EXPECT_EQ(countLines(greedy.forUser("ann@example.com"), "Open", 5), 5u);
+    EXPECT_EQ(countLines(log.forClient(IPAddress("10.0.0.2")), "Open", 5), 5u);
+    EXPECT_EQ(shares.takeNews(file), "");
+    clock.advance(std::chrono::minutes(1));
+    EXPECT_EQ(shares.takeNews(file), "501 lines of 10.0.0.1");
+    EXPECT_EQ(shares.takeNews(file), "");
+    // Long lines fill the disk as well.
+    std::size_t bytes = 0;
+    for (int minute = 0; minute < 24 * 60; ++minute) {
+        clock.advance(std::chrono::minutes(1));
+        while (shares.take("10.0.0.1", 4000, false, file)) bytes += 4000;
+    }
+    EXPECT_LT(bytes, 100u << 20);
 }
 
 }  // namespace

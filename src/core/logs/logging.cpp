@@ -2,6 +2,8 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
+#include "core/jobs/shared_places.h"
+#include "core/logs/log_shares.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 namespace ovx {
@@ -36,6 +38,10 @@ std::string resultText(std::string_view service, std::string_view action, std::s
     if (!details.empty()) line.append("], Details=[").append(cutDetails(details));
     return line += ']';
 }
+// Who guessed passwords, and where a mail came from, can be asked for years later.
+bool isNeeded(std::string_view action, bool success) {
+    return success ? action == "Complete Email Transaction" : action == "Login" || action == "Bind Request";
+}
 std::string errorText(std::string_view service, std::string_view action, std::string_view details,
                       std::string_view error) {
     return resultText(service, action, details, false).append(", Error=[").append(error).append("]");
@@ -48,15 +54,28 @@ std::string withCause(std::string_view details, std::string_view cause) {
     return std::string(details).append(": ").append(cause);
 }
 
+Logging Logging::forClient(const IPAddress& address) const {
+    Logging log = *this;
+    log.prefix_ = address.toString();
+    log.client_ = SharedPlaces::strangersAt(address);
+    return log;
+}
+Logging Logging::forUser(std::string_view account) const {
+    Logging log = *this;
+    log.client_ = account;
+    return log;
+}
+
 void Logging::logResult(std::string_view action, std::string_view details, bool success) const {
-    if (isWritten()) write(resultText({}, action, details, success), false);
+    if (isWritten()) write(resultText({}, action, details, success), false, isNeeded(action, success));
 }
 void Logging::logResult(std::string_view action, std::string_view details, platform::Done done) const {
     if (isWritten()) logResult(action, withCause(details, done.cause()), bool(done));
 }
 void Logging::logError(std::string_view action, std::string_view details, const Status& failure) const {
     if (isWritten())
-        write(errorText({}, action, withCause(details, failure.cause()), texts_->getText(failure.error())), false);
+        write(errorText({}, action, withCause(details, failure.cause()), texts_->getText(failure.error())), false,
+              isNeeded(action, false));
 }
 void Logging::logDebugResult(std::string_view action, std::string_view details, bool success) const {
     if (isDebug()) write(resultText({}, action, details, success).insert(0, debugMark), true);
@@ -91,8 +110,9 @@ void Logging::deleteOldLogFiles(bool use, unsigned days, std::string_view folder
     if (deleted > 0) logResult("Log Cleanup", "Deleted " + std::to_string(deleted) + " files.", true);
 }
 
-void Logging::write(std::string line, bool debug) const {
+void Logging::write(std::string line, bool debug, bool isNeeded) const {
     if (!prefix_.empty()) line.insert(0, prefix_ + " -> ");
+    if (shares_ && !client_.empty() && !shares_->take(client_, line.size(), isNeeded, *log_)) return;
     (void)log_->writeLine(line, debug);
 }
 

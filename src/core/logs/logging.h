@@ -7,6 +7,7 @@
 #include "core/logs/log_file.h"
 #include "core/result.h"
 namespace ovx {
+class LogShares;
 class MessageStore;
 
 // The details of a log line with the cause of a failure behind them, when there is one.
@@ -20,11 +21,12 @@ inline std::string withCause(std::string_view details, platform::Cause cause) {
 // it.
 class Logging {
 public:
-    Logging(LogFile& log, const MessageStore& texts, std::string prefix = {})
-        : log_(&log), texts_(&texts), prefix_(std::move(prefix)) {}
-    // The same log with a prefix in front of each line: a client's address, a user's name.
-    Logging withPrefix(std::string prefix) const { return Logging(*log_, *texts_, std::move(prefix)); }
-    Logging withPrefix(const IPAddress& address) const { return withPrefix(address.toString()); }
+    Logging(LogFile& log, const MessageStore& texts, LogShares* shares = nullptr)
+        : log_(&log), texts_(&texts), shares_(shares) {}
+    // The same log for one client, whose address stands in front of each line. He has his share of it, and no more.
+    Logging forClient(const IPAddress& address) const;
+    // He has logged in: others at his address have theirs apart. Without a name he may write all he wants.
+    Logging forUser(std::string_view account) const;
 
     void logResult(std::string_view action, std::string_view details, bool success) const;
     // These two tell the cause of a failure behind the details.
@@ -47,10 +49,11 @@ public:
 
 private:
     bool isWritten() const { return log_->getLevel() != LogFile::Level::nothing; }
-    void write(std::string line, bool debug) const;
+    void write(std::string line, bool debug, bool isNeeded = false) const;
     LogFile* log_;
     const MessageStore* texts_;
-    std::string prefix_;
+    LogShares* shares_;
+    std::string prefix_, client_;
 };
 
 }  // namespace ovx

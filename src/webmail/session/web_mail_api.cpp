@@ -16,7 +16,11 @@ BaseVM errorResponse(std::string_view key) {
 }
 
 WebMailApi::WebMailApi(const WebMailContext& context, HTTPCall& call)
-    : context_(context), call_(call), settings_(context.settings.get()), log_(context.log.withPrefix(call.remoteIp)) {
+    : context_(context),
+      call_(call),
+      settings_(context.settings.get()),
+      log_(call.loggedIn ? context.log.forClient(call.remoteIp).forUser(call.user)
+                         : context.log.forClient(call.remoteIp)) {
     if (const HTTPBody* body = call.request.getBody())
         posted_.emplace(*body, call.loggedIn ? UINT64_MAX : POSTReader::limitBeforeLogin);
 }

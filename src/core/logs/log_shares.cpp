@@ -1,0 +1,65 @@
+#include "core/logs/log_shares.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/clock.h"
+namespace ovx {
+namespace {
+constexpr std::chrono::milliseconds minute = std::chrono::minutes(1);
+constexpr std::size_t mostNamed = 10;
+}  // namespace
+
+void LogShares::Share::giveBack(Time now) {
+    if (now - since >= minute) {
+        since = now;
+        lines = 0;
+    }
+    bytes = std::max<std::int64_t>(bytes - (now - filledUpTo) * bytesPerMinute / minute, 0);
+    filledUpTo = now;
+}
+
+bool LogShares::take(const std::string& client, std::size_t bytes, bool isNeeded, const LogFile& log) {
+    const Time now = platform::steadyNow();
+    std::scoped_lock hold(lock_);
+    if (now - lastForgotten_ >= minute) forgetOthers(now);
+    Share& share = shares_.try_emplace(client, Share{now, now}).first->second;
+    share.giveBack(now);
+    if (!isNeeded && (share.lines >= linesPerMinute || share.bytes >= mostBytes)) {
+        ++leftOut_.try_emplace(&log, LeftOut{now, {}}).first->second.lines[client];
+        return false;
+    }
+    ++share.lines;
+    share.bytes += std::int64_t(bytes);
+    return true;
+}
+
+// Who has all of his share again is like one who never came.
+void LogShares::forgetOthers(Time now) {
+    lastForgotten_ = now;
+    for (auto& [client, share] : shares_) share.giveBack(now);
+    std::erase_if(shares_, [](const auto& one) { return one.second.lines == 0 && one.second.bytes == 0; });
+}
+
+std::string LogShares::takeNews(const LogFile& log) {
+    std::map<std::string, std::uint64_t> lines;
+    {
+        std::scoped_lock hold(lock_);
+        const auto found = leftOut_.find(&log);
+        if (found == leftOut_.end() || platform::steadyNow() - found->second.since < minute) return {};
+        lines = std::move(found->second.lines);
+        leftOut_.erase(found);
+    }
+    std::vector<std::pair<std::uint64_t, std::string>> most;
+    for (const auto& [client, count] : lines) most.emplace_back(count, client);
+    std::ranges::sort(most, std::greater());
+    std::string news;
+    for (std::size_t i = 0; i < std::min(most.size(), mostNamed); ++i)
+        news.append(i > 0 ? ", " : "").append(std::to_string(most[i].first) + " lines of " + most[i].second);
+    std::uint64_t others = 0;
+    for (std::size_t i = mostNamed; i < most.size(); ++i) others += most[i].first;
+    if (others > 0) news += ", " + std::to_string(others) + " lines of others";
+    return news;
+}
+
+}  // namespace ovx
