@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <utility>
 
 #include "core/crypto/random_text.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
 #include "message/mime/message_lines.h"
+#include "platform/mutex.h"
+#include "platform/system.h"
 namespace ovx {
 namespace {
 
@@ -19,6 +23,34 @@ constexpr std::size_t longestLineStart = 65536;  // that the reader sees of a li
 constexpr std::string_view temporaryFolder = "temp\\";
 
 std::atomic<int> liveEmails{0};
+
+// While a message comes in its sender can keep it waiting, with hundreds of others. So all have one room together for
+// what is known of their parts. The few that need more are read once they are complete: one at a time, since that can
+// take thirty megabytes.
+std::size_t memoryWhileIncoming() {
+    constexpr std::size_t ofAll = 48 << 20, most = 512 << 10, usual = 64 << 10;  // which nearly no mail needs
+    return std::clamp(ofAll / std::size_t(std::max(liveEmails.load(), 1)), usual, most);
+}
+constexpr std::chrono::seconds patience{5};
+struct LargeMail {
+    platform::Mutex lock;
+    std::condition_variable done;
+    bool isThere GUARDED_BY(lock) = false;
+} largeMail;
+
+// Null when nobody has made way in time.
+std::shared_ptr<const void> waitForTurn() {
+    std::unique_lock hold(largeMail.lock);
+    if (!largeMail.done.wait_for(hold, patience, []() NEEDS_LOCK(largeMail.lock) { return !largeMail.isThere; }))
+        return nullptr;
+    largeMail.isThere = true;
+    return {&largeMail, [](const LargeMail*) {
+                platform::giveBackFreeMemory();
+                std::scoped_lock end(largeMail.lock);
+                largeMail.isThere = false;
+                largeMail.done.notify_one();
+            }};
+}
 
 // Some programs take a bare LF or a NUL for the end of a line.
 std::string_view makeHarmless(std::string_view line, std::string& changed) {
@@ -74,6 +106,8 @@ bool Email::reset(bool deleteOldFile) {
     file_.close();
     buffer_.clear();
     reader_.reset();
+    reader_.setMostMemory(memoryWhileIncoming());
+    turn_.reset();
     if (deleteOldFile && !path_.empty()) (void)platform::removeFile(path_);
     path_.clear();
     envelope_ = {};
@@ -147,6 +181,7 @@ bool Email::write(std::string_view text, bool endsLine) {
 bool Email::flushBuffer() {
     if (!failure_) failure_ = file_.write(buffer_).cause();
     buffer_.clear();
+    reader_.setMostMemory(memoryWhileIncoming());
     return !failure_;
 }
 
@@ -208,7 +243,16 @@ bool Email::finishData(std::string_view dateText) {
     reader_.finishReading();
     reader_.setFilePath(path_);
     buffer_ = {};
+    if (reader_.lacksMemory()) readInTurn();
     return true;
+}
+// Without a turn it goes on as a message with unread parts, and arrives whole all the same.
+void Email::readInTurn() {
+    turn_ = waitForTurn();
+    if (!turn_) return;
+    reader_.reset();
+    reader_.setMostMemory(SIZE_MAX);
+    (void)reader_.readFile(path_);
 }
 
 bool Email::isReadable() const {
@@ -259,6 +303,12 @@ void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
     envelope_ = {};
     envelope_.senderTrusted = trustedSender;
     remoteIp_ = remoteIp;
+}
+
+std::string Email::getHolder() const {
+    const EmailAddress& sender = getEnvelopeSender();
+    return isSenderTrusted() && !sender.empty() ? toLowerCase(sender.getAddress())
+                                                : SharedPlaces::strangersAt(remoteIp_);
 }
 
 bool Email::addRecipient(const Recipient& recipient, std::size_t most, bool skipDuplicate) {

@@ -148,6 +148,15 @@ TEST_F(EmailTest, KeepsLongLinesUntilTheMessageLeaves) {
     EXPECT_FALSE(copyEmail(*mail, LongLines::wrapped)->hasLongLines());
 }
 
+// While it comes in there is less room for what is known of its parts.
+TEST_F(EmailTest, KnowsAllOfManyPartsOnceItIsComplete) {
+    std::string text = "Content-Type: multipart/mixed; boundary=b\n";
+    for (int i = 0; i < 1000; ++i) text += "\n--b\nContent-Type: message/rfc822\n\nSubject: s\n\nx";
+    const EmailPtr mail = TestEmails::make(text + "\n--b--");
+    EXPECT_EQ(mail->getReader().getPartCount(), 2001);
+    EXPECT_FALSE(mail->getReader().hasUnreadParts());
+}
+
 TEST_F(EmailTest, TakesRecipientsUpToALimit) {
     auto mail = createEmail(false, {});
     ASSERT_TRUE(mail);

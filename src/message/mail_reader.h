@@ -53,6 +53,10 @@ public:
     void feedLine(std::string_view start, std::uint64_t size) { feed(start, size); }  // of a long one, with its end
     void finishReading();
     void setFilePath(std::string_view path);  // where the lines can be read again
+    // For readers that somebody can keep waiting: about so many bytes for what is known of the parts. Beyond that there
+    // are unread ones, and the reader `lacksMemory`.
+    void setMostMemory(std::size_t bytes) { mostMemory_ = bytes; }
+    bool lacksMemory() const { return lacksMemory_; }
     void replaceWithBadEmailNotice();
 
     bool isFinished() const { return finished_; }
@@ -148,7 +152,9 @@ private:
     void chooseBodyParts();
 
     bool headerOnly_;
+    std::size_t mostMemory_ = SIZE_MAX;
     bool finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false, hasUnreadParts_ = false;
+    bool lacksMemory_ = false;
     int depth_ = 0;                       // how many messages this one is attached inside
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;

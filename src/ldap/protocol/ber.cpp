@@ -6,6 +6,7 @@ namespace ovx {
 namespace {
 
 constexpr int deepestLevel = 64;
+constexpr int mostElements = 5000;  // each takes thirty times the memory of its two bytes
 
 // Identifier and length; the element's value is then its content.
 BerParsed takeFrame(std::string_view& bytes, BerElement& element) {
@@ -58,6 +59,7 @@ BerParsed takeBerElement(std::string_view& bytes, BerElement& element) {
         std::string_view rest;  // of its content
     };
     std::vector<Open> path;
+    int count = 0;
     if (element.constructed) path.push_back({&element, element.value});
     while (!path.empty()) {
         if (path.back().rest.empty()) {
@@ -65,7 +67,7 @@ BerParsed takeBerElement(std::string_view& bytes, BerElement& element) {
             continue;
         }
         BerElement& child = path.back().element->children.emplace_back();
-        if (path.size() == deepestLevel || takeFrame(path.back().rest, child) != BerParsed::element)
+        if (path.size() == deepestLevel || ++count > mostElements || takeFrame(path.back().rest, child) != BerParsed::element)
             return BerParsed::malformed;
         if (child.constructed) path.push_back({&child, child.value});
     }

@@ -37,7 +37,8 @@ private:
 };
 
 // Takes the first element from the front of `bytes`. Until its last byte is there only its length is looked at.
-// Malformed is also what nests more than 64 levels deep, and a length or tag that no number here holds.
+// Malformed is also what nests more than 64 levels deep or has more than 5000 elements, and a length or tag that no
+// number here holds.
 enum class BerParsed { element, incomplete, malformed };
 [[nodiscard]] BerParsed takeBerElement(std::string_view& bytes, BerElement& element);
 

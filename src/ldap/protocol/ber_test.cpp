@@ -44,6 +44,15 @@ TEST(Ber, TellsWhatMayStillComeFromWhatNeverWillParse) {
         BerElement parsed;
         EXPECT_EQ(takeBerElement(rest, parsed), outcome) << hex;
     }
+    // A request of 100 KB must not take megabytes.
+    for (const int count : {5000, 5001}) {
+        BerWriter out;
+        out.begin(BerWriter::sequence, std::size_t(2 * count));
+        for (int i = 0; i < count; ++i) out.add(BerWriter::octetString, {});
+        std::string_view rest = out.bytes();
+        BerElement parsed;
+        EXPECT_EQ(takeBerElement(rest, parsed), count > 5000 ? malformed : element);
+    }
 }
 
 }  // namespace

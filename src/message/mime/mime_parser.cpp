@@ -155,6 +155,7 @@ void MimeParser::openContainer(std::size_t index) {
         return openLevel(index, nullptr);
     }
     part.message = std::make_unique<MailReader>();
+    ++messages_;
     part.message->nested_ = true;
     part.message->depth_ = part.depth + 1;
     if (keptBytes_ > mostBytesWithEnvelopes) part.message->envelope_.keepBodyFieldsAlone();
@@ -202,7 +203,11 @@ void MimeParser::endBody(std::size_t index, Position begin, Position end, bool i
     if (isInMultipart && part.bodyLines > 0 && end.isBehindLineEnd) part.bodySize -= 2;
 }
 
-bool MimeParser::isFull() const { return parts_.size() >= mostParts || keptBytes_ > mostBytes; }
+bool MimeParser::isFull() {
+    const std::size_t memory = keptBytes_ + parts_.size() * sizeof(MailPart) + messages_ * sizeof(MailReader);
+    message_.lacksMemory_ |= memory > message_.mostMemory_;
+    return parts_.size() >= mostParts || keptBytes_ > mostBytes || message_.lacksMemory_;
+}
 void MimeParser::drop(std::size_t fromPart) {
     parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end());
     message_.hasUnreadParts_ = true;

@@ -51,7 +51,7 @@ private:
     void endPart(Level& level, Position end);
     void endLevel(Position end);  // the innermost one
     void endBody(std::size_t part, Position begin, Position end, bool isInMultipart);
-    bool isFull() const;
+    bool isFull();
     void drop(std::size_t fromPart);
 
     MailReader& message_;
@@ -59,6 +59,7 @@ private:
     std::vector<Level> levels_;
     Position now_;               // behind the last line
     std::size_t keptBytes_ = 0;  // of all headers so far
+    std::size_t messages_ = 0;   // that are attached
 };
 
 }  // namespace ovx
