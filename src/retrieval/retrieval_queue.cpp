@@ -38,18 +38,29 @@ Service::Traffic RetrievalQueue::getTraffic() const {
 std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
     const POP3RetrSettings& settings, const std::function<Download(const RetrievalRequest&)>& make) {
     std::vector<RetrievalRequest> dropped;
+    const unsigned most = std::max(settings.maxConnections, 1u);
     const std::scoped_lock hold(lock_);
-    while (!isPaused_ && !waiting_.empty() && running_.size() < std::max(settings.maxConnections, 1u)) {
-        Download download = make(waiting_.front());
+    for (auto next = waiting_.begin(); !isPaused_ && next != waiting_.end() && running_.size() < most;) {
+        if (!mayStart(next->user, most)) {
+            ++next;
+            continue;
+        }
+        Download download = make(*next);
         if (download->start()) {
             running_.push_back(std::move(download));
         } else {
             settle(download);
-            dropped.push_back(std::move(waiting_.front()));
+            dropped.push_back(std::move(*next));
         }
-        waiting_.pop_front();
+        next = waiting_.erase(next);
     }
     return dropped;
+}
+
+// Retrievals for a whole domain are the administrator's, who knows how many he has.
+bool RetrievalQueue::mayStart(const EmailAddress& user, unsigned most) const {
+    const auto own = std::ranges::count_if(running_, [&](const auto& one) { return one->user().isSameAddress(user); });
+    return user.getAddress().empty() || own < std::max(most / 4, 1u);
 }
 
 void RetrievalQueue::removeEnded() {

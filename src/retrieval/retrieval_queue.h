@@ -14,7 +14,7 @@ namespace ovx {
 class POP3Download;
 
 // The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. No remote account is
-// in it twice. Any thread may call it.
+// in it twice. A user has a quarter of the connections at most. Any thread may call it.
 class RetrievalQueue {
 public:
     using Download = PoolJob<POP3Download>;
@@ -34,6 +34,7 @@ public:
     void clear();  // pauses, waits for the downloads, and forgets what waits
 
 private:
+    bool mayStart(const EmailAddress& user, unsigned most) const NEEDS_LOCK(lock_);
     void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over, and its account may come again
 
     mutable platform::Mutex lock_;  // never held while a job is waited for

@@ -5,12 +5,15 @@
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
 #include "message/email_troubles.h"
+#include "platform/clock.h"
 #include "store/account_control.h"
 namespace ovx {
 namespace {
 constexpr unsigned mostConnections = 1001;
 constexpr unsigned mostFailures = 3;        // then a message is given up, and stays on its server for good
 constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a message
+// A message that is slower than 1 KB a second over some minutes waits until the others are here.
+constexpr std::chrono::seconds slowFor = std::chrono::minutes(5);
 
 constexpr std::string_view accessError = "Retrieved email failed due to access error.";
 }  // namespace
@@ -63,8 +66,8 @@ bool POP3Download::checkUser() {
     if (!account) return fail("Invalid user: " + user.getAddress());
     account_ = *account;
     if (!account_->checkUsable()) return fail("User not enabled: " + user.getAddress());
-    const std::uint64_t most = account_->getMaxAccountSizeKb();
-    freeBytes_ = (most - std::min(most, account_->getAccountSizeKb())) * 1024;
+    const std::int64_t free = account_->getFreeKb(account_->getMaxAccountSizeKb());
+    freeBytes_ = std::uint64_t(std::clamp<std::int64_t>(free, 0, UINT32_MAX)) * 1024;
     return freeBytes_ >= spareBytes || fail("User account full: " + user.getAddress());
 }
 
@@ -111,7 +114,12 @@ POP3Download::Visit POP3Download::visit() {
     state_.clearSeenMarks();
     for (const Message& message : listing.messages()) state_.markSeen(message.id, listedAt_);
     state_.pruneUnseen();
-    return workThrough(listing.messages());
+    std::vector<Message> messages(listing.messages().begin(), listing.messages().end());
+    std::ranges::stable_partition(messages, [this](const Message& message) {
+        const POP3RetrServerState::Entry* known = state_.find(message.id);
+        return !known || known->isDownloaded || known->failedDownloadCount == 0;  // the others keep nothing waiting
+    });
+    return workThrough(messages);
 }
 
 bool POP3Download::listMessages(MailboxListing& listing) {
@@ -190,8 +198,12 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     const Answer answer = ask("RETR " + uintToString(message.number));
     if (answer == Answer::refused) return Fetch::notNow;
     bool isWritten = true;
-    if (answer == Answer::none || !receiveText(text, isWritten)) {
-        if (!stopSignal().isSet()) state_.recordFailedDownload(message.id, DateTime::now());
+    const Text received = answer == Answer::none ? Text::brokenOff : receiveText(text, isWritten);
+    if (received != Text::whole) {
+        const POP3RetrServerState::Entry* known = state_.find(message.id);
+        const bool isGivenUpNext = known && known->failedDownloadCount + 1 >= mostFailures;
+        const bool isHeldAgainstIt = received == Text::tooSlow ? !isGivenUpNext : !stopSignal().isSet();
+        if (isHeldAgainstIt) state_.recordFailedDownload(message.id, DateTime::now());
         return Fetch::failed;
     }
     if (!isWritten || !mail->finishData()) return failHere(withCause(accessError, mail->whyNotWritten()));
@@ -208,12 +220,13 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     return Fetch::done;
 }
 
-// False when the connection ends before the message does.
-bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
+POP3Download::Text POP3Download::receiveText(IncomingText& text, bool& isWritten) {
     const bool bareLFs = settings_.useConvertBareLFs;
     setBodyLines(true);
     setBareLfLineEnds(bareLFs);
-    bool isWhole = false;
+    bool isWhole = false, isTooSlow = false;
+    auto since = platform::steadyNow();
+    std::uint64_t before = getBytesReceived();
     std::string line;
     for (bool continues = false; readLine(line); continues = isLineContinued()) {
         // A server that doubles dots only behind CR LF lets a sender forge the end, and the replies behind it. The true
@@ -221,10 +234,19 @@ bool POP3Download::receiveText(IncomingText& text, bool& isWritten) {
         isWhole = text.isEnd({line, continues}) && !(bareLFs && hasBufferedInput());
         if (isWhole) break;
         isWritten = isWritten && text.addAsIs(line, continues, isLineContinued());
+        if (platform::steadyNow() - since < slowFor) continue;
+        isTooSlow = getBytesReceived() - before < std::uint64_t(slowFor.count()) * 1024;
+        if (isTooSlow) break;
+        since = platform::steadyNow();
+        before = getBytesReceived();
+    }
+    if (isTooSlow) {
+        fail("The email comes too slowly, and is put off.");
+        disconnect();
     }
     setBodyLines(false);
     setBareLfLineEnds(false);
-    return isWhole;
+    return isWhole ? Text::whole : isTooSlow ? Text::tooSlow : Text::brokenOff;
 }
 
 bool POP3Download::isDeletionDue(const Message& message, std::size_t leftOnServer) const {

@@ -30,6 +30,7 @@ public:
     explicit POP3Download(Order order);
 
     bool hasEnded() const { return hasEnded_; }  // true before `ended` is called
+    const EmailAddress& user() const { return request_.user; }
 
 private:
     using Message = MailboxListing::Message;
@@ -48,7 +49,8 @@ private:
     Visit workThrough(std::span<const Message> messages);
     Due whatIsDue(const Message& message);
     Fetch retrieveMessage(const Message& message);
-    bool receiveText(IncomingText& text, bool& isWritten);
+    enum class Text { whole, brokenOff, tooSlow };
+    Text receiveText(IncomingText& text, bool& isWritten);
     bool isDeletionDue(const Message& message, std::size_t leftOnServer) const;
 
     void tell(Event event, std::string_view reply) override;

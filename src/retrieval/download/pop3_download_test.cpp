@@ -15,6 +15,7 @@ using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::SizeIs;
 using ::testing::StartsWith;
+using ::testing::UnorderedElementsAre;
 
 namespace {
 
@@ -100,7 +101,7 @@ TEST_F(POP3DownloadTest, LosesAndRepeatsNothingWhereverTheLineDrops) {
         });
         EXPECT_THAT(fetch(), HasSubstr("Connection closed unexpectedly or forced shutdown."));
         fetch();
-        EXPECT_THAT(takeSubjects(), ElementsAre("a" + round, "A" + round, HasSubstr(round)));
+        EXPECT_THAT(takeSubjects(), UnorderedElementsAre("a" + round, "A" + round, HasSubstr(round)));
         EXPECT_THAT(remote.ids(), IsEmpty());
     }
 }
