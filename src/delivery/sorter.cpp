@@ -8,7 +8,7 @@
 namespace ovx {
 namespace {
 constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for what comes in
-constexpr unsigned mostScans = 40;                          // the rest is for what needs none
+constexpr unsigned mostScans = 40, mostScansOfOne = 10;     // the rest is for what needs none
 constexpr unsigned oftenCutShort = 9;
 constexpr std::chrono::milliseconds sortingStopLimit = std::chrono::hours(1);
 }  // namespace
@@ -56,7 +56,10 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                       const Lock hold(lock_);
                       return mailboxesFreed_;
                   },
-              .takeScanPlace = [this] { return takeScanPlace(); },
+              .takeScanPlace = [this](const std::string& holder) -> AcceptedMail::ScanPlace {
+                  const Lock hold(lock_);
+                  return hasScanPlace(holder) ? takeScanPlace(holder) : nullptr;
+              },
               .isStopping =
                   [this] {
                       const Lock hold(lock_);
@@ -118,7 +121,7 @@ void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
     using End = SortMail::Pause::End;
     mail.scanPlace.reset();
     const Lock hold(lock_);
-    if (pause.end == End::scanPlace && scanPlaces_ == mostScans) return waitingForScan_.push_back(std::move(mail));
+    if (pause.end == End::scanPlace && !hasScanPlace(mail.holder)) return waitingForScan_.push_back(std::move(mail));
     if (pause.end == End::mailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {};
     (pause.end == End::mailbox ? waitingForMailbox_ : waiting_)
         .emplace(platform::steadyNow() + pause.length, std::move(mail));
@@ -132,21 +135,22 @@ void Sorter::mailboxIsFree() {
     due_.notify_all();
 }
 
-AcceptedMail::ScanPlace Sorter::takeScanPlace() {
-    const Lock hold(lock_);
-    if (scanPlaces_ == mostScans) return {};
-    ++scanPlaces_;
-    return makeScanPlace();
+bool Sorter::hasScanPlace(const std::string& holder) const {
+    return scanPlaces_.size() < mostScans && scanPlaces_.count(holder) < mostScansOfOne;
 }
-AcceptedMail::ScanPlace Sorter::makeScanPlace() {
-    return {this, [](Sorter* sorter) { sorter->passOnScanPlace(); }};
+AcceptedMail::ScanPlace Sorter::takeScanPlace(const std::string& holder) {
+    scanPlaces_.insert(holder);
+    return {this, [holder](Sorter* sorter) { sorter->passOnScanPlace(holder); }};
 }
-void Sorter::passOnScanPlace() {
+void Sorter::passOnScanPlace(const std::string& holder) {
     const Lock hold(lock_);
-    if (waitingForScan_.empty()) return (void)--scanPlaces_;
-    waitingForScan_.front().scanPlace = makeScanPlace();
-    waiting_.emplace(platform::steadyNow(), std::move(waitingForScan_.front()));
-    waitingForScan_.pop_front();
+    scanPlaces_.erase(scanPlaces_.find(holder));
+    const auto next = std::ranges::find_if(
+        waitingForScan_, [this](const AcceptedMail& mail) NEEDS_LOCK(lock_) { return hasScanPlace(mail.holder); });
+    if (next == waitingForScan_.end()) return;
+    next->scanPlace = takeScanPlace(next->holder);
+    waiting_.emplace(platform::steadyNow(), std::move(*next));
+    waitingForScan_.erase(next);
     due_.notify_all();
 }
 

@@ -40,27 +40,50 @@ void AntivirusFiltering::wakeAll() {
 
 class AntivirusFiltering::Place {
 public:
-    explicit Place(AntivirusFiltering& service) : service_(service) {
-        const auto mostScans = [&] { return std::max(service.settings().get()->maxSimultaneousScans, 1u); };
+    Place(AntivirusFiltering& service, std::string sender) : service_(service), sender_(std::move(sender)) {
         std::unique_lock hold(service.lock_);
-        while (!service.stop_.isSet() && service.activeScans_ >= mostScans()) service.placeIsFree_.wait(hold);
+        const auto own = service.waiting_.insert(service.waiting_.end(), sender_);
+        while (!service.stop_.isSet() && findNext() != own) service.placeIsFree_.wait(hold);
+        service.waiting_.erase(own);
         isTaken_ = !service.stop_.isSet();
-        if (isTaken_) ++service.activeScans_;
+        if (isTaken_) change(+1);
+        service.placeIsFree_.notify_all();  // there may be another one
     }
     ~Place() {
         if (!isTaken_) return;
-        {
-            const std::scoped_lock hold(service_.lock_);
-            --service_.activeScans_;
-        }
-        service_.placeIsFree_.notify_one();
+        const std::scoped_lock hold(service_.lock_);
+        change(-1);
+        service_.placeIsFree_.notify_all();
     }
     Place(const Place&) = delete;
     Place& operator=(const Place&) = delete;
     bool isTaken() const { return isTaken_; }
 
 private:
+    // Whose turn it is; the end of the list when there is no place.
+    std::list<std::string>::iterator findNext() const NEEDS_LOCK(service_.lock_) {
+        const unsigned most = std::max(service_.settings().get()->maxSimultaneousScans, 1u);
+        auto next = service_.waiting_.end();
+        if (service_.activeScans_ >= most) return next;
+        unsigned fewest = std::max(most - 1, 1u);
+        for (auto one = service_.waiting_.begin(); one != service_.waiting_.end(); ++one) {
+            const auto known = service_.scansOf_.find(*one);
+            const unsigned scans = known == service_.scansOf_.end() ? 0 : known->second;
+            if (scans >= fewest) continue;
+            next = one;
+            fewest = scans;
+        }
+        return next;
+    }
+    void change(int by) NEEDS_LOCK(service_.lock_) {
+        service_.activeScans_ += unsigned(by);
+        unsigned& own = service_.scansOf_[sender_];
+        own += unsigned(by);
+        if (own == 0) service_.scansOf_.erase(sender_);
+    }
+
     AntivirusFiltering& service_;
+    const std::string sender_;
     bool isTaken_ = false;
 };
 
@@ -73,7 +96,7 @@ FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>
     if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->scanners.countEnabled() == 0) return FilterResult::passed;
-    const Place place(*this);
+    const Place place(*this, mail->getHolder());
     if (!place.isTaken()) {
         log().logResult(getDisplayName(), "Leaving queued mail for later due to de-initialisation.", false);
         return FilterResult::notNow;

@@ -1,6 +1,9 @@
 #pragma once
 #include <atomic>
 #include <condition_variable>
+#include <list>
+#include <map>
+#include <string>
 #include <vector>
 
 #include "message/service_neighbours.h"
@@ -12,6 +15,7 @@ namespace ovx {
 
 // Hands every message to the external virus scanners, one after the other, and does what is set when one finds
 // something. It has no thread: whoever routes a message calls it from his own, and waits while too many are scanned.
+// Next comes the sender with the fewest at that moment, and none has the last place while he has another.
 class AntivirusFiltering : public WithSettings<Service, AntivirusFilteringSettings>, public EmailScanning {
 public:
     explicit AntivirusFiltering(GenSystems& systems);
@@ -40,6 +44,8 @@ private:
     std::condition_variable placeIsFree_;  // or there is nothing to wait for
     platform::Mutex lock_;
     unsigned activeScans_ GUARDED_BY(lock_) = 0;
+    std::map<std::string, unsigned> scansOf_ GUARDED_BY(lock_);  // by sender
+    std::list<std::string> waiting_ GUARDED_BY(lock_);           // senders, one for each message
 };
 
 }  // namespace ovx

@@ -203,6 +203,15 @@ TEST_F(AntivirusFilteringTest, AScannerSeesAFileForEachPart) {
     EXPECT_THAT(seen(), AllOf(HasSubstr("~1.mailscan\nSubject: Hello\r\n"), Not(HasSubstr("~1.txt"))));
 }
 
+TEST_F(AntivirusFilteringTest, ManyAttachmentsAreScannedAtOnce) {
+    use({scanner("basename \"$1\" >> seen", {action(Type::deleteEmail)})});
+    std::string parts = attachment("0");
+    for (int i = 1; i < 11; ++i) parts += "\n--b\n" + attachment("1");
+    EmailPtr mail = make(mixed(parts));
+    EXPECT_EQ(scan(mail), FilterResult::passed);
+    EXPECT_THAT(platform::readFile("seen").value_or(""), ::testing::MatchesRegex("AV[0-9]+~1.mailscan\n"));
+}
+
 TEST_F(AntivirusFilteringTest, AScannerSeesWhatAMailProgramWould) {
     Scanner made = scanner("case \"$1\" in *.exe) test \"$(cat \"$1\")\" != virus;; esac", {action(Type::deleteEmail)});
     made.scanBodyParts = made.scanEntireMail = false;
@@ -397,6 +406,26 @@ TEST_F(AntivirusFilteringTest, OnlySoManyAreScannedAtATime) {
             return filtering_.scanEmail(mail, newMails, {});
         }));
     for (auto& one : scans) EXPECT_EQ(one.get(), FilterResult::passed);
+}
+
+TEST_F(AntivirusFilteringTest, OneSenderLeavesAPlaceForOthers) {
+    use({scanner("test \"$2\" = fast && exit 0\nfor i in $(seq 1000); do test -e go && exit 0; sleep 0.01; done\necho "
+                 "> late",
+                 {})},
+        2);
+    const auto scanFrom = [this](std::string_view client, std::string_view subject) {
+        EmailPtr mail = make("Subject: " + std::string(subject) + "\n\ntext");
+        mail->resetEnvelope(false, IPAddress(client));
+        std::vector<EmailPtr> newMails;
+        return filtering_.scanEmail(mail, newMails, {});
+    };
+    std::vector<std::future<FilterResult>> greedy;
+    for (int i = 0; i < 3; ++i) greedy.push_back(std::async(std::launch::async, scanFrom, "10.0.0.1", "slow"));
+    while (log().find("accepted") == std::string::npos) std::this_thread::yield();
+    EXPECT_EQ(scanFrom("10.0.0.2", "fast"), FilterResult::passed);
+    EXPECT_FALSE(platform::fileExists("late"));
+    (void)platform::replaceFile("go", "");
+    for (auto& one : greedy) EXPECT_EQ(one.get(), FilterResult::passed);
 }
 
 TEST_F(AntivirusFilteringTest, TheSelfTestAsksForBothAnswers) {

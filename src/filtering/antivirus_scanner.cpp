@@ -15,7 +15,7 @@ namespace {
 using std::chrono::minutes;
 
 constexpr minutes longestScan(5), longestTest(1);
-constexpr int mostParts = 50;  // each is a start of the program
+constexpr int mostFiles = 10;  // each is a start of the program
 constexpr int lowNiceness = 10, highNiceness = -5;
 
 // "scan\AV7~1": no two scans of this process share one.
@@ -85,9 +85,12 @@ FilterResult AntivirusScanner::check(EmailPtr& mail, std::vector<EmailPtr>& newM
 AntivirusScanner::Findings AntivirusScanner::scan(EmailPtr& mail, What what) const {
     Findings found;
     const std::string file = nextFile();
-    const bool isSplit = what == What::everything && !mail->getReader().isBadEmailNotice() &&
-                         mail->getReader().getPartCount() <= mostParts;
-    if (!isSplit || settings_.scanEntireMail || mail->getReader().hasUnreadParts()) {
+    const MailReader& reader = mail->getReader();
+    int files = 0;
+    for (int part = 0; part < reader.getPartCount() && files <= mostFiles; ++part)
+        files += reader.partHasFileName(part, scannedNames());
+    const bool isSplit = what == What::everything && !reader.isBadEmailNotice() && files <= mostFiles;
+    if (!isSplit || settings_.scanEntireMail || reader.hasUnreadParts()) {
         const Answer answer = judge(scanRawMessage(mail, file, found.isCleaned));
         if (answer == Answer::notNow) found.verdict = Verdict::notNow;
         found.rawMessage = answer == Answer::virus;
@@ -122,8 +125,7 @@ AntivirusScanner::Answer AntivirusScanner::scanRawMessage(EmailPtr& mail, const 
     return answer;
 }
 AntivirusScanner::Answer AntivirusScanner::scanPart(const Email& mail, int part, const std::string& name) const {
-    const auto names = settings_.scanBodyParts ? PartNames::attachmentsAndTexts : PartNames::attachments;
-    const auto fileName = mail.getReader().getPartFileName(part, names);
+    const auto fileName = mail.getReader().getPartFileName(part, scannedNames());
     if (!fileName) return Answer::clean;
     const ScanFile file(name + extensionOf(*fileName));
     if (!mail.getReader().writePartContentToFile(part, file.path())) return cannotScan();

@@ -38,6 +38,9 @@ private:
         bool isCleaned = false;   // by the scanner itself
     };
 
+    PartNames scannedNames() const {
+        return settings_.scanBodyParts ? PartNames::attachmentsAndTexts : PartNames::attachments;
+    }
     Findings scan(EmailPtr& mail, What what) const;
     Answer scanRawMessage(EmailPtr& mail, const std::string& name, bool& isCleaned) const;
     Answer scanPart(const Email& mail, int part, const std::string& name) const;

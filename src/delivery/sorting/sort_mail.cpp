@@ -226,7 +226,8 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
 }
 
 bool SortMail::mayScan(AcceptedMail& item) const {
-    if (!item.scanPlace && around_.antivirus.hasScanners()) item.scanPlace = around_.takeScanPlace();
+    if (!item.scanPlace && around_.antivirus.hasScanners())
+        item.scanPlace = around_.takeScanPlace(item.holder = item.mail->getHolder());
     return item.scanPlace || !around_.antivirus.hasScanners();
 }
 

@@ -31,6 +31,7 @@ struct AcceptedMail {
     SortingRecord record = {};
     std::vector<EmailPtr> caused = {};  // that have no files yet
     std::string toldTrouble = {};       // with its file; the log tells each once
+    std::string holder = {};            // of a place to be scanned; known once it has asked for one
     ScanPlace scanPlace = {};           // while it is scanned, or about to be
 };
 
@@ -57,7 +58,7 @@ public:
         std::function<void(AcceptedMail, Pause)> tryLater;
         std::function<void()> mailboxIsFree;  // may be called long after the job has gone
         std::function<unsigned()> countMailboxesFreed;
-        std::function<AcceptedMail::ScanPlace()> takeScanPlace;  // null while there is none
+        std::function<AcceptedMail::ScanPlace(const std::string& holder)> takeScanPlace;  // null while there is none
         std::function<bool()> isStopping;
         std::function<void()> ended;  // the last thing that the job does
     };
