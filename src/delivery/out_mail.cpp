@@ -1,7 +1,10 @@
 #include "delivery/out_mail.h"
 
+#include <algorithm>
+
 #include "core/text/strings.h"
 #include "message/dkim/dkim_processor.h"
+#include "message/server_mails.h"
 namespace ovx {
 namespace {
 constexpr std::chrono::milliseconds transferStopLimit = std::chrono::hours(1), patienceBeforeFlush(50);
@@ -55,8 +58,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     unsigned sequence = 0;
     {
         Lock hold(lock_);
-        const unsigned placesForNotices = std::max(settings->maxQueueSize / 10 * 9, settings->maxQueueSize / 2);
-        if (mail.getEnvelopeSender().empty() && countQueued() >= std::max(placesForNotices, 1u)) return Queued::notNow;
+        if (!hasRoomFor(mail, settings->maxQueueSize)) return Queued::notNow;
         if (countQueued() >= settings->maxQueueSize) {
             hold.unlock();
             log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
@@ -94,6 +96,15 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
         log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB",
                        statusOf(isSafe, MessageId::accessFailed));
     return isSafe ? Queued::yes : Queued::notNow;
+}
+
+// Whether its share is not used up yet.
+bool OutMail::hasRoomFor(const Email& mail, unsigned most) const {
+    const unsigned ofStrangers = std::max(most / 10 * 9, most / 2), ofOneAccount = most / 10;
+    if (!maySenderBeTold(mail) && countQueued() >= std::max(ofStrangers, 1u)) return false;
+    return std::ranges::all_of(mail.getRecipients(), [&](const Recipient& one) NEEDS_LOCK(lock_) {
+        return one.broughtBy.empty() || queue_.countBroughtBy(one.broughtBy) < std::max(ofOneAccount, 1u);
+    });
 }
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {

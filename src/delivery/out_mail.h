@@ -38,10 +38,10 @@ public:
         yes,       // both files are safe, or the message has no recipient
         disabled,  // the service is off
         full,      // the sender must hear of it
-        notNow,    // the files cannot be made, or a notice finds no room: keep the message and come again
+        notNow,    // the files cannot be made, or there is room for others alone: keep the message and come again
     };
-    // For the recipients that the message has now. Mail without a sender, which strangers can cause in any number,
-    // leaves the last tenth of the queue to the others.
+    // For the recipients that the message has now. Strangers can cause mail in any number: what is not from somebody
+    // who has logged in leaves the last tenth of the queue to the others, and what one account redirects has a tenth.
     [[nodiscard]] Queued addToQueue(const Email& mail);
 
     // The notices for the sorter, a signal that there are some, and what came of each.
@@ -79,12 +79,14 @@ private:
         OutMailStatus before;  // this attempt
         std::string destination;
         bool isAside = false;  // it had to wait for its host, and others may use its place
+        bool givesWay = false;
         bool hasEnded = false, isInterrupted = false;
     };
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
     unsigned countQueued() const NEEDS_LOCK(lock_) { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
+    bool hasRoomFor(const Email& mail, unsigned most) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const OutMailStatus& status, std::string_view step) const;
 
@@ -101,6 +103,7 @@ private:
     void work();
     std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
     std::chrono::milliseconds timeUntilRoom(unsigned mostConnections) NEEDS_LOCK(lock_);
+    void makeRoom() NEEDS_LOCK(lock_);
     void takeBack(std::list<Transfer> ended);
     void carryOut(OutMailQueue::Choice choice);
     StatusPtr loadStatus(OutMailQueueEntry entry);

@@ -152,6 +152,16 @@ TEST_F(OutMailTest, ARefusalDoesNotWaitForOtherRecipients) {
     EXPECT_EQ(nextHop.attempts(), 1u);
 }
 
+TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxOutboundConnections = 1; });
+    ASSERT_EQ(queue({"notice@far.org"}, ""), OutMail::Queued::yes);
+    clock.advance(std::chrono::seconds(1));
+    ASSERT_EQ(queue({"person@far.org"}), OutMail::Queued::yes);
+    start();
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(nextHop.recipients(), "person@far.org notice@far.org ");
+}
+
 TEST_F(OutMailTest, TheFilesAreTheQueue) {
     changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
     EXPECT_EQ(queue({}), OutMail::Queued::yes);

@@ -1,5 +1,7 @@
 // What the thread of the outgoing queue does.
 #include <algorithm>
+#include <map>
+#include <tuple>
 
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
@@ -81,7 +83,24 @@ std::chrono::milliseconds OutMail::timeUntilRoom(unsigned mostConnections) {
         ++aside;
         --busy;
     }
-    return busy < mostConnections ? std::chrono::milliseconds(0) : soonest;
+    if (busy < mostConnections) return {};
+    const auto due = queue_.nextDue(true);
+    if (aside >= mostAside && due && *due <= platform::now()) makeRoom();
+    return soonest;
+}
+// When even those who wait for their hosts are too many: the host with the most connections, by whatever names, gives
+// up the one that has waited longest. Its mail is tried again like any other.
+void OutMail::makeRoom() {
+    if (std::ranges::any_of(transfers_, &Transfer::givesWay)) return;  // it ends at any moment
+    std::map<std::size_t, unsigned> connections;
+    for (const Transfer& transfer : transfers_) ++connections[transfer.job->getHostNumber()];
+    const auto claim = [&](const Transfer& transfer) {
+        const bool mayEnd = transfer.isAside && !transfer.job->awaitsVerdict();
+        return std::tuple(mayEnd, connections[transfer.job->getHostNumber()], transfer.job->getWaitingTime());
+    };
+    Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
+    leaving.givesWay = std::get<0>(claim(leaving));
+    if (leaving.givesWay) leaving.job->requestCancel();
 }
 
 std::list<OutMail::Transfer> OutMail::takeEnded() {

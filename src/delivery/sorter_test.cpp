@@ -239,11 +239,24 @@ TEST_F(SorterTest, MailWaitsForAQueueThatCannotBeRead) {
     EXPECT_EQ(unknown.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::notNow);
 }
 
-TEST_F(SorterTest, NoticesLeaveTheQueuesLastPlacesToUsers) {
-    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 10; });
-    for (int i = 0; i < 9; ++i) ASSERT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::yes);
-    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::notNow);
-    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::yes);
+TEST_F(SorterTest, TheQueuesLastPlacesAreForThoseWhoLogIn) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 20; });
+    const auto add = [&](bool hasLoggedIn, const char* broughtBy = "") {
+        const EmailPtr mail = makeMail({});
+        mail->setSenderTrusted(hasLoggedIn);
+        Recipient to("x@far.org");
+        to.broughtBy = broughtBy;
+        (void)mail->addRecipient(to, 10, false);
+        return outMail.addToQueue(*mail);
+    };
+    // Of what an account redirects there is never more than a tenth.
+    for (const char* account : {"ann@a.com", "bob@a.com"})
+        for (const auto answer : {OutMail::Queued::yes, OutMail::Queued::yes, OutMail::Queued::notNow})
+            EXPECT_EQ(add(false, account), answer);
+    for (int i = 4; i < 18; ++i) ASSERT_EQ(add(false), OutMail::Queued::yes);
+    EXPECT_EQ(add(false), OutMail::Queued::notNow);
+    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::notNow);  // a notice
+    EXPECT_EQ(add(true), OutMail::Queued::yes);
 }
 
 TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {

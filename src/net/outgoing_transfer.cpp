@@ -23,7 +23,9 @@ void ServiceTCPTransfer::touch() {
     waitsSince_ = lastActivity_ = platform::steadyNow();
     timedOut_ = false;
 }
-milliseconds ServiceTCPTransfer::getWaitingTime() const { return platform::steadyNow() - waitsSince_.load(); }
+milliseconds ServiceTCPTransfer::getWaitingTime() const {
+    return waited_.load() + platform::steadyNow() - waitsSince_.load();
+}
 
 milliseconds ServiceTCPTransfer::patience() const {
     return std::max(deadline_.value_or(lastActivity_ + timeout_) - platform::steadyNow(), milliseconds(0));
@@ -48,6 +50,7 @@ bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std:
     touch();
     remoteIp_ = connection_.getRemoteIp();
     remoteIpText_ = remoteIp_.toString();
+    hostNumber_ = IPAddress::ClientHash()(remoteIp_);
     localIp_ = connection_.getLocalIp();
     return true;
 }
@@ -92,8 +95,10 @@ bool ServiceTCPTransfer::flushPending() {
 
 bool ServiceTCPTransfer::receiveLine(std::string& line) {
     if (!flushPending()) return false;
+    const milliseconds begin = platform::steadyNow();
     while (!shouldStop() && isConnected()) {
         if (connection_.receiveLine(line, isInBody_ ? longestBodyLine : longestLine, patience())) {
+            if (!isInBody_) waited_ = waited_.load() + platform::steadyNow() - begin;
             noteReceived(line);
             return true;
         }
@@ -103,7 +108,10 @@ bool ServiceTCPTransfer::receiveLine(std::string& line) {
 }
 
 bool ServiceTCPTransfer::receiveVerdict(std::string& line) {
-    if (receiveLine(line)) return true;
+    awaitsVerdict_ = true;
+    const bool isHere = receiveLine(line);
+    awaitsVerdict_ = false;
+    if (isHere) return true;
     if (timedOut_ || !isConnected()) return false;
     connection_.setStop(nullptr);
     const bool isThere = connection_.receiveLine(line, longestLine, verdictLimit);

@@ -31,22 +31,38 @@ OutMailQueueEntry::OutMailQueueEntry(const OutMailStatus& status)
       warningSent(status.warningSent),
       hasDeliverable(status.hasDeliverable()),
       isDone(status.isServed()),
-      domains(status.collectDomains()) {}
+      domains(status.collectDomains()),
+      isOfServer(status.isOfServer) {
+    for (const OutMailStatus::Waiting& one : status.notSentTo)
+        if (broughtBy.empty()) broughtBy = one.address.broughtBy;
+}
 
 void OutMailQueue::applySettings(std::shared_ptr<const OutMailSettings> settings) {
     settings_ = std::move(settings);
     const unsigned most = settings_->mostConnections(), share = std::max(most / 4, 1u);
     const bool usesRelay = settings_->route.isRelay();
-    starts_.setShares({share, usesRelay ? nameOf(settings_->route) : "", std::max(most - share, 1u)});
+    for (OutMailStarts* starts : {&starts_, &startsOfServer_})
+        starts->setShares({share, usesRelay ? nameOf(settings_->route) : "", std::max(most - share, 1u)});
     scheduleAll();
 }
 OutMailQueue::Number OutMailQueue::add(OutMailQueueEntry entry) {
     const Number number = next_++;
+    if (!entry.broughtBy.empty()) ++broughtBy_[entry.broughtBy];
     schedule(number, entries_[number] = {std::move(entry)});
     return number;
 }
 void OutMailQueue::forgetStatus(Number number) {
     if (const auto found = entries_.find(number); found != entries_.end()) found->second.entry.status.reset();
+}
+unsigned OutMailQueue::countBroughtBy(const std::string& account) const {
+    const auto found = broughtBy_.find(account);
+    return found == broughtBy_.end() ? 0 : found->second;
+}
+void OutMailQueue::connect(const std::string& destination) {
+    for (OutMailStarts* starts : {&starts_, &startsOfServer_}) starts->connect(destination);
+}
+void OutMailQueue::disconnect(const std::string& destination) {
+    for (OutMailStarts* starts : {&starts_, &startsOfServer_}) starts->disconnect(destination);
 }
 std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
     std::vector<OutMailQueueEntry> all;
@@ -70,6 +86,7 @@ void OutMailQueue::lookAtClock(platform::FileTime now) {
 
 void OutMailQueue::scheduleAll() {
     starts_.clear();
+    startsOfServer_.clear();
     decisions_.clear();
     for (auto& [number, item] : entries_) schedule(number, item);
 }
@@ -90,7 +107,7 @@ void OutMailQueue::schedule(Number number, Scheduled& item) {
         item.decision = std::max(item.decision, entry.notBefore);
         item.destination = firstDestination(*settings_, entry.domains);
     }
-    if (item.start != never) starts_.add(item.destination, {item.start, number});
+    if (item.start != never) startsOf(entry).add(item.destination, {item.start, number});
     if (item.decision != never) decisions_.emplace(item.decision, number);
 }
 
@@ -98,13 +115,17 @@ std::optional<OutMailQueue::Choice> OutMailQueue::selectNext(platform::FileTime 
     lookAtClock(now);
     std::optional<OutMailStarts::Item> next;
     if (!decisions_.empty()) next = *decisions_.begin();
-    if (allowStart && !(next && next->first <= now)) next = starts_.first();
+    for (const OutMailStarts* starts : {&starts_, &startsOfServer_})
+        if (allowStart && !(next && next->first <= now)) next = starts->first();
     if (!next || next->first > now) return {};
     const auto found = entries_.find(next->second);
     Scheduled item = std::move(found->second);
     entries_.erase(found);
-    if (item.start != never) starts_.remove(item.destination, {item.start, next->second});
+    if (item.start != never) startsOf(item.entry).remove(item.destination, {item.start, next->second});
     decisions_.erase({item.decision, next->second});
+    if (const auto account = broughtBy_.find(item.entry.broughtBy);
+        account != broughtBy_.end() && --account->second == 0)
+        broughtBy_.erase(account);
     const Limits limits = computeLimits(*settings_, item.entry);
     const Action action = decide(item.entry, limits, now);
     return Choice{action, std::move(item.entry), limits, std::move(item.destination)};
@@ -127,7 +148,9 @@ OutMailQueue::Action OutMailQueue::decide(const OutMailQueueEntry& entry, const 
 std::optional<platform::FileTime> OutMailQueue::nextDue(bool allowStart) const {
     std::optional<platform::FileTime> due;
     if (!decisions_.empty()) due = decisions_.begin()->first;
-    if (const auto start = starts_.first(); allowStart && start && (!due || start->first < *due)) due = start->first;
+    for (const OutMailStarts* starts : {&starts_, &startsOfServer_})
+        if (const auto start = starts->first(); allowStart && start && (!due || start->first < *due))
+            due = start->first;
     return due;
 }
 

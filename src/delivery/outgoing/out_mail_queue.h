@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -21,8 +22,10 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false, hasDeliverable = true;
-    bool isDone = false;                    // all are served, or the sender knows who is not
-    std::vector<std::string> domains;       // of those who wait
+    bool isDone = false;               // all are served, or the sender knows who is not
+    std::vector<std::string> domains;  // of those who wait
+    std::string broughtBy;             // an account that has redirected it
+    bool isOfServer = false;
     platform::FileTime notBefore = 0;       // its files resisted, and nothing is tried until then
     std::shared_ptr<OutMailStatus> status;  // when it could not be saved, or the files do not say all
 
@@ -56,13 +59,14 @@ public:
     void forgetStatus(Number number);  // its files say all; nothing happens when it was taken out
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return entries_.size(); }
+    unsigned countBroughtBy(const std::string& account) const;
 
     // Takes out what is due. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter
     // of the connections already. The general relay, the way to many, leaves others a quarter.
     std::optional<Choice> selectNext(platform::FileTime now, bool allowStart);
     std::optional<platform::FileTime> nextDue(bool allowStart) const;
-    void connect(const std::string& destination) { starts_.connect(destination); }
-    void disconnect(const std::string& destination) { starts_.disconnect(destination); }
+    void connect(const std::string& destination);
+    void disconnect(const std::string& destination);
 
     static Limits computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry);
 
@@ -73,6 +77,7 @@ private:
         std::string destination = {};
     };
     void lookAtClock(platform::FileTime now);
+    OutMailStarts& startsOf(const OutMailQueueEntry& entry) { return entry.isOfServer ? startsOfServer_ : starts_; }
     void scheduleAll();
     void schedule(Number number, Scheduled& item);
     platform::FileTime giveUpTime(const OutMailQueueEntry& entry, const Limits& limits) const;
@@ -80,7 +85,8 @@ private:
 
     std::shared_ptr<const OutMailSettings> settings_ = std::make_shared<const OutMailSettings>();
     std::unordered_map<Number, Scheduled> entries_;
-    OutMailStarts starts_;
+    OutMailStarts starts_, startsOfServer_;
+    std::map<std::string, unsigned, LessNoCase> broughtBy_;  // how many an account has redirected
     std::set<OutMailStarts::Item> decisions_;
     Number next_ = 0;
     // Whatever waits is tried once in this time before it is given up: nobody could send before.

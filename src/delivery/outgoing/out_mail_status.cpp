@@ -70,6 +70,7 @@ platform::Done OutMailStatus::createFromEmail(std::string_view folder, const Ema
     for (const Recipient& recipient : mail.getRecipients()) notSentTo.push_back({recipient, {}});
     from = mail.getEnvelopeSender();
     tellsSender = maySenderBeTold(mail);
+    isOfServer = from.empty() && !mail.getEnvelope().isListCopy;
     originalFromIp = mail.getRemoteIp();
     platform::Done done;
     int attempts = 0;
@@ -110,6 +111,7 @@ OutMailStatus::Loaded OutMailStatus::load(std::string_view folder, std::string_v
     warningSent = file.getBool("warningsent").value_or(false);
     from.loadAddress(file, "from");
     tellsSender = file.getBool("tellssender").value_or(true);
+    isOfServer = file.getBool("isofserver").value_or(false);
     NameList owners;  // older files name them for all recipients together
     readValue(file, "redirectedby", owners);
     originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
@@ -173,6 +175,7 @@ std::string OutMailStatus::text() const {
     file.setBool("warningsent", warningSent);
     from.saveAddress(file, "from");
     file.setBool("tellssender", tellsSender);
+    if (isOfServer) file.setBool("isofserver", true);
     file.setValue("originalfromip", originalFromIp.toString());
     SettingsFileIni* section = file.addSection("notsentto");
     for (const Waiting& waiting : notSentTo) {

@@ -29,6 +29,7 @@ public:
     IPAddress originalFromIp;  // of the client that handed the message in
     EmailAddress from;         // the envelope sender
     bool tellsSender = true;   // he may get notices
+    bool isOfServer = false;   // an answer or a notice, which comes after people's mail
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
