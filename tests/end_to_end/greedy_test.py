@@ -1,0 +1,208 @@
+"""Somebody takes all he can get. Another one, at his address or elsewhere, notices nothing."""
+import contextlib
+import pathlib
+import re
+import smtplib
+import socket
+import threading
+import time
+import unittest
+
+from mail_server import LIMIT, MailServer, free_ports, run_tests, settings_files, wait_until
+
+GREEDY, OTHER = "127.0.0.66", "127.0.0.7"
+MB = 1 << 20
+SOON = 2  # seconds until a greeting
+
+
+class Greedy(unittest.TestCase):
+    def start(self, settings=None, prepare=lambda server: None):
+        server = MailServer({"ann": "secret", "bob": "secret"}, settings)
+        self.addCleanup(server.__exit__)
+        prepare(server)
+        server.start()
+        self.server = server
+
+    def connect(self, held, client=GREEDY, service="smtp"):
+        return held.enter_context(
+            socket.create_connection(("127.0.0.1", self.server.ports[service]), LIMIT, source_address=(client, 0)))
+
+    def smtp(self, client=GREEDY, user=None):
+        """Whoever is not greedy is greeted soon."""
+        begin = time.monotonic()
+        session = smtplib.SMTP("127.0.0.1", self.server.ports["smtp"], timeout=LIMIT, source_address=(client, 0))
+        if client != GREEDY or user:
+            self.assertLess(time.monotonic() - begin, SOON)
+        if user:
+            session.login(f"{user}@example.org", "secret")
+        return session
+
+    def send_and_receive(self, subject, client=OTHER, limit=20):
+        """Bob writes to Ann, who has it soon."""
+        with self.smtp(client, "bob") as session:
+            session.sendmail("bob@example.org", ["ann@example.org"], f"Subject: {subject}\r\n\r\nHello\r\n")
+        wait_until(lambda: self.server.subjects("ann")[subject], f'"{subject}"', limit)
+
+    def memory(self):
+        status = pathlib.Path(f"/proc/{self.server.main_pid()}/status").read_text()
+        return int(re.search(r"VmRSS:\s+(\d+)", status)[1]) * 1024
+
+    # --- Memory
+
+    def check_memory(self, take):
+        """`take` has 49 connections, and leaves them open."""
+        self.send_and_receive("before")
+        before = self.memory()
+        with contextlib.ExitStack() as held:
+            take(held)
+            self.assertLess(self.memory() - before, 64 * MB)
+            for number, client in enumerate((OTHER, GREEDY)):
+                self.send_and_receive(f"meanwhile {number}", client)
+        wait_until(lambda: self.memory() - before < 48 * MB, "the return of the memory")
+
+    def test_mails_of_very_many_parts_take_little_memory(self):
+        text = b"Content-Type: multipart/mixed; boundary=b\r\n\r\n"
+        text += b"--b\r\nContent-Type: message/rfc822\r\n\r\nSubject: x\r\n\r\n\r\n" * 50_000
+        for end in b"", b".\r\n":
+            self.start()
+
+            def take(held):
+                for _ in range(49):
+                    client = self.connect(held)
+                    answers = held.enter_context(client.makefile("rb"))
+                    client.sendall(b"HELO x\r\nMAIL FROM:<x@far.example>\r\nRCPT TO:<bob@example.org>\r\nDATA\r\n")
+                    while not answers.readline().startswith(b"354"):
+                        pass
+                    client.sendall(text + end)
+                time.sleep(2)
+
+            with self.subTest(end=end):
+                self.check_memory(take)
+            self.server.stop()
+
+    def test_large_searches_take_little_memory(self):
+        port = free_ports(1)[0]
+        self.start({"ldap": {"enabled": True, "ports": port}})
+        self.server.ports["ldap"] = port
+        request = b"\x05\x00" * 51_000
+        for head in b"\x02\x01\x01\x63\x84", b"\x30\x84":  # a search, in a message
+            request = head + len(request).to_bytes(4, "big") + request
+
+        def take(held):
+            for _ in range(49):
+                self.connect(held, service="ldap").sendall(request)
+            time.sleep(2)
+
+        self.check_memory(take)
+
+    # --- Logs
+
+    def test_who_connects_again_and_again_fills_no_log(self):
+        self.start()
+        end = time.monotonic() + 10
+        connections = 0
+        while time.monotonic() < end:
+            with self.smtp() as session:
+                session.putcmd("HELO", "x" * 400)
+                session.getreply()
+            connections += 1
+        with self.smtp() as session, self.assertRaises(smtplib.SMTPAuthenticationError):
+            session.login("ann@example.org", "guessed")
+        self.send_and_receive("Hello", GREEDY)
+        self.send_and_receive("Hello again", OTHER)
+        self.assertGreater(connections, 300)
+        lines = [line for line in self.server.log("smtp").splitlines() if f" {GREEDY} -> " in line]
+        self.assertLess(len(lines), 1100)
+        self.assertTrue(any("Failed: Action=[Login]" in line for line in lines))
+        self.assertEqual(sum("Complete Email Transaction" in line for line in lines), 1)
+        self.assertTrue(f" {OTHER} -> Success: Action=[Received Hello]" in self.server.log("smtp"))
+        self.server.wait_for_log("smtp", f"lines of {GREEDY}", 70)
+
+    # --- Mailing lists
+
+    def test_strangers_silence_no_list(self):
+        def prepare(server):
+            settings_files.write(server.config / "accounts/mailinglists.ini", {"-": {
+                "domain": "example.org", "enabled": True, "user": "list", "file": "config\\accounts\\list.ini",
+                "triggertext": ""}})
+            settings_files.write(server.config / "accounts/list.ini", {"addresses": {"-": "ann@example.org"}})
+
+        self.start(prepare=prepare)
+        with self.smtp() as session:
+            for _ in range(110):
+                session.sendmail("x@far.example", ["list@example.org"], "Subject: noise\r\n\r\nHello\r\n")
+        wait_until(lambda: self.server.subjects("ann")["noise"] == 100, "the noise")
+        with self.smtp(OTHER, "bob") as session:
+            session.sendmail("bob@example.org", ["list@example.org"], "Subject: News\r\n\r\nHello\r\n")
+        wait_until(lambda: self.server.subjects("ann")["News"], "the news")
+
+    # --- Scanners
+
+    def test_mails_that_take_long_to_scan_hold_up_nobody_else(self):
+        scanner = {"enabled": True, "name": "Slow", "application": "/bin/sh", "arguments": 'slow.sh "%s"', "returnvalue": "1"}
+        self.start({"antivirusfiltering": {"enabled": True, "maxsimultaneousscans": 4, "antivirusscanners": {"-": scanner}}},
+                   lambda server: (server.folder / "slow.sh").write_text("sleep 1"))
+        part = "--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\nHello\r\n"
+        with self.smtp() as session:
+            for parts in (45, 45, 45, 45, 10, 10, 10, 10):
+                session.sendmail("x@far.example", ["bob@example.org"],
+                                 "Content-Type: multipart/mixed; boundary=b\r\n\r\n" + part * parts + "--b--\r\n")
+        for client in OTHER, GREEDY:
+            self.send_and_receive(f"from {client}", client, 10)
+
+    # --- Remote mailboxes
+
+    def test_mailboxes_that_drip_leave_places_for_others(self):
+        with contextlib.ExitStack() as held:
+            listener = held.enter_context(socket.create_server(("127.0.0.1", 0)))
+            connections = []
+
+            def serve():
+                with contextlib.suppress(OSError):
+                    while True:
+                        client = held.enter_context(listener.accept()[0])
+                        client.sendall(b"+OK")  # and nothing more
+                        connections.append(client)
+
+            threading.Thread(target=serve, daemon=True).start()
+            mailbox = {"host": "127.0.0.1", "password": "x"}
+
+            def prepare(server):
+                port = listener.getsockname()[1]
+                accounts = server.config / "accounts/example.org"
+                settings_files.write(accounts / "ann/pop3retr.ini", {"-": [
+                    mailbox | {"port": port, "user": f"u{number}"} for number in range(30)]})
+                settings_files.write(accounts / "bob/pop3retr.ini", {"-": mailbox | {
+                    "port": server.ports["pop3"], "user": "nobody@example.org"}})
+
+            self.start({"pop3retr": {"enabled": True}}, prepare)
+            for user in "ann", "bob":
+                with self.connect(held, service="pop3") as client:
+                    client.sendall(f"USER {user}@example.org\r\nPASS secret\r\nSTAT\r\n".encode())
+                    answers = client.makefile("rb")
+                    while not answers.readline().endswith(b" 0\r\n"):
+                        pass
+            self.server.wait_for_log("pop3retr", "Login details rejected", 20)
+            self.assertEqual(len(connections), 5)
+
+    # --- Other servers
+
+    def test_redirected_mail_leaves_room_in_the_queue(self):
+        def prepare(server):
+            settings_files.write(server.config / "accounts/example.org/ann/delivery.ini", {
+                "redirection": {"enabled": True, "redirections": {"-": "ann@far.example"}}})
+
+        nobody = {"method": 1, "relayhost": "127.0.0.1", "relayport": free_ports(1)[0]}
+        self.start({"outmail": {"route": nobody, "maxqueuesize": 50}}, prepare)
+        with self.smtp() as session:
+            for _ in range(60):
+                session.sendmail("x@far.example", ["ann@example.org"], "Subject: noise\r\n\r\nHello\r\n")
+        with self.smtp(OTHER, "bob") as session:
+            for _ in range(40):
+                session.sendmail("bob@example.org", ["friend@far.example"], "Subject: Hello\r\n\r\nHello\r\n")
+        wait_until(lambda: self.server.log("outmail").count("Action=[Add Email To Queue]") >= 45, "the queue")
+        self.assertFalse("Queue full" in self.server.log("outmail"))
+
+
+if __name__ == "__main__":
+    run_tests()
