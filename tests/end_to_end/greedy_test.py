@@ -9,6 +9,7 @@ import time
 import unittest
 
 from mail_server import LIMIT, MailServer, free_ports, run_tests, settings_files, wait_until
+from name_server import NameServer
 
 GREEDY, OTHER = "127.0.0.66", "127.0.0.7"
 MB = 1 << 20
@@ -139,7 +140,8 @@ class Greedy(unittest.TestCase):
     # --- Scanners
 
     def test_mails_that_take_long_to_scan_hold_up_nobody_else(self):
-        scanner = {"enabled": True, "name": "Slow", "application": "/bin/sh", "arguments": 'slow.sh "%s"', "returnvalue": "1"}
+        scanner = {"enabled": True, "name": "Slow", "application": "/bin/sh", "arguments": 'slow.sh "%s"', "returnvalue": "1",
+                   "actions": {"-": {"type": 201, "bool": True}}}
         self.start({"antivirusfiltering": {"enabled": True, "maxsimultaneousscans": 4, "antivirusscanners": {"-": scanner}}},
                    lambda server: (server.folder / "slow.sh").write_text("sleep 1"))
         part = "--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\nHello\r\n"
@@ -202,6 +204,55 @@ class Greedy(unittest.TestCase):
                 session.sendmail("bob@example.org", ["friend@far.example"], "Subject: Hello\r\n\r\nHello\r\n")
         wait_until(lambda: self.server.log("outmail").count("Action=[Add Email To Queue]") >= 45, "the queue")
         self.assertFalse("Queue full" in self.server.log("outmail"))
+
+    def test_a_host_that_drips_holds_up_nobody_elses_mail(self):
+        def prepare(server):
+            settings_files.write(server.config / "accounts/example.org/ann/delivery.ini", {
+                "autoresponses": {"enabled": True, "subject": "Away", "body": "Until Monday"}})
+
+        with contextlib.ExitStack() as held:
+            names = held.enter_context(NameServer())
+            names.mx("friends.example", 10, "127.0.0.51")
+            for number in range(260):
+                names.mx(f"n{number}.example", 10, "127.0.0.50")
+            try:
+                dripping = held.enter_context(socket.create_server(("127.0.0.50", 25), backlog=300))
+                good = held.enter_context(socket.create_server(("127.0.0.51", 25)))
+            except OSError as error:
+                self.skipTest(f"port 25 is not free: {error}")
+            clients, arrived = [], threading.Event()
+
+            def accept():
+                with contextlib.suppress(OSError):
+                    while True:
+                        clients.append(held.enter_context(dripping.accept()[0]))
+
+            def drip():
+                while dripping.fileno() >= 0:
+                    for client in list(clients):
+                        with contextlib.suppress(OSError):
+                            client.sendall(b"220-Wait\r\n")
+                    time.sleep(2)
+
+            def take():
+                with contextlib.suppress(OSError), good.accept()[0] as client, client.makefile("rb") as lines:
+                    client.sendall(b"220 Hello\r\n")
+                    for line in lines:
+                        client.sendall(b"354 Go on\r\n" if line.startswith(b"DATA") else
+                                       b"250 OK\r\n" if re.match(b"EHLO|MAIL|RCPT|\\.\r", line) else b"")
+                        if line == b".\r\n":
+                            return arrived.set()
+
+            for work in accept, drip, take:
+                threading.Thread(target=work, daemon=True).start()
+            self.start({"outmail": {"enabled": True, "route": {"usedns": True, "dns": names.address}}}, prepare)
+            with self.smtp() as session:
+                for number in range(260):
+                    session.sendmail(f"x@n{number}.example", ["ann@example.org"], "Subject: noise\r\n\r\nHello\r\n")
+            wait_until(lambda: len(clients) >= 20, "the greedy answers")
+            with self.smtp(OTHER, "bob") as session:
+                session.sendmail("bob@example.org", ["friend@friends.example"], "Subject: Hello\r\n\r\nHello\r\n")
+            self.assertTrue(arrived.wait(20))
 
 
 if __name__ == "__main__":
