@@ -306,9 +306,7 @@ void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
 }
 
 std::string Email::getHolder() const {
-    const EmailAddress& sender = getEnvelopeSender();
-    return isSenderTrusted() && !sender.empty() ? toLowerCase(sender.getAddress())
-                                                : SharedPlaces::strangersAt(remoteIp_);
+    return envelope_.login.empty() ? SharedPlaces::strangersAt(remoteIp_) : toLowerCase(envelope_.login);
 }
 
 bool Email::addRecipient(const Recipient& recipient, std::size_t most, bool skipDuplicate) {
