@@ -32,6 +32,7 @@ namespace ovx {
 class ShownForms {
 public:
     static constexpr std::string_view key = "shown";
+    static constexpr std::string_view ofNew = "new";  // the token for what is not there yet
     static bool isTokenIn(const POSTReader& form) { return form.hasField(key); }
     // Whether the form says anything of a field: without a token the lack of it says that it is off or empty.
     static bool isToldBy(const POSTReader& form, std::string_view field) {
@@ -54,12 +55,13 @@ public:
     }
     template <class Record>
     void goOn(const POSTReader& form, Record made, std::string_view name = {}) {
-        if (const Kept* before = find(form.getField(key)))
-            keep(std::move(made), name, std::max<std::size_t>(before->size, smallest + form.body().getSize()));
+        const std::string token = form.getField(key);
+        const Kept* before = find(token);
+        if (before || token == ofNew)
+            keep(std::move(made), name, std::max(before ? before->size : 0, smallest + form.body().getSize()));
     }
 
-    // --- Pages that edit one item of a list: the token tells which one, and "new" stands for none yet.
-    static constexpr std::string_view ofNew = "new";
+    // --- Pages that edit one item of a list: the token tells which one.
     template <class Record>
     void showNew() {
         last_[typeid(Record)] = toBeTold_ = ofNew;

@@ -48,6 +48,18 @@ class AccountTest(unittest.TestCase):
                 at_home.post(page, **form | mine)
             self.assertEqual({key: value for key, value in at_home.get(page).items() if key in mine | theirs}, mine | theirs, page)
 
+    def test_a_number_stands_for_an_entry_of_the_list_that_was_shown(self):
+        at_home, at_work = self.server.log_in("gus"), self.server.log_in("gus")
+        form = as_form(at_home.get("pop3retrieval")) | {"host": "pop.example", "user": "gus"}
+        for password in "12":  # they are told apart by that alone
+            at_home.post("pop3retrieval", **form | {"password": password, "confirmPassword": password})
+        lists = [window.get("pop3retrievals")["shown"] for window in (at_home, at_work)]
+        for window, token in zip((at_home, at_work), lists):
+            window.post("pop3retrievalsdelete", indexes=0, shown=token)
+        self.assertEqual(len(at_home.get("pop3retrievals")["pop3Retrievals"]), 1)
+        anew = self.server.log_in("gus")
+        self.assertEqual(anew.error("pop3retrievalsdelete", indexes=0, shown=lists[0]), "errorDelete", "nobody knows which")
+
     def test_an_administrator_reaches_nobody_who_reaches_further(self):
         def domain(name, admin, other):
             return {"enabled": True, "domain": name, "mode": 0, "dir": f"config\\accounts\\{name}\\", "usedomainadmins": True,

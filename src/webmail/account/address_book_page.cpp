@@ -33,14 +33,30 @@ std::string nameOfEdited(const WebMailApiSession& api) {
     return token == ShownForms::ofNew ? "" : api.query("displayName");
 }
 
-// The item with what the form makes of it; that alone when it is gone.
+struct SavedItem {
+    bool isNew;
+    Status status;
+};
+
+// Takes a form over into the book, by the name of what it is about. `item` becomes what stands there, or was refused.
 template <class Item, class Read>
-Item takeForm(WebMailApiSession& api, const Item* stored, EditedRecord<Item>& edited, Read&& read) {
-    edited = api.shown().edit(api.posted(), stored ? *stored : Item());
-    read(edited.made);
-    Item item = stored ? *stored : edited.made;
-    edited.putInto(item);
-    return item;
+SavedItem saveItem(WebMailApiSession& api, std::string_view kind,
+                   const Item* (AddressBook::*find)(std::string_view) const,
+                   Status (AddressBook::*update)(std::string_view, const Item&), Item& item, Read&& read) {
+    const std::string oldName = nameOfEdited<Item>(api);
+    EditedRecord<Item> edited;
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
+        const Item* stored = (book.*find)(oldName);
+        edited = api.shown().edit(api.posted(), stored ? *stored : Item());
+        read(edited.made);
+        item = stored ? *stored : edited.made;  // when it is gone, what he saw of it counts
+        edited.putInto(item);
+        return (book.*update)(oldName, item);
+    });
+    if (saved) api.shown().goOn(api.posted(), std::move(edited.made));
+    const std::string action = (oldName.empty() ? "Add Address Book " : "Update Address Book ") + std::string(kind);
+    api.logOutcome(action, item.commonName.str(), saved);
+    return {oldName.empty(), saved};
 }
 
 JsonValue::Object contactItem(const AddressBookEntry& contact) {
@@ -102,23 +118,13 @@ BaseVM postAddressBookContact(WebMailApiSession& api) {
     constexpr ErrorKey errors[] = {{MessageId::displayNameAlreadyExists, "errorDisplayNameAlreadyExists"},
                                    {MessageId::maxContactsReached, "errorContactMaxReached"}};
     if (!api.account().canEditAddressBook()) return errorResponse("cannotEditAddressBook");
-    const std::string oldName = nameOfEdited<AddressBookEntry>(api);
-    const auto read = [&](AddressBookEntry& made) { readContactFields(api.posted(), made); };
-    const bool isNew = oldName.empty();
     AddressBookEntry contact;
-    EditedRecord<AddressBookEntry> edited;
-    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
-        contact = takeForm(api, book.findEntry(oldName), edited, read);
-        return book.updateEntry(oldName, contact);
-    });
-    if (api.logOutcome(isNew ? "Add Address Book Contact" : "Update Address Book Contact", contact.commonName.str(),
-                       saved)) {
-        api.shown().goOn(api.posted(), std::move(edited.made));
-        return {};
-    }
+    const SavedItem saved = saveItem(api, "Contact", &AddressBook::findEntry, &AddressBook::updateEntry, contact,
+                                     [&](AddressBookEntry& made) { readContactFields(api.posted(), made); });
+    if (saved.status) return {};
     const std::string_view otherwise =
-        errorKeyOf(saved.error(), errors, isNew ? "errorNewContact" : "errorUpdateContact");
-    return errorResponse(contactErrorKey(saved.error(), contact, otherwise));
+        errorKeyOf(saved.status.error(), errors, saved.isNew ? "errorNewContact" : "errorUpdateContact");
+    return errorResponse(contactErrorKey(saved.status.error(), contact, otherwise));
 }
 
 BaseVM getAddressBookGroup(WebMailApiSession& api) {
@@ -156,7 +162,7 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
     if (names.size() > most) return errorResponse("errorGroupMaxReached");
     std::ranges::stable_sort(names, lessNoCase);  // so that each is added at the end
 
-    const std::string oldName = nameOfEdited<AddressBookGroup>(api);
+    AddressBookGroup group;
     const auto read = [&](AddressBookGroup& made) {
         const ReadField field{api.posted()};
         field("displayName", made.commonName);
@@ -165,18 +171,9 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
         made.members.clear();
         for (const std::string& name : names) made.members.add(withoutLineBreaks(truncateString(name, longestName)));
     };
-    const bool isNew = oldName.empty();
-    AddressBookGroup group;
-    EditedRecord<AddressBookGroup> edited;
-    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
-        group = takeForm(api, book.findGroup(oldName), edited, read);
-        return book.updateGroup(oldName, group);
-    });
-    if (api.logOutcome(isNew ? "Add Address Book Group" : "Update Address Book Group", group.commonName.str(), saved)) {
-        api.shown().goOn(api.posted(), std::move(edited.made));
-        return {};
-    }
-    return errorResponse(errorKeyOf(saved.error(), errors, isNew ? "errorNewGroup" : "errorUpdateGroup"));
+    const SavedItem saved = saveItem(api, "Group", &AddressBook::findGroup, &AddressBook::updateGroup, group, read);
+    if (saved.status) return {};
+    return errorResponse(errorKeyOf(saved.status.error(), errors, saved.isNew ? "errorNewGroup" : "errorUpdateGroup"));
 }
 
 BaseVM postAddressBookDeleteContacts(WebMailApiSession& api) {

@@ -107,10 +107,7 @@ BaseVM getFilters(WebMailApiSession& api) {
 BaseVM postFilters(WebMailApiSession& api) {
     return edit(api, [&](Draft& draft) {
         readForm(filterKeys, api, draft.made);
-        const Status outcome = api.account().change<AccountFilter>([&](AccountFilter& now) {
-            draft.putInto(now);
-            return Status();
-        });
+        const Status outcome = saveChange(api.account(), draft.shown(), draft.made);
         if (outcome) draft.restart(AccountFilter(draft.made));  // the page's numbers go by what it shows
         return api.logOutcome("Update Filters", {}, outcome) ? BaseVM() : errorResponse("errorUpdate");
     });

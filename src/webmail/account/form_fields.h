@@ -85,7 +85,16 @@ std::string joinAddresses(const auto& addresses, char separator) {
 // one counts once.
 Status setAddresses(Redirection& redirection, std::string_view list, char separator);
 
-// What somebody changed in the form of one record of the account.
+// What somebody has made of a record that he was shown, into the account's as it is by now.
+template <class Record>
+Status saveChange(AccountControl& account, const Record& shown, const Record& made) {
+    return account.change<Record>([&](Record& now) {
+        putChange(shown, made, now);
+        return Status();
+    });
+}
+
+// The same for a form that is about one record.
 template <class Record, class Read>
 Status saveForm(WebMailApiSession& api, Read&& read) {
     EditedRecord<Record> edited;

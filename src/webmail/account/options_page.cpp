@@ -86,14 +86,6 @@ Status readRedirection(const WebMailApi& api, Redirection& redirection) {
                                                             : Status();
 }
 
-template <class Record>
-Status saveChange(AccountControl& account, const Record& shown, const Record& made) {
-    return account.change<Record>([&](Record& now) {
-        putChange(shown, made, now);
-        return Status();
-    });
-}
-
 BaseVM refuse(const WebMailApi& api, std::string_view action, const Status& failure, ErrorKeys keys) {
     api.log().logError(action, {}, failure);
     return errorResponse(errorKeyOf(failure.error(), keys, "errorUpdate"));

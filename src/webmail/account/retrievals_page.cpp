@@ -49,12 +49,29 @@ std::optional<POP3RetrUser> findShownList(WebMailApiSession& api, const std::str
     return token.empty() && stored ? std::optional(*stored) : std::nullopt;
 }
 
-// Where an entry is by now: as it was, or else as the same mailbox. Beyond the end when it is gone.
-std::size_t placeOf(const POP3RetrConnection& shown, const POP3RetrUser& list) {
-    const auto& all = list.connections();
-    auto found = std::ranges::find(all, shown);
-    if (found == all.end()) found = std::ranges::find(all, nameOfItem(shown), nameOfItem<POP3RetrConnection>);
-    return std::size_t(found - all.begin());
+// A stored entry that somebody has opened, in the list as it was shown.
+struct OpenedRetrieval {
+    POP3RetrUser list;
+    std::size_t index = 0;
+
+    bool operator==(const OpenedRetrieval&) const = default;
+    const POP3RetrConnection& entry() const { return list.connections()[index]; }
+};
+
+using Opened = std::shared_ptr<const OpenedRetrieval>;
+
+// What a form is about: its token tells, or else the address by the entry's name, for who has logged in anew. Null for
+// a new one.
+Result<Opened> findOpened(WebMailApiSession& api) {
+    const std::string token = tokenOf<OpenedRetrieval>(api), name = api.query("displayName");
+    if (auto opened = api.shown().find<OpenedRetrieval>(token)) return opened;
+    if (name.empty() && (token.empty() || token == ShownForms::ofNew)) return Opened();
+    const auto stored = api.account().load<POP3RetrUser>();
+    if (!stored) return stored.status();
+    for (std::size_t index = 0; index < stored->connections().size(); ++index)
+        if (stored->connections()[index].describe(false) == name)
+            return Opened(std::make_shared<const OpenedRetrieval>(*stored, index));
+    return MessageId::pop3RetrDoesNotExist;
 }
 
 JsonValue listItem(const POP3RetrConnection& retrieval) {
@@ -90,18 +107,11 @@ BaseVM getPop3Retrievals(WebMailApiSession& api) {
 BaseVM postPop3RetrievalsDelete(WebMailApiSession& api) {
     const std::vector<std::size_t> indexes = readIndexes(api.field("indexes"));
     if (!api.account().canEditPop3Retrievals() || indexes.empty()) return {};
-    std::optional<POP3RetrUser> shown = findShownList(api, tokenOf<POP3RetrUser>(api));
-    Status saved = MessageId::pop3RetrDoesNotExist;
-    if (shown) {
-        saved = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {
-            for (const std::size_t index : indexes)
-                if (index < shown->connections().size())
-                    list.removeConnection(placeOf(shown->connections()[index], list));
-            return Status();
-        });
-        for (const std::size_t index : indexes) shown->removeConnection(index);
-    }
-    if (saved) api.shown().show(std::move(*shown));
+    const std::optional<POP3RetrUser> shown = findShownList(api, tokenOf<POP3RetrUser>(api));
+    POP3RetrUser left = shown.value_or(POP3RetrUser());
+    for (const std::size_t index : indexes) left.removeConnection(index);
+    const Status saved = !shown ? MessageId::pop3RetrDoesNotExist : saveChange(api.account(), *shown, left);
+    if (saved) api.shown().show(std::move(left));
     const std::string details = saved ? uintToString(indexes.size()) + " deleted." : "";
     return api.logOutcome("Delete POP3 Retrievals", details, saved) ? BaseVM() : errorResponse("errorDelete");
 }
@@ -110,12 +120,15 @@ BaseVM getPop3Retrieval(WebMailApiSession& api) {
     if (!api.account().canEditPop3Retrievals())
         return dataResponse(toBlankJson<POP3RetrConnection>(retrievalKeys, formWith(false, "")));
     POP3RetrConnection entry;
-    api.shown().showNew<POP3RetrConnection>();
+    api.shown().showNew<OpenedRetrieval>();
     if (const std::string wanted = api.query("index"); !wanted.empty()) {
         const auto list =
             findShownList(api, api.findQuery(ShownForms::key).value_or(api.shown().lastToken<POP3RetrUser>()));
         const std::size_t index = textToULong(wanted);
-        if (list && index < list->connections().size()) api.shown().show(entry = list->connections()[index]);
+        if (list && index < list->connections().size()) {
+            entry = list->connections()[index];
+            api.shown().show(OpenedRetrieval{*list, index});
+        }
     }
     return dataResponse(toJson(retrievalKeys, entry, formWith(true, entry.password.str())));
 }
@@ -123,22 +136,31 @@ BaseVM getPop3Retrieval(WebMailApiSession& api) {
 BaseVM postPop3Retrieval(WebMailApiSession& api) {
     if (!api.account().canEditPop3Retrievals()) return errorResponse("cannotEditPOP3Retrievals");
     if (api.field("password") != api.field("confirmPassword")) return errorResponse("errorPasswordsDoNotMatch");
-    const std::string token = tokenOf<POP3RetrConnection>(api);
-    const auto shown = api.shown().find<POP3RetrConnection>(token);  // null for a new one
-    if (!shown && !token.empty() && token != ShownForms::ofNew) return errorResponse("errorUpdate");
-
-    EditedRecord<POP3RetrConnection> edited(shown ? *shown : POP3RetrConnection());
-    if (ShownForms::isToldBy(api.posted(), "password"))
-        edited.made.password = unmaskPassword(api.field("password"), edited.made.password.str());
-    readForm(retrievalKeys, api, edited.made);
-    const Status saved = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {
-        const std::size_t place = shown ? placeOf(*shown, list) : list.connections().size();
-        if (place == list.connections().size()) return list.addConnection(edited.made);
-        POP3RetrConnection entry = list.connections()[place];
-        edited.putInto(entry);
-        return list.updateConnection(entry, place);
-    });
-    if (saved) api.shown().goOn(api.posted(), std::move(edited.made));
+    const auto save = [&]() -> Status {
+        const auto opened = findOpened(api);
+        if (!opened) return opened.status();
+        const bool isNew = !*opened;
+        POP3RetrConnection entry = isNew ? POP3RetrConnection() : (*opened)->entry();
+        if (ShownForms::isToldBy(api.posted(), "password"))
+            entry.password = unmaskPassword(api.field("password"), entry.password.str());
+        readForm(retrievalKeys, api, entry);
+        if (isNew) {
+            OpenedRetrieval made;
+            const Status added = api.account().change<POP3RetrUser>([&](POP3RetrUser& list) {
+                const Status outcome = list.addConnection(entry);
+                made = {list, list.connections().size() - 1};
+                return outcome;
+            });
+            if (added) api.shown().goOn(api.posted(), std::move(made));
+            return added;
+        }
+        OpenedRetrieval made = **opened;
+        if (const Status valid = made.list.updateConnection(entry, made.index); !valid) return valid;
+        const Status saved = saveChange(api.account(), (*opened)->list, made.list);
+        if (saved) api.shown().goOn(api.posted(), std::move(made));
+        return saved;
+    };
+    const Status saved = save();
     if (api.logOutcome("Update POP3 Retrievals", {}, saved)) return {};
     return errorResponse(errorKeyOf(saved.error(), retrievalErrors, "errorUpdate"));
 }

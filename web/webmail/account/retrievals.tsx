@@ -59,7 +59,8 @@ export function Retrievals() {
         const values = await api.get<Retrieval>("pop3retrieval", { index: entry?.index, shown: load.data!.shown });
         function save(all: Retrieval, changes: Partial<Retrieval>) {
             const posted = entry ? changes : all;
-            return api.post("pop3retrieval", { ...posted, confirmPassword: posted.password }).then(load.reload);
+            const fields = { ...posted, confirmPassword: posted.password };
+            return api.post("pop3retrieval", fields, { displayName: entry?.displayName }).then(load.reload);
         }
         formDialog({ title: entry?.displayName ?? "Add a mailbox", wide: true, table, values, save });
     }
