@@ -76,7 +76,7 @@ void eachReference(AccountSettings& r, auto&& row) {
 // --- The server and its services ---
 void eachReference(MailServerSettings& r, auto&& row) {
     row(Names::domain,  r.primaryDomain,               stays);
-    row(Names::address, r.adminEmail,                  refuses);
+    row(Names::address, r.adminEmail,                  stays);
     row(Names::address, r.insertCopyOfLoopedMailsInto, switchesOff(r.useInsertCopyOfLoopedMailsInto));
 }
 void eachReference(ServiceSettingsListening& r, auto&& row) {

@@ -274,7 +274,7 @@ TEST_P(EveryReference, FollowsAndIsTheSameAfterARestart) {
     const AccountChange made = apply(*session, change);
     const bool hasMail = change.kind != RecordKind::groups && change.kind != RecordKind::sharedAddressBooks;
     if (change.isRemoval() && hasMail) {
-        EXPECT_EQ(made.status.cause(), "General Settings, Content Filtering");
+        EXPECT_EQ(made.status.cause(), "Content Filtering");
         accounts().cancelEdit(session);
         fillSettings(named, false);
     } else {

@@ -41,8 +41,8 @@ public:
     using Refusal = std::optional<std::string_view>;
     Refusal run() {
         for (const auto step : {&SignUp::checkVisitor, &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion,
-                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkAccount,
-                                &SignUp::count, &SignUp::checkName, &SignUp::create})
+                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkName,
+                                &SignUp::checkAccount, &SignUp::count, &SignUp::checkPredecessor, &SignUp::create})
             if (const Refusal refusal = (this->*step)()) return refusal;
         api_.log().logResult(signUpAction, address_, true);
         sendSignUpMails(api_, edit_.getAddress());
@@ -96,18 +96,23 @@ private:
         return refuse(address_ + ": That domain is not allowed.", "errorDomain");
     }
 
-    // Mail for these reaches whoever runs the server. Whoever else is named somewhere, in a list or as an
-    // administrator, would leave his mail and his rights to the visitor. That costs a look at every mailbox, so the
-    // visitor is counted before.
+    // Mail for these reaches whoever runs the server.
     Refusal checkName() {
         constexpr std::string_view reserved[] = {"postmaster",    "hostmaster", "webmaster", "admin",
                                                  "administrator", "abuse",      "root"};
-        const std::string& name = edit_.user.name;
-        if (api_.accounts().userExists(name, edit_.domain.str())) return {};  // `create` refuses that one
-        const bool isTaken = std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, name); }) ||
-                             api_.accounts().isNamedSomewhere(edit_.getAddress());
-        return isTaken ? refuse(address_ + ": That name is reserved.", "errorUsername") : Refusal();
+        const bool isReserved =
+            std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, edit_.user.name.str()); });
+        return isReserved && !exists() ? refuseName() : Refusal();
     }
+    // Whoever is named somewhere, in a list or as an administrator, and is not here any more, would leave his mail and
+    // his rights to the visitor. It costs a look at every mailbox, so the visitor is counted before.
+    Refusal checkPredecessor() {
+        return !exists() && api_.accounts().isNamedSomewhere(edit_.getAddress()) ? refuseName() : Refusal();
+    }
+    bool exists() const {  // `create` refuses that one
+        return api_.accounts().userExists(edit_.user.name.str(), edit_.domain.str());
+    }
+    Refusal refuseName() const { return refuse(address_ + ": That name is reserved.", "errorUsername"); }
 
     Refusal checkAccount() {
         applyForm(edit_);
