@@ -20,8 +20,14 @@ public:
         if (const auto loaded = store_.loadIfChanged(path_); !loaded) return accessStatus(loaded);
         return store_.get();
     }
-    // What was not written is not in force either.
+    // What was not written is not in force either; what the file says already costs no flush.
     Status save(Record record, bool encryptPasswords) {
+        SettingsFileIni next(true);
+        writeFields(next, record, {encryptPasswords});
+        if (const auto stored = platform::readFile(path_); stored && *stored == next.text()) {
+            store_.set(std::move(record));
+            return {};
+        }
         const auto before = store_.get();
         store_.set(std::move(record));
         const platform::Done saved = store_.save(path_, encryptPasswords);
