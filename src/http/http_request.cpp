@@ -157,6 +157,12 @@ void HTTPReq::parseContentType(std::string_view parameters) {
 void HTTPReq::endHeaders() {
     stage_ = Stage::body;
     const std::uint64_t length = contentLength_.value_or(0);
+    if (method_ == HTTPMethod::post) {
+        if (equalsNoCase(contentType_, "application/x-www-form-urlencoded"))
+            bodyKind_ = HTTPBodyKind::urlEncoded;
+        else if (!boundary_.empty())
+            bodyKind_ = HTTPBodyKind::multipart;
+    }
     tooLarge_ = method_ != HTTPMethod::none && length > 0 && !admitBody_(*this, length);
     if (method_ == HTTPMethod::none || tooLarge_) return complete(true);
     if (method_ != HTTPMethod::post) {
@@ -164,12 +170,8 @@ void HTTPReq::endHeaders() {
         if (length == 0) complete(false);
         return;
     }
-    HTTPBody::Expected expected{.length = length, .boundary = boundary_};
-    if (equalsNoCase(contentType_, "application/x-www-form-urlencoded"))
-        expected.kind = HTTPBodyKind::urlEncoded;
-    else if (!boundary_.empty())
-        expected.kind = HTTPBodyKind::multipart;
-    body_ = std::make_unique<HTTPBody>(tempFolder_, std::move(expected));
+    body_ = std::make_unique<HTTPBody>(tempFolder_,
+                                       HTTPBody::Expected{.kind = bodyKind_, .length = length, .boundary = boundary_});
     if (length == 0) complete(false);
 }
 

@@ -35,7 +35,7 @@ public:
     bool isTooLarge() const { return tooLarge_; }  // and bad, since its body was not taken
 
     HTTPMethod getMethod() const { return method_; }
-    HTTPBodyKind getBodyKind() const { return body_ ? body_->getKind() : HTTPBodyKind::other; }
+    HTTPBodyKind getBodyKind() const { return bodyKind_; }
     // Below the folder of whoever serves it, with "\"; "\" alone for the root.
     const std::string& getPath() const { return path_; }
     const std::string& getHostName() const { return hostName_; }  // what the client calls the server, without a port
@@ -80,6 +80,7 @@ private:
     std::string contentType_, boundary_;
     bool inContentType_ = false;     // the next line may be its continuation
     std::uint64_t bytesToSkip_ = 0;  // a body that nobody asked for
+    HTTPBodyKind bodyKind_ = HTTPBodyKind::other;
     std::unique_ptr<HTTPBody> body_;
 };
 

@@ -66,6 +66,9 @@ private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
         return std::make_unique<EchoApi>(name, slow_);
     }
+    std::uint64_t getFormLimit(const std::string& name) const override {
+        return name == "small" ? 300'000 : UINT64_MAX;
+    }
     SlowAnswer& slow_;
 };
 
@@ -276,6 +279,8 @@ TEST_F(HTTPServiceTest, OnlyASessionPostsMuch) {
     const std::string session = "Authorization: " + logIn() + "\r\n";
     EXPECT_THAT(call(start + type + length + session + "\r\n" + body), HasSubstr("65535"));
     EXPECT_THAT(call(start + session + "Content-Length: 999999999\r\n\r\n"), HasSubstr("errorTooLarge"));
+    EXPECT_THAT(call("POST /api/small HTTP/1.1\r\n" + session + "Content-Length: 300001\r\n\r\n"),
+                HasSubstr("errorTooLarge"));
 }
 
 TEST_F(HTTPServiceTest, AnUploadThatHasBrokenOffMakesRoomForTheNextTry) {

@@ -112,15 +112,17 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
 HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body,
                                          const platform::WakeUp& stop) {
     Sender sender{use(sentSessionId(request), clientIp), nullptr};
+    const std::string name = apiName(request).value_or(std::string());
     if (!sender.session) {
         sender.isAdmitted = body.length <= strangersBodyLimit;
     } else if (body.length <= smallBody) {
         sender.isAdmitted = true;
+    } else if (request.getBodyKind() != HTTPBodyKind::multipart && body.length > sender.session->getFormLimit(name)) {
+        sender.isAdmitted = false;
     } else if (body.length <= body.usualLimit && sender.session->hasRoomFor(body.length)) {
         sender.place = largeBodies_.waitFor(sender.session->user_, body.length, stop, body.patience);
         sender.isAdmitted = sender.place != nullptr;
     } else {
-        const std::string name = apiName(request).value_or(std::string());
         sender.isAdmitted = body.length <= sender.session->getLargerBodyLimit(name);
     }
     return sender;

@@ -34,7 +34,9 @@ protected:
     virtual bool isStillAllowed() { return true; }
     // Whether he has any use for something that large. Asked before it is taken, of what is no more than usual.
     virtual bool hasRoomFor(std::uint64_t /*size*/) { return true; }
-    // What may be posted to that name beyond what is usual; most have nothing of the kind.
+    // How large a form may be that is posted to that name; uploads are no forms.
+    virtual std::uint64_t getFormLimit(const std::string& name) const = 0;
+    // What may be uploaded to it beyond what is usual; most have nothing of the kind.
     virtual std::uint64_t getLargerBodyLimit(const std::string& /*name*/) const { return 0; }
 
 private:

@@ -27,6 +27,7 @@ private:
         if (isBusy()) state_.adminPassword = general->adminPass.text;  // the backup that it restores may bring another
         return general->adminPass.text == state_.adminPassword;
     }
+    std::uint64_t getFormLimit(const std::string&) const override { return 16 * 1'048'576; }  // many addresses
     std::uint64_t getLargerBodyLimit(const std::string& name) const override {
         const ApiPath* path = findApiPath(name);
         return path && path->post == postBackupUpload ? getLargestBackupUpload() : 0;

@@ -174,6 +174,12 @@ private:
 
 }  // namespace
 
+bool takesMailText(std::string_view name) {
+    constexpr std::string_view names[] = {"composeconvertbodytohtml", "composeconvertbodytotext", "composesend",
+                                          "composesavedraft"};
+    return std::ranges::find(names, name) != std::end(names);
+}
+
 std::unique_ptr<HTTPApi> createWebMailApi(const WebMailContext& context, std::string name,
                                           WebMailSessionData* session) {
     return std::make_unique<NamedApi>(context, std::move(name), session);

@@ -21,6 +21,9 @@ private:
         return createWebMailApi(context_, name, &data_);
     }
     bool isStillAllowed() override { return !data_.isInvalidated(); }
+    std::uint64_t getFormLimit(const std::string& name) const override {
+        return takesMailText(name) ? UINT64_MAX : 1'048'576;
+    }
     bool hasRoomFor(std::uint64_t size) override {
         constexpr std::uint64_t usual = 64 * 1'048'576;
         AccountControl& account = data_.account();

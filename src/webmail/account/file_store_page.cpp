@@ -37,6 +37,8 @@ BaseVM postFileStoreDelete(WebMailApiSession& api) {
     const FileStoreDirState store = api.session().fileStore();
     const auto names = postedNames(api.field("names"), [&](std::string_view name) { return store.contains(name); });
     std::vector<bool> isGone(store.getCount());
+    std::vector<std::string> failed;
+    Status whyNot;
     std::size_t count = 0;
     for (const std::string& name : names) {
         const auto index = store.findFile(name);  // to the store itself a missing file is a deleted one
@@ -44,12 +46,14 @@ BaseVM postFileStoreDelete(WebMailApiSession& api) {
                                    ? api.account().deleteFileStoreFile(webMailClient, store.getFile(*index).name)
                                    : MessageId::accountFileDoesNotExist;
         if (!deleted) {
-            api.log().logError("Delete File from File Store", name, deleted);
+            failed.push_back(name);
+            whyNot = deleted;
             continue;
         }
         isGone[*index] = true;
         ++count;
     }
+    if (!failed.empty()) api.log().logError("Delete File from File Store", describeNames(failed), whyNot);
     if (count == 0) return errorResponse(names.size() > 1 ? "errorDeleteFiles" : "errorDeleteFile");
     api.log().logResult("Delete Files from File Store", uintToString(count) + " deleted.", true);
     return {};

@@ -11,4 +11,7 @@ namespace ovx {
 // blank belongs to its name, and so does any that makes the name of something that is there.
 std::vector<std::string> postedNames(std::string_view posted, const std::function<bool(std::string_view)>& isThere);
 
+// For one line of the log: the first of them, and how many others there are.
+std::string describeNames(const std::vector<std::string>& names);
+
 }  // namespace ovx
