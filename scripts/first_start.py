@@ -18,7 +18,7 @@ ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
 CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
-MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True}
+MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 
 
 def make_certificate(folder):
@@ -66,11 +66,12 @@ def main():
         "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp,
                                 "useconvertbarelfs": True},  # scripts often send their mail that way
         "pop3": MAIL_SERVICE | {"ports": pop3},
-        "imap4": MAIL_SERVICE | {"ports": imap4},
+        "imap4": MAIL_SERVICE | {"ports": imap4, "maxconnections": 2000},  # a mail program keeps four and more
         # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.
         "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
-        "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard},
+        "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
+                              "maxconnections": 1000},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": 4},  # each may need a gigabyte
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},

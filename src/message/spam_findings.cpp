@@ -3,6 +3,7 @@
 #include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/dkim/dkim_processor.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 
 void mark(Email& mail, const CustomEvent& event) {
@@ -35,7 +36,7 @@ std::optional<std::string> checkDKIM(Email& mail, const SPAMSettings& settings, 
     mail.setDKIMResult(result);
 
     const Outcome outcome = result.getOutcome();
-    if (outcome != Outcome::none && outcome != Outcome::pass) (void)stop.wait(std::chrono::seconds(5));
+    if (outcome != Outcome::none && outcome != Outcome::pass) letClientWait(stop, std::chrono::seconds(5));
     std::optional<std::string> refuseText;
     switch (outcome) {
         case Outcome::none: mark(mail, settings.dkimNoneEvent); break;

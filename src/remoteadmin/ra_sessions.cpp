@@ -4,6 +4,7 @@
 #include "remoteadmin/api_paths.h"
 #include "remoteadmin/jobs/jobs_api.h"
 #include "server/mail_system.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 namespace {
 
@@ -59,13 +60,13 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
     AntiHammering& antiHammering = server.getContext().antiHammering;
 
     if (!antiHammering.isAllowed(call.remoteIp, call.localIp)) {
-        (void)call.stop.wait(delayAfterWrongLogin);  // or he would fill the log
+        letClientWait(call.stop, delayAfterWrongLogin);  // or he would fill the log
         return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");
     }
     if (!server.checkAdminLogin(login.user, login.password)) {
         refuse({}, "errorLoginFailed");
         antiHammering.recordFailure(call.remoteIp);
-        (void)call.stop.wait(delayAfterWrongLogin);
+        letClientWait(call.stop, delayAfterWrongLogin);
         return nullptr;
     }
 

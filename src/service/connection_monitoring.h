@@ -20,6 +20,10 @@ private:
     SharedPlaces strangers_ GUARDED_BY(lock_);  // who has not logged in
 };
 
+// Lets the client of the connection that runs on this thread wait for its answer, as a price or a test; a stop ends it.
+// Meanwhile its place is no safer than one that says nothing.
+void letClientWait(const platform::WakeUp& stop, std::chrono::milliseconds duration);
+
 // One connection's entry in the register, for as long as it lives.
 class ConnectionMonitor {
 public:

@@ -25,7 +25,7 @@ constexpr milliseconds lastWordsLimit = seconds(5);  // the last words and the g
 constexpr milliseconds inACrowd = seconds(1);        // when others need the room
 constexpr milliseconds checkInterval = seconds(1);   // between two looks at the address lists while a client is busy
 constexpr std::size_t queueLimit = 16000;            // fits one record of TLS
-thread_local const ServiceListeningHandler* running = nullptr;
+thread_local ServiceListeningHandler* running = nullptr;
 
 std::uint64_t mostOfAddress(const MailServerSettings& general) {
     const bool isLimited = general.useMaxConnectionsPerIP && general.maxConnectionsPerIP > 0;
@@ -88,6 +88,8 @@ void ServiceListeningHandler::handleConnection() {
 bool ServiceListeningHandler::admit() {
     if (!place_.isAdmitted()) return refuse(Crowd::ofAll);
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
+    if (const std::string& news = monitor_.answer().news; !news.empty())
+        log_.logResult("Accept Connection", news, false);
     if (!monitor_.answer()) return refuse(Crowd::ofAddress);
     if (!checkAntiHammering() && !allowDespiteAntiHammering())
         return refuse("IP Blocked (Anti-Hammering).", &ServiceListeningHandler::replyAntiHammering);
@@ -293,9 +295,13 @@ Status ServiceListeningHandler::checkAntiHammering() {
 bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_); }
 void ServiceListeningHandler::makeGuesserPay() {
     recordFailedLogin();
-    beginWaiting(steadyNow());
-    (void)stopSignal().wait(systems_.wrongPasswordDelay);
-    endWaiting();
+    letClientWait(stopSignal(), systems_.wrongPasswordDelay);
+}
+
+void letClientWait(const platform::WakeUp& stop, milliseconds duration) {
+    if (running) running->beginWaiting(steadyNow());
+    (void)stop.wait(duration);
+    if (running) running->endWaiting();
 }
 
 void ServiceListeningHandler::holdBy(std::string_view account) {

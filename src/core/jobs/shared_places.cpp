@@ -1,11 +1,16 @@
 #include "core/jobs/shared_places.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
 namespace ovx {
+
+namespace {
+bool isAccount(std::string_view holder) { return holder.find('@') != holder.npos; }
+}  // namespace
 
 std::string SharedPlaces::strangersAt(const IPAddress& address) {
     constexpr std::size_t siteBytes = 6;  // of an IPv6 address
@@ -43,22 +48,22 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder
 // Who has to give way to the newcomer, who counts already.
 SharedPlaces::Guest* SharedPlaces::findIdlest(const Guest& newcomer, const Share& his, bool onlyHisOwn) const {
     const Time now = platform::steadyNow();
-    Guest* idlest = nullptr;
-    std::uint64_t most = 0;
-    Time longest = atWork;
+    Guest* first = nullptr;
+    std::tuple<std::uint64_t, bool, Time> most;
     for (const auto& [guest, place] : places_) {
-        const std::uint64_t holds = place.share->second;
+        const auto& [holder, holds] = *place.share;
         const bool isHisOwn = place.share == &his;
-        if (guest == &newcomer || holds < std::max(most, his.second) || (onlyHisOwn && !isHisOwn)) continue;
+        if (guest == &newcomer || holds < std::max(his.second, std::get<0>(most)) || (onlyHisOwn && !isHisOwn))
+            continue;
         const Time since = guest->idleSince();
-        if (since == atWork || (holds == most && since >= longest)) continue;
-        const bool isShort = now - since < (onlyHisOwn ? limits_.renewal : aMoment);
-        if (isShort && (onlyHisOwn || (!isHisOwn && holds == his.second))) continue;
-        idlest = guest;
-        most = holds;
-        longest = since;
+        if (since == atWork) continue;
+        const Time least = onlyHisOwn ? limits_.renewal : !isHisOwn && holds == his.second ? aMoment : Time(0);
+        const std::tuple rank(holds, !isAccount(holder), now - since);
+        if (now - since < least || (first && rank <= most)) continue;
+        first = guest;
+        most = rank;
     }
-    return idlest;
+    return first;
 }
 
 void SharedPlaces::resize(Place& place, std::uint64_t size) {

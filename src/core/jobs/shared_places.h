@@ -13,7 +13,7 @@ namespace ovx {
 //  - When all is taken, the holder with the most gives up what has idled longest.
 //  - Who has reached a limit of his own gives up his own.
 //  - What is at work stays. Nor does anybody give way to one who would then hold more than he; and to one who would
-//    hold as much, only what has idled for a moment.
+//    hold as much, only what has idled for a moment. Of those who hold the same, strangers go first.
 //  - When that leaves nothing, and only then, a newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.

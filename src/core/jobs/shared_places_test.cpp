@@ -71,6 +71,12 @@ TEST_F(SharedPlacesTest, NobodyGivesWayToOneWhoWouldHoldMore) {
     EXPECT_TRUE(last && lone.hasLeft);
     enter("another", 0ms);
     EXPECT_FALSE(last) << "none has idled for a moment";
+
+    guests.back().since = Guest::atWork;
+    places.setLimits({.all = 6});
+    const Guest &known = enter("ann@example.org", 1h), &stranger = enter("192.0.2.7", 1min);
+    enter("192.0.2.8", 0ms);
+    EXPECT_TRUE(last && stranger.hasLeft && !known.hasLeft);
 }
 
 TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) {

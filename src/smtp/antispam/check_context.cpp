@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "message/spam_findings.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 
 bool CheckContext::applyTo(const Email& mail) const {
@@ -10,7 +11,7 @@ bool CheckContext::applyTo(const Email& mail) const {
 }
 
 void CheckContext::delay(unsigned seconds) const {
-    if (settings.useTransactionDelays) (void)stop.wait(std::chrono::seconds(std::min(seconds, 60u)));
+    if (settings.useTransactionDelays) letClientWait(stop, std::chrono::seconds(std::min(seconds, 60u)));
 }
 
 SpamRefusal CheckContext::refuse(const Email& mail, std::string_view text, SpamRefusal::Kind kind) const {

@@ -3,6 +3,7 @@
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
 #include "message/spam_findings.h"
+#include "service/connection_monitoring.h"
 #include "smtp/antispam/spf.h"
 namespace ovx {
 
@@ -66,7 +67,7 @@ SenderChecks::Policy SenderChecks::askSPF() const {
     const SPFResult result = spf.check(context_.remote, client_.getHost(), mail_.getEnvelopeSender());
     mail_.setSPFResult(result);
     if (result == SPFResult::fail || result == SPFResult::tempError || result == SPFResult::permError)
-        (void)context_.stop.wait(std::chrono::seconds(5));
+        letClientWait(context_.stop, std::chrono::seconds(5));
     Policy policy;
     switch (result) {
         case SPFResult::neutral: policy.event = &spam.spfNeutralEvent; break;

@@ -1,6 +1,7 @@
 #include "webmail/session/web_mail_api.h"
 
 #include "service/anti_hammering.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 
 BaseVM dataResponse(JsonValue::Object data) {
@@ -41,7 +42,7 @@ bool WebMailApi::isClientBlocked() const {
 
 void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }
 
-void WebMailApi::letClientWait() const { (void)call_.stop.wait(systems().wrongPasswordDelay); }
+void WebMailApi::letClientWait() const { ovx::letClientWait(call_.stop, systems().wrongPasswordDelay); }
 
 void WebMailApi::punishFailure() const {
     countFailure();
