@@ -4,6 +4,7 @@ import contextlib
 import imaplib
 import pathlib
 import re
+import select
 import smtplib
 import socket
 import ssl
@@ -88,11 +89,11 @@ class FirstStart(unittest.TestCase):
         wait_until(lambda: self.server.subjects("user")["Abuse"], "the mail for the postmaster")
 
         with contextlib.ExitStack() as held:
-            def greeting():
-                client = socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0))
-                return held.enter_context(client).recv(3)
-
-            self.assertEqual([greeting() for _ in range(51)], [b"+OK"] * 50 + [b"-ER"])
+            strangers = [held.enter_context(socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0)))
+                         for _ in range(51)]
+            self.assertEqual({client.recv(1000)[:3] for client in strangers}, {b"+OK"})
+            [idlest], _, _ = select.select(strangers, [], [], LIMIT)  # makes room for the last
+            self.assertIn(b"-ERR Connection closing", idlest.recv(1000))
 
         def is_let_in(guess):
             with contextlib.suppress(imaplib.IMAP4.error, OSError), imaplib.IMAP4("127.0.0.1", ports["imap4"]) as client:
