@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
-import { Script, logIn as administrate, setup } from "./admin/admin";
+import { Script, logIn as administrate, enterLogin, setup } from "./admin/admin";
 import { button, dialog, field, journey, told } from "./browser";
 import { answer, expectFilledIn, fillIn, visit } from "./webmail/webmail";
 
@@ -107,12 +107,16 @@ journey(
         const other = await duplicate(admin);
         await save(admin, { "Maximum email size": "5000", "Start delay": "7" });
         await script.post("general", { maxAccountSizeKB: 70000 });
-        await save(other, { "Initialise on load": false, "Start delay": "8" });
-        await expectFilledIn(other, {
-            "Maximum email size": "5000",
-            "Maximum account size": "70000",
-            "Initialise on load": false,
-            "Start delay": "8",
-        });
+        await save(other, { "Hide on load": true, "Start delay": "8" });
+        const all = { "Maximum email size": "5000", "Maximum account size": "70000", "Hide on load": true };
+        await expectFilledIn(other, { ...all, "Start delay": "8" });
+
+        // After a new login the server knows no page any more, which then says what was changed on it.
+        await server.restart();
+        await fillIn(admin, { "Maximum email size": "6000" });
+        await button(admin, "Save").click();
+        await enterLogin(admin);
+        await told(admin, "Saved.");
+        await expectFilledIn(admin, { ...all, "Maximum email size": "6000", "Start delay": "8" });
     },
 );
