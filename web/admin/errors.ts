@@ -260,6 +260,10 @@ export const errors: ErrorTable = {
     // Domains, groups, mailing lists and address books
     errorDomainAlreadyExists: ["This domain exists already.", "domain"],
     errorDomainInvalidName: badDomain("domain"),
+    errorDomainHasAliases: [
+        "Somebody has an alias there that is an address of this domain, too. The log of Remote Admin names it.",
+        "domain",
+    ],
     errorDomainNoDir: missing("domainDir"),
     errorDomainInvalidConvertDomain: badDomain("convertDomain"),
     errorDomainInvalidConvertAddress: badAddress("convertAddress"),

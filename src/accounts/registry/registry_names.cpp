@@ -160,8 +160,11 @@ AccountChange Registry::checkDomainRenaming(std::string_view oldName, std::strin
         return alias && !alias->leadsTo(user, userDomain) ? alias : nullptr;
     };
     const auto refuse = [](MessageId error, const Alias& alias) {
-        return AccountChange::refuse(error, "Alias: " + joinAddress(alias.localPart, alias.domain) +
-                                                ", in account: " + joinAddress(alias.user, alias.userDomain));
+        AccountChange refusal;
+        refusal.detail = "Alias: " + joinAddress(alias.localPart, alias.domain) +
+                         ", in account: " + joinAddress(alias.user, alias.userDomain);
+        refusal.status = Status(error, refusal.detail);
+        return refusal;
     };
     for (const User& user : domain.users)
         if (const Alias* alias = findOther(user.name.str(), user.name.str(), oldName))

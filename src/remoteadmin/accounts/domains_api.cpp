@@ -28,6 +28,9 @@ constexpr ErrorKey domainErrors[] = {
     {MessageId::invalidMultiDomainAdminList, "errorDomainInvalidMultiDomainAdmin"},
     {MessageId::invalidDomainAdminGroup,     "errorDomainInvalidDomainAdminGroup"},
     {MessageId::invalidBackupUserListFile,   "errorDomainNoBackupUsersFile"},
+    {MessageId::userExistsAsAlias,           "errorDomainHasAliases"},
+    {MessageId::mailingListExistsAsAlias,    "errorDomainHasAliases"},
+    {MessageId::aliasExistsForAnotherUser,   "errorDomainHasAliases"},
 };
 // clang-format on
 
