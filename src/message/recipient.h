@@ -11,6 +11,7 @@ namespace ovx {
 // Names in the order added, none empty, each once whatever its letter case.
 class NameList : public ExtensionList {
 public:
+    void add(std::string_view name) { addFromText(name, '\0'); }  // whole, whatever is in it
     void addAll(const NameList& others) {
         for (const std::string& name : others.items()) add(name);
     }

@@ -134,7 +134,7 @@ TEST_F(RetrievedMailTest, KeepsMailThereForWhoeverIsNotHereNow) {
         },
         [&] {
             registry.putDomain(domain);
-            registry.removeUserRecord("bob", "example.com");
+            registry.remove(RecordKind::users, {"bob"}, "example.com");
         },
     };
     for (const auto& change : changes) {
