@@ -91,7 +91,15 @@ private:
     // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
     bool deliverTo(std::size_t index, const EmailAddress& recipient) {
         const auto registry = state_.get();
-        const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+        auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+        const EmailAddress renamed(registry->formerNames.follow(recipient.getAddress(), mail_.getEnvelope().writtenAt));
+        if (!renamed.isSameAddress(recipient)) {
+            const auto next = registry->resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
+            if (next) {
+                destination = next;
+                mail_.readdress(index, renamed.getAddress());
+            }
+        }
         if (destination.localUser) {
             deliverToUser(index, destination.localUser->name, (*destination.domain)->name);
             return true;
@@ -122,10 +130,15 @@ private:
         return true;
     }
 
+    Obstacle whyFull(AccountControl& account, const Recipient& recipient) const {
+        if (mail_.getSizeKB() > account.getMaxAccountSizeKb()) return Obstacle::final;  // no room will ever do
+        return recipient.hasRoom ? Obstacle::passing : Obstacle::lasting;
+    }
     void deliverToUser(std::size_t index, const std::string& user, const std::string& domain) {
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
         if (hurry_) hurry_->metBusyAccount = false;
-        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_, hurry_)
+        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_, hurry_,
+                                                                       Recipient(mail_.getRecipient(index)))
                                                : MailDelivery{MessageId::accountAccessFailed};
         if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
         if (delivered) return;
@@ -138,7 +151,9 @@ private:
                 return fail(index, Obstacle::passing, code);
             case MessageId::deletedByAccountFilter: return;
             case MessageId::accountFull:
-                return fail(index, Obstacle::final, code, account->getGroup().sendFailureOnAccountFull);
+                mail_.noteWarning(index);
+                return fail(index, whyFull(*account, mail_.getRecipient(index)), code,
+                            account->getGroup().sendFailureOnAccountFull);
             case MessageId::emailExceedsMaxSize:
                 return fail(index, Obstacle::final, code, account->getGroup().sendFailureOnMailTooBig);
             default: return fail(index, Obstacle::final, code);
@@ -151,7 +166,7 @@ private:
         EmailPtr copy = isFull ? copyEmail(mail_) : nullptr;
         if (copy) copy->clearRecipients();
         Email& carrier = copy ? *copy : mail_;
-        if (delivered.isOnlyRedirected) {
+        if (delivered.isOnlyRedirected || !delivered) {  // its own copy may come again, but goes no further
             EmailEnvelope envelope = carrier.getEnvelope();
             envelope.passedAccounts.add(redirector.getAddress());
             carrier.setEnvelope(std::move(envelope));
@@ -189,14 +204,26 @@ std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wan
     const OpenAccount account = openMailboxOf(recipient);
     return account ? account->getFreeKb(wanted) : AccountControl::unlimited;
 }
-bool Accounts::keepRoomFor(Email& mail, const EmailAddress& recipient) const {
-    const OpenAccount account = openMailboxOf(recipient);
-    if (!account) return true;
-    // First: of two at once, both must not find the last room.
-    auto promise = account->promiseRoom(std::int64_t(mail.getSizeKB()));
-    if (account->getFreeKb(0) < 0) return false;
-    mail.keepWhileItLives(std::move(promise));
-    return true;
+bool Accounts::keepRoomFor(Email& mail) const {
+    bool isKept = false;
+    for (std::size_t i = 0; i < mail.getRecipientCount(); ++i) {
+        const OpenAccount account = openMailboxOf(mail.getRecipient(i));
+        // First: of two at once, both must not find the last room.
+        auto promise = account ? account->promiseRoom(std::int64_t(mail.getSizeKB())) : nullptr;
+        if (account && account->getFreeKb(0) < 0) continue;
+        isKept = true;
+        if (!account) continue;
+        mail.noteRoom(i);
+        mail.keepWhileItLives(std::move(promise));
+    }
+    return isKept;
+}
+Accounts::KeptRoom Accounts::keepPromisedRoom(const std::vector<Recipient>& recipients, std::int64_t kb) const {
+    KeptRoom kept;
+    for (const Recipient& recipient : recipients)
+        if (const OpenAccount account = recipient.hasRoom ? openMailboxOf(recipient) : nullptr)
+            kept.emplace_back(account.get(), [account, promise = account->promiseRoom(kb)](const void*) {});
+    return kept;
 }
 
 std::vector<Unserved> Accounts::deliverLocal(std::string_view client, Email& mail, std::vector<EmailPtr>& newMails,

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
+#include "accounts/user_edit.h"
+#include "core/files/lock_file.h"
 #include "core/text/strings.h"
 #include "records/store/redirection.h"
 #include "testing/delivery/test_delivery.h"
@@ -126,6 +129,77 @@ TEST_F(MailFates, NoMailIsNowhere) {
                 ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); })) << weather.name;
                 for (const std::string& subject : subjects) EXPECT_NE(find(subject), "") << subject;
             }
+}
+
+// What waits follows a user, and a domain, to the new name: a mail to him, his own, and the notice about it.
+TEST_F(MailFates, MailFollowsWhoeverIsRenamed) {
+    const auto rename = [&](std::string_view from, const char* to) {
+        std::vector<MessageId> errors;
+        EditHandle session = accounts.beginEdit(true, errors);
+        ASSERT_TRUE(session);
+        UserEdit edit = *accounts.getUser(from, "a.com");
+        edit.user.name = to;
+        ASSERT_TRUE(session->saveUser(from, "a.com", edit));
+        Domain domain = *accounts.getDomain("a.com");
+        domain.name = "b.com";
+        ASSERT_TRUE(session->saveDomain("a.com", domain));
+        ASSERT_TRUE(accounts.endEdit(session, errors));
+    };
+    nextHop.answer(outside, "450 Not now");
+    ASSERT_EQ(inbox("bob").size(), 0u);
+    LockFileGateway backup(registry.findUser("bob", "a.com")->dir + "sync");
+    ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
+    EmailPtr strangers = makeMail({"bob@a.com"}, "eve@other.org", "To him;");
+    strangers->setSenderTrusted(false);
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(strangers)));
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, makeMail({outside}, "bob@a.com", "From him;")));
+    ASSERT_TRUE(waitUntil([&] { return listSpool().size() == 1 && nextHop.attempts() == 1; }));
+    backup.release();
+    returns.reset();
+    sorter.reset();
+    outMail.deinit();
+    rename("bob", "robert");
+    nextHop.answer(outside, "550 No");
+    start();
+    ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
+    const auto account = accounts.openAccount("TEST", "robert", "b.com", false);
+    ASSERT_TRUE(account);
+    EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), 2u);
+}
+
+// Others fill his mailbox meanwhile, but for the room that his mail was promised.
+TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
+    Group small = *registry.findGroup(defaultGroupName);
+    small.useMaxAccountSizeKB = true;
+    small.maxAccountSizeKB = 100;
+    registry.groups.put(small);
+    load();
+    ASSERT_EQ(inbox("bob").size(), 0u);
+    LockFileGateway backup(registry.findUser("bob", "a.com")->dir + "sync");
+    ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
+    const auto makeLarge = [&](const std::string& subject) {
+        EmailPtr mail = TestEmails::make("Subject: " + subject + "\n\n" + std::string(60'000, 'x'), false);
+        mail->setEnvelopeSender(EmailAddress("eve@other.org"));
+        (void)mail->addRecipient(EmailAddress("bob@a.com"), 1, false);
+        return mail;
+    };
+    EmailPtr promised = makeLarge("Promised;");
+    ASSERT_TRUE(accounts.keepRoomFor(*promised));
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(promised)));
+    ASSERT_TRUE(waitUntil([&] { return listSpool().size() == 1; }));
+    restart();
+    EXPECT_FALSE(accounts.hasRoomFor(EmailAddress("bob@a.com"), 60));
+    ASSERT_TRUE(sorter->addEmail("WebMail", false, makeLarge("Later;")));
+    backup.release();
+    ASSERT_TRUE(waitUntil([&] { return later(10), find("Promised;") == "bob "; }));
+    for (int i = 0; i < 100; ++i) later(10);
+    EXPECT_TRUE(containsText(find("Later;"), "spool"));  // it waits for room, and he knows
+    EXPECT_EQ(inbox("bob").size(), 2u);
+    small.maxAccountSizeKB = 200;
+    registry.groups.put(small);
+    load();
+    EXPECT_TRUE(waitUntil([&] { return later(30), isQuiet(); }));
+    EXPECT_EQ(inbox("bob").size(), 3u);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "accounts/accounts.h"
 #include "platform/clock.h"
 #include "platform/random.h"
 namespace ovx {
@@ -168,7 +169,10 @@ void Sorter::readSpool() {
         const bool isSuspect = spool_.readHistory(place).cutShort >= oftenCutShort;
         if (isSuspect)
             around_.log.logResult("Route Email", place.name() + ": Often cut short, it begins later.", false);
-        tryLater({std::move(place)}, {Time(isSuspect ? platform::randomBelow(60'000) : 0)});
+        AcceptedMail mail{std::move(place)};
+        if (const auto envelope = spool_.readEnvelope(mail.place))
+            mail.room = systems().accounts->keepPromisedRoom(envelope->recipients, spool_.getSizeKb(mail.place));
+        tryLater(std::move(mail), {Time(isSuspect ? platform::randomBelow(60'000) : 0)});
     }
 }
 

@@ -112,6 +112,7 @@ bool Email::reset(bool deleteOldFile) {
     path_.clear();
     envelope_ = {};
     envelope_.senderTrusted = trustedAtCreation_;
+    envelope_.writtenAt = platform::now();
     fromPersonalData_ = {};
     size_ = 0;
     openLine_.reset();
@@ -302,6 +303,7 @@ void Email::copyEnvelopeFrom(const Email& other) {
 void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
     envelope_ = {};
     envelope_.senderTrusted = trustedSender;
+    envelope_.writtenAt = platform::now();
     remoteIp_ = remoteIp;
 }
 

@@ -20,6 +20,7 @@ struct EmailEnvelope {
     EmailAddress sender;
     std::vector<Recipient> recipients;
     NameList recipientDomains, recipientGroups;  // every account of them is a recipient
+    std::int64_t writtenAt = 0;                  // UTC; whoever was renamed later still gets it
     std::string smtpFromHost;                    // as the client named itself in HELO or EHLO
     std::string deliveryFolder;                  // of each local recipient; empty for the usual one
     bool senderTrusted = false;                  // logged in, or known to be good
@@ -49,6 +50,7 @@ struct EmailEnvelope {
         field("recipients", r.recipients);
         field("recipientdomains", r.recipientDomains);
         field("recipientgroups", r.recipientGroups);
+        field("writtenat", r.writtenAt);
         field("smtpfromhost", r.smtpFromHost);
         field("deliveryfolder", r.deliveryFolder);
         field("sendertrusted", r.senderTrusted);

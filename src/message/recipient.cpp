@@ -19,6 +19,7 @@ void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
     recipient.broughtBy = section.getValue("broughtby").value_or("");
     recipient.isNamed = section.getBool("isnamed").value_or(true);
     recipient.isMember = section.getBool("ismember").value_or(false);
+    recipient.isWarned = section.getBool("iswarned").value_or(false);
     recipient.hasRoom = section.getBool("hasroom").value_or(false);
 }
 void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
@@ -26,6 +27,7 @@ void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     if (!recipient.broughtBy.empty()) section.setValue("broughtby", recipient.broughtBy);
     if (!recipient.isNamed) section.setBool("isnamed", false);
     if (recipient.isMember) section.setBool("ismember", true);
+    if (recipient.isWarned) section.setBool("iswarned", true);
     if (recipient.hasRoom) section.setBool("hasroom", true);
 }
 

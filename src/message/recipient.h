@@ -31,6 +31,8 @@ struct Recipient : EmailAddress {
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
 
+    bool isWarned = false;  // that his mailbox is full and this waits
+
     bool operator==(const Recipient&) const = default;
     void join(const Recipient& same) {  // he was brought in once more
         sentOnBy.addAll(same.sentOnBy);

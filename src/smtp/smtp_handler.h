@@ -92,7 +92,6 @@ private:
     std::string dropLooping();
     std::string dropTooLarge(std::string_view why);
     bool hasRoomSomewhere() const;
-    bool keepRoom();  // where there is some
     std::string refuseForNoRoom() const;
     bool isTooLargeForAll() const;
     std::string handOver(const MessageChecks& checks);

@@ -125,7 +125,8 @@ std::string SMTPHandler::completeData() {
     if (!hasRoomSomewhere()) return refuseForNoRoom();
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
-    return keepRoom() ? handOver(checks) : refuseForNoRoom();
+    // Others may come at the same moment. Only what is taken now keeps them out.
+    return accounts_.keepRoomFor(*email_) ? handOver(checks) : refuseForNoRoom();
 }
 
 LimitNotices SMTPHandler::notices() const {
@@ -153,13 +154,6 @@ std::string SMTPHandler::dropTooLarge(std::string_view why) {
 std::string SMTPHandler::refuseForNoRoom() const {
     log().logResult(completing, mailboxFull, false);
     return "452 Delivery failed: " + std::string(mailboxFull);
-}
-
-// Others may come at the same moment. Only what is taken now keeps them out.
-bool SMTPHandler::keepRoom() {
-    bool isKept = false;
-    for (const EmailAddress& recipient : email_->getRecipients()) isKept |= accounts_.keepRoomFor(*email_, recipient);
-    return isKept;
 }
 
 bool SMTPHandler::hasRoomSomewhere() const {

@@ -179,7 +179,9 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     {
         const auto taken = mails.take();
         const auto ann = accounts.openAccount("test", "ann", "example.com", false);
-        ASSERT_TRUE(ann && (*ann)->insertEmail("test", *taken.at(0).mail, "Inbox", {}));
+        ASSERT_TRUE(ann);
+        const Email& mail = *taken.at(0).mail;
+        ASSERT_TRUE((*ann)->deliverEmail("test", mail, {}, nullptr, nullptr, mail.getRecipient(0)));
     }
     EXPECT_EQ(send(large), full);
     EXPECT_THAT(mails.take(), IsEmpty());

@@ -1,5 +1,6 @@
 #include "store/account_access.h"
 
+#include <algorithm>
 #include <utility>
 namespace ovx {
 
@@ -96,14 +97,16 @@ std::int64_t kbOf(std::uint64_t bytes) { return std::int64_t((bytes + 512) / 102
 }  // namespace
 
 Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const {
-    if (getFreeKb(kbOf(newBytes)) < kbOf(newBytes)) return MessageId::accountFull;
+    const std::int64_t needed = kbOf(newBytes) + *state_.promisedKb;
+    if (getFreeKb(needed) < needed) return MessageId::accountFull;
     if (kbOf(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     return {};
 }
-Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes) {
-    const std::int64_t wanted = kbOf(mailBytes);
+Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes, bool wasPromised) {
+    const std::int64_t own = kbOf(mailBytes), others = *state_.promisedKb - (wasPromised ? own : 0);
+    const std::int64_t wanted = own + std::max<std::int64_t>(others, 0);
     if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
-    if (wanted > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
+    if (own > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     const std::int64_t missing = (wanted - getFreeKb(wanted)) * 1024;
     if (missing <= 0) return {};
 

@@ -54,10 +54,11 @@ public:
 
     Mailbox* operator->() const { return state_.mailbox_.get(); }
     const ParkedRecords::Records& records() const { return *state_.inUse_; }
+    // Room that was promised to mail on its way is taken.
     Status checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const;
     // The same for one new message. For it the oldest deleted ones go, when nothing else makes room: their owner has no
     // more use for them, and cannot even see them by POP3.
-    Status makeRoomFor(std::uint64_t mailBytes);
+    Status makeRoomFor(std::uint64_t mailBytes, bool wasPromised = false);
     std::int64_t getFreeKb(std::int64_t wanted) const;
     std::int64_t getRoomForMailKb(std::int64_t wanted) const;  // with what the deleted ones would make
 

@@ -57,6 +57,14 @@ Status AccountControl::deleteDirectory(std::string_view client, std::string_view
     });
 }
 
+Status AccountControl::emptyAndDeleteDirectory(std::string_view client, std::string_view name) {
+    return perform({client, "Delete Directory"}, name, [&](Access& account) -> Status {
+        if (const MailChange emptied = remove(account, name, nullptr, false, false); !emptied) return emptied.status;
+        const auto folder = account->folders.find(name);
+        return folder ? account->folders.remove(*folder, true) : folder.status();
+    });
+}
+
 DirChange AccountControl::renameDirectory(std::string_view client, std::string_view givenOld,
                                           std::string_view givenNew) {
     const auto oldName = cleanStoreName(givenOld), newName = cleanNewDirName(givenNew);

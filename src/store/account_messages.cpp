@@ -170,23 +170,26 @@ MailChange AccountControl::deleteListedEmails(std::string_view client, const Acc
 MailChange AccountControl::remove(std::string_view client, std::string_view name, const Uids* uids, bool onlyDeleted,
                                   bool forGood) {
     const auto details = [](const MailChange& change) { return "Deleted " + std::to_string(change.uids.size()) + "."; };
-    return perform({client, "Delete Emails"}, details, [&](Access& account) -> MailChange {
-        const auto folder = account->folders.find(name);
-        if (!folder) return {folder.status()};
-        const Uids wanted = uids ? sorted(*uids) : Uids();
-        const auto chosen = account->mails.find(*folder, [&](const MailState& mail) {
-            return (!onlyDeleted || mail.flags.has(MailFlags::deleted)) &&
-                   (!uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid));
-        });
-        if (!chosen) return {chosen.status()};
-        if (chosen->empty()) return {};
-
-        const auto trash = forGood ? std::nullopt : account->folders.provideTrash(folder->entry.name);
-        const auto walk = trash ? account->mails.move(*folder, *chosen, *trash, {0, MailFlags::deleted})
-                                : account->mails.remove(*folder, *chosen);
-        if (!walk.before.empty()) (void)account->data.save();  // what is gone is gone
-        return changeOf(walk.status, uidsOf(walk.before));
+    return perform({client, "Delete Emails"}, details,
+                   [&](Access& account) { return remove(account, name, uids, onlyDeleted, forGood); });
+}
+MailChange AccountControl::remove(Access& account, std::string_view name, const Uids* uids, bool onlyDeleted,
+                                  bool forGood) {
+    const auto folder = account->folders.find(name);
+    if (!folder) return {folder.status()};
+    const Uids wanted = uids ? sorted(*uids) : Uids();
+    const auto chosen = account->mails.find(*folder, [&](const MailState& mail) {
+        return (!onlyDeleted || mail.flags.has(MailFlags::deleted)) &&
+               (!uids || std::binary_search(wanted.begin(), wanted.end(), mail.uid));
     });
+    if (!chosen) return {chosen.status()};
+    if (chosen->empty()) return {};
+
+    const auto trash = forGood ? std::nullopt : account->folders.provideTrash(folder->entry.name);
+    const auto walk = trash ? account->mails.move(*folder, *chosen, *trash, {0, MailFlags::deleted})
+                            : account->mails.remove(*folder, *chosen);
+    if (!walk.before.empty()) (void)account->data.save();  // what is gone is gone
+    return changeOf(walk.status, uidsOf(walk.before));
 }
 
 // --- Flags: each change is another name for the file ---

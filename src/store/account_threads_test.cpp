@@ -73,6 +73,32 @@ TEST(AccountControl, LosesNothingWhileManyWorkOnIt) {
     EXPECT_EQ(*a->viewDirectoryListingEx("TEST"), known);
 }
 
+TEST(AccountControl, DeletesAFolderWithoutWhatIsJustArriving) {
+    const TestEmails emails;
+    TestAccount a;
+    AccountOptions options;
+    options.usePutDeletedIntoDir = true;
+    ASSERT_TRUE(a->save(options));
+    constexpr int messages = 50;
+    std::atomic<bool> isOver = false;
+    std::jthread owner([&] {
+        while (!isOver) {
+            (void)a->createDirectory("TEST", "Work");
+            (void)a->emptyAndDeleteDirectory("TEST", "Work");
+        }
+    });
+    for (int i = 0; i < messages; ++i)
+        EXPECT_TRUE(
+            a->deliverEmail("TEST", *TestEmails::make("Subject: " + std::to_string(i) + "\n\n"), "Work", nullptr));
+    isOver = true;
+    owner.join();
+    std::size_t found = 0;
+    const auto folders = a->viewDirectoryListingEx("TEST");
+    for (const auto& dir : *folders)
+        if (const auto listing = a->viewDirectory("TEST", dir.name)) found += listing->getCount();
+    EXPECT_EQ(found, std::size_t(messages));
+}
+
 TEST(AccountControl, TurnsAwayWhoDoesNotWaitAndSaysWhenItIsFree) {
     const TestEmails emails;
     TestAccount a;

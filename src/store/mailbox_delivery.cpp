@@ -62,12 +62,13 @@ MailFlags flagsOf(const Email& mail) {
 class AccountControl::Delivery {
 public:
     Delivery(AccountControl& account, std::string_view client, const Email& mail, std::string_view folder,
-             std::vector<EmailPtr>* newMails, Hurry* hurry)
+             std::vector<EmailPtr>* newMails, Hurry* hurry, const Recipient& recipient)
         : account_(account),
           client_(client),
           mail_(mail),
           newMails_(newMails),
           hurry_(hurry),
+          recipient_(recipient),
           folder_(!folder.empty() ? folder : mail.getDeliveryFolder()) {
         if (folder_.empty()) folder_ = inboxName;
     }
@@ -174,15 +175,15 @@ private:
             status = MessageId::deletedByAccountFilter;
         } else if (staysHere_) {
             if (decision_) folder_ = decision_->folder.empty() ? inboxName : decision_->folder;
-            status = put(access, mail_, folder_, flagsOf(mail_), stored);
-            if (!status && !isPassing(status)) {
+            status = put(access, mail_, folder_, flagsOf(mail_), stored, recipient_.hasRoom);
+            if (!status && !isPassing(status) && !recipient_.isWarned) {
                 const EmailPtr notice = account_.notices().buildLimitNotice(status.error(), mail_);
                 std::string inbox(inboxName);
                 if (notice) (void)put(access, *notice, inbox, {}, stored);
             }
         }
         if (!isPassing(status)) {
-            counters.lastDeliveredMailId = mail_.getUniqueId();
+            if (status || status.error() != MessageId::accountFull) counters.lastDeliveredMailId = mail_.getUniqueId();
             counters.redirectionCycleIndex = nextInCycle;
             if (!onward_.empty() && !stamps_.empty()) counters.sentOn.add(stamps_.front());
             if (counters.sentOn.getItemCount() > mostSentOn) counters.sentOn.remove(counters.sentOn.getItem(0));
@@ -194,8 +195,9 @@ private:
         return status;
     }
     // A folder that is not there is no reason to lose a message.
-    Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored) const {
-        if (const Status room = access.makeRoomFor(mail.getSizeBytes()); !room) return room;
+    Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored,
+               bool wasPromised = false) const {
+        if (const Status room = access.makeRoomFor(mail.getSizeBytes(), wasPromised); !room) return room;
         auto place = access->folders.find(folder);
         if (!place) place = access->folders.find(inboxName);
         if (!place) return place.status();
@@ -229,6 +231,7 @@ private:
     const Email& mail_;
     std::vector<EmailPtr>* const newMails_;
     Hurry* const hurry_;
+    const Recipient& recipient_;
     std::string folder_;
     bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
     std::shared_ptr<const DeliveryControl> control_;
@@ -239,8 +242,8 @@ private:
 };
 
 MailDelivery AccountControl::deliverEmail(std::string_view client, const Email& mail, std::string_view folder,
-                                          std::vector<EmailPtr>* newMails, Hurry* hurry) {
-    return Delivery(*this, client, mail, folder, newMails, hurry).run();
+                                          std::vector<EmailPtr>* newMails, Hurry* hurry, const Recipient& recipient) {
+    return Delivery(*this, client, mail, folder, newMails, hurry, recipient).run();
 }
 
 std::shared_ptr<const void> AccountControl::promiseRoom(std::int64_t kb) {

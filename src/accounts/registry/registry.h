@@ -10,6 +10,7 @@
 #include "accounts/name_changes.h"
 #include "accounts/reach.h"
 #include "accounts/registry/aliases.h"
+#include "accounts/registry/former_names.h"
 #include "accounts/registry/allowed_users.h"
 #include "accounts/registry/named_list.h"
 #include "records/accounts/account_records.h"
@@ -61,6 +62,7 @@ public:
     NamedList<Group> groups;  // the default group is always there
     NamedList<SharedAddressBook> sharedAddressBooks;
     Aliases aliases;
+    FormerNames formerNames;
 
     // What could never be read is unknown, not empty, and its file is not written.
     bool isKnown(RecordKind kind) const { return known_[std::size_t(kind)]; }

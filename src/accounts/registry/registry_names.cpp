@@ -87,6 +87,7 @@ void Registry::remove(RecordKind kind, const std::vector<std::string>& names, st
 void Registry::rename(const NameChange& renaming) {
     const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
     const RecordKey old{oldDomain, oldName};
+    formerNames.note(renaming);
     switch (kind) {
         case RecordKind::domains: {
             RegistryDomain domain = *findDomain(oldName);

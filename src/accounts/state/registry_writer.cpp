@@ -9,6 +9,7 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     Registry next = *registry_.get();
     const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
     if (pendingPasswords_.empty()) passwordChanges_ = 0;
+    next.formerNames.load(next.accountRoot);
     registry_.publish(std::move(next));
     openAccounts_.refreshAll();
     return loaded;
@@ -20,7 +21,9 @@ bool RegistryWriter::save(Errors& errors) {
 }
 bool RegistryWriter::saveFiles(Errors& errors) {
     ++saveCount_;
-    if (!files_.save(*registry_.get(), general_.get()->encryptPasswords, errors)) return false;
+    const auto registry = registry_.get();
+    (void)registry->formerNames.save(registry->accountRoot);  // first: a name that nobody has yet misleads nobody
+    if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
     pendingPasswords_.clear();
     passwordChanges_ = 0;
     return true;

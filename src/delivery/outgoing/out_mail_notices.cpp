@@ -77,7 +77,9 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
     if (attachOriginal)
         notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", status.getBodyPath());
     auto created = notice.createEmail(true, status.originalFromIp);
-    return created ? std::move(*created) : nullptr;
+    if (!created) return nullptr;
+    (*created)->setWrittenAt(status.queueEntryTime);
+    return std::move(*created);
 }
 
 EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Recipient>& recipients) {
@@ -85,6 +87,7 @@ EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Reci
     if (!mail || !mail->appendFileAsIs(status.getBodyPath()) || !mail->finishData()) return nullptr;
     EmailEnvelope envelope;
     envelope.sender = status.from;
+    envelope.writtenAt = status.queueEntryTime;
     envelope.senderTrusted = status.tellsSender;
     addressToOwners(recipients, envelope);
     mail->setEnvelope(std::move(envelope));

@@ -339,6 +339,11 @@ std::optional<EmailEnvelope> AcceptedMailSpool::readEnvelope(const Place& place)
     fields.parse(front->envelope);
     return envelopeIn(fields);
 }
+std::int64_t AcceptedMailSpool::getSizeKb(const Place& place) const {
+    File file(pathOf(place), File::Open::read);
+    const auto front = readFront(file);
+    return front ? std::int64_t((front->head.mailSize + 512) / 1024) : 0;
+}
 Done AcceptedMailSpool::setAside(const Place& place) const {
     return platform::renameOver(pathOf(place), pathOf(place) + std::string(damagedEnding));
 }

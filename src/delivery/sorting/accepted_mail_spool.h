@@ -95,6 +95,7 @@ public:
     };
     Loaded load(const Place& place) const;
     std::optional<EmailEnvelope> readEnvelope(const Place& place) const;  // also of a damaged file, as far as it goes
+    std::int64_t getSizeKb(const Place& place) const;                     // of the message; 0 when it cannot be read
     platform::Done setAside(const Place& place) const;                    // for a person to look at
 
     // What came of earlier tries, in this process or others.

@@ -354,6 +354,9 @@ void SortMail::save(AcceptedMail& item, const std::optional<Progress>& inFile) {
     if (item.mail && item.mail->isReadable() && inFile != Progress{item.record, item.mail->getEnvelope()})
         if (const auto saved = around_.spool.replace(item.place, *item.mail, item.record); !saved)
             return tellTrouble(item, "Save Accepted Email", saved.cause().text());
+    if (item.mail)
+        item.room = around_.systems.accounts->keepPromisedRoom(item.mail->getRecipients(),
+                                                               std::int64_t(item.mail->getSizeKB()));
     item.mail.reset();
 }
 

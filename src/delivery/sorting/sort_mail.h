@@ -29,10 +29,11 @@ struct AcceptedMail {
     AcceptedMailSpool::Place place;
     EmailPtr mail = {};  // null before it is served: the file has it, with its record
     SortingRecord record = {};
-    std::vector<EmailPtr> caused = {};  // that have no files yet
-    std::string toldTrouble = {};       // with its file; the log tells each once
-    std::string holder = {};            // of a place to be scanned; known once it has asked for one
-    ScanPlace scanPlace = {};           // while it is scanned, or about to be
+    std::vector<EmailPtr> caused = {};                   // that have no files yet
+    std::string toldTrouble = {};                        // with its file; the log tells each once
+    std::string holder = {};                             // of a place to be scanned; known once it has asked for one
+    ScanPlace scanPlace = {};                            // while it is scanned, or about to be
+    std::vector<std::shared_ptr<const void>> room = {};  // in mailboxes, which was promised to it
 };
 
 // Routes one message and, one after the other, all that it causes: notices, answers, copies of mailing lists. Whatever

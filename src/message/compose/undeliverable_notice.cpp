@@ -25,7 +25,9 @@ EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipien
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
     notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());
     auto created = notice.createEmail(true, mail.getRemoteIp());
-    return created ? std::move(*created) : nullptr;
+    if (!created) return nullptr;
+    (*created)->setWrittenAt(mail.getEnvelope().writtenAt);
+    return std::move(*created);
 }
 
 }  // namespace ovx

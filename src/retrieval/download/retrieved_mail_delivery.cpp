@@ -97,6 +97,7 @@ RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr m
     });
     if (envelope.recipients.empty()) return isForLater ? Outcome::noTaker : Outcome::toStay;
     if (!isForAll) mail->setEnvelope(std::move(envelope));
+    (void)around_.systems.accounts->keepRoomFor(*mail);
     const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
     if (!isTaken) return Outcome::notNow;
     return isForAll ? Outcome::delivered : Outcome::toStay;

@@ -83,8 +83,7 @@ BaseVM postFoldersDelete(WebMailApiSession& api) {
         return errorResponse("errorDeleteFolder");
     }
     for (const std::string& name : std::views::reverse(names)) {
-        if (!emptyFolder(api, name) ||
-            !api.logOutcome(action, name, account.deleteDirectory(webMailClient, name, true)))
+        if (!api.logOutcome(action, name, account.emptyAndDeleteDirectory(webMailClient, name)))
             return errorResponse("errorDeleteFolder");
         changeSubscriptions(api, [&](SubscribedDirsList& list) { return list.remove(name); });
     }
