@@ -13,6 +13,7 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
+using ::testing::Property;
 using ::testing::SizeIs;
 using ::testing::StartsWith;
 using ::testing::UnorderedElementsAre;
@@ -66,7 +67,7 @@ TEST_F(POP3DownloadTest, BringsAMessageWhole) {
     EXPECT_TRUE(kept[0].filter);
     EXPECT_FALSE(mail.isSenderTrusted());
     EXPECT_EQ(mail.getEnvelopeSender().getAddress(), "eve@far.example");
-    EXPECT_THAT(mail.getRecipients(), ElementsAre(EmailAddress("ann@example.com")));
+    EXPECT_THAT(mail.getRecipients(), ElementsAre(Property(&EmailAddress::getAddress, "ann@example.com")));
     EXPECT_EQ(mail.getDeliveryFolder(), "Far");
     EXPECT_THAT(mail.getCustomEvents(), ElementsAre("ORIGIN-POP3RETR"));
 }
