@@ -405,7 +405,7 @@ class WebMailTest(unittest.TestCase):
                 self.assertIn("data", lee.envelope(name, form=fields))
         self.assertEqual(lee.error("language", language=""), "errorUpdate")
         lee.post("language", language="x" * 1_000_000)
-        lee.post("accountoptions", **dict.fromkeys(["draftsFolder", "passwordResetQuestion", "passwordResetAnswer"], "x" * 1_000_000))
+        lee.post("accountoptions", **dict.fromkeys(["draftsFolder", "passwordResetQuestion", "passwordResetAnswer"], "x" * 300_000))
         self.assertLess((self.server.config / "accounts/example.org/lee/config.ini").stat().st_size, 500_000)
         lee.post("composeattachmentdelete", name="x" * 1_000_000)
         self.assertLess(max(map(len, self.server.log("webmail").splitlines())), 200_000)

@@ -1,8 +1,8 @@
 #pragma once
 #include "webmail/session/web_mail_api_session.h"
 
-// The pages on which somebody looks after his account. Where a page edits one item of a list, its GET chooses the item,
-// or none for a new one, and the next POST changes that.
+// The pages on which somebody looks after his account. A GET answers a token for what it shows, and a POST with that
+// changes what was changed there (http/shown_forms.h). One without a token is about the item that the last GET chose.
 namespace ovx {
 
 // --- navigation.cpp: what the frame around every page needs
@@ -48,7 +48,7 @@ BaseVM postSignatures(WebMailApiSession& api);
 BaseVM getSignaturesDefaultNew(WebMailApiSession& api);
 BaseVM getSignaturesDefaultReply(WebMailApiSession& api);
 
-// --- filters_page.cpp: the first begins a copy, the second saves it, and the others change only the copy
+// --- filters_page.cpp: the first begins a draft, the second saves it, and the others change only the draft
 BaseVM getFilters(WebMailApiSession& api);
 BaseVM postFilters(WebMailApiSession& api);
 BaseVM getFiltersCustomFilter(WebMailApiSession& api);
@@ -59,7 +59,7 @@ BaseVM postFiltersCustomFiltersDelete(WebMailApiSession& api);
 BaseVM postFiltersBlockListAddress(WebMailApiSession& api);
 BaseVM postFiltersBlockListAddressesDelete(WebMailApiSession& api);
 
-// --- retrievals_page.cpp: indexes are those of the list that was last shown
+// --- retrievals_page.cpp: indexes are those of the list that was shown
 BaseVM getPop3Retrievals(WebMailApiSession& api);
 BaseVM postPop3RetrievalsDelete(WebMailApiSession& api);
 BaseVM getPop3Retrieval(WebMailApiSession& api);

@@ -85,9 +85,11 @@ std::string joinAddresses(const auto& addresses, char separator) {
 // one counts once.
 Status setAddresses(Redirection& redirection, std::string_view list, char separator);
 
-// What somebody has made of a record that he was shown, into the account's as it is by now.
+// What somebody has made of a record that he was shown, into the account's as it is by now. What he left alone is no
+// reason to refuse anything.
 template <class Record>
 Status saveChange(AccountControl& account, const Record& shown, const Record& made) {
+    if (shown == made) return {};
     return account.change<Record>([&](Record& now) {
         putChange(shown, made, now);
         return Status();
