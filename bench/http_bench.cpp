@@ -29,9 +29,10 @@ struct WebSettings : ServiceSettingsListening {
 // Endpoints answer with an empty envelope, everything else is a file.
 class OpenSessions : public HTTPSessions {
 public:
-    explicit OpenSessions(std::string folder) : folder_(std::move(folder)) {}
+    OpenSessions(std::string folder, const Logging& log) : folder_(std::move(folder)), log_(log) {}
 
 private:
+    const Logging& log() const override { return log_; }
     std::shared_ptr<HTTPSession> login(HTTPCall&, const Login&) override { return nullptr; }
     void logout(HTTPCall&, HTTPSession&) override {}
     void replyInvalidSession(HTTPCall&, const std::string&) override {}
@@ -40,13 +41,14 @@ private:
     }
     void serveStaticFile(HTTPCall& call) override { call.reply.setFile(folder_ + call.request.getPath().substr(1)); }
     const std::string folder_;
+    const Logging log_;
 };
 class WebService : public WithSettings<ServiceListening, WebSettings> {
 public:
     WebService(GenSystems& systems, const std::string& folder)
         : WithSettings({"web", "Web", MessageId::webmailSettingsNotLoaded, MessageId::webmailSettingsNotSaved}, systems,
                        MessageId::webmailPortNotOpened),
-          sessions_(folder) {}
+          sessions_(folder, log()) {}
     ~WebService() override { deinit(); }
 
 private:

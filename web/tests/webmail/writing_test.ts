@@ -187,6 +187,22 @@ journey("who sends too early is told so until the files are there", usual, async
     await send(page);
 });
 
+journey("another mail takes the room of the files meanwhile", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Plan");
+    await attach(page, "plan.txt", "the plan ".repeat(1000));
+    const post = async (name: string, options: object) =>
+        (await (await page.request.post(`/api/${name}`, options)).json()) as {
+            data: { id: string };
+            errors?: string[];
+        };
+    const elsewhere = await post("login", { form: { username: "ann@example.org", password: "secret" } });
+    const film = { name: "film", mimeType: "video/mp4", buffer: Buffer.alloc(70_000_000) };
+    const headers = { Authorization: elsewhere.data.id };
+    assert.equal((await post("composeattachmentupload", { headers, multipart: { film } })).errors, undefined);
+    await send(page);
+    assert.match(await arrived(server, "bob"), /plan\.txt/);
+});
+
 journey(
     "the session ends in the middle of writing",
     { ...usual, settings: { webmail: { useantihammering: true } } },

@@ -155,7 +155,12 @@ export class Composition {
     private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
         return api.inTurn(async (calls) => {
             await this.ensureHeld(calls);
-            return work(calls);
+            return work(calls).catch(async (error) => {
+                if (!(error instanceof Problem && error.key === "errorAttachmentsLost")) throw error;
+                this.onServer.forget(); // another mail has taken the room of the files, and left it
+                await this.ensureHeld(calls);
+                return work(calls);
+            });
         });
     }
 
