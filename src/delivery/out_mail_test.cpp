@@ -252,6 +252,13 @@ TEST_F(OutMailTest, SignsForDomainsThatWishIt) {
     EXPECT_TRUE(containsText(logOf("outmail"), "Failed: Action=[Add DKIM Header Line], Details=[Failed to load DKIM"));
     ASSERT_EQ(SSLCertificateControl::generateRsaKey("A.com", "config\\dkim\\", ".pem", 1024), "");
     ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
+    const EmailPtr strangers = makeMail({"x@far.org"}), listCopy = makeMail({"x@far.org"});
+    strangers->setSenderTrusted(false);
+    EmailEnvelope envelope = listCopy->getEnvelope();
+    envelope.isListCopy = envelope.isStrangersText = true;
+    listCopy->setEnvelope(envelope);
+    for (const EmailPtr& forged : {std::cref(strangers), std::cref(listCopy)})
+        ASSERT_EQ(outMail.addToQueue(*forged), OutMail::Queued::yes);
     start();
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
     EXPECT_EQ(std::ranges::count_if(nextHop.deliveries(),

@@ -230,7 +230,10 @@ TEST_F(MailingLists, BelieveNoForgedSender) {
 TEST_F(MailingLists, KnowAgainWhatTheyHaveHandedOn) {
     put(initNewMailingList(accounts, "news", "a.com").settings);
     putMembers({"list@far.org"});
-    ASSERT_EQ(send({"who@w.com", "Hello"}).size(), 1u);
+    ASSERT_EQ(send({"who@w.com", "Hello", true}).size(), 1u);
+    EXPECT_TRUE(made[0]->mayBeSigned());
+    ASSERT_EQ(send({"who@w.com", "Hello", false}).size(), 1u);
+    EXPECT_FALSE(made[0]->mayBeSigned());
     const EmailPtr back = TestEmails::make(TestEmails::textOf(*made[0]), false);
     back->setEnvelopeSender(EmailAddress("list@far.org"));
     ASSERT_TRUE(back->addRecipient(EmailAddress("news@a.com"), 10, false));
