@@ -129,7 +129,12 @@ void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
     } else if (equalsNoCase(name, "Transfer-Encoding")) {
         complete(true);
     } else if (equalsNoCase(name, "Host")) {
+        host_ = value;
         hostName_ = value.substr(0, value.find(':', value.starts_with('[') ? value.find(']') : 0));
+    } else if (equalsNoCase(name, "Origin")) {
+        origin_ = value;
+    } else if (equalsNoCase(name, "Sec-Fetch-Site")) {
+        fetchSite_ = value;
     } else if (equalsNoCase(name, "If-Modified-Since")) {
         ifModifiedSince_ = value;
     } else if (equalsNoCase(name, "Connection")) {
@@ -137,6 +142,13 @@ void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
     } else if (equalsNoCase(name, "Authorization")) {
         authorization_ = value;
     }
+}
+
+// Browsers tell by Sec-Fetch-Site where TLS or the machine itself makes them trust the connection, and else by Origin.
+bool HTTPReq::isFromOtherSite() const {
+    if (!fetchSite_.empty()) return !equalsNoCase(fetchSite_, "same-origin") && !equalsNoCase(fetchSite_, "none");
+    const auto scheme = origin_.find("://");
+    return !origin_.empty() && (scheme == origin_.npos || !equalsNoCase(origin_.substr(scheme + 3), host_));
 }
 
 void HTTPReq::parseContentType(std::string_view parameters) {

@@ -41,6 +41,7 @@ public:
     const std::string& getHostName() const { return hostName_; }  // what the client calls the server, without a port
     const std::string& getIfModifiedSince() const { return ifModifiedSince_; }
     const std::string& getAuthorization() const { return authorization_; }
+    bool isFromOtherSite() const;  // a browser sends it for a page that did not come from here
     bool isConnectionClose() const { return bad_ || connectionClose_; }
 
     std::optional<std::string> findQueryParam(std::string_view name) const;
@@ -72,7 +73,7 @@ private:
     std::size_t headerSize_ = 0;
 
     HTTPMethod method_ = HTTPMethod::none;
-    std::string path_, query_, hostName_, ifModifiedSince_, authorization_;
+    std::string path_, query_, host_, hostName_, origin_, fetchSite_, ifModifiedSince_, authorization_;
     std::vector<std::pair<std::string, std::string>> queryParams_;
     bool connectionClose_ = true;
 

@@ -84,6 +84,25 @@ TEST_F(HTTPReqTest, ReadsQueriesAndHeaders) {
     EXPECT_TRUE(read("GET /a HTTP/1.1\r\n\r\n")->isConnectionClose());
 }
 
+TEST_F(HTTPReqTest, KnowsWhatABrowserSendsForAnotherSitesPage) {
+    const std::pair<std::string, bool> cases[] = {
+        {"", false},
+        {"Origin: http://Mail.example:8000", false},
+        {"Origin: http://mail.example", true},
+        {"Origin: https://evil.example:8000", true},
+        {"Origin: null", true},
+        {"Sec-Fetch-Site: same-origin\r\nOrigin: https://behind.a.proxy", false},
+        {"Sec-Fetch-Site: none", false},
+        {"Sec-Fetch-Site: cross-site", true},
+        {"Sec-Fetch-Site: same-site", true},
+    };
+    for (const auto& [headers, isForeign] : cases) {
+        const std::string lines = headers + (headers.empty() ? "" : "\r\n");
+        const auto request = read("GET / HTTP/1.1\r\nHost: mail.example:8000\r\n" + lines + "\r\n");
+        EXPECT_EQ(request->isFromOtherSite(), isForeign) << headers;
+    }
+}
+
 TEST_F(HTTPReqTest, LeavesWhatFollowsToTheNextRequest) {
     const std::string first = "GET /a HTTP/1.1\r\nContent-Length: 3\r\n\r\nabc";
     EXPECT_FALSE(read(first + "GET /b")->isBad());

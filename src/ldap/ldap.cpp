@@ -13,6 +13,7 @@ public:
 private:
     void replyIpBlocked() override { session_.refuseClient(); }
     void replyTooManyConnections(Crowd) override { session_.refuseClient(); }
+    bool allowDespiteAntiHammering() override { return session_.isBound(); }
     void replyAntiHammering() override { session_.refuseClient(); }
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override { session_.handleBytes(bytes); }
@@ -20,7 +21,7 @@ private:
 
     std::shared_ptr<const LDAPSettings> ldapSettings() const override { return ldap_.settings().get(); }
     bool send(std::string_view bytes) override { return sendBytes(bytes); }
-    void punishWrongPassword() override { makeGuesserPay(); }
+    void punishWrongPassword(const SaslLogin& login) override { makeGuesserPay(login); }
     bool isEnding() const override { return shouldStop() || !isConnected(); }
     void close() override { closeConnection(); }
 

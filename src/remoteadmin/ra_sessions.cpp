@@ -1,6 +1,7 @@
 #include "remoteadmin/ra_sessions.h"
 
 #include "http/front_end.h"
+#include "http/visitor_guard.h"
 #include "remoteadmin/api_paths.h"
 #include "remoteadmin/jobs/jobs_api.h"
 #include "server/mail_system.h"
@@ -57,15 +58,15 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
         return nullptr;
     };
     MailServer& server = context_.system.server();
-    AntiHammering& antiHammering = server.getContext().antiHammering;
+    const VisitorGuard guard(server.getContext().antiHammering, call);
 
-    if (!antiHammering.isAllowed(call.remoteIp, call.localIp)) {
+    if (guard.isBlocked()) {
         letClientWait(call.stop, delayAfterWrongLogin);  // or he would fill the log
         return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");
     }
     if (!server.checkAdminLogin(login.user, login.password)) {
         refuse({}, "errorLoginFailed");
-        antiHammering.recordFailure(call.remoteIp);
+        guard.recordFailure({login.user, login.password});
         letClientWait(call.stop, delayAfterWrongLogin);
         return nullptr;
     }

@@ -1,12 +1,15 @@
 #include "service/anti_hammering.h"
 
+#include <cstring>
+
+#include "core/crypto/random_text.h"
 #include "core/settings/settings_file.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
-constexpr std::int64_t second = 1000;  // in the steady clock's unit
+constexpr std::int64_t second = 1000, day = 86400 * second;  // in the steady clock's unit
 std::int64_t millisecondsNow() { return platform::steadyNow().count(); }
 std::int64_t utcSeconds() { return platform::now() / 1'000'000'000; }
 }  // namespace
@@ -36,7 +39,9 @@ void AntiHammer::Entries::sort() {
     list.sort([](const Entry& a, const Entry& b) { return a.time < b.time; });
 }
 
-AntiHammer::AntiHammer(DNSResolver& dns, AntiHammerLimits limits) : dns_(dns) { applySettings(std::move(limits)); }
+AntiHammer::AntiHammer(DNSResolver& dns, AntiHammerLimits limits) : dns_(dns), refusedKey_(randomAlnum(32)) {
+    applySettings(std::move(limits));
+}
 
 void AntiHammer::applySettings(AntiHammerLimits limits) {
     auto next = std::make_shared<const AntiHammerLimits>(std::move(limits));
@@ -52,13 +57,35 @@ void AntiHammer::expire(std::int64_t now) {
     blocked_.dropOlderThan(now - limits_->blockSeconds * second);
 }
 
-bool AntiHammer::recordFailure(const IPAddress& remote) {
+bool AntiHammer::wasRefusedBefore(const IPAddress& remote, const SaslLogin& login, std::int64_t now) {
+    while (!refusedTimes_.empty() &&
+           (refusedTimes_.front().first < now - day || refusedTimes_.size() >= mostRefusedLogins)) {
+        refused_.erase(refusedTimes_.front().second);
+        refusedTimes_.pop_front();
+    }
+    const std::string text = remote.clientNetwork().toString() + "\n" + toLowerCase(login.user) + "\n" + login.password;
+    const std::string bytes = hmac(DigestType::sha256, refusedKey_, text);
+    std::uint64_t number;
+    std::memcpy(&number, bytes.data(), sizeof(number));
+    const auto [known, isNew] = refused_.try_emplace(number, Refused{now});
+    if (isNew) refusedTimes_.emplace_back(now, number);
+    if (isNew || !login.password.empty()) return !isNew;
+    Refused& hidden = known->second;
+    if (now - hidden.time > limits_->storeSeconds * second) {
+        hidden = {now};
+        return false;
+    }
+    return ++hidden.repeats < mostHiddenRepeats;
+}
+
+bool AntiHammer::recordFailure(const IPAddress& remote, const std::optional<SaslLogin>& login) {
     {
         std::scoped_lock hold(lock_);
         const std::int64_t now = millisecondsNow();
         expire(now);
         changed_ = true;
         if (blocked_.find(remote)) return true;
+        if (login && wasRefusedBefore(remote, *login, now)) return false;
         const Entry* const known = failed_.find(remote);
         if (!known && failed_.size() + blocked_.size() >= mostEntries) return false;
         const unsigned count = (known ? known->count : 0) + 1;

@@ -70,6 +70,31 @@ TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
     EXPECT_TRUE(fail(two));
 }
 
+TEST_F(AntiHammeringTest, TheSameRefusedLoginCountsOnceADay) {
+    const SaslLogin old{"ann@example.org", "old"};
+    const auto guess = [&](int number) { return guard.recordFailure(one, SaslLogin{"ann", std::to_string(number)}); };
+    for (int i = 0; i < 20; ++i) EXPECT_FALSE(guard.recordFailure(one, old));
+    for (int i = 1; i < 4; ++i) EXPECT_FALSE(guess(i));
+    EXPECT_FALSE(guard.recordFailure(one, SaslLogin{"Ann@example.org", "old"}));
+    EXPECT_FALSE(guard.recordFailure(two, old));
+    EXPECT_TRUE(guess(4));  // the fifth login that was refused
+
+    clock.advance(std::chrono::hours(23));
+    for (int i = 5; i < 9; ++i) EXPECT_FALSE(guess(i));
+    EXPECT_FALSE(guard.recordFailure(one, old));
+    clock.advance(std::chrono::hours(2));
+    for (int i = 9; i < 13; ++i) EXPECT_FALSE(guess(i));
+    EXPECT_TRUE(guard.recordFailure(one, old));
+}
+
+TEST_F(AntiHammeringTest, AFewWrongAnswersToChallengesCountAsOne) {
+    const SaslLogin hidden{"ann", {}};
+    for (int hour = 0; hour < 3; ++hour, clock.advance(std::chrono::hours(1)))
+        for (unsigned i = 0; i < AntiHammer::mostHiddenRepeats; ++i) EXPECT_FALSE(guard.recordFailure(one, hidden));
+    for (unsigned i = 0; i < AntiHammer::mostHiddenRepeats + 3; ++i) EXPECT_FALSE(guard.recordFailure(one, hidden));
+    EXPECT_TRUE(guard.recordFailure(one, hidden));
+}
+
 // Whoever has IPv6 can take another address for each try.
 TEST_F(AntiHammeringTest, AWholeNetworkOfIPv6IsOneClient) {
     const IPAddress first("2001:db8::1"), second("2001:db8::2:3:4:5"), neighbour("2001:db8:0:1::1");

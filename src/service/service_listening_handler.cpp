@@ -157,8 +157,9 @@ std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return se
 
 void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since); }
 
+// Who has logged in stays, whatever others do at his address.
 bool ServiceListeningHandler::isStillAllowed() {
-    return isIpAllowed() && (checkAntiHammering() || allowDespiteAntiHammering());
+    return isIpAllowed() && (!holder_.empty() || checkAntiHammering() || allowDespiteAntiHammering());
 }
 
 // Takes what came with the line as well: a mail's body has many of them. What is answered to commands that came
@@ -199,7 +200,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
 void ServiceListeningHandler::sayGoodbye() {
     if (isAuthInProgress() && settings()->useAntiHammering) {
         log_.logResult("Login", "Partial login aborted.", false);
-        recordFailedLogin();
+        recordFailedLogin(SaslLogin());
     }
     sendClosing();
     closeConnection();
@@ -292,9 +293,11 @@ Status ServiceListeningHandler::checkAntiHammering() {
     return MessageId::ipTemporarilyBlocked;
 }
 
-bool ServiceListeningHandler::recordFailedLogin() { return systems_.antiHammering.recordFailure(remoteIp_); }
-void ServiceListeningHandler::makeGuesserPay() {
-    recordFailedLogin();
+bool ServiceListeningHandler::recordFailedLogin(const SaslLogin& login) {
+    return systems_.antiHammering.recordFailure(remoteIp_, login);
+}
+void ServiceListeningHandler::makeGuesserPay(const SaslLogin& login) {
+    recordFailedLogin(login);
     letClientWait(stopSignal(), systems_.wrongPasswordDelay);
 }
 
@@ -352,9 +355,7 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
         }
     }
     log_.logResult("Login", std::string(name) + " authentication.", false);
-    if (answer) {
-        makeGuesserPay();
-    }
+    if (answer) makeGuesserPay({answer->user, {}});
     return result;
 }
 

@@ -98,8 +98,9 @@ protected:
     Authentication authenticateCramSHA1(std::string_view response, std::string_view challenge);
     Authentication authenticatePlain(std::string_view response);
     Status checkAntiHammering();  // whether the client's address may still log in
-    bool recordFailedLogin();     // true when the address is blocked now; its other connections then end too
-    void makeGuesserPay();        // the same for a wrong password, which also costs time
+    // True when the address is blocked now; its other connections then end too, but for those that have logged in.
+    bool recordFailedLogin(const SaslLogin& login);
+    void makeGuesserPay(const SaslLogin& login);  // the same, which also costs time
 
     const IPAddress& remoteIp() const { return remoteIp_; }
     const IPAddress& localIp() const { return localIp_; }

@@ -188,7 +188,7 @@ TEST_F(ServiceListeningTest, AnAddressThatBecomesBlockedLosesItsOtherConnections
     Client silent(port()), guessing(port());
     silent.read();
     guessing.read();
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN ann secret"), "-wrong");
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN ann " + std::to_string(i)), "-wrong");
     EXPECT_EQ(guessing.ask("LOGIN ann secret"), "-blocked now");
     EXPECT_EQ(silent.read(), "-closing");
     EXPECT_EQ(silent.read(), "<gone>");

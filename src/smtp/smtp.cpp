@@ -76,8 +76,8 @@ void SMTP::settingsChanged() {
     systems().sendUsage.applySettings(settings().get()->getSendLimits());
 }
 
-void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) {
-    shared_.popBeforeSMTP.add(client, account);
+void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login) {
+    shared_.popBeforeSMTP.add(client, login);
 }
 
 // --- The Bayesian filter

@@ -35,7 +35,7 @@ public:
     };
     Shared& shared() { return shared_; }
 
-    void registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) override;
+    void registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login) override;
     BayesianCheck checkBayesian(const EmailAddress& sender, Email& mail) override;
 
     // --- What administrators ask of the Bayesian filter; one thing at a time ---

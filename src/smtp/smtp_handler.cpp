@@ -158,13 +158,7 @@ void SMTPHandler::resetSession() {
     usedEhlo_ = relayAllowed_ = authenticated_ = accountLogin_ = popBeforeSMTP_ = false;
     loginAddress_.clear();
     sendLimits_ = {};
-    if (const auto account = shared_.popBeforeSMTP.lookup(remoteIp())) {
-        if (const auto group = accounts_.getUserGroup(account->getLocalPart(), account->getDomain())) {
-            popBeforeSMTP_ = true;
-            loginAddress_ = *account;
-            sendLimits_ = group->getSendLimits();
-        }
-    }
+    if (const auto login = shared_.popBeforeSMTP.lookup(remoteIp())) popBeforeSMTP_ = takeAccount(*login, true);
     state_ = State::waitHello;
 }
 

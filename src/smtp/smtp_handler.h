@@ -36,7 +36,7 @@ private:
     bool isIpAllowed() override;
     void replyIpBlocked() override;
     void replyTooManyConnections(Crowd crowd) override;
-    bool allowDespiteAntiHammering() override { return authenticated_ || popBeforeSMTP_; }
+    bool allowDespiteAntiHammering() override { return true; }  // it refuses logins alone: other mail is still welcome
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
@@ -70,6 +70,10 @@ private:
     void finishAuth(const Authentication& login, bool secure);
     void endAuth(std::string_view answer);
     bool checkLogin(const SaslLogin& login, bool secure);
+    // For an account the login has to be right at each mail: it may be disabled by now, or have another password or
+    // other limits. Without it the connection ends.
+    bool isLoginStanding();
+    bool takeAccount(const SaslLogin& login, bool secure);
     bool isAuthInProgress() const override { return state_ == State::authExchange; }
     std::vector<std::string> getLoginPasswords(std::string_view login) const override;
 
@@ -112,6 +116,8 @@ private:
 
     bool relayAllowed_ = false, authenticated_ = false, popBeforeSMTP_ = false;
     bool accountLogin_ = false;  // the login was that of an account
+    SaslLogin login_;            // of the account, also when it has just read its mail
+    bool loginWasSecure_ = false;
     EmailAddress loginAddress_;  // the account that sends, where one is known
     DailySendLimits sendLimits_;
     Mechanism mechanism_ = Mechanism::plain;

@@ -36,6 +36,7 @@ std::optional<EmailAddress> readPath(std::string_view line) {
 void SMTPHandler::answerMail(const std::string& line) {
     const auto sender = readPath(line);
     if (!sender) return reply("501 Invalid use of MAIL command, should be 'MAIL FROM:<>'.");
+    if (!isLoginStanding()) return;
     if (sender_) ++vainCommands_;  // nothing came of the one before
     email_->setEnvelopeSender(*sender);
     sender_.emplace(client_, *email_);
@@ -50,6 +51,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         client_.countRefusedRecipient();
         return reply("501 Invalid use of RCPT command, should be 'RCPT TO:<>'.");
     }
+    if (!sender_ && !isLoginStanding()) return;  // it comes without a MAIL command
     const auto refuse = [&](std::string_view why, std::string_view code, std::string_view answer) {
         client_.context.logRefusedRecipient(*recipient, why);
         client_.countRefusedRecipient();

@@ -91,7 +91,7 @@ void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
     if (!checkLogin(login, secure)) {
         log().logResult("Login", login.user, false);
         state_ = State::ready;
-        makeGuesserPay();
+        makeGuesserPay(login);
         return endAuth("535 Authentication failed.");
     }
     authenticated_ = true;
@@ -118,13 +118,27 @@ bool SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
         log().logResult("Login", login.user, true);
         return true;
     }
+    accountLogin_ = takeAccount(login, secure);
+    if (accountLogin_) log().logResult("Login", loginAddress_.getAddress(), true);
+    return accountLogin_;
+}
+
+bool SMTPHandler::takeAccount(const SaslLogin& login, bool secure) {
     const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure);
     if (!account) return false;
-    accountLogin_ = true;
+    login_ = login;
+    loginWasSecure_ = secure;
     loginAddress_ = account->account;
     sendLimits_ = account->group.getSendLimits();
-    log().logResult("Login", loginAddress_.getAddress(), true);
     return true;
+}
+
+bool SMTPHandler::isLoginStanding() {
+    if (!(accountLogin_ || popBeforeSMTP_) || takeAccount(login_, loginWasSecure_)) return true;
+    log().logResult("Login", loginAddress_.getAddress() + ": The account may no longer send.", false);
+    reply("421 Connection closing, the account may no longer send.");
+    closeConnection();
+    return false;
 }
 
 // Challenges are answered with the password that counts for all logins.

@@ -197,8 +197,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(SMTPHandlerTest, RelaysForWhoHasJustReadMail) {
     set([](SMTPSettings& s) { s.useSmtpAuthPopBefore = true; });
-    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.2"), EmailAddress("ann@example.com"));
-    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.3"), EmailAddress("gone@example.com"));
+    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.2"), {"ann@example.com", "secret"});
+    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.3"), {"gone@example.com", "secret"});
     constexpr std::string_view accepted = "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n";
     expectAfterHello(accepted, "127.0.0.2");
     expectAfterHello("> RCPT TO:<x@other.org>\n< 550 Account is not local, relaying disallowed. <x@other.org>\n",
@@ -234,13 +234,53 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
         "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n");
     EXPECT_THAT(log(), AllOf(HasSubstr("PLAIN ***"), Not(HasSubstr(login))));
 
-    // Who has just read mail may stay in spite of many failures.
-    set([](SMTPSettings& s) { s.useAntiHammering = s.useSmtpAuthPopBefore = true; });
-    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.2"), EmailAddress("ann@example.com"));
-    for (const auto* address : {"127.0.0.1", "127.0.0.2"})
-        for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress(address));
-    expectAfterHello("> AUTH PLAIN\n< 504 AUTH disabled due to too many login failures.\n", "127.0.0.2");
-    EXPECT_EQ(SMTPDialogue(port()).hear(), "421 Connection refused, too many login failures.");
+    // Too many failures stop logins, and no mail.
+    set([](SMTPSettings& s) { s.useAntiHammering = true; });
+    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
+    expectAfterHello(
+        "> AUTH PLAIN\n< 504 AUTH disabled due to too many login failures.\n"
+        "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
+}
+
+TEST_F(SMTPHandlerTest, AsksAtEachMailWhetherTheAccountMayStillSend) {
+    const std::string mail = "> MAIL FROM:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n",
+                      recipient = "> RCPT TO:<x@other.org>\n",
+                      accepted = "< 250 Email address accepted. <x@other.org>\n",
+                      gone = "< 421 Connection closing, the account may no longer send.\n< (gone)\n",
+                      ended = "> MAIL FROM:<ann@example.com>\n" + gone;
+    const User ann = *registry.findUser("ann", "example.com");
+    const Group group = registry.groupOf(ann);
+    const auto changeTo = [&](const User& user, const Group& rights) {
+        registry.putUser("example.com", user);
+        registry.groups.put(rights);
+        load();
+    };
+    User disabled = ann, renewed = ann;
+    disabled.enabled = false;
+    renewed.password = "fresh";
+    Group without = group, limited = group;
+    without.allowSMTPAuth = false;
+    limited.useMaxMailSendsPerDay = true;
+    limited.maxMailSendsPerDay = 0;
+
+    set([](SMTPSettings& s) { s.useSmtpAuthPopBefore = true; });
+    smtp.registerPOPBeforeSMTP(IPAddress("127.0.0.2"), {"ann@example.com", "secret"});
+    for (const auto& [user, rights] : {std::pair{disabled, group}, {renewed, group}, {ann, without}}) {
+        SMTPDialogue loggedIn = connect(), hasReadMail = connect("127.0.0.2"), withoutSender = connect("127.0.0.2");
+        loggedIn.follow("> HELO x\n< 250\n> AUTH PLAIN " + plain("ann", "secret") + "\n< 235");
+        for (SMTPDialogue* other : {&hasReadMail, &withoutSender}) other->follow("> HELO x\n< 250");
+        EXPECT_EQ(loggedIn.follow(mail + recipient + accepted), mail + recipient + accepted);
+        changeTo(user, rights);
+        EXPECT_EQ(loggedIn.follow(ended), ended);
+        EXPECT_EQ(hasReadMail.follow(ended), ended);
+        EXPECT_EQ(withoutSender.follow(recipient + gone), recipient + gone);
+        expectAfterHello(recipient + "< 550 Account is not local, relaying disallowed. <x@other.org>\n", "127.0.0.2");
+        changeTo(ann, group);
+    }
+    SMTPDialogue client = connect("127.0.0.2");
+    client.follow("> HELO x\n< 250");
+    changeTo(ann, limited);
+    EXPECT_THAT(client.follow(mail + recipient + "< 550"), HasSubstr("< 550 Recipient refused."));
 }
 
 // Every wrong password costs time: all of them at once.

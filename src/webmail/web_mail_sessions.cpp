@@ -48,7 +48,7 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
     if (api.settings().useAntiBotGraphicOnLogin &&
         !context_.captchas.verify(textToULong(login.code), login.securityCode)) {
         refuse("errorSecurityCode", login.user + ": Invalid security code.");
-        api.punishFailure();
+        api.letClientWait();  // a misread picture is no guess at a password
         return nullptr;
     }
 
@@ -56,7 +56,8 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
     if (!opened) {
         api.log().logError("Login", login.user, opened.status());
         call.reply.setJsonError("errorLoginFailed");
-        if (opened.error() != MessageId::accountAccessFailed) api.punishFailure();  // that is not the client's fault
+        if (opened.error() != MessageId::accountAccessFailed)
+            api.punishGuess({login.user, login.password});  // that is not the client's fault
         return nullptr;
     }
     AccountControl& account = **opened;

@@ -1,9 +1,13 @@
 """Anybody can write any name on a mail. Nobody who did not write hears from the server for that."""
+import concurrent.futures
+import contextlib
+import imaplib
 import poplib
 import smtplib
 import unittest
 
 from mail_server import LIMIT, MailServer, OtherServer, run_tests, settings_files, wait_until
+from web_mail import Browser, WebMailServer
 
 ANN, VICTIM, OTHER = "ann@example.org", "victim@example.net", "other@example.net"
 
@@ -77,6 +81,72 @@ class Strangers(unittest.TestCase):
         self.wait_for_mails("ann", 201)
         self.assertNotIn("Large", self.server.subjects("ann"))
         self.assertEqual([self.count(self.outside, user) for user in ("victim", "box")], [0, 0])
+
+
+class Colleagues(unittest.TestCase):
+    def test_one_who_does_everything_wrong_stands_in_nobodys_way(self):
+        guarded = {"useantihammering": True}
+        with WebMailServer({"ann": "new", "bob": "secret"}, {name: guarded for name in ("smtp", "pop3", "imap4", "webmail")}) as server:
+            def refused(work):
+                """He waits five seconds each time."""
+                with contextlib.suppress(imaplib.IMAP4.error, poplib.error_proto, smtplib.SMTPException, OSError):
+                    work()
+
+            def log_in(client, *work):
+                try:
+                    for call, *arguments in work:
+                        call(*arguments)
+                    return client
+                except BaseException:
+                    client.sock.close()
+                    raise
+
+            def imap(name, password):
+                client = imaplib.IMAP4("127.0.0.1", server.ports["imap4"], LIMIT)
+                return log_in(client, (client.login, f"{name}@example.org", password))
+
+            def pop3():
+                client = poplib.POP3("127.0.0.1", server.ports["pop3"], LIMIT)
+                log_in(client, (client.user, "ann@example.org"), (client.pass_, "old"))
+
+            def smtp(name, password):
+                client = smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT)
+                return log_in(client, (client.login, f"{name}@example.org", password))
+
+            def other_site(n):
+                stranger = Browser(server, options=["-H", "Origin: http://shop.example"])
+                stranger.error("login", username="ann@example.org", password=f"guess{n}")
+                stranger.error("register", username="x")
+                stranger.error("resetpassword", emailAddress=f"nobody{n}@example.org")
+
+            def forged():
+                with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as client:
+                    client.sendmail("chief@example.org", "nobody@example.org", "Subject: Pay\r\n\r\nNow\r\n")
+
+            # Her programs have the old password, and try for as long as they run.
+            deeds = [lambda: imap("ann", "old"), pop3, lambda: smtp("ann", "old"), forged] * 5
+            deeds += [lambda n=n: other_site(n) for n in range(6)]
+            with concurrent.futures.ThreadPoolExecutor(len(deeds)) as pool:
+                list(pool.map(refused, deeds))
+
+            bob, sender = imap("bob", "secret"), smtp("bob", "secret")
+            page = server.log_in("bob")
+            sender.sendmail("bob@example.org", "bob@example.org", "Subject: One\r\n\r\nHello\r\n")
+            page.wait_for("One")
+
+            # Somebody there guesses: nobody can log in for a while, but whoever is in stays, and mail arrives.
+            with concurrent.futures.ThreadPoolExecutor(5) as pool:
+                list(pool.map(lambda n: refused(lambda: imap("ann", f"guess{n}")), range(5)))
+            with self.assertRaises((imaplib.IMAP4.error, OSError)):
+                imap("bob", "secret")
+            sender.sendmail("bob@example.org", "bob@example.org", "Subject: Two\r\n\r\nHello\r\n")
+            with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as outside:
+                outside.sendmail("zoe@example.net", "bob@example.org", "Subject: Three\r\n\r\nHello\r\n")
+            for subject in "Two", "Three":
+                page.wait_for(subject)
+            self.assertEqual(bob.select()[1], [b"3"])
+            bob.logout()
+            sender.quit()
 
 
 if __name__ == "__main__":

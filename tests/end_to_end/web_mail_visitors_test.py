@@ -1,5 +1,6 @@
 """WebMail before the login: its pages, the login itself, sign-up and password reset; and who gets in where."""
 import concurrent.futures
+import functools
 import json
 import unittest
 
@@ -97,10 +98,13 @@ class VisitorsTest(unittest.TestCase):
 
         with WebMailServer(settings={"webmail": SIGN_UPS | {"useantihammering": True}}) as server:
             visitor, ann = server.visitor(), server.log_in("ann")
-            self.assertEqual(at_once(*[lambda: visitor.error("login", username="ann@example.org", password="guess")] * 2), ["errorLoginFailed"] * 2)
+            guess = functools.partial(visitor.error, "login", username="ann@example.org")
+            self.assertEqual(at_once(*[lambda: guess(password="old")] * 5), ["errorLoginFailed"] * 5)  # it counts once
+            self.assertEqual(guess(password="another"), "errorLoginFailed")
             for _ in range(9):  # nobody guesses a session
                 Browser(server, "stale").envelope("folders")
-            self.assertEqual(at_once(*[lambda: visitor.error("resetpassword", emailAddress="nobody@example.org")] * 3), ["errorEmailAddress"] * 3)
+            ask = functools.partial(visitor.error, "resetpassword")
+            self.assertEqual(at_once(*[lambda name=name: ask(emailAddress=f"{name}@example.org") for name in "xyz"]), ["errorEmailAddress"] * 3)
             self.assertEqual([visitor.error("login", username="ann@example.org", password="secret"), visitor.error("register", **FORM),
                               visitor.error("resetpassword")], ["errorAntiHammering", "errorRegister", "errorAntiHammering"])
             self.assertTrue(ann.get("folders")["folders"], "whoever is in stays in")

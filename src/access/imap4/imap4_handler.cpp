@@ -83,8 +83,8 @@ void IMAP4Handler::sendGreeting() {
 // The account changed, or what it may do.
 void IMAP4Handler::onTick() {
     if (!account_) return;
-    if (const Status usable = account_->checkUsable(); !usable) {
-        sendCommand("* BYE Connection Closing: " + systems().messages.getText(usable.error()));
+    if (const Status allowed = login_->check(); !allowed) {
+        sendCommand("* BYE Connection Closing: " + systems().messages.getText(allowed.error()));
         return closeConnection();
     }
     if (isIdling_) sendUpdates(Updates::all);

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "accounts/accounts.h"
 #include "service/service_listening_handler.h"
 #include "store/account_control.h"
+#include "store/standing_login.h"
 #include "store/stored_message.h"
 namespace ovx {
 
@@ -141,7 +143,8 @@ private:
     static constexpr std::string_view client = "IMAP4";  // as the accounts know this service
     IMAP4::Shared& shared_;
 
-    Accounts::OpenAccount account_;  // null until somebody has logged in
+    Accounts::OpenAccount account_;       // null until somebody has logged in
+    std::optional<StandingLogin> login_;  // with the account
     IMAP4SelectedFolder selected_;
     IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail, MessageLines& file) {
                                 return openStoredMessage(*account_, mail, file);

@@ -86,7 +86,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
         log().logError("Login", login.user, opened.status());
         // The password may well be right: nobody should be blocked.
         if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
-        makeGuesserPay();
+        makeGuesserPay(login);
         return no(failure + std::string(answers.refused));
     }
     const std::string address = (*opened)->getEmailAddress().getAddress();
@@ -95,6 +95,7 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
         return no(failure + "IMAP4 access is disabled for this account.");
     }
     account_ = std::move(*opened);
+    login_.emplace(*account_, &AccountControl::canUseImap4);
     account_->watch(wakeUp());
     holdBy(address);
     if (account_->canTriggerPop3RetrievalOnImap4Login())

@@ -176,14 +176,33 @@ TEST_F(IMAP4HandlerTest, LogsInByChallengeAndRefusesWhoMayNot) {
                              HasSubstr("Action=[Login], Details=[ann@example.com], Error=[")));
 }
 
-TEST_F(IMAP4HandlerTest, EndsTheSessionOfAnAccountThatIsDisabled) {
-    IMAP4Dialogue client = connect("ann", "INBOX");
-    User disabled = *accounts.getUserRecord("ann", "example.com");
+TEST_F(IMAP4HandlerTest, EndsASessionWhoseLoginWouldBeRefusedNow) {
+    const Domain domain = *accounts.getDomain("example.com");
+    const User ann = *accounts.getUserRecord("ann", "example.com");
+    const Group group = *accounts.getUserGroup("ann", "example.com");
+    User disabled = ann, renewed = ann;
     disabled.enabled = false;
-    open("ann")->parkRecords(*accounts.getDomain("example.com"), disabled,
-                             *accounts.getUserGroup("ann", "example.com"));
-    EXPECT_EQ(client.hear(), "* BYE Connection Closing: Account is disabled.");
-    EXPECT_EQ(client.hear(), "(gone)");
+    renewed.password = "fresh";
+    Group without = group;
+    without.allowIMAP4 = false;
+    const std::tuple<User, Group, std::string_view> cases[] = {{disabled, group, "Account is disabled."},
+                                                               {renewed, group, "Incorrect password."},
+                                                               {ann, without, "Account is disabled."}};
+    for (const auto& [user, rights, why] : cases) {
+        IMAP4Dialogue client = connect("ann", "INBOX");
+        open("ann")->parkRecords(domain, user, rights);
+        EXPECT_EQ(client.hear(), "* BYE Connection Closing: " + std::string(why));
+        EXPECT_EQ(client.hear(), "(gone)");
+        open("ann")->parkRecords(domain, ann, group);
+    }
+}
+
+TEST_F(IMAP4HandlerTest, ABlockedAddressKeepsWhoHasLoggedIn) {
+    set([](IMAP4Settings& s) { s.useAntiHammering = true; });
+    IMAP4Dialogue client = connect("ann", "INBOX"), stranger(port());
+    while (!systems.antiHammering.recordFailure(IPAddress("127.0.0.1"))) continue;
+    EXPECT_EQ(stranger.hear(), "* BYE Connection Closing: Timeout or forced closure.");
+    expect(client, "> a NOOP\n< a OK NOOP completed.\n");
 }
 
 }  // namespace

@@ -104,9 +104,9 @@ void POP3Handler::sendGreeting() {
 // Who must not use the account any more, or when it is gone, goes at once.
 void POP3Handler::onTick() {
     if (!isLoggedIn()) return;
-    const Status usable = account_->checkUsable();
-    if (usable) return;
-    reply("-ERR Connection Closing: " + systems().messages.getText(usable.error()));
+    const Status allowed = login_->check();
+    if (allowed) return;
+    reply("-ERR Connection Closing: " + systems().messages.getText(allowed.error()));
     closeConnection();
 }
 

@@ -9,6 +9,7 @@
 #include "message/mime/message_lines.h"
 #include "service/service_listening_handler.h"
 #include "store/account_control.h"
+#include "store/standing_login.h"
 namespace ovx {
 
 // One mail program that collects its mail. It sees the messages that were in the inbox when it logged in, under the
@@ -73,7 +74,8 @@ private:
     void continueAuth(const std::string& line);
     void logIn(const SaslLogin& login, bool secure, const LoginReplies& replies);
     void completeLogin(Accounts::OpenAccount account, const std::string& name, const LoginReplies& replies);
-    void refuseLogin(std::string_view answer);  // a wrong password: it is counted and costs its time
+    // A wrong password: it is counted and costs its time.
+    void refuseLogin(std::string_view answer, const SaslLogin& login);
 
     // --- The messages (pop3_handler_mails.cpp)
     void handleStat();
@@ -104,6 +106,7 @@ private:
     std::string userName_;                   // as the client gave it
     Mechanism mechanism_ = Mechanism::none;  // of an AUTH that waits for its answer
     Accounts::OpenAccount account_;          // null until somebody has logged in
+    std::optional<StandingLogin> login_;     // with the account
     // As it was at the login, but for the marks of deletion: those are the client's own and are not on disk.
     AccountSubDirState inbox_;
 };

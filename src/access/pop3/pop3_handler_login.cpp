@@ -45,7 +45,7 @@ void POP3Handler::handleApop(const std::string& loginAndDigest) {
         log().logError("Login", login, MessageId::userDoesNotExist);
     else
         log().logResult("Login", login, false);
-    refuseLogin(authReplies.refused);
+    refuseLogin(authReplies.refused, {login, {}});
 }
 
 void POP3Handler::handleAuth(const std::string& mechanism) {
@@ -80,12 +80,12 @@ void POP3Handler::logIn(const SaslLogin& login, bool secure, const LoginReplies&
     log().logError("Login", login.user, account.status());
     // The password may well be right: nobody should type it again or be blocked.
     if (account.error() == MessageId::accountAccessFailed) return reply(serverError);
-    refuseLogin(replies.refused);
+    refuseLogin(replies.refused, login);
 }
 
-void POP3Handler::refuseLogin(std::string_view answer) {
+void POP3Handler::refuseLogin(std::string_view answer, const SaslLogin& login) {
     userName_.clear();
-    makeGuesserPay();
+    makeGuesserPay(login);
     reply(answer);
 }
 
@@ -105,8 +105,9 @@ void POP3Handler::completeLogin(Accounts::OpenAccount account, const std::string
     }
     inbox_ = std::move(*inbox);
     inbox_.clearDeletedOnAll();  // only what this client deletes is to go
-    shared_.logins.registerPOPBeforeSMTP(remoteIp(), address);
+    shared_.logins.registerPOPBeforeSMTP(remoteIp(), {address.getAddress(), account->getPassword()});
     account_ = std::move(account);
+    login_.emplace(*account_, &AccountControl::canUsePop3);
     account_->watch(wakeUp());
     holdBy(address.getAddress());
     log().logResult("Login", address.getAddress(), true);

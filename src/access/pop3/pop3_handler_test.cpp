@@ -105,7 +105,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     user("none", "example.com", "");
     load();
     service.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
-    systems.antiHammering.applySettings({.maxFailedAttempts = 8});
+    systems.antiHammering.applySettings({.maxFailedAttempts = 7});
     const std::string digest(32, '0'),
         incorrect = "< -ERR Incorrect username and password, please restart from USER.\n",
         failed = "< -ERR Authentication failed.\n";
@@ -130,7 +130,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     }
     const IPAddress local("127.0.0.1");
     EXPECT_TRUE(systems.antiHammering.isAllowed(local, local));
-    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the eighth
+    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the seventh
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann], Error=[Incorrect password.]"));
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[nobody], Error=[User does not exist.]"));
     for (const auto& secret : {std::string("wr ong"), digest, base64Encode(std::string("\0ann\0wrong", 10))})

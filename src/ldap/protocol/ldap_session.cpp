@@ -113,7 +113,7 @@ LDAPResult LDAPSession::checkPassword(const BerElement& authentication, const LD
         return LDAPResult::authMethodNotSupported;
     if (!authentication.isContextPrimitive() || authentication.tag != simple) return LDAPResult::protocolError;
     if (equalSecrets(authentication.value, database.pass.text)) return LDAPResult::success;
-    connection_.punishWrongPassword();
+    connection_.punishWrongPassword({database.name, std::string(authentication.value)});
     return LDAPResult::invalidCredentials;
 }
 

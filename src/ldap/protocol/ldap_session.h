@@ -8,6 +8,7 @@
 #include "ldap/protocol/ldap_replies.h"
 #include "ldap/protocol/ldap_search_request.h"
 #include "records/ldap/ldap_settings.h"
+#include "service/sasl.h"
 namespace ovx {
 
 // What a session needs of its connection.
@@ -15,7 +16,7 @@ class LDAPConnection {
 public:
     virtual std::shared_ptr<const LDAPSettings> ldapSettings() const = 0;  // those of now
     [[nodiscard]] virtual bool send(std::string_view bytes) = 0;
-    virtual void punishWrongPassword() = 0;
+    virtual void punishWrongPassword(const SaslLogin& login) = 0;
     virtual bool isEnding() const = 0;  // it was closed, or the service stops
     virtual void close() = 0;
 
@@ -31,6 +32,7 @@ public:
 
     void handleBytes(std::string_view bytes);  // answers every request that they complete
     void refuseClient();                       // the server is not available to it
+    bool isBound() const { return bound_.has_value(); }
 
 private:
     struct Request {

@@ -11,7 +11,7 @@ std::chrono::milliseconds lifetime(const SMTPSettings& settings) {
 
 }  // namespace
 
-void POPBeforeSMTP::add(const IPAddress& client, const EmailAddress& account) {
+void POPBeforeSMTP::add(const IPAddress& client, const SaslLogin& login) {
     const auto settings = settings_.get();
     const auto now = platform::steadyNow();
     std::scoped_lock hold(lock_);
@@ -20,16 +20,16 @@ void POPBeforeSMTP::add(const IPAddress& client, const EmailAddress& account) {
         std::erase_if(entries_, [&](const auto& e) { return now - e.second.time > lifetime(*settings); });
         if (entries_.size() >= mostEntries) return;
     }
-    entries_.insert_or_assign(client, Entry{account, now});
+    entries_.insert_or_assign(client, Entry{login, now});
 }
 
-std::optional<EmailAddress> POPBeforeSMTP::lookup(const IPAddress& client) {
+std::optional<SaslLogin> POPBeforeSMTP::lookup(const IPAddress& client) {
     const auto settings = settings_.get();
     std::scoped_lock hold(lock_);
     if (!isUsed(*settings)) entries_.clear();
     const auto found = entries_.find(client);
     if (found == entries_.end() || platform::steadyNow() - found->second.time > lifetime(*settings)) return {};
-    return found->second.account;
+    return found->second.login;
 }
 
 }  // namespace ovx

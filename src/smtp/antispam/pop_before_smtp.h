@@ -4,11 +4,11 @@
 #include <optional>
 #include <unordered_map>
 
-#include "address/email_address.h"
 #include "core/ip_address.h"
 #include "core/settings/settings_store.h"
 #include "platform/mutex.h"
 #include "records/smtp/smtp_settings.h"
+#include "service/sasl.h"
 namespace ovx {
 
 // Who has just logged in to read mail may send some from the same address for a while. Any thread may call it.
@@ -18,12 +18,12 @@ public:
 
     explicit POPBeforeSMTP(const SettingsStoreIni<SMTPSettings>& settings) : settings_(settings) {}
 
-    void add(const IPAddress& client, const EmailAddress& account);
-    std::optional<EmailAddress> lookup(const IPAddress& client);  // the account that logged in last from there
+    void add(const IPAddress& client, const SaslLogin& login);
+    std::optional<SaslLogin> lookup(const IPAddress& client);  // who logged in last from there
 
 private:
     struct Entry {
-        EmailAddress account;
+        SaslLogin login;
         std::chrono::milliseconds time;  // steady, of the login
     };
 

@@ -137,6 +137,7 @@ TEST(SPAMTrapFilter, SharesItsFileWithThoseWhoEditIt) {
 TEST(POPBeforeSMTP, RemembersALoginForAWhile) {
     SettingsStoreIni<SMTPSettings> settings;
     POPBeforeSMTP table(settings);
+    const SaslLogin ann{"ann@example.com", "secret"}, bob{"bob@example.com", "hidden"};
     platform::ClockShift clock(0ms);
     table.add(client, ann);
     EXPECT_FALSE(table.lookup(client));  // the feature is off

@@ -10,8 +10,8 @@ namespace ovx {
 // For tests: notes what other services are told of logins.
 class Neighbours : public LoginWitness, public RetrievalTrigger {
 public:
-    void registerPOPBeforeSMTP(const IPAddress& client, const EmailAddress& account) override {
-        seen.push_back(client.toString() + " " + account.getAddress());
+    void registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login) override {
+        seen.push_back(client.toString() + " " + login.user);
     }
     bool isRetrievalEnabled() const override { return true; }
     Status triggerUserRetrievals(const IPAddress&, const EmailAddress& account, const POP3RetrUser& list) override {

@@ -92,7 +92,7 @@ private:
         sent += bytes;
         return true;
     }
-    void punishWrongPassword() override { ++punished; }
+    void punishWrongPassword(const SaslLogin&) override { ++punished; }
     bool isEnding() const override { return closed; }
     void close() override { closed = true; }
 };

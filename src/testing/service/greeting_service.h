@@ -49,7 +49,7 @@ private:
         } else if (line == "AUTH") {
             sendCommand(challenge_ = makeChallenge());
         } else if (line.starts_with("LOGIN")) {
-            sendCommand(recordFailedLogin() ? "-blocked now" : "-wrong");
+            sendCommand(recordFailedLogin({"somebody", line}) ? "-blocked now" : "-wrong");
         } else if (line.starts_with("RAW ")) {
             expectBytes(std::stoul(line.substr(4)));
         } else if (line == "BODY") {

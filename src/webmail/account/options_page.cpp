@@ -176,7 +176,7 @@ BaseVM postChangePassword(WebMailApiSession& api) {
     const std::string password = api.field("newPassword");
     const auto change = api.accounts().changePassword(account.getUserName(), account.getDomainName(), old, password,
                                                       api.field("confirmNewPassword"));
-    if (change.countAsFailedLogin) api.punishFailure();
+    if (change.countAsFailedLogin) api.punishGuess({account.getUserName(), password});
     if (!change.status) return refuse(api, action, change.status, passwordErrors);
     api.session().goOnWithPassword(password);
     api.log().logResult(action, {}, true);

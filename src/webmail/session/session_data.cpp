@@ -13,10 +13,12 @@ const auto& renewed(auto& seen, auto&& load) {
 }  // namespace
 
 WebMailSessionData::WebMailSessionData(std::string sessionId, std::shared_ptr<AccountControl> account)
-    : sessionId_(std::move(sessionId)), account_(std::move(account)), password_(account_->getPassword()) {}
+    : sessionId_(std::move(sessionId)),
+      account_(std::move(account)),
+      login_(*account_, &AccountControl::canUseWebMail) {}
 
 bool WebMailSessionData::check() {
-    invalidated_ = invalidated_ || !account_->checkUsable() || account_->getPassword() != password_;
+    invalidated_ = invalidated_ || !login_.check();
     if (!invalidated_ && account_->checkForChanges(accountChangeStamp_))
         accountOptions_.isCurrent = folderList_.isCurrent = folderView_.isCurrent = false;
     return !invalidated_;

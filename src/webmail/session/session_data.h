@@ -8,6 +8,7 @@
 #include "http/handed_files.h"
 #include "http/shown_forms.h"
 #include "store/account_control.h"
+#include "store/standing_login.h"
 #include "webmail/session/folder_view.h"
 namespace ovx {
 
@@ -20,11 +21,9 @@ public:
     const std::string& sessionId() const { return sessionId_; }
     AccountControl& account() const { return *account_; }
 
-    // Before each request. A session that has failed it once fails it for good: its account is gone or switched off, or
-    // has a new password that was not set here.
-    [[nodiscard]] bool check();
+    [[nodiscard]] bool check();  // before each request; a session that has failed it once fails it for good
     bool isInvalidated() const { return invalidated_; }
-    void goOnWithPassword(std::string_view password) { password_ = password; }  // which this session is setting
+    void goOnWithPassword(std::string_view password) { login_.goOnWithPassword(password); }  // which it is setting
 
     // --- For looking at: what cannot be read stays as it was, so never save one of them.
     const AccountOptions& accountOptions();
@@ -62,7 +61,7 @@ private:
 
     const std::string sessionId_;
     const std::shared_ptr<AccountControl> account_;
-    std::string password_;  // when the session began
+    StandingLogin login_;
     bool invalidated_ = false;
     std::uint32_t accountChangeStamp_ = UINT32_MAX;
     Seen<AccountOptions> accountOptions_;

@@ -1,6 +1,6 @@
 #include "webmail/session/web_mail_api.h"
 
-#include "service/anti_hammering.h"
+#include "http/visitor_guard.h"
 #include "service/connection_monitoring.h"
 namespace ovx {
 
@@ -35,17 +35,15 @@ bool WebMailApi::logOutcome(std::string_view action, std::string_view details, c
 }
 
 bool WebMailApi::isClientBlocked() const {
-    if (!settings_->useAntiHammering || !systems().antiHammering.isBlocked(call_.remoteIp, call_.localIp)) return false;
+    if (!settings_->useAntiHammering || !VisitorGuard(systems().antiHammering, call_).isBlocked()) return false;
     letClientWait();
     return true;
 }
 
-void WebMailApi::countFailure() const { systems().antiHammering.recordFailure(call_.remoteIp); }
-
 void WebMailApi::letClientWait() const { ovx::letClientWait(call_.stop, systems().wrongPasswordDelay); }
 
-void WebMailApi::punishFailure() const {
-    countFailure();
+void WebMailApi::punishGuess(const SaslLogin& login) const {
+    VisitorGuard(systems().antiHammering, call_).recordFailure(login);
     letClientWait();
 }
 

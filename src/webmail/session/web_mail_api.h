@@ -6,6 +6,7 @@
 
 #include "core/text/strings.h"
 #include "http/http_api.h"
+#include "service/sasl.h"
 #include "webmail/session/web_mail_context.h"
 namespace ovx {
 class Accounts;
@@ -42,9 +43,9 @@ public:
     // --- Against guessing.
     // Never while the service has anti-hammering off. Who is waits, or he would fill the log.
     bool isClientBlocked() const;
-    void countFailure() const;   // whether it has or not
     void letClientWait() const;  // as long as a wrong password costs, or until the service stops
-    void punishFailure() const;  // both
+    // The same, and it counts: also with anti-hammering off, since other services may have it on.
+    void punishGuess(const SaslLogin& login) const;
 
 private:
     const WebMailContext& context_;

@@ -33,7 +33,7 @@ BaseVM setPassword(const WebMailApi& api, const std::string& typedAddress, const
     const auto change =
         api.accounts().changePassword(account.getUserName(), account.getDomainName(), current, password, password);
     if (api.logOutcome(resetAction, typedAddress, change.status)) return {};
-    if (change.countAsFailedLogin) api.punishFailure();
+    if (change.countAsFailedLogin) api.punishGuess({account.getUserName(), password});
     const bool isInvalid = change.status.error() == MessageId::invalidPassword;
     return errorResponse(isInvalid ? "errorInvalidPassword" : "errorPasswordReset");
 }
@@ -52,7 +52,7 @@ BaseVM postResetPassword(WebMailApi& api) {
             opened.error() == MessageId::accountDisabled || opened.error() == MessageId::accountAccessFailed;
         if (isThere) return notRead(opened.error());
         api.log().logError(resetAction, typed, opened.status());
-        api.punishFailure();  // whoever tries addresses here learns which there are
+        api.punishGuess({typed, {}});  // whoever tries addresses here learns which there are
         return errorResponse("errorEmailAddress");
     }
     AccountControl& account = **opened;
@@ -73,7 +73,7 @@ BaseVM postResetPassword(WebMailApi& api) {
         return refuse(api, "The passwords do not match.", "errorPasswordsDoNotMatch");
     if (!knowsTheAnswers(api, *options, personal->card)) {
         BaseVM refusal = refuse(api, typed + ": Incorrect details, password not reset.", "errorIncorrectDetails");
-        api.punishFailure();
+        api.punishGuess({typed, api.field("answer") + "\n" + api.field("postcode") + "\n" + api.field("telephone")});
         return refusal;
     }
     return setPassword(api, typed, account, password);

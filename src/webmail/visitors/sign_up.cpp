@@ -22,7 +22,6 @@ bool isTemporarilyRefused(const WebMailApi& api) {
         api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
         return true;
     }
-    if (!api.settings().enableAutoSignups) return false;
     const Status allowed = api.context().signupUse.canSignUp(api.clientIp(), api.settings());
     if (!allowed) api.log().logError(signUpAction, {}, allowed);
     return !allowed;
@@ -57,10 +56,8 @@ private:
 
     Refusal checkVisitor() {
         if (settings_.useAntiBotGraphicOnSignup &&
-            !api_.context().captchas.verify(textToULong(api_.field("code")), api_.field("securityCode"))) {
-            api_.countFailure();
+            !api_.context().captchas.verify(textToULong(api_.field("code")), api_.field("securityCode")))
             return refuse("Invalid security code, please try again.", "errorCaptcha");
-        }
         if (isTemporarilyRefused(api_)) return "errorRegister";
         return {};
     }
@@ -152,7 +149,7 @@ private:
 
         const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
         api_.log().logError(signUpAction, hasDetail ? address_ + ": " + change.detail : address_, change.status);
-        if (change.countAsFailedLogin) api_.punishFailure();
+        if (change.countAsFailedLogin) api_.punishGuess({edit_.user.name.str(), password_});
         return "errorRegister";
     }
 
@@ -222,13 +219,14 @@ BaseVM getRegister(WebMailApi& api) {
         {"domains", jsonList(domains)},
         {"requiredFields", hasRequiredFields ? jsonList(settings.requiredSignupFields.items()) : JsonValue()},
     };
-    const bool notNow = isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page));
+    const bool notNow = on && (isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page)));
     page["temporaryDisabled"] = notNow;
     page["canRegister"] = !notNow && !domains.empty();
     return dataResponse(std::move(page));
 }
 
 BaseVM postRegister(WebMailApi& api) {
+    if (!api.settings().enableAutoSignups) return errorResponse("errorDomain");
     const SignUp::Refusal refusal = SignUp(api).run();
     return refusal ? errorResponse(*refusal) : BaseVM();
 }
