@@ -64,14 +64,15 @@ def main():
                        "usebindips": not standard, "bindips": "127.0.0.1"},
         "logging": {"useautodeleteafterdays": True},
         "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp,
-                                "useconvertbarelfs": True},  # scripts often send their mail that way
+                                "useconvertbarelfs": True,  # scripts often send their mail that way
+                                "maxrcptpermail": 1000},
         "pop3": MAIL_SERVICE | {"ports": pop3},
         "imap4": MAIL_SERVICE | {"ports": imap4, "maxconnections": 2000},  # a mail program keeps four and more
         # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.
         "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
-                              "maxconnections": 1000},
+                              "maxconnections": 1000, "maxrecipientspermail": 1000},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": 4},  # each may need a gigabyte
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},

@@ -84,8 +84,11 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
     const std::size_t known = email_->getRecipientCount();
-    if (!email_->addRecipient(meant, settings_->getMaxRcptPerMail(), true))
-        return refuse("Maximum recipient count reached.", refusalCode(), "Too many recipients received.");
+    if (!email_->addRecipient(meant, settings_->getMaxRcptPerMail(), true)) {
+        // RFC 5321 4.5.3.1.10: the others come with another mail, so nothing was in vain.
+        client_.context.logRefusedRecipient(*recipient, "Maximum recipient count reached.");
+        return (void)queueLine("452 Too many recipients received. <" + recipient->getAddress() + ">");
+    }
     if (email_->getRecipientCount() == known) ++vainCommands_;  // named before
     checks.accept();
     log().logResult("Received Recipient", recipient->getAddress(), true);

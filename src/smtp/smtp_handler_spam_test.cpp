@@ -205,7 +205,7 @@ TEST_F(SMTPSpamTest, RemembersWhoWroteToASpamTrap) {
         s.useSpamTrap = true;
         s.spamTrapAddresses.add("trap*@example.com");
     });
-    constexpr std::string_view refused = "< 530 Recipient refused. Your IP has triggered the SPAM Trap.\n";
+    constexpr std::string_view refused = "< 451 Recipient refused. Your IP has triggered the SPAM Trap.\n";
     expect(
         "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
         "> RCPT TO:<trap1@example.com>\n" +

@@ -93,7 +93,7 @@ TEST_F(SMTPHandlerTest, ChecksSenderAndRecipients) {
         "> RCPT TO:<ANN@example.com>\n< 250 Email address accepted. <ANN@example.com>\n"
         "> RCPT TO:<\"ann\"@example.com>\n< 250 Email address accepted. <\"ann\"@example.com>\n"
         "> RCPT TO:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n"
-        "> RCPT TO:<admin@example.com>\n< 550 Too many recipients received. <admin@example.com>\n"
+        "> RCPT TO:<admin@example.com>\n< 452 Too many recipients received. <admin@example.com>\n"
         "> DATA\n< 354 Please send the data and end with a <CRLF>.<CRLF>.\n"
         "> .\n< 250 Email accepted and queued for delivery.\n");
     const auto mail = std::move(mails.take().at(0).mail);

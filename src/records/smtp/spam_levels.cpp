@@ -18,7 +18,7 @@ void SPAMSettings::applyLevelDisabled() {
 void SPAMSettings::applyLevelMinimal() {
     applyLevelDisabled();
     useSpam = useSpamBlackList = useSpamRBL = useDKIM = useSPF = useTarpitting = useHost = true;
-    for (SpamActions* actions : {&dkimFail, &dkimPermError}) {
+    for (SpamActions* actions : {&dkimFail, &dkimPermError, &spfPermError}) {
         actions->refuse = false;
         actions->setSpamFlag = true;
     }

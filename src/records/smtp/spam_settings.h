@@ -42,12 +42,13 @@ struct SPAMSettings {
     CustomEvent dkimTempErrorEvent{false, "SPAM-DKIM-TEMPERROR"};
     CustomEvent dkimNoneEvent{false, "SPAM-DKIM-NONE"};
 
+    // A policy with a mistake, or with more look-ups than are made for one, says nothing against its honest senders.
     bool        useSPF         = false;
     bool        useSPFWhiteIPs = false;
     IPGate      spfWhiteIPs;  // clients that are not checked
     CustomEvent spfPassEvent{false, "SPAM-SPF-PASS"};
     SpamActions spfFail{true, "SPF failed: ####SPFREASON####", true, {false, "SPAM-SPF-FAIL"}};
-    SpamActions spfPermError{true, "SPF failed: Invalid domain or DNS record.", true, {false, "SPAM-SPF-PERMERROR"}};
+    SpamActions spfPermError{false, "SPF failed: Invalid domain or DNS record.", true, {false, "SPAM-SPF-PERMERROR"}};
     CustomEvent spfSoftFailEvent{false, "SPAM-SPF-SOFTFAIL"};
     CustomEvent spfNoneEvent{false, "SPAM-SPF-NONE"};
     CustomEvent spfNeutralEvent{false, "SPAM-SPF-NEUTRAL"};

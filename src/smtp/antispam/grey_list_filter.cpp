@@ -14,6 +14,12 @@ constexpr std::int32_t greyListVersion = 1;
 constexpr std::size_t reservedInGreyList = 1024;  // behind the version and the number of records
 constexpr std::size_t recordBytes = 28, recordPadding = 7;
 
+// A provider tries again from another of its addresses. Those of IPv4 are mostly of one /24.
+std::string networkOf(const IPAddress& client) {
+    const std::string network = client.clientNetwork().toString();
+    return client.isIPv4() ? network.substr(0, network.rfind('.')) : network;
+}
+
 }  // namespace
 
 void GreyListFilter::setTimes(unsigned failMinutes, unsigned allowMinutes, unsigned lifetimeDays) {
@@ -25,7 +31,7 @@ void GreyListFilter::setTimes(unsigned failMinutes, unsigned allowMinutes, unsig
 }
 
 bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, const EmailAddress& recipient) {
-    const std::string network = client.clientNetwork().toString();
+    const std::string network = networkOf(client);
     const std::uint32_t key = hashText(network + " " + sender.getAddress() + " " + recipient.getAddress());
     const DateTime now = DateTime::now();
 

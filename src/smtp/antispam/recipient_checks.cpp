@@ -65,7 +65,8 @@ SpamVerdict RecipientChecks::checkGreyList() {
 SpamVerdict RecipientChecks::checkSpamTrap() const {
     if (!spam_.useSpamTrap || !client_.checkSpamTrap(found_.address) || !spam_.spamTrapActions.refuse) return {};
     logRefused("IP listed in SPAM Trap.");
-    return refuse(spam_.spamTrapActions.refuseText);
+    return refuse(spam_.spamTrapActions.refuseText,
+                  SpamRefusal::forNow);  // a provider's address sends honest mail, too
 }
 
 SpamVerdict RecipientChecks::checkRBLs() const {

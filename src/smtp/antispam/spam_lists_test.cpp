@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-const IPAddress client("192.0.2.7"), other("192.0.2.8");
+const IPAddress client("192.0.2.7"), other("192.0.3.8");
 const EmailAddress ann("ann@example.com"), bob("bob@example.org");
 
 TEST(GreyListFilter, LetsInWhoTriesAgainInTime) {
@@ -27,6 +27,7 @@ TEST(GreyListFilter, LetsInWhoTriesAgainInTime) {
     clock.advance(9min);
     EXPECT_FALSE(check());
     clock.advance(2min);
+    EXPECT_TRUE(list.check(IPAddress("192.0.2.200"), bob, ann));  // its provider has many addresses
     EXPECT_TRUE(check());
     EXPECT_FALSE(list.check(other, bob, ann));
     EXPECT_FALSE(list.check(client, bob, bob));
@@ -122,14 +123,14 @@ TEST(SPAMTrapFilter, SharesItsFileWithThoseWhoEditIt) {
     traps.addIP(client);
     EXPECT_TRUE(traps.isTrapped(client));
     EXPECT_EQ(traps.save(path), Saved::written);
-    EXPECT_EQ(file(), "192.0.2.7\r\n192.0.2.8\r\n");
+    EXPECT_EQ(file(), "192.0.2.7\r\n192.0.3.8\r\n");
     EXPECT_EQ(traps.save(path), Saved::unchanged);
 
     // Somebody removes one address and adds another while the server catches a third.
-    ASSERT_TRUE(platform::replaceFile(path, "192.0.2.8\n\nno address\n192.0.2.1\n"));
+    ASSERT_TRUE(platform::replaceFile(path, "192.0.3.8\n\nno address\n192.0.2.1\n"));
     traps.addIP(IPAddress("192.0.2.4"));
     EXPECT_EQ(traps.save(path), Saved::written);
-    EXPECT_EQ(file(), "192.0.2.1\r\n192.0.2.4\r\n192.0.2.8\r\n");
+    EXPECT_EQ(file(), "192.0.2.1\r\n192.0.2.4\r\n192.0.3.8\r\n");
     EXPECT_FALSE(traps.isTrapped(client));
     EXPECT_TRUE(traps.isTrapped(IPAddress("192.0.2.1")));
 }

@@ -129,7 +129,7 @@ bool SPFRecord::addWord(std::string_view word) {
         return true;
     }
     auto term = SPFTerm::parse(word);
-    if (!term || terms.size() == mostTerms) return false;
+    if (!term) return false;
     terms.push_back(*std::move(term));
     return true;
 }

@@ -23,7 +23,6 @@ struct SPFTerm {
 // The policy that a domain publishes about who may send its mail.
 struct SPFRecord {
     static constexpr std::string_view start = "v=spf1 ";
-    static constexpr std::size_t mostTerms = 50;
 
     std::vector<SPFTerm> terms;
     std::optional<std::string> redirect;  // whose policy holds when no term was met
