@@ -136,7 +136,13 @@ TEST_F(IMAP4FoldersTest, ADeletedFolderIsNoLongerSelected) {
            "> a DELETE Work\n< a OK DELETE completed.\n"
            "> a CHECK\n< a BAD Protocol Error: Check received in wrong state.\n");
     client.ask("CREATE Work");  // another one, whatever its name
-    expect(other, "> a CHECK\n< a BAD Protocol Error: Check received in wrong state.\n");
+    // Whoever did not do it himself connects again.
+    expect(other, "> a CHECK\n< * BYE Connection Closing: The selected folder was renamed or deleted.\n< (gone)\n");
+    IMAP4Dialogue idling = connect("ann", "Work");
+    idling.say("a IDLE\r\n");
+    EXPECT_EQ(idling.hear(), "+ IDLE accepted, awaiting DONE");
+    client.ask("RENAME Work Rest");
+    EXPECT_THAT(idling.hear(), HasSubstr("* BYE"));
 }
 
 }  // namespace

@@ -166,7 +166,7 @@ void IMAP4Handler::runCommand() {
     } else {
         const bool isUidSearch = found->word == "UID" && !args().empty() && args()[0].is("SEARCH");
         sendUpdates(isUidSearch ? Updates::withoutExpunges : found->updates);  // it can name numbers too
-        if (isAllowed(*found)) (this->*found->answer)();
+        if (isConnected() && isAllowed(*found)) (this->*found->answer)();
     }
     if (!isIdling_ && !isAuthInProgress()) endCommand();
 }
@@ -215,7 +215,7 @@ void IMAP4Handler::handleUid() {
 
 // --- The selected folder
 
-bool IMAP4Handler::sendUpdates(Updates updates) {
+bool IMAP4Handler::sendUpdates(Updates updates, By whom) {
     if (!selected_.isOpen() || updates == Updates::none) return true;
     const bool withExpunges = updates == Updates::all;
     const bool isChanged = account_->checkForChanges(changesSeen_);  // before the look at what changed
@@ -225,6 +225,10 @@ bool IMAP4Handler::sendUpdates(Updates updates) {
     const bool isGone =
         now ? now->getDirUid() != selected_.getDirUid() : now.error() == MessageId::accountDirectoryDoesNotExist;
     if (isGone) selected_.close();
+    if (isGone && whom == By::others) {
+        sendCommand("* BYE Connection Closing: The selected folder was renamed or deleted.");
+        closeConnection();
+    }
     if (!now || isGone) {
         changesSeen_ = ~0u;  // look again next time
         return false;

@@ -79,9 +79,11 @@ private:
     bool needsNoArguments();
 
     // --- The selected folder
-    // Tells what changed since the client was last told. False when the folder cannot be read just now; when it is gone
-    // it is no longer selected.
-    bool sendUpdates(Updates updates);
+    // Tells what changed since the client was last told. False when the folder cannot be read just now, or is gone.
+    // Then nothing is selected any more, or, when it was not the client's own command that took it away, the client has
+    // to connect again: it would ask for the folder's mail for ever.
+    enum class By { others, client };
+    bool sendUpdates(Updates updates, By whom = By::others);
 
     // --- The session (imap4_handler_login.cpp)
     void handleCapability();

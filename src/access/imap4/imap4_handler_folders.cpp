@@ -130,7 +130,7 @@ void IMAP4Handler::handleDelete() {
         });
         if (wasSubscribed) logStatus("Auto Subscribe Directory", "Remove=" + folder, saved);
     }
-    sendUpdates(Updates::all);  // when it was the selected one, nothing is selected any more
+    sendUpdates(Updates::all, By::client);  // when it was the selected one, nothing is selected any more
     ok("DELETE completed.");
 }
 
@@ -160,7 +160,7 @@ void IMAP4Handler::handleRename() {
     });
     if (isAdded)
         logStatus("Auto Subscribe Directory", (wasSubscribed ? "Remove=" + from + ", " : "") + "Add=" + to, saved);
-    sendUpdates(Updates::all);
+    sendUpdates(Updates::all, By::client);
     ok("RENAME completed.");
 }
 
