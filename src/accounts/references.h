@@ -17,7 +17,8 @@ namespace ovx {
 
 // The table of references: each field of each record that names a domain, a group, a user, a mailing list, a shared
 // address book or a certificate. Whoever renames, moves or deletes one of these asks it, through accounts/following.h,
-// and nobody has a list of his own. Whoever adds a field that names one adds its row here.
+// and nobody has a list of his own. Whoever adds a field that names one adds its row here. (Aliases are no fields: they
+// hang off their user, and come and go with him in `Aliases::follow`.)
 
 // A field follows to a new name. When there is none, since the record is deleted or has left the domain, then ...
 struct WhenGone {
