@@ -10,9 +10,9 @@ template <class Work>
 Status withUsersFile(std::string_view root, Work&& work) {
     if (root.empty()) return MessageId::accountDirectoryAccessFailed;
     const std::string folder = FolderPath(root).str();
-    LockFileGateway lock(folder + "sync");
+    LockFileGateway lock;
     const platform::Done made = createFolderPath(folder);
-    if (const auto held = made ? lock.acquire(syncLimit) : made; !held)
+    if (const auto held = made ? lockRegistryFiles(lock, folder) : made; !held)
         return statusOf(held, MessageId::accountsDirectoryAccessFailed);
     return work(folder + std::string(textsOf(RecordKind::users).file));
 }

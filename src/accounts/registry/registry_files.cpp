@@ -5,6 +5,7 @@
 
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
+#include "platform/joint_replacement.h"
 
 namespace ovx {
 namespace {
@@ -177,9 +178,17 @@ void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& chang
     }
 }
 
+platform::Done lockRegistryFiles(LockFileGateway& lock, const std::string& root) {
+    lock.setPath(root + "sync");
+    if (const auto held = lock.acquire(std::chrono::seconds(60)); !held) return held;
+    const auto finished = platform::JointReplacement::finish(root);
+    if (!finished) lock.release();
+    return finished;
+}
+
 LockFileGateway RegistryFiles::lockRoot(const Registry& registry, std::string_view action, Errors& errors) const {
-    LockFileGateway lock(registry.accountRoot + "sync");
-    if (const auto held = lock.acquire(syncLimit); !held) {
+    LockFileGateway lock;
+    if (const auto held = lockRegistryFiles(lock, registry.accountRoot); !held) {
         log_.logError(action, "sync", {MessageId::accountsDirectoryAccessFailed, held.cause()});
         errors.push_back(MessageId::accountsDirectoryAccessFailed);
     }
@@ -196,26 +205,41 @@ bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors
     const std::size_t errorsBefore = errors.size();
     const auto lock = lockRoot(registry, "Save", errors);
     if (!lock.isHeld()) return false;
-    for (std::size_t i = 0; i < recordKinds; ++i) {
+    const auto report = [&](RecordKind kind, std::string_view whyNot) {
+        const std::string name(textsOf(kind).name);
+        log_.logResult("Save",
+                       whyNot.empty() ? "Saved " + name + "." : withCause("Unable to save " + name + ".", whyNot),
+                       whyNot.empty());
+        if (!whyNot.empty()) errors.push_back(textsOf(kind).notSaved);
+    };
+    platform::JointReplacement files(registry.accountRoot);
+    std::vector<std::pair<RecordKind, platform::FileTime>> written;
+    platform::Done saved;
+    for (std::size_t i = 0; i < recordKinds && saved; ++i) {
         const auto kind = RecordKind(i);
         if (kind == RecordKind::users && registry.useODBC) continue;
-        if (!registry.isKnown(kind) && !hasRecords(registry, kind)) continue;
-        if (isUpToDate(registry, kind, encryptPasswords)) continue;
-        stored_[i].reset();
-        SettingsFileIni tree;
-        std::optional<platform::Done> written;
-        if (registry.isKnown(kind)) {
-            writeRecords(tree, registry, kind, {encryptPasswords});
-            written = stamps_[i].save(pathOf(registry, kind), tree);
+        if (!registry.isKnown(kind)) {
+            if (hasRecords(registry, kind)) report(kind, "their file could never be read");
+            continue;
         }
-        const std::string name(textsOf(kind).name);
-        const bool saved = written && *written;
-        const std::string cause = written ? written->cause().text() : "their file could never be read";
-        log_.logResult("Save", saved ? "Saved " + name + "." : withCause("Unable to save " + name + ".", cause), saved);
-        if (saved)
-            stored_[i] = {registry, encryptPasswords};
+        if (isUpToDate(registry, kind, encryptPasswords)) continue;
+        SettingsFileIni tree;
+        writeRecords(tree, registry, kind, {encryptPasswords});
+        const auto time = files.add(textsOf(kind).file, tree.text());
+        if (time)
+            written.emplace_back(kind, *time);
         else
-            errors.push_back(textsOf(kind).notSaved);
+            report(kind, time.cause().text());
+        saved = time.cause();
+    }
+    if (saved) saved = files.takePlace();
+    for (const auto& [kind, time] : written) {
+        stored_[std::size_t(kind)].reset();
+        if (saved) {
+            stamps_[std::size_t(kind)].keep(time);
+            stored_[std::size_t(kind)] = {registry, encryptPasswords};
+        }
+        report(kind, saved.cause().text());
     }
     return errors.size() == errorsBefore;
 }

@@ -1,6 +1,5 @@
 #pragma once
 #include <array>
-#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -35,8 +34,8 @@ public:
     // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
     bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
-    // Writes the files whose records changed and those that are missing, but none that was never read. False when
-    // errors were added.
+    // Writes the files whose records changed and those that are missing, but none that was never read. They count
+    // together: the next to read them finds all of them new, or none. False when errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
     // Changes nothing but the passwords in "users.ini".
     bool savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
@@ -65,7 +64,7 @@ struct RecordKindTexts {
     MessageId notLoaded, notSaved;
 };
 const RecordKindTexts& textsOf(RecordKind kind);
-// How long anybody waits for "sync".
-constexpr std::chrono::seconds syncLimit{60};
+// Keeps all others out of the files below an account root, and finishes a change of them that was broken off.
+platform::Done lockRegistryFiles(LockFileGateway& lock, const std::string& root);
 
 }  // namespace ovx

@@ -201,6 +201,25 @@ TEST_F(RegistryFilesTest, FilesThatAreMovedAwayTakeNobodyWithThem) {
     EXPECT_EQ(users(), "bob@a.com ");
 }
 
+TEST_F(RegistryFilesTest, FilesOfOneChangeAreWrittenTogetherOrNotAtAll) {
+    write("domains.ini", domainSection("a.com"));
+    write("users.ini", userSection("a.com", "ann"));
+    write("aliases.ini", aliasSection("info@a.com", "ann", "a.com"));
+    load();
+    save();
+    const std::string before = read("users.ini");
+    registry.rename({RecordKind::users, "a.com", "ann", "a.com", "anna"});
+    ASSERT_TRUE(platform::removeFile(folder / "aliases.ini"));
+    ASSERT_TRUE(platform::makeFolder(folder / "aliases.ini"));  // which no file replaces
+    EXPECT_EQ(save(), (std::vector<MessageId>{MessageId::aliasesNotSaved, MessageId::domainsNotSaved,
+                                              MessageId::usersNotSaved}));
+    EXPECT_EQ(read("users.ini"), before);
+    ASSERT_TRUE(platform::removeFolder(folder / "aliases.ini"));
+    EXPECT_EQ(save(), std::vector<MessageId>());
+    EXPECT_TRUE(containsText(read("users.ini"), "user=anna\n"));
+    EXPECT_EQ(read("aliases.ini"), aliasSection("info@a.com", "anna", "a.com"));
+}
+
 TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     const TestDatabase database;
     database.describeIn(settings);
@@ -265,7 +284,8 @@ TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
     EXPECT_EQ(users(), "ann@a.com dora@a.com ");
 }
 
-TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobody) {
+// Each state holds a renamed user, whose aliases are in another file.
+TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobodyAndNoAlias) {
     write("domains.ini", domainSection("a.com"));
     load();
     constexpr int count = 300;
@@ -277,13 +297,17 @@ TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobody) {
         user.setDir("C:\\mail\\" + user.name.str());
         registry.putUser("a.com", user);
     }
+    ASSERT_TRUE(registry.aliases.add({"info", "a.com", "user0", "a.com"}));
     EXPECT_EQ(save(), std::vector<MessageId>());
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 24; ++round) {
         const pid_t child = fork();
         if (child == 0) {
             std::vector<MessageId> errors;
-            while (files.save(registry, false, errors)) {
-            }
+            Registry::Renaming renaming{RecordKind::users, "a.com", "user0", "a.com", "renamed"};
+            do {
+                registry.rename(renaming);
+                renaming = renaming.reversed();
+            } while (files.save(registry, false, errors));
             _exit(1);
         }
         usleep(useconds_t(3000 + 1700 * round));
@@ -296,6 +320,7 @@ TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobody) {
         PendingPasswords none;
         ASSERT_TRUE(RegistryFiles(Logging(logFile, texts)).load(found, settings, none, errors));
         ASSERT_EQ(found.countUsers(), std::size_t(count));
+        ASSERT_TRUE(found.aliases.lookup("info", "a.com"));
     }
 }
 

@@ -6,7 +6,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
-#include <optional>
+#include <mutex>
 #include <vector>
 
 #include "core/crypto/openssl.h"
@@ -15,6 +15,7 @@
 #include "core/logs/logging.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
+#include "platform/joint_replacement.h"
 
 namespace ovx {
 namespace {
@@ -31,34 +32,18 @@ struct NewFile {
     std::string_view error;  // when it cannot be written
 };
 
-// Puts all files in their places, or leaves every old one as it was.
-std::string installTogether(std::vector<NewFile> files) {
-    for (NewFile& file : files) file.path = platform::findAnyCase(file.path);  // no twin in other letter case
-    const auto beside = [](const NewFile& file) { return file.path + ".new"; };
-    std::string error;
-    const auto note = [&error](const NewFile& file, const auto& done) {
-        if (!done) error = withCause(file.error, done.cause());
-    };
-    for (const NewFile& file : files)
-        if (error.empty()) note(file, platform::replaceFile(beside(file), file.content));
-
-    std::vector<platform::Outcome<std::string>> old;
-    for (std::size_t i = 0; error.empty() && i < files.size(); ++i) {
-        old.push_back(platform::readFile(files[i].path));
-        note(files[i], platform::renameOver(beside(files[i]), files[i].path));
+// Puts all files in their places, or leaves every old one as it was. They lie in one folder.
+std::string installTogether(const std::vector<NewFile>& files) {
+    static std::mutex oneAtATime;
+    const std::scoped_lock hold(oneAtATime);
+    platform::JointReplacement change(getFolderPart(files.front().path));
+    for (const NewFile& file : files) {
+        const std::string path = platform::findAnyCase(file.path);  // no twin in other letter case
+        if (const auto added = change.add(getFileNamePart(path), file.content); !added)
+            return withCause(file.error, added.cause());
     }
-    if (error.empty()) {
-        (void)platform::flushFolder(getFolderPart(files.front().path));  // the pair stays a pair after a power cut
-        return error;
-    }
-    for (const NewFile& file : files) (void)platform::removeFile(beside(file));
-    for (std::size_t i = 0; i + 1 < old.size(); ++i) {
-        if (old[i])
-            (void)platform::replaceFile(files[i].path, *old[i]);
-        else if (old[i].isAbsent())
-            (void)platform::removeFile(files[i].path);
-    }
-    return error;
+    const platform::Done placed = change.takePlace();
+    return placed ? std::string() : withCause(files.front().error, placed.cause());
 }
 
 template <class Write>

@@ -83,9 +83,9 @@ TEST_F(Certificates, KeepTheOldOnesWhenNewOnesFail) {
     const std::string key = content("mail.key"), certificate = content("mail.crt");
     EXPECT_EQ(create("mail", std::string(70, 'x')), "Certificate common name attribute could not be set.");
     EXPECT_EQ(create("mail", "mail.example.com", 365, 1), "Private Key generation failed.");
-    ASSERT_TRUE(platform::makeFolder(path("mail.key.new")));  // nothing can be written there
+    ASSERT_TRUE(platform::makeFolder(path("mail.key.next")));  // nothing can be written there
     EXPECT_EQ(create("mail", "mail.example.com"), "Private Key output file could not be set. (is a directory)");
-    ASSERT_TRUE(platform::removeFolder(path("mail.key.new")));
+    ASSERT_TRUE(platform::removeFolder(path("mail.key.next")));
     EXPECT_EQ(content("mail.key"), key);
     EXPECT_EQ(content("mail.crt"), certificate);
     EXPECT_EQ(platform::listNames(folder_)->size(), 3u);

@@ -21,6 +21,7 @@ public:
     Change loadIfChanged(std::string_view path, SettingsFileIni& tree);
     Change loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines);
     platform::Done save(std::string_view path, const SettingsFileIni& tree);
+    void keep(platform::FileTime time) { time_ = time; }           // of a file that the owner wrote himself
     platform::Cause whyUnreadable() const { return unreadable_; }  // at the last call; none when it was not
     void forget() { time_ = never; }                               // the next call reads the file
 
