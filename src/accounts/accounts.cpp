@@ -4,9 +4,7 @@
 
 #include "accounts/accounts_state.h"
 #include "core/catalogue/message_store.h"
-#include "core/files/folders.h"
 #include "core/files/paths.h"
-#include "platform/files.h"
 #include "records/server/logging_settings.h"
 #include "store/hurry.h"
 
@@ -25,7 +23,7 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
                         },
                     .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); }}),
       userSource(registry, systems.general, log),
-      writer(registry, openAccounts, systems.general, log),
+      writer(registry, openAccounts, systems.general, accountRoot, log),
       namesElsewhere(listLocks, openAccounts, log) {
     logFile.setLevel(LogFile::Level::nothing);
 }
@@ -62,6 +60,7 @@ void Accounts::setBaseFolder(std::string_view path) {
     const std::string folder = ensureTrailingBackslash(path);
     state_->logFile.setBaseName(folder + "logs\\accounts_");
     state_->baseFolder.set(folder);
+    state_->accountRoot.keepNoteIn(folder);
 }
 void Accounts::setPlacesInSettings(std::function<PlacesInSettings()> find) {
     state_->findPlacesInSettings = std::move(find);
@@ -89,11 +88,6 @@ bool Accounts::load(Errors& errors, RegistryLoad what) {
     const std::string& root = settings->accountPath.str();
     if (root.empty()) {
         errors.push_back(MessageId::accountDirectoryAccessFailed);
-        return false;
-    }
-    if (const auto made = createFolderPath(root); !made) {
-        state_->log.logError("Load", root, {MessageId::accountsDirectoryAccessFailed, made.cause()});
-        errors.push_back(MessageId::accountsDirectoryAccessFailed);
         return false;
     }
     return state_->writer.load(UserSource::Turn(state_->userSource), *settings, errors, what);

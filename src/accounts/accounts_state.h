@@ -1,6 +1,7 @@
 #pragma once
 #include "accounts/accounts.h"
 #include "accounts/lists/list_locks.h"
+#include "accounts/state/account_root.h"
 #include "accounts/state/edit_lock.h"
 #include "accounts/state/names_elsewhere.h"
 #include "accounts/state/open_accounts.h"
@@ -33,6 +34,7 @@ struct Accounts::State {
     RegistryInForce registry;
     OpenAccounts openAccounts;
     UserSource userSource;
+    AccountRoot accountRoot;
     RegistryWriter writer;
     EditLock editLock;
     ListLocks listLocks;

@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "accounts/accounts_state.h"
-#include "core/files/folders.h"
 
 // Edit sessions: who may change the registry, and when its changes are saved or taken back.
 namespace ovx {
@@ -42,7 +41,7 @@ EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
     const auto settings = state_->systems.general.get();
     const std::string& root = settings->accountPath.str();
     if (root.empty()) return refuse(MessageId::accountDirectoryAccessFailed);
-    if (!createFolderPath(root)) return refuse(MessageId::accountsDirectoryAccessFailed);
+    if (!state_->accountRoot.provide(root)) return refuse(MessageId::accountsDirectoryAccessFailed);
 
     const UserSource::Turn turn(state_->userSource);  // a further session waits until the first has read the registry
     if (state_->get()->accountRoot.empty()) return refuse(MessageId::accountDirectoryAccessFailed);  // never loaded
@@ -61,7 +60,7 @@ bool Accounts::endEdit(EditHandle& session, Errors& errors) {
         errors.push_back(MessageId::accountDirectoryAccessFailed);
         return false;
     }
-    if (!createFolderPath(state_->get()->accountRoot)) {
+    if (!state_->accountRoot.provide(state_->get()->accountRoot)) {
         errors.push_back(MessageId::accountsDirectorySaveAccessFailed);
         return false;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "records/store/redirection.h"
 #include "store/hurry.h"
@@ -85,13 +86,14 @@ TEST_F(AccountsDelivery, WhatFailsForNowIsTriedAgain) {
     bob.setDir(file("taken\\bob"));
     registry.putUser("a.com", bob);
     load();
+    ASSERT_TRUE(platform::removeFolder(file("taken")));
     write("taken", "no folder");
     EmailPtr mail = make({"ann@a.com", "bob@a.com", "far@far.org"});
     EXPECT_EQ(deliver(*mail), "bob@a.com ");
     EXPECT_EQ(join(mail->getRecipients()), "far@far.org ");
     EXPECT_TRUE(made.empty());
 
-    ASSERT_TRUE(platform::removeFile(file("taken")));
+    ASSERT_TRUE(platform::removeFile(file("taken")) && platform::makeFolder(file("taken")));
     mail->clearRecipients();
     (void)mail->addRecipient(EmailAddress("bob@a.com"), 100, false);
     EXPECT_EQ(deliver(*mail), "");
@@ -119,6 +121,40 @@ TEST_F(AccountsDelivery, MailAndLoginsWaitUntilEveryFileWasRead) {
         EXPECT_TRUE(fresh.load(errors));
         EXPECT_FALSE(fresh.lacksSomething());
     }
+}
+
+TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
+    const std::string mounted = emails.folder() / "accounts", elsewhere = emails.folder() / "unmounted";
+    const EmailAddress ann("ann@a.com");
+    accounts.setBaseFolder(emails.folder().path());
+    load();
+    EmailPtr mail = make({"ann@a.com"});
+    EXPECT_EQ(deliver(*mail), "");
+    Accounts atNextStart(systems);
+    atNextStart.setBaseFolder(emails.folder().path());
+
+    ASSERT_TRUE(platform::moveFile(mounted, elsewhere));
+    for (const bool hasMountPoint : {false, true}) {
+        if (hasMountPoint) (void)platform::makeFolder(mounted);
+        for (Accounts* server : {&accounts, &atNextStart}) {
+            const std::vector<MessageId> notThere{MessageId::accountsDirectoryAccessFailed};
+            std::vector<MessageId> errors;
+            EXPECT_FALSE(server->load(errors));
+            EXPECT_EQ(errors, notThere);
+            EXPECT_FALSE(server->beginEdit(true, errors));
+            EXPECT_TRUE(!server->canTellIfLocal(ann) || !server->isReachable(ann));
+            EXPECT_EQ(server->logIn("TEST", "ann@a.com", "secret", true).error(), MessageId::accountAccessFailed);
+        }
+        mail = make({"ann@a.com"});
+        EXPECT_EQ(deliver(*mail), "ann@a.com ");
+        EXPECT_TRUE(platform::listNames(mounted).value_or({}).empty());
+    }
+    ASSERT_TRUE(platform::removeFolder(mounted));
+    ASSERT_TRUE(platform::moveFile(elsewhere, mounted));
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(atNextStart.load(errors));
+    EXPECT_TRUE(atNextStart.logIn("TEST", "ann@a.com", "secret", true));
+    EXPECT_EQ(count("ann"), 1u);
 }
 
 TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {

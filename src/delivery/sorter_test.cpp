@@ -265,13 +265,14 @@ TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {
     bob.setDir(file("taken\\bob"));
     registry.putUser("a.com", bob);
     load();
+    ASSERT_TRUE(platform::removeFolder(file("taken")));
     write("taken", "no folder");
     start();
     for (const char* subject : {"First", "Second"}) {
         ASSERT_TRUE(submit(makeMail({"ann@a.com", "bob@a.com", "x@far.org"}, "ann@a.com", subject), true));
         EXPECT_TRUE(waitUntil([&] { return listSpool().size() == 1 && listQueue().empty(); }));
         if (containsText(subject, "Second")) break;
-        ASSERT_TRUE(platform::removeFile(file("taken")));
+        ASSERT_TRUE(platform::removeFile(file("taken")) && platform::makeFolder(file("taken")));
         EXPECT_TRUE(waitUntil([&] {
             later(1);
             return isQuiet();

@@ -79,6 +79,10 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         }
         return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
     }
+    if (!accounts_.isReachable(meant)) {
+        client_.context.logRefusedRecipient(*recipient, "The mailbox is not there, is its disk mounted?");
+        return reply("451 Recipient refused.");
+    }
     if (!accounts_.hasRoomFor(meant, smallestMailKb)) {
         client_.context.logRefusedRecipient(*recipient, mailboxFull);
         return reply("452 " + std::string(mailboxFull), *recipient);

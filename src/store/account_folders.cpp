@@ -1,6 +1,6 @@
 // What people and services do to the folders of an account.
-#include "core/files/folders.h"
 #include "store/account_access.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 
@@ -11,7 +11,7 @@ void keepFirstFailure(platform::Done& all, platform::Done one) {
 platform::Done copyTree(const std::string& from, const std::string& to, bool canShare) {
     const auto entries = platform::listFolder(from);
     if (!entries) return entries.cause();
-    platform::Done whole = createFolderPath(to);
+    platform::Done whole = makeMailboxFolder(to);
     if (!whole) return whole;
     for (const auto& entry : *entries) {
         const std::string source = from + "\\" + entry.name, target = to + "\\" + entry.name;
@@ -57,11 +57,15 @@ Status AccountControl::deleteDirectory(std::string_view client, std::string_view
     });
 }
 
-Status AccountControl::emptyAndDeleteDirectory(std::string_view client, std::string_view name) {
+Status AccountControl::emptyAndDeleteDirectory(std::string_view client, std::string_view given) {
+    std::string name(given);
     return perform({client, "Delete Directory"}, name, [&](Access& account) -> Status {
-        if (const MailChange emptied = remove(account, name, nullptr, false, false); !emptied) return emptied.status;
-        const auto folder = account->folders.find(name);
-        return folder ? account->folders.remove(*folder, true) : folder.status();
+        const auto folder = account->folders.find(given);
+        if (!folder) return folder.status();
+        name = folder->entry.name;
+        if (account->folders.isPermanent(name)) return MessageId::permanentDirectoryNotDeleted;
+        const MailChange emptied = remove(account, name, nullptr, false, false);
+        return emptied ? account->folders.remove(*folder, true) : emptied.status;
     });
 }
 

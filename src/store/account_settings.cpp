@@ -5,9 +5,9 @@
 #include <functional>
 #include <type_traits>
 
-#include "core/files/folders.h"
 #include "records/retrieval/pop3_retr_server_state.h"
 #include "store/account_access.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 
@@ -237,7 +237,7 @@ Status AccountControl::savePop3RetrServerState(const POP3RetrConnection& connect
     if (const Status valid = connection.validate(); !valid) return valid;
     const auto work = [&](Access& account) -> Status {
         const std::string root = Settings::stateRoot(account);
-        (void)createFolderPath(root + POP3RetrServerState::stateFolderName(connection));
+        (void)makeMailboxFolder(root + POP3RetrServerState::stateFolderName(connection));
         if (const auto saved = state.save(POP3RetrServerState::statePath(root, connection)); !saved)
             return accessStatus(saved);
         (void)account->data.save();

@@ -58,6 +58,12 @@ bool isOwnTree(std::string_view below) {
 
 }  // namespace
 
+Done makeMailboxFolder(std::string_view path) {
+    if (platform::folderExists(path)) return {};
+    const Done made = platform::makeFolder(path);
+    return made || platform::folderExists(path) ? Done() : made;
+}
+
 bool isMailboxFile(std::string_view below) {
     if (isInReservedFolder(below, fileStoreFolderName)) return true;
     const std::string_view name = withoutLeftover(getFileNamePart(below));

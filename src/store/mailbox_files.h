@@ -17,6 +17,10 @@ std::string findAnswerText(const std::string& mailboxFolder);
 // The file itself, wherever it lies; empty when the answers have none.
 std::string findAnswerFile(const std::string& mailboxFolder);
 
+// Makes a folder in a mailbox, or the mailbox's own: unless it is there, and none above it. Where that is missing, the
+// disk with the mailboxes is not there.
+platform::Done makeMailboxFolder(std::string_view path);
+
 // Whether a folder is absent, empty or a mailbox with nothing else in it. False when nobody can look.
 bool isFreeForMailbox(const std::string& folder);
 

@@ -33,7 +33,8 @@ void MailingList::beginEdit() {
 
 platform::Done MailingList::saveState() {
     const std::string& path = settings.file;
-    if (const auto made = createFolderPath(getFolderPart(path)); !made) return made;
+    // The folder of one that was there lies on a disk that is not there.
+    if (const auto made = loaded_ ? platform::Done() : createFolderPath(getFolderPart(path)); !made) return made;
     SettingsFileIni tree;
     writeFields(tree, state_, {});
     return retryWhileLocked(patience, [&] { return FileStamp().save(path, tree); });

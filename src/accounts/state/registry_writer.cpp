@@ -1,4 +1,6 @@
 #include "accounts/state/registry_writer.h"
+
+#include "accounts/state/mailbox_folders.h"
 namespace ovx {
 
 // --- The files ---
@@ -6,10 +8,14 @@ namespace ovx {
 bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
                           RegistryLoad what) {
     const std::scoped_lock hold(lock_);
-    Registry next = *registry_.get();
+    if (!isThere("Load", root_.provide(settings.accountPath.str()), errors)) return false;
+    const auto before = registry_.get();
+    Registry next = *before;
     const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
     if (pendingPasswords_.empty()) passwordChanges_ = 0;
     next.formerNames.load(next.accountRoot);
+    root_.note(next.accountRoot);
+    (void)provideMailboxFolders(*before, next, log_);
     registry_.publish(std::move(next));
     openAccounts_.refreshAll();
     return loaded;
@@ -19,11 +25,19 @@ bool RegistryWriter::save(Errors& errors) {
     const std::scoped_lock hold(lock_);
     return saveFiles(errors);
 }
+bool RegistryWriter::isThere(std::string_view action, const Status& root, Errors& errors) {
+    if (std::exchange(toldTrouble_, root.cause()) != root.cause() && !root) log_.logError(action, {}, root);
+    if (!root) errors.push_back(root.error());
+    return bool(root);
+}
 bool RegistryWriter::saveFiles(Errors& errors) {
     ++saveCount_;
     const auto registry = registry_.get();
+    if (registry->accountRoot.empty()) return true;  // never loaded
+    if (!isThere("Save", root_.check(registry->accountRoot), errors)) return false;
     (void)registry->formerNames.save(registry->accountRoot);  // first: a name that nobody has yet misleads nobody
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
+    root_.note(registry->accountRoot);
     pendingPasswords_.clear();
     passwordChanges_ = 0;
     return true;
@@ -38,6 +52,8 @@ AccountChange RegistryWriter::change(EditSession::Changes& session, const std::o
     Registry next = *before;
     AccountChange made = make(next);
     if (!made) return made;
+    for (const std::string& folder : provideMailboxFolders(*before, next, log_))
+        session.takeBackOthers.push_back([folder] { (void)platform::removeFolder(folder); });  // while it is empty
     const auto after = registry_.publish(std::move(next));
     if (files == Files::savedLater) {
         session.add({before, after, renaming, saveCount_});
@@ -106,6 +122,7 @@ bool RegistryWriter::dropPasswordCountUnlessWaiting() {
 }
 bool RegistryWriter::savePasswords(Errors& errors) {
     const std::scoped_lock hold(lock_);
+    if (!isThere("Save Changed Passwords", root_.check(registry_.get()->accountRoot), errors)) return false;
     if (!pendingPasswords_.empty() &&
         !files_.savePasswords(*registry_.get(), pendingPasswords_, general_.get()->encryptPasswords, errors))
         return false;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "accounts/registry/registry_files.h"
+#include "accounts/state/account_root.h"
 #include "accounts/state/edit_changes.h"
 #include "accounts/state/open_accounts.h"
 #include "accounts/state/user_source.h"
@@ -17,8 +18,8 @@ class RegistryWriter {
 public:
     using Errors = std::vector<MessageId>;
     RegistryWriter(RegistryInForce& registry, OpenAccounts& openAccounts,
-                   const SettingsStoreIni<MailServerSettings>& general, const Logging& log)
-        : registry_(registry), openAccounts_(openAccounts), general_(general), files_(log) {}
+                   const SettingsStoreIni<MailServerSettings>& general, AccountRoot& root, const Logging& log)
+        : registry_(registry), openAccounts_(openAccounts), general_(general), root_(root), log_(log), files_(log) {}
 
     bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
@@ -40,18 +41,22 @@ public:
     bool savePasswords(Errors& errors);
 
 private:
+    bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
     void follow(const NameChange& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait
 
     RegistryInForce& registry_;
     OpenAccounts& openAccounts_;
     const SettingsStoreIni<MailServerSettings>& general_;
+    AccountRoot& root_;
+    const Logging& log_;
 
     platform::Mutex lock_;  // held for the whole of an operation
     RegistryFiles files_ GUARDED_BY(lock_);
     PendingPasswords pendingPasswords_ GUARDED_BY(lock_);  // since "users.ini" was saved
     std::atomic<unsigned> passwordChanges_ = 0;
-    unsigned saveCount_ GUARDED_BY(lock_) = 0;  // attempts, since a failed one may have written something
+    std::string toldTrouble_ GUARDED_BY(lock_);  // with the root; the log tells each once
+    unsigned saveCount_ GUARDED_BY(lock_) = 0;   // attempts, since a failed one may have written something
 };
 
 }  // namespace ovx

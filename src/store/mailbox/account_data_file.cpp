@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/files/folders.h"
 #include "platform/clock.h"
 #include "platform/random.h"
 #include "store/mail_state.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 constexpr platform::FileTime missing = -1;
@@ -62,8 +62,9 @@ Status AccountDataFile::read() {
     return accessStatus(take(file, *written));
 }
 platform::Done AccountDataFile::makeOwnFolders() const {
-    for (const std::string_view name : {inboxName, logsFolderName, fileStoreFolderName, retrievalsFolderName})
-        if (const auto made = createFolderPath(folder_ + std::string(name)); !made) return made;
+    const std::string_view names[] = {"", inboxName, logsFolderName, fileStoreFolderName, retrievalsFolderName};
+    for (const std::string_view name : names)
+        if (const auto made = makeMailboxFolder(folder_ + std::string(name)); !made) return made;
     return {};
 }
 

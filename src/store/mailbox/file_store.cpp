@@ -1,7 +1,7 @@
 #include "store/mailbox/file_store.h"
 
-#include "core/files/folders.h"
 #include "store/mailbox/account_data_file.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 constexpr std::size_t mostFiles = 1000;
@@ -36,7 +36,7 @@ Result<std::string> FileStore::findFreeName(const std::string& name) const {
     return MessageId::accountFileAlreadyExists;
 }
 Status FileStore::add(std::string_view source, const std::string& freeName) {
-    const auto made = createFolderPath(folder_);
+    const auto made = makeMailboxFolder(folder_);
     return accessStatus(made ? platform::copyFile(source, folder_ + freeName) : made);
 }
 Status FileStore::remove(std::string_view name) {

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "core/files/folders.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 
-platform::Done MailFolder::makeOnDisk() const { return createFolderPath(path); }
+platform::Done MailFolder::makeOnDisk() const { return makeMailboxFolder(path); }
 
 Result<MailFolder> FolderTree::find(std::string_view givenName) const {
     const auto name = cleanStoreName(givenName);
@@ -122,7 +123,7 @@ Status FolderTree::renameOne(const std::string& oldName, const std::string& newN
     const std::string from = data_.accountFolder() + old->name, to = data_.accountFolder() + newName;
     const bool moves = from != to && !platform::folderIsAbsent(from);
     if (moves) (void)platform::removeFolder(to);  // an empty one that is in no list; anything else is in the way
-    if (const auto done = moves ? platform::moveFile(from, to) : createFolderPath(to); !done)
+    if (const auto done = moves ? platform::moveFile(from, to) : makeMailboxFolder(to); !done)
         return {MessageId::directoryNotRenamed, done.cause()};
     if (moves) moved.emplace_back(from, to);
     data_->removeDir(oldName);

@@ -26,6 +26,7 @@ public:
     Result<MailFolder> find(std::string_view givenName) const;
     MailFolder folderOf(const DirListEntry& entry) const { return {entry, data_.accountFolder() + entry.name + "\\"}; }
     DirList list() const;
+    bool isPermanent(std::string_view name) const;  // the inbox and the group's permanent folders
 
     // The names are clean ones; the new ones are fit for a new folder.
     DirChange create(const std::string& name);  // with its parents
@@ -39,7 +40,6 @@ public:
 
 private:
     using Moves = std::vector<std::pair<std::string, std::string>>;  // from, to
-    bool isPermanent(std::string_view name) const;                   // the inbox and the group's permanent folders
     Status add(std::string_view name);
     Status addParents(std::string_view name);
     Status renameOne(const std::string& oldName, const std::string& newName, Moves& moved);

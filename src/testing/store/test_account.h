@@ -18,6 +18,7 @@ public:
         domain.name = "example.com";
         user.name = "ann";
         user.dir = root / "example.com\\ann\\";
+        (void)platform::makeFolder(root / "example.com");
         open();
     }
     // The same account as another process would open it, or this one after a restart.

@@ -83,8 +83,9 @@ BaseVM postFoldersDelete(WebMailApiSession& api) {
         return errorResponse("errorDeleteFolder");
     }
     for (const std::string& name : std::views::reverse(names)) {
-        if (!api.logOutcome(action, name, account.emptyAndDeleteDirectory(webMailClient, name)))
-            return errorResponse("errorDeleteFolder");
+        const Status deleted = account.emptyAndDeleteDirectory(webMailClient, name);
+        if (deleted) api.log().logResult("Empty Directory", name, true);
+        if (!api.logOutcome(action, name, deleted)) return errorResponse("errorDeleteFolder");
         changeSubscriptions(api, [&](SubscribedDirsList& list) { return list.remove(name); });
     }
     return {};
