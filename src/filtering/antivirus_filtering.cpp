@@ -93,6 +93,7 @@ bool AntivirusFiltering::hasScanners() const {
 }
 FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails,
                                            Circumstances circumstances) {
+    if (circumstances.waits) circumstances.waits->reset();
     if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->scanners.countEnabled() == 0) return FilterResult::passed;
@@ -115,7 +116,8 @@ FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>
         const auto ifItFails =
             circumstances.isLastTry ? AntivirusScanner::IfItFails::decide : AntivirusScanner::IfItFails::wait;
         const FilterResult result =
-            AntivirusScanner(scanner, systems(), log(), stop_, ifItFails).check(mail, newMails, stopFiltering);
+            AntivirusScanner(scanner, systems(), log(), stop_, health_, ifItFails).check(mail, newMails, stopFiltering);
+        if (result == FilterResult::notNow && circumstances.waits) *circumstances.waits = health_.countWaiting();
         if (result != FilterResult::passed) return result;
     }
     return FilterResult::passed;
@@ -123,7 +125,19 @@ FilterResult AntivirusFiltering::scanEmail(EmailPtr& mail, std::vector<EmailPtr>
 
 Status AntivirusFiltering::testScanner(const AntivirusScannerSettings& scanner) {
     const platform::WakeUp never;
-    return AntivirusScanner(scanner, systems(), log(), isInitialised_ ? stop_ : never).selfTest();
+    return AntivirusScanner(scanner, systems(), log(), isInitialised_ ? stop_ : never, health_).selfTest();
+}
+
+AntivirusFiltering::Troubles AntivirusFiltering::getTroubles() const {
+    const auto now = settings().get();
+    if (!now->enabled) return {};
+    const auto isInUse = [&](const std::string& name) {
+        return std::ranges::any_of(now->scanners.items,
+                                   [&](const auto& scanner) { return scanner.enabled && scanner.name == name; });
+    };
+    Troubles troubles{health_.getFailures(), health_.getWaitingCount()};
+    std::erase_if(troubles.failures, [&](const auto& failure) { return !isInUse(failure.first); });
+    return troubles;
 }
 
 }  // namespace ovx

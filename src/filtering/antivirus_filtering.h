@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "filtering/scanner_health.h"
 #include "message/service_neighbours.h"
 #include "platform/mutex.h"
 #include "platform/wake_up.h"
@@ -26,6 +27,12 @@ public:
     FilterResult scanEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, Circumstances circumstances) override;
     // Whether a scanner, which need not be one of the settings, knows the standard test virus from a harmless file.
     Status testScanner(const AntivirusScannerSettings& scanner);
+    // What the overview tells: the enabled scanners that fail, with the reason, and how many messages wait for them.
+    struct Troubles {
+        std::map<std::string, std::string> failures;
+        unsigned waitingMails = 0;
+    };
+    Troubles getTroubles() const;
 
     Status init() override;
     void requestStop() override;  // ends the scanners that run
@@ -40,6 +47,7 @@ private:
     void wakeAll();
 
     platform::WakeUp stop_;
+    ScannerHealth health_;
     std::atomic<bool> isInitialised_{false};
     std::condition_variable placeIsFree_;  // or there is nothing to wait for
     platform::Mutex lock_;

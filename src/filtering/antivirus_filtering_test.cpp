@@ -280,13 +280,21 @@ TEST_F(AntivirusFilteringTest, AScannerThatFailsHoldsMailUpUntilItsSettingsDecid
             use({made});
             const std::size_t logged = log().size();
             EmailPtr mail = make("Subject: Hello\n\nharmless");
-            EXPECT_EQ(scan(mail), FilterResult::notNow);
+            std::shared_ptr<const void> waits;
+            EXPECT_EQ(scan(mail, {.waits = &waits}), FilterResult::notNow);
+            EXPECT_EQ(filtering_.getTroubles().waitingMails, 1u);
+            EXPECT_EQ(filtering_.getTroubles().failures.count("Test Scanner"), 1u);
             EXPECT_THAT(textOf(mail), HasSubstr("harmless"));
             EXPECT_THAT(log().substr(logged), HasSubstr(c.log));
-            EXPECT_EQ(scan(mail, {.isLastTry = true}), FilterResult::passed);
+            EXPECT_EQ(scan(mail, {.isLastTry = true, .waits = &waits}), FilterResult::passed);
+            EXPECT_EQ(filtering_.getTroubles().waitingMails, 0u);
             EXPECT_EQ(textOf(mail).find("harmless") == std::string::npos, isVirus);
         }
     }
+    use({scanner("exit 0", {action(Type::deleteEmail)})});
+    EmailPtr mail = make("Subject: Hello\n\nharmless");
+    EXPECT_EQ(scan(mail), FilterResult::passed);
+    EXPECT_TRUE(filtering_.getTroubles().failures.empty());
 }
 
 // --- What happens to infected mail ---

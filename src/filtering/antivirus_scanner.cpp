@@ -3,6 +3,7 @@
 #include <atomic>
 #include <utility>
 
+#include "core/catalogue/message_store.h"
 #include "core/files/file_access.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
@@ -63,11 +64,12 @@ EmailPtr readCleaned(const Email& old, const std::string& path) {
 }  // namespace
 
 AntivirusScanner::AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
-                                   const platform::WakeUp& stop, IfItFails ifItFails)
+                                   const platform::WakeUp& stop, ScannerHealth& health, IfItFails ifItFails)
     : settings_(settings),
       systems_(systems),
       log_(std::move(log)),
       stop_(stop),
+      health_(health),
       ifItFails_(ifItFails),
       tags_(FilterTagContext::Kind::scanner, settings.name, systems.general.get()->adminEmail) {}
 
@@ -134,8 +136,13 @@ AntivirusScanner::Answer AntivirusScanner::scanPart(const Email& mail, int part,
 
 // Nothing is known of the message, so that it stays where it is until the disk takes the file.
 AntivirusScanner::Answer AntivirusScanner::cannotScan() const {
-    log_.logError("Scan Email", settings_.name, Status(MessageId::accessFailed, whyUnwritable("scan\\")));
+    fail("Scan Email", {MessageId::accessFailed, whyUnwritable("scan\\")});
     return Answer::notNow;
+}
+
+void AntivirusScanner::fail(std::string_view action, const Status& error) const {
+    log_.logError(action, settings_.name, error);
+    health_.note(settings_.name, error.cause().empty() ? systems_.messages.getText(error.error()) : error.cause());
 }
 
 AntivirusScanner::Answer AntivirusScanner::judge(Answer answer) const {
@@ -153,7 +160,10 @@ AntivirusScanner::Answer AntivirusScanner::run(const Email& mail, const std::str
         program.niceness = settings_.scanPriority == AntivirusScannerSettings::low ? lowNiceness : highNiceness;
     Status error;
     const Answer answer = start(program, file, error);
-    if (answer == Answer::failed) log_.logError("Scan File", settings_.name, error);
+    if (answer == Answer::failed)
+        fail("Scan File", error);
+    else if (answer != Answer::notNow)
+        health_.note(settings_.name, {});
     return answer;
 }
 

@@ -7,6 +7,7 @@
 #include "core/logs/logging.h"
 #include "core/result.h"
 #include "filtering/filter_tag_context.h"
+#include "filtering/scanner_health.h"
 #include "message/service_neighbours.h"
 #include "platform/wake_up.h"
 #include "records/filtering/antivirus_scanner_settings.h"
@@ -19,7 +20,7 @@ class AntivirusScanner {
 public:
     enum class IfItFails { wait, decide };  // the message comes again later, or the settings say what it is
     AntivirusScanner(const AntivirusScannerSettings& settings, GenSystems& systems, Logging log,
-                     const platform::WakeUp& stop, IfItFails ifItFails = IfItFails::wait);
+                     const platform::WakeUp& stop, ScannerHealth& health, IfItFails ifItFails = IfItFails::wait);
 
     // Scans the message and, when that finds a virus, carries out the scanner's actions. A scanner that cleans the raw
     // message gives it back in the place of the old one. `stopFiltering` is set when no further scanner is to run.
@@ -45,7 +46,8 @@ private:
     Answer scanRawMessage(EmailPtr& mail, const std::string& name, bool& isCleaned) const;
     Answer scanPart(const Email& mail, int part, const std::string& name) const;
     Answer cannotScan() const;
-    Answer judge(Answer answer) const;  // without "failed"
+    void fail(std::string_view action, const Status& error) const;  // in the log, and for the overview
+    Answer judge(Answer answer) const;                              // without "failed"
     Answer run(const Email& mail, const std::string& file) const;
     Answer start(ProgramStart& program, const std::string& file, Status& error) const;  // an error when it failed
     FilterResult performActions(EmailPtr& mail, std::vector<EmailPtr>& newMails, Findings found,
@@ -57,6 +59,7 @@ private:
     GenSystems& systems_;
     const Logging log_;
     const platform::WakeUp& stop_;
+    ScannerHealth& health_;
     const IfItFails ifItFails_;
     const FilterTagContext tags_;
 };

@@ -33,7 +33,14 @@ JsonValue filterRows(const MailServer& server) {
     JsonValue::List rows;
     addRow(rows, "spam", "SPAM Filtering")["enabled"] = server.isSPAMEnabled();
     addRow(rows, "content", "Content Filtering")["enabled"] = server.isEnabled<ContentFilteringSettings>();
-    addRow(rows, "antivirus", "Antivirus Filtering")["enabled"] = server.isEnabled<AntivirusFilteringSettings>();
+    JsonValue& antivirus = addRow(rows, "antivirus", "Antivirus Filtering");
+    antivirus["enabled"] = server.isEnabled<AntivirusFilteringSettings>();
+    const auto troubles = server.getScannerTroubles();
+    JsonValue::List failures;
+    for (const auto& [scanner, cause] : troubles.failures)
+        failures.push_back(JsonValue::Object{{"scanner", scanner}, {"cause", cause}});
+    antivirus["failures"] = std::move(failures);
+    antivirus["waitingMails"] = troubles.waitingMails;
     return rows;
 }
 

@@ -203,9 +203,10 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
         EmailEnvelope envelope = item.mail->getEnvelope();
         const std::string text = item.mail->getTempFilePath();
         std::vector<EmailPtr> made;
-        const FilterResult result = passed == Stage::scanned
-                                        ? around_.antivirus.scanEmail(item.mail, made, {noLocalRecipient, isLastTry})
-                                        : around_.content.filterEmail(item.mail, made);
+        const FilterResult result =
+            passed == Stage::scanned
+                ? around_.antivirus.scanEmail(item.mail, made, {noLocalRecipient, isLastTry, &item.waitsForScanner})
+                : around_.content.filterEmail(item.mail, made);
         item.scanPlace.reset();
         if (result == FilterResult::notNow) {
             if (item.mail && item.mail->getTempFilePath() == text)

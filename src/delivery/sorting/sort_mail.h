@@ -34,6 +34,7 @@ struct AcceptedMail {
     std::string holder = {};                             // of a place to be scanned; known once it has asked for one
     ScanPlace scanPlace = {};                            // while it is scanned, or about to be
     std::vector<std::shared_ptr<const void>> room = {};  // in mailboxes, which was promised to it
+    std::shared_ptr<const void> waitsForScanner = {};    // while one fails
 };
 
 // Routes one message and, one after the other, all that it causes: notices, answers, copies of mailing lists. Whatever

@@ -106,7 +106,8 @@ void AntivirusScannerSettings::applyPreset(unsigned index) {
     checkForFileDeletion = preset.checkForFileDeletion;
     returnValues = listOf(preset.virusCodes);
     scanEntireMail = false;
-    hideWindow = useFailureIsVirus = true;
+    hideWindow = true;
+    useFailureIsVirus = false;  // or one that fails for some hours would empty all mail
 }
 
 std::string_view getScanPriorityName(unsigned priority) {

@@ -172,6 +172,7 @@ bool applyScannerTemplate(unsigned index, AntivirusScannerSettings& scanner, boo
     using Action = AntivirusFilterActionSettings;
     scanner = {};
     scanner.name = scannerTemplateName(index);
+    scanner.useFailureIsVirus = false;
     if (index != 0) return false;
     Action strip;
     strip.type = FilterActionType::stripAllInfectedParts;

@@ -261,8 +261,11 @@ TEST(ScannerSettings, AreKeptAndChecked) {
     ASSERT_TRUE(platform::replaceFile(folder / "scan", "#!/bin/sh\n"));
     AntivirusScannerSettings scanner;
     ASSERT_TRUE(applyScannerTemplate(0, scanner, true));
+    EXPECT_FALSE(scanner.useFailureIsVirus);
     EXPECT_EQ(refusal(scanner.validate()), MessageId::antivirusApplicationDoesNotExist);
+    scanner.useFailureIsVirus = true;
     scanner.applyPreset(8);
+    EXPECT_FALSE(scanner.useFailureIsVirus);
     EXPECT_EQ(scanner.name, "Default Scanner");
     scanner.application = folder / "scan";
     scanner.scanOrigin = 7;

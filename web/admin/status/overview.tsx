@@ -1,6 +1,6 @@
 import { Button, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
-import { formatDuration, formatNumber, formatSize } from "../../common/format";
+import { classes, formatDuration, formatNumber, formatSize } from "../../common/format";
 import { Icon, type IconName } from "../../common/icons";
 import { useLoad } from "../../common/load";
 import { Page } from "../../common/shell";
@@ -8,7 +8,7 @@ import { useStore } from "../../common/store";
 import { purposes } from "../purposes";
 import { Light, ServerLight } from "./light";
 import { reinitialise } from "./reinitialise";
-import { countOf, refreshStatus, status } from "./server_state";
+import { type Status, countOf, refreshStatus, status } from "./server_state";
 
 /** By the keys of the status. */
 const accounts: Record<string, [path: string, label: string, icon: IconName]> = {
@@ -61,16 +61,31 @@ function describeService(text: string): string {
     return [first.join(" · "), ...traffic!].join("\n");
 }
 
-function Part({ name, on, state, detail }: { name: string; on: boolean; state: string; detail?: string }) {
+interface PartState {
+    name: string;
+    on: boolean;
+    state: string;
+    detail?: string;
+    alarm?: boolean;
+}
+
+function Part({ name, on, state, detail, alarm }: PartState) {
     const [path, label, purpose] = parts[name]!;
     return (
         <a class="part" href={path}>
-            <Light on={on} />
+            <Light on={on && !alarm} alarm={alarm} />
             <strong>{label}</strong>
-            <span class={on ? "part-state on" : "part-state"}>{state}</span>
+            <span class={classes("part-state", alarm ? "alarm" : on && "on")}>{state}</span>
             <span class="hint">{detail || purpose}</span>
         </a>
     );
+}
+
+/** A scanner that fails, and the email that it holds up. */
+function describeTrouble({ failures = [], waitingMails = 0 }: Status["filters"][number]): string {
+    if (!failures.length) return "";
+    const names = failures.map(({ scanner, cause }) => `${scanner} fails: ${cause}.`).join(" ");
+    return `${names} ${formatNumber(waitingMails)} ${waitingMails === 1 ? "email waits" : "emails wait"}.`;
 }
 
 async function askAndReinitialise() {
@@ -125,9 +140,19 @@ export function Overview() {
                 <section>
                     <h2>Filters and logs</h2>
                     <div class="parts">
-                        {state.filters.map(({ key, enabled }) => (
-                            <Part name={key} on={enabled} state={enabled ? "On" : "Off"} />
-                        ))}
+                        {state.filters.map((filter) => {
+                            const trouble = describeTrouble(filter);
+                            const usual = filter.enabled ? "On" : "Off";
+                            return (
+                                <Part
+                                    name={filter.key}
+                                    on={filter.enabled}
+                                    alarm={!!trouble}
+                                    state={trouble ? "Fails" : usual}
+                                    detail={trouble}
+                                />
+                            );
+                        })}
                         <Part
                             name="logging"
                             on={logs.enabled}

@@ -4,7 +4,14 @@ import { api, keptStore, pick, store } from "../api";
 export interface Status {
     server: string;
     services: { key: string; label: string; running: boolean; detail: string }[];
-    filters: { key: string; label: string; enabled: boolean }[];
+    filters: {
+        key: string;
+        label: string;
+        enabled: boolean;
+        /** Of the virus scanners alone. */
+        failures?: { scanner: string; cause: string }[];
+        waitingMails?: number;
+    }[];
     accounts: { key: string; label: string; count: number }[];
     logs: { enabled: boolean; cacheSizeKB: number; fileSizeKB: number };
 }
