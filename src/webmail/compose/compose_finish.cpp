@@ -20,9 +20,14 @@ Result<std::uint32_t> store(AccountControl& account, const Email& mail, std::str
     return account.insertEmail(webMailClient, mail, folder, flags);
 }
 
-void deleteDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft) {
-    if (api.account().deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false))
-        api.log().logResult("Delete Emails", describeMessages(draft.folder, uintToString(draft.uid)), true);
+// One that a newer version replaces goes for good, or the versions of a draft would fill the mailbox.
+enum class DraftIs { sent, replaced };
+void deleteDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft, DraftIs why) {
+    AccountControl& account = api.account();
+    const Status gone = why == DraftIs::replaced
+                            ? account.undoCopies(webMailClient, {draft.uid}, draft.folder)
+                            : account.deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false).status;
+    if (gone) api.log().logResult("Delete Emails", describeMessages(draft.folder, uintToString(draft.uid)), true);
 }
 
 void markOriginalMessage(WebMailApiSession& api) {
@@ -35,14 +40,19 @@ void markOriginalMessage(WebMailApiSession& api) {
                                         {.set = isReply ? MailFlags::answered : MailFlags::forwarded});
 }
 
-// False, with nothing left of it, when the sorter does not take it.
-bool send(WebMailApiSession& api, const std::optional<std::string>& copyTo, EmailPtr mail) {
+struct Sent {
+    bool isSent = false;  // else nothing is left of it: the sorter has not taken it
+    Status copy;          // a failure where one was wanted and could not be kept
+};
+Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, EmailPtr mail) {
     AccountControl& account = api.account();
     const std::string size = sizeOf(*mail);
     std::optional<std::uint32_t> copy;
+    Status kept;
     if (copyTo) {
         const auto stored = store(account, *mail, *copyTo, {MailFlags::seen});
-        if (api.logOutcome("Save Composed Mail", size, stored.status())) copy = *stored;
+        kept = stored.status();
+        if (api.logOutcome("Save Composed Mail", size, kept)) copy = *stored;
     }
 
     const std::uint64_t bytes = mail->getSizeBytes();
@@ -52,7 +62,7 @@ bool send(WebMailApiSession& api, const std::optional<std::string>& copyTo, Emai
         api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes);
     else if (copy)
         (void)account.undoCopies(webMailClient, {*copy}, *copyTo);
-    return isSent;
+    return {isSent, std::move(kept)};
 }
 
 // The message carries the form as one attachment more.
@@ -88,12 +98,14 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         return errorResponse("errorSendFailedExternalRelaying");
     }
     if (!built.mail) api.log().logError(action, {}, built.mail.status());
-    if (!built.mail || !send(api, copyTo, std::move(*built.mail))) return errorResponse("errorSendFailed");
+    const Sent sent = built.mail ? send(api, copyTo, std::move(*built.mail)) : Sent();
+    if (!sent.isSent) return errorResponse("errorSendFailed");
 
     markOriginalMessage(api);
-    if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft);
+    if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft, DraftIs::sent);
     compose.reset();
-    return {};
+    if (sent.copy) return {};
+    return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copy.error() == MessageId::accountFull}});
 }
 
 BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
@@ -116,7 +128,7 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         return errorResponse("errorSaveDraft");
     }
 
-    if (compose.draft) deleteDraft(api, *compose.draft);
+    if (compose.draft) deleteDraft(api, *compose.draft, DraftIs::replaced);
     compose.reset();
     api.log().logResult(action, sizeOf(**mail), true);
     return dataResponse({{"folder", folder}, {"page", 1}});

@@ -6,7 +6,7 @@ import { pickFiles, saveFile } from "../../common/files";
 import { FormFields, useForm } from "../../common/form";
 import { Loaded, useLoad } from "../../common/load";
 import { MenuButton } from "../../common/menu";
-import { attempt, tell } from "../../common/messages";
+import { attempt, complain, tell } from "../../common/messages";
 import { navigate, renamePlace, useLeaveGuard } from "../../common/router";
 import { DrawerButton, Page, useTitle } from "../../common/shell";
 import { useStore } from "../../common/store";
@@ -133,8 +133,16 @@ function Writing({
             action: "Send",
         };
         if (!letter.subject.trim() && !(await confirm(question))) return;
-        await composition.send(fieldsOf(letter));
-        tell("The message is sent.");
+        const reply = await composition.send(fieldsOf(letter));
+        if (reply?.copyMissing)
+            complain(
+                new Problem(
+                    reply.mailboxFull
+                        ? "The message is sent, but your mailbox is full: no copy was kept."
+                        : "The message is sent, but no copy could be kept.",
+                ),
+            );
+        else tell("The message is sent.");
         refreshMail();
         if (element.current) leave(true);
     }

@@ -33,6 +33,11 @@ export interface ComposeForm {
     canSaveDraft: boolean;
 }
 
+export interface SendReply {
+    copyMissing?: boolean;
+    mailboxFull?: boolean;
+}
+
 type Letter = Fields & { body: string };
 
 /**
@@ -110,17 +115,16 @@ export class Composition {
         return api.inTurn(async (calls) => void (this.sent || (await this.ensureHeld(calls))));
     }
 
-    send(letter: Letter): Promise<void> {
+    /** Answers what the sender should know: that no copy could be kept. */
+    send(letter: Letter): Promise<SendReply | null | undefined> {
         return this.withServer(async (calls) => {
             // The original is marked as answered in the folder that the session looks at.
             const { folder, mode, uid } = this.original;
             const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
-            await this.finish(calls, "composesend", {
-                ...letter,
-                ...(found && { mode, uid }),
-                number: this.numbers[0],
-            });
+            const fields = { ...letter, ...(found && { mode, uid }), number: this.numbers[0] };
+            const reply = await this.finish<SendReply | null>(calls, "composesend", fields);
             this.sent = true;
+            return reply;
         });
     }
 
