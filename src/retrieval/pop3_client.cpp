@@ -68,6 +68,7 @@ POP3Client::Answer POP3Client::ask(std::string_view command) {
 
 POP3Client::Answer POP3Client::readAnswer() {
     if (!readLine(reply_)) return Answer::none;
+    hasSentCRLF_ = hasSentCRLF_ || !hasBareLfEnd();
     return reply_.starts_with('+') ? Answer::accepted : Answer::refused;
 }
 

@@ -39,6 +39,8 @@ protected:
     enum class Answer { none, refused, accepted };
     Answer ask(std::string_view command);
     const std::string& reply() const { return reply_; }
+    // Whether each reply until now has ended in LF alone, which must be allowed.
+    bool speaksInBareLFs() const { return !hasSentCRLF_; }
     [[nodiscard]] bool readLine(std::string& line);  // of an answer that has several
     void quit();
 
@@ -57,6 +59,7 @@ private:
     const POP3RetrConnection mailbox_;
     Protection protection_ = Protection::unknown;
     std::string reply_;
+    bool hasSentCRLF_ = false;
 };
 
 }  // namespace ovx

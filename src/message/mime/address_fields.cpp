@@ -19,16 +19,15 @@ bool addsUp(std::string_view name) {
 AddressFields::AddressFields(const std::vector<std::string>& names) : MailHeader(longestWholeField) {
     for (std::string name : names) {
         std::erase(name, ':');
-        fields.push_back({std::string(trim(name))});
+        fields.push_back({.name = std::string(trim(name)), .addsUp = addsUp(trim(name))});
     }
 }
 
-// Fields of recipients add up. Of others the first counts: each server on the way puts its own on top.
 void AddressFields::handleOtherField(const HeaderField& written) {
     for (Field& field : fields) {
         if (!field.isOpen || !equalsNoCase(written.name, field.name)) continue;
         parseAddressList(written.value, field.addresses, mostAddresses);
-        field.isOpen = addsUp(field.name);
+        field.isOpen = field.addsUp;
     }
 }
 

@@ -17,10 +17,11 @@ public:
         std::string name;
         std::vector<EmailAddress> addresses = {};
         bool isOpen = true;
+        bool addsUp = false;  // else the first of several counts: each server on the way puts its own on top
     };
     std::vector<Field> fields;  // in the order of the names
 
-    explicit AddressFields(const std::vector<std::string>& names);  // "To" or "to:"
+    explicit AddressFields(const std::vector<std::string>& names);  // "To" or "to:"; recipients add up
 
 private:
     void handleOtherField(const HeaderField& field) override;

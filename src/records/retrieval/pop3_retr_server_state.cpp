@@ -7,6 +7,8 @@
 namespace ovx {
 namespace {
 constexpr std::size_t longestPlainName = 40;
+constexpr std::size_t mostAppended = 100;  // at once
+constexpr std::string_view sectionEnd = "}\r\n";
 
 char folderLetter(const std::string& text) {
     const char c = text.empty() ? 'a' : lowerAscii(text.front());
@@ -36,26 +38,58 @@ bool POP3RetrServerState::Order::operator()(std::string_view a, std::string_view
 
 platform::Done POP3RetrServerState::load(std::string_view path) {
     entries_.clear();
-    isChanged_ = false;
+    markSaved();
+    needsWholeFile_ = true;
+    const auto content = platform::readFile(path);
+    if (!content) return content.isAbsent() ? platform::Done() : content.cause();
     SettingsFileIni file(true);
-    if (const platform::Done loaded = file.load(path); !loaded) return loaded.isAbsent() ? platform::Done() : loaded;
-    for (std::size_t i = 0; i < file.getSectionCount() && entries_.size() < most; ++i) {
+    file.parse(*content);
+    for (std::size_t i = 0; i < file.getSectionCount(); ++i) {
         const SettingsFileIni& section = file.getSectionAt(i);
         Entry entry;
         readFields(section, entry);
-        // Of two with one identifier the first stays.
-        entries_.emplace_hint(entries_.end(), section.getMultiLineValue("uidl").value_or(""), entry);
+        // Of two with one identifier the second was appended.
+        std::string uidl = section.getMultiLineValue("uidl").value_or("");
+        if (entries_.size() < most || entries_.contains(uidl)) entries_[std::move(uidl)] = entry;
     }
+    needsWholeFile_ = !content->ends_with(sectionEnd);  // a crash or a full disk has cut what was appended
     return {};
 }
+
+namespace {
+void write(SettingsFileIni& file, std::string_view uidl, const POP3RetrServerState::Entry& entry) {
+    SettingsFileIni* section = file.addSection("-");
+    section->setMultiLineValue("uidl", uidl);
+    writeFields(*section, entry, {});
+}
+}  // namespace
+
 platform::Done POP3RetrServerState::save(std::string_view path) const {
+    if (!needsWholeFile_ && platform::fileExists(path)) return append(path);
     SettingsFileIni file(true);
-    for (const auto& [uidl, entry] : entries_) {
-        SettingsFileIni* section = file.addSection("-");
-        section->setMultiLineValue("uidl", uidl);
-        writeFields(*section, entry, {});
-    }
+    for (const auto& [uidl, entry] : entries_) write(file, uidl, entry);
     return file.save(path);
+}
+platform::Done POP3RetrServerState::append(std::string_view path) const {
+    SettingsFileIni added(true);
+    const std::string start = added.text();
+    for (const std::string& uidl : appendable_)
+        if (const Entry* entry = find(uidl)) write(added, uidl, *entry);
+    platform::File file(path, platform::File::Open::write);
+    if (!file.isOpen()) return file.whyNotOpen();
+    const std::uint64_t size = file.size();
+    const platform::Done written = file.write(std::string_view(added.text()).substr(start.size()));
+    if (!written) (void)file.truncate(size);
+    return written;
+}
+void POP3RetrServerState::markSaved() {
+    isChanged_ = needsWholeFile_ = false;
+    appendable_.clear();
+}
+void POP3RetrServerState::noteChange(std::string_view uidl) {
+    isChanged_ = true;
+    needsWholeFile_ = needsWholeFile_ || appendable_.size() >= mostAppended;
+    if (!needsWholeFile_) appendable_.emplace(uidl);
 }
 
 void POP3RetrServerState::clearSeenMarks() {
@@ -69,21 +103,23 @@ void POP3RetrServerState::markDownloaded(std::string_view uidl, DateTime now) {
     if (!entry) return;
     entry->isDownloaded = entry->seen = true;
     entry->downloadedTime = now;
-    isChanged_ = true;
+    noteChange(uidl);
 }
 void POP3RetrServerState::markToStay(std::string_view uidl, DateTime now) {
     Entry* entry = findOrAdd(uidl, now);
     if (!entry) return;
-    entry->isToStay = isChanged_ = true;
+    entry->isToStay = true;
+    noteChange(uidl);
 }
 void POP3RetrServerState::recordFailedDownload(std::string_view uidl, DateTime now) {
     Entry* entry = findOrAdd(uidl, now);
     if (!entry) return;
     ++entry->failedDownloadCount;
-    isChanged_ = true;
+    noteChange(uidl);
 }
 void POP3RetrServerState::pruneUnseen() {
-    if (std::erase_if(entries_, [](const auto& item) { return !item.second.seen; }) > 0) isChanged_ = true;
+    if (std::erase_if(entries_, [](const auto& item) { return !item.second.seen; }) > 0)
+        isChanged_ = needsWholeFile_ = true;
 }
 
 const POP3RetrServerState::Entry* POP3RetrServerState::find(std::string_view uidl) const {
@@ -96,7 +132,8 @@ POP3RetrServerState::Entry* POP3RetrServerState::findOrAdd(std::string_view uidl
     if (entries_.size() >= most) return nullptr;
     Entry& entry = entries_[std::string(uidl)];
     entry.firstSeenTime = now;
-    entry.seen = isChanged_ = true;
+    entry.seen = true;
+    noteChange(uidl);
     return &entry;
 }
 

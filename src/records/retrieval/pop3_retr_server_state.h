@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -22,10 +24,11 @@ public:
 
     // A missing file is an empty history. It fails when it cannot be looked at or read.
     platform::Done load(std::string_view path);
-    // The folder must exist. When it fails the old file stays.
+    // The folder must exist. When it fails the old file stays. A few changes are appended, which is cheap enough for
+    // each message: so a crash brings none of them again.
     platform::Done save(std::string_view path) const;
     bool hasUnsavedChanges() const { return isChanged_; }  // since it was loaded, or called saved
-    void markSaved() { isChanged_ = false; }
+    void markSaved();
 
     void clearSeenMarks();
     void markSeen(std::string_view uidl, DateTime now);
@@ -61,9 +64,13 @@ private:
         bool operator()(std::string_view a, std::string_view b) const;
     };
     Entry* findOrAdd(std::string_view uidl, DateTime now);  // null when there are too many
+    platform::Done append(std::string_view path) const;
+    void noteChange(std::string_view uidl);
 
     std::map<std::string, Entry, Order> entries_;
     bool isChanged_ = false;
+    std::set<std::string, std::less<>> appendable_;  // what has changed, while that alone need be written
+    bool needsWholeFile_ = true;
 };
 // clang-format on
 

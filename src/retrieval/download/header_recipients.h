@@ -7,7 +7,9 @@ namespace ovx {
 class Accounts;
 
 // Whom a finished message of a domain-wide retrieval is for: the fixed addresses, and those of its header that the
-// retrieval's rules accept. Nothing when that cannot be said just now, which is not the same as nobody.
+// retrieval's rules accept. Where a server on its way has noted for whom it came, that alone counts: a blind copy or a
+// mailing list's mail names him nowhere else, and "To" names all who got one of their own. Nothing when
+// that cannot be said just now, which is not the same as nobody.
 std::optional<AddressesInOrder> collectRecipients(const Email& mail, const POP3RetrAuto& retrieval,
                                                   const Accounts& accounts);
 

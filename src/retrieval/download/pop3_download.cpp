@@ -41,6 +41,7 @@ void POP3Download::transfer() {
         }
     } const lastAct{*this};
     log().logResult("Start Download", request_.describe(), true);
+    setBareLfLineEnds(settings_.useConvertBareLFs);
     runSession();
 }
 
@@ -153,6 +154,7 @@ POP3Download::Visit POP3Download::workThrough(std::span<const Message> messages)
             if (fetch == Fetch::failed) return Visit::failed;
             if (fetch == Fetch::notNow) continue;
             state_.markDownloaded(message.id, DateTime::now());
+            saveState();  // or it would come again after a crash
             ++fetched;
             ++downloaded_;
         }
@@ -198,7 +200,7 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     const Answer answer = ask("RETR " + uintToString(message.number));
     if (answer == Answer::refused) return Fetch::notNow;
     bool isWritten = true;
-    const Text received = answer == Answer::none ? Text::brokenOff : receiveText(text, isWritten);
+    const Text received = answer == Answer::none ? Text::brokenOff : receiveText(text, message.size, isWritten);
     if (received != Text::whole) {
         const POP3RetrServerState::Entry* known = state_.find(message.id);
         const bool isGivenUpNext = known && known->failedDownloadCount + 1 >= mostFailures;
@@ -220,19 +222,24 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     return Fetch::done;
 }
 
-POP3Download::Text POP3Download::receiveText(IncomingText& text, bool& isWritten) {
-    const bool bareLFs = settings_.useConvertBareLFs;
+// A server doubles dots only behind what it takes for a line's end, so that a sender can forge the end of the message,
+// and replies behind it, with other ones. The true end is a line like the server's own; where the message itself ends
+// in a bare LF, it comes once as much was read as was `size` in the list.
+POP3Download::Text POP3Download::receiveText(IncomingText& text, std::uint64_t size, bool& isWritten) {
     setBodyLines(true);
-    setBareLfLineEnds(bareLFs);
-    bool isWhole = false, isTooSlow = false;
+    bool isWhole = false, isTooSlow = false, isBehindBareLF = false;
+    std::uint64_t read = 0;
     auto since = platform::steadyNow();
     std::uint64_t before = getBytesReceived();
     std::string line;
     for (bool continues = false; readLine(line); continues = isLineContinued()) {
-        // A server that doubles dots only behind CR LF lets a sender forge the end, and the replies behind it. The true
-        // end is the last thing that the server says.
-        isWhole = text.isEnd({line, continues}) && !(bareLFs && hasBufferedInput());
+        const bool endsInBareLF = !isLineContinued() && hasBareLfEnd();
+        const bool isServers = speaksInBareLFs() || (!endsInBareLF && (!isBehindBareLF || read >= size));
+        isWhole = isServers && text.isEnd({line, continues});
         if (isWhole) break;
+        const bool hasDoubledDot = !continues && !isBehindBareLF && line.starts_with('.');
+        read += line.size() + (isLineContinued() ? 0 : endsInBareLF ? 1 : 2) - hasDoubledDot;
+        isBehindBareLF = endsInBareLF;
         isWritten = isWritten && text.addAsIs(line, continues, isLineContinued());
         if (platform::steadyNow() - since < slowFor) continue;
         isTooSlow = getBytesReceived() - before < std::uint64_t(slowFor.count()) * 1024;
@@ -245,7 +252,6 @@ POP3Download::Text POP3Download::receiveText(IncomingText& text, bool& isWritten
         disconnect();
     }
     setBodyLines(false);
-    setBareLfLineEnds(false);
     return isWhole ? Text::whole : isTooSlow ? Text::tooSlow : Text::brokenOff;
 }
 

@@ -50,7 +50,7 @@ private:
     Due whatIsDue(const Message& message);
     Fetch retrieveMessage(const Message& message);
     enum class Text { whole, brokenOff, tooSlow };
-    Text receiveText(IncomingText& text, bool& isWritten);
+    Text receiveText(IncomingText& text, std::uint64_t size, bool& isWritten);
     bool isDeletionDue(const Message& message, std::size_t leftOnServer) const;
 
     void tell(Event event, std::string_view reply) override;

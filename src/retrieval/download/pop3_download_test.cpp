@@ -85,11 +85,26 @@ TEST_F(POP3DownloadTest, AddsNothingToAMessageWithoutABody) {
 TEST_F(POP3DownloadTest, EndsLinesAtBareLineFeedsButNotTheMessage) {
     settings.useConvertBareLFs = true;
     settings.insertReceivedLine = false;
-    remote.add("a", "Subject: a\n\nforged\n.\n+OK\nend\n");
+    std::string forged, expected;
+    for (int i = 0; i < 20'000; ++i) {
+        forged += i % 2 ? "\n.\n+OK\n" : "\n.\r\n+OK\n";
+        expected += "\r\n\r\n+OK\r\n";
+    }
+    remote.add("a", "Subject: a\n\nforged" + forged + "end\n");
+    remote.add("b", "Subject: b\r\n\r\nend\r\n");
     fetch();
-    const auto kept = mails.take();
+    auto kept = mails.take();
+    ASSERT_THAT(kept, SizeIs(2));
+    EXPECT_TRUE(kept[0].text() == "Subject: a\r\n\r\nforged" + expected + "end\r\n");
+    EXPECT_EQ(kept[1].text(), "Subject: b\r\n\r\nend\r\n");
+
+    // A server that knows no other end than LF.
+    remote.setScript([](std::string_view, std::string& reply) { std::erase(reply, '\r'); });
+    remote.add("c", "Subject: c\r\n\r\nend\r\n");
+    fetch();
+    kept = mails.take();
     ASSERT_THAT(kept, SizeIs(1));
-    EXPECT_EQ(kept[0].text(), "Subject: a\r\n\r\nforged\r\n\r\n+OK\r\nend\r\n");
+    EXPECT_EQ(kept[0].text(), "Subject: c\r\n\r\nend\r\n");
 }
 
 TEST_F(POP3DownloadTest, LosesAndRepeatsNothingWhereverTheLineDrops) {

@@ -70,7 +70,7 @@ RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr m
     if (!fillEnvelope(*mail)) return Outcome::notNow;
     if (mail->getRecipientCount() == 0) {
         around_.logTransfer("Retrieved email contained no recipients.", false);
-        return Outcome::dropped;
+        return Outcome::toStay;
     }
     if (text.isTooLarge()) {
         const bool isGeneral = text.maxSizeKB() == around_.general.maxMailSizeKB;

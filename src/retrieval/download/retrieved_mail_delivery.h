@@ -35,10 +35,10 @@ public:
 
     enum class Outcome {
         delivered,  // safe on disk
-        // For nobody here, too large or refused as spam. It counts as fetched and may be deleted there, which is meant:
-        // it would come again each time, and fill the mailbox in the end. A notice that replaces it is safe.
+        // Too large or refused as spam. It counts as fetched and may be deleted there, which is meant: it would fill
+        // the mailbox in the end. A notice that replaces it is safe.
         dropped,
-        toStay,   // somebody whom it is for does not have it, and never will from here: the other server keeps it
+        toStay,   // it names nobody here, or somebody who does not get it from here: the other server keeps it
         noTaker,  // their mailboxes here are full, or disabled: it is worth another look later
         notNow,   // nothing is decided, and the remote server must keep it
     };

@@ -53,13 +53,23 @@ TEST_F(RetrievedMailTest, SortsADomainsMailByItsHeader) {
     EXPECT_THAT(fetch(byHeader), HasSubstr("Retrieved email contained no recipients."));
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com bob@example.com", "mail bob@example.com",
                                               "mail bob@example.com", "mail ann@example.com"));
-    EXPECT_THAT(remote.ids(), ElementsAre("4"));  // nobody has that name, and nobody would hear of it
+    EXPECT_THAT(remote.ids(), ElementsAre("4", "5"));  // nobody has that name, and the other names nobody
+    EXPECT_THAT(fetch(byHeader), HasSubstr("downloaded 0 emails."));
 
     byHeader.useOnlyDeliverToExistentUsers = true;
     byHeader.setForAddresses({EmailAddress("archive@far.example")});
     offerText("To: nobody@example.com, bob@old.example\n");
     fetch(byHeader);
     EXPECT_THAT(takeRecipients(), ElementsAre("mail archive@far.example bob@example.com"));
+}
+
+TEST_F(RetrievedMailTest, FindsWhomBlindCopiesAndListsAreFor) {
+    offerText("Delivered-To: box@far.example\nDelivered-To: ann@example.com\nTo: list@far.example\n");
+    offerText("X-Original-To: ann@old.example\nDelivered-To: bob@example.com\nTo: eve@far.example, bob@example.com\n");
+    offerText("Envelope-To: gone@example.com\nTo: gone@example.com, ann@example.com\n");  // Ann has one of her own
+    fetch(byHeader);
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com", "mail ann@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("3"));
 }
 
 TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {

@@ -7,7 +7,9 @@ namespace {
 class MailboxProbe : public POP3Client {
 public:
     MailboxProbe(const TestRun& run, const POP3RetrConnection& mailbox)
-        : POP3Client(run.server.getThreadPool(), run.lookupMode(), run.server.log(), mailbox, run.servers.patience) {}
+        : POP3Client(run.server.getThreadPool(), run.lookupMode(), run.server.log(), mailbox, run.servers.patience) {
+        setBareLfLineEnds(run.server.getSettings<POP3RetrSettings>()->useConvertBareLFs);
+    }
 
     struct Problem {
         std::string message, solution;
