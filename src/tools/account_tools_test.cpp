@@ -332,28 +332,65 @@ TEST_F(OlderInstallationTest, BecomesThisOne) {
     write(from + "Domains.ini", "{ -\r\nenabled=1\r\ndomain=example.org\r\ndir=" + root + "example.org\\\r\n}\r\n");
     write(from + "groups.ini", "{ -\r\ngroup=<Default>\r\ndefaultdirs=sent\r\nusepermanentdirs=0\r\n}\r\n");
     write(from + "USERS.INI",
-          "{ -\r\ndomain=example.org\r\nenabled=1\r\nuser=ann\r\npass=secret\r\ndir=" + ann +
-              "\r\n}\r\n"
-              "{ -\r\ndomain=example.org\r\nenabled=1\r\nuser=far\r\npass=x\r\ndir=D:\\mail\\far\\\r\n}\r\n");
+          "{ -\r\ndomain=example.org\r\nenabled=1\r\nuser=ann\r\npass=secret\r\ndir=" + ann + "\r\n}\r\n");
     write(from + "Example.org\\Ann\\Config.ini", "nextmailuid=8\r\n{ options\r\nlanguage=zh-CHS\r\n}\r\n");
     write(from + "Example.org\\Ann\\Inbox\\7_1_old.txt", "Subject: old\r\n\r\n");
     write(from + "Example.org\\Ann\\@@@filestore\\mine.ini", "caf\xE9");
     for (const auto* file : {"ovxmain.exe", "Temp\\a", "Config\\Logs\\a", "CERTS\\own.crt"}) write(older / file, "x");
 
-    EXPECT_THAT(takeOver(older.path()), ElementsAre("User far 525"));
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
     EXPECT_EQ(tool->getStatusText(), "Completed.");
     const auto account = accounts.logIn("test", "ann@example.org", "secret", true);
     ASSERT_TRUE(account);
     EXPECT_EQ((*account)->viewDirectory("test", "Inbox")->getCount(), 1u);
     EXPECT_EQ((*account)->getLanguage(), "zh-Hans");
-    EXPECT_EQ(read(ann + "@@@filestore\\mine.ini"), "caf\xE9");
+    EXPECT_EQ(read(platform::findAnyCase(ann + "@@@filestore\\mine.ini")), "caf\xE9");
     EXPECT_THAT(read(root + "groups.ini"), HasSubstr("defaultdirs=sent;Deleted;Drafts;Archive;Junk E-mail"));
     EXPECT_THAT(read("config\\webmail.ini"), testing::AllOf(HasSubstr("=webmail\\default\\"),
                                                             HasSubstr("=firstName;email"), HasSubstr("Caf\xC3\xA9")));
     EXPECT_EQ(read("config\\certs\\own.crt"), "x");
-    for (const auto* file : {"ovxmain.exe", "temp\\a", "config\\logs\\a", "D:\\mail\\far\\sync"})
-        EXPECT_EQ(read(file), "(no file)");
+    for (const auto* file : {"ovxmain.exe", "temp\\a", "config\\logs\\a"}) EXPECT_EQ(read(file), "(no file)");
     EXPECT_EQ(convertSettingsFolder("config").changed, 0u);
+}
+
+// As a disk without letter case had it, in full paths of its own.
+TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
+    const std::string from = older / "config\\accounts\\", there = "C:\\Mail\\Config\\";
+    const auto person = [&](const std::string& name, const std::string& dir) {
+        return "{ -\r\ndomain=alt.test\r\nenabled=1\r\nuser=" + name + "\r\npass=secret\r\ndir=" + dir + "\r\n}\r\n";
+    };
+    const auto count = [&](const std::string& name) {
+        const auto account = accounts.logIn("test", name + "@alt.test", "secret", true);
+        return account ? (*account)->viewDirectory("test", "Inbox")->getCount() : 999;
+    };
+    const std::string people =
+        person("ann", there + "Accounts\\Alt.Test\\Ann\\") + person("bob", "config\\accounts\\alt.test\\bob\\");
+    write("config\\mailserver.ini", "adminuser=admin\r\nadminpass=mine\r\n");
+    load();
+    write(older / "config\\mailserver.ini", "accountpath=" + there + "accounts\r\nadminuser=old\r\nadminpass=old\r\n");
+    write(from + "domains.ini", "{ -\r\nenabled=1\r\ndomain=alt.test\r\ndir=" + there + "accounts\\ALT.test\r\n}\r\n");
+    write(from + "users.ini", people + person("far", "D:\\far\\"));
+    for (const auto* name : {"ann", "bob"})
+        write(from + "Alt.Test\\" + name + "\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("User far@alt.test: D:\\far\\ 163"));
+    EXPECT_EQ(accounts.getUserCount(), 0u);
+
+    write(from + "users.ini", people);
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_EQ(count("ann") + count("bob"), 2u);
+    EXPECT_TRUE(server.checkAdminLogin("admin", "mine"));
+
+    // Both go on for a while, and then it comes once more.
+    {
+        const auto ann = accounts.logIn("test", "ann@alt.test", "secret", true);
+        ASSERT_TRUE((*ann)->markEmailsRead("test", "Inbox"));
+    }
+    edit([&](EditSession& session) { (void)session.deleteUsers({"bob"}, "alt.test", false); });
+    write(from + "Alt.Test\\ann\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_EQ(count("ann"), 2u);
+    EXPECT_EQ(count("bob"), 1u);
+    EXPECT_FALSE(platform::folderExists("C:"));
 }
 
 TEST_F(OlderInstallationTest, ItsAntiSpamDataOutliveThoseInUse) {

@@ -13,22 +13,11 @@
 #include "records/webmail/web_mail_settings.h"
 #include "server/mail_system.h"
 #include "tools/anti_spam_data_at_rest.h"
+#include "tools/older_installation/older_accounts.h"
 #include "tools/older_installation/older_files.h"
 #include "tools/registry_held_alone.h"
 namespace ovx {
 namespace {
-
-bool beginsWithDrive(std::string_view path) {
-    return path.size() >= 2 && path[1] == ':' && lowerAscii(path[0]) >= 'a' && lowerAscii(path[0]) <= 'z';
-}
-
-// Before anybody misses one of them and makes it anew.
-void spellAsRegistered(const Registry& registry) {
-    for (const RegistryDomain& domain : registry.domains) {
-        for (const User& user : domain.users) spellAsGiven(user.dir);
-        for (const MailingListSettings& list : domain.mailingLists) spellAsGiven(list.file.str());
-    }
-}
 
 void convert(WebMailSettings& settings) {
     if (equalsNoCase(settings.defaultTemplateDir, "webmailenhanced\\original\\"))
@@ -61,15 +50,21 @@ void convert(Group& group) {
 
 class OVXTransferTool::Run {
 public:
-    Run(OVXTransferTool& tool, const std::string& source)
+    Run(OVXTransferTool& tool, const std::string& source, AdminLogin login)
         : tool_(tool),
           server_(tool.system_.server()),
           accounts_(server_.getAccounts()),
+          source_(source),
+          login_(login),
           files_(source, tool.stopSignal()) {}
 
     void takeOver() {
         tool_.setStatusText(initialising);
-        if (!went("All", files_.check()) || !checkSpace() || !copyAndLoad()) return;
+        if (!went("All", files_.check())) return;
+        older_.emplace(platform::findAnyCase(source_));
+        for (const OlderAccounts::Foreign& foreign : older_->foreign())
+            went(foreign.what + ": " + foreign.path, MessageId::accountsDirectoryAccessFailed);
+        if (!older_->foreign().empty() || !checkSpace() || !copyAndLoad()) return;
         tool_.setStatusText("Converting WebMail settings...");
         WebMailSettings webMail = *server_.getSettings<WebMailSettings>();
         convert(webMail);
@@ -97,7 +92,8 @@ private:
             else if (!atRest)
                 atRest.emplace(server_);
         };
-        files_.copy(begin, [&](const std::string& path, const Status& failure) { went(path, failure); });
+        files_.copy(older_->root(), begin,
+                    [&](const std::string& path, const Status& failure) { went(path, failure); });
     }
 
     bool copyAndLoad() {
@@ -111,12 +107,30 @@ private:
         if (!converted.ok) return went("All", {MessageId::importUtf8ConversionFailed, converted.message});
         tool_.setStatusText("Converted " + uintToString(converted.changed) + " of " + uintToString(converted.total) +
                             " settings files to UTF-8.");
+        if (!went("All", bringRecords())) return false;
         MailServer::Errors errors;
         server_.loadAgain(errors);
-        spellAsRegistered(*accounts_.getRegistry());
-        if (beginsWithDrive(accounts_.getAccountRoot())) errors.push_back(MessageId::accountDirectoryAccessFailed);
         for (const MessageId error : errors) went("All", error);
         return errors.empty();
+    }
+
+    // The general settings and the registry. Whoever has users here keeps their folder, and an administrator his login.
+    Status bringRecords() {
+        const std::string file = "config\\mailserver.ini";
+        const bool hasUsers = accounts_.getRegistry()->countUsers() > 0;
+        const std::string root = hasUsers ? accounts_.getAccountRoot() : platform::findAnyCase(older_->root());
+        SettingsFileIni next(true), now(true);
+        const platform::Done read = next.load(platform::findAnyCase(source_ + file));
+        if (!read && !read.isAbsent()) return {MessageId::importCopyFailed, read.cause()};
+        (void)now.load(file);
+        const auto set = [&next](std::string_view key, std::string_view value) {
+            if (!next.replaceValue(key, value)) next.setValue(key, value);
+        };
+        set("accountpath", root);
+        if (login_ == AdminLogin::staysAsItIs && !now.getValue("adminuser").value_or("").empty())
+            for (const std::string_view key : {"adminuser", "adminpass"}) set(key, now.getValue(key).value_or(""));
+        if (const Status brought = older_->bringRegistry(root, hasUsers); !brought || !read) return brought;
+        return statusOf(next.save(file), MessageId::importCopyFailed);
     }
 
     void edit(const std::string& what, void (Run::*work)(EditSession&)) {
@@ -146,7 +160,6 @@ private:
     }
 
     Status convertUser(EditSession& session, const User& user, const std::string& domain) {
-        if (beginsWithDrive(user.dir)) return MessageId::invalidUserDirectory;
         Result<UserEdit> edit = accounts_.getUser(user.name.str(), domain);
         if (!edit) return edit.status();
         AccountOptions& options = edit->settings.options;
@@ -162,15 +175,18 @@ private:
     OVXTransferTool& tool_;
     MailServer& server_;
     Accounts& accounts_;
+    const std::string source_;
+    const AdminLogin login_;
     const OlderFiles files_;
+    std::optional<OlderAccounts> older_;
 };
 
 OVXTransferTool::OVXTransferTool(MailSystem& system)
     : ToolJobWithLines(system.server().getThreadPool()), system_(system) {}
 
-Status OVXTransferTool::start(std::string_view sourceFolder) {
+Status OVXTransferTool::start(std::string_view sourceFolder, AdminLogin login) {
     endFormerRun();
-    return launch([this, source = normalizeFolderPath(sourceFolder)] { Run(*this, source).takeOver(); });
+    return launch([=, this, source = normalizeFolderPath(sourceFolder)] { Run(*this, source, login).takeOver(); });
 }
 
 std::string findOlderInstallation(bool versionedOnly) {

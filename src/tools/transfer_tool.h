@@ -8,12 +8,14 @@ namespace ovx {
 class MailSystem;
 
 // Takes over the data of an installation of an earlier major version: copies its folders over this one's, rewrites the
-// settings as UTF-8, loads them and adapts them. Nothing is taken back. Only a run that came to its end says
-// "Completed.". All edits of accounts must be closed: row ("All", `accountsDirectoryLocked`).
+// settings as UTF-8, loads them and adapts them. Accounts and mail that are here stay, and others come to them. Nothing
+// is taken back, so all paths are looked at first: a row for each that lies elsewhere, and nothing is done. Only a run
+// that came to its end says "Completed.". All edits of accounts must be closed: row ("All", `accountsDirectoryLocked`).
 class OVXTransferTool : public ToolJobWithLines<ToolLogLine> {
 public:
     explicit OVXTransferTool(MailSystem& system);
-    Status start(std::string_view sourceFolder);
+    enum class AdminLogin { staysAsItIs, isTheOlderOne };
+    Status start(std::string_view sourceFolder, AdminLogin login = AdminLogin::staysAsItIs);
 
 private:
     class Run;

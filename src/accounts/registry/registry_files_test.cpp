@@ -303,7 +303,7 @@ TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobodyAndNoAlias) {
         const pid_t child = fork();
         if (child == 0) {
             std::vector<MessageId> errors;
-            Registry::Renaming renaming{RecordKind::users, "a.com", "user0", "a.com", "renamed"};
+            NameChange renaming{RecordKind::users, "a.com", "user0", "a.com", "renamed"};
             do {
                 registry.rename(renaming);
                 renaming = renaming.reversed();

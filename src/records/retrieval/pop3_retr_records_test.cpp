@@ -141,6 +141,22 @@ TEST_F(StateFiles, RememberEachMessage) {
     next.pruneUnseen();
     EXPECT_EQ(next.size(), 2u);
     EXPECT_FALSE(next.find("gone") || next.find("ABC\\\n"));
+
+    // What is appended counts, and a crash while it is written costs that alone.
+    ASSERT_TRUE(next.save(path));
+    next.markSaved();
+    const std::string before = platform::readFile(path).value();
+    next.markDownloaded("new", noon);
+    ASSERT_TRUE(next.save(path));
+    const std::string after = platform::readFile(path).value();
+    EXPECT_TRUE(after.starts_with(before));
+    ASSERT_TRUE(next.load(path) && next.find("new")->isDownloaded);
+    ASSERT_TRUE(platform::replaceFile(path, after.substr(0, after.size() - 30)));
+    ASSERT_TRUE(next.load(path) && next.find("AbC\\\n")->isDownloaded);
+    next.markDownloaded("new", noon);
+    ASSERT_TRUE(next.save(path) && next.load(path));
+    EXPECT_EQ(next.size(), 2u);
+    EXPECT_TRUE(next.find("new")->isDownloaded);
 }
 
 }  // namespace

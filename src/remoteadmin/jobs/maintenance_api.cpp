@@ -137,7 +137,9 @@ BaseVM postOVXTransfer(RAApi& api) {
     const auto fill = [&server = api.server()](const OVXTransferTool& tool, JobStatusRecord& status) {
         addFailureRows(server, tool.getLines(), status);
     };
-    return startTool<OVXTransferTool>(api, importing, path, fill, [&](auto& tool) { return tool.start(path); });
+    using Login = OVXTransferTool::AdminLogin;
+    const Login login = api.form().isFieldTrue("useOlderLogin") ? Login::isTheOlderOne : Login::staysAsItIs;
+    return startTool<OVXTransferTool>(api, importing, path, fill, [&](auto& tool) { return tool.start(path, login); });
 }
 
 BaseVM postODBCTransfer(RAApi& api) {

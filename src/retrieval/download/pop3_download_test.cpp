@@ -187,7 +187,7 @@ TEST_F(POP3DownloadTest, FetchesOnlyWhatFitsIntoTheAccount) {
     EXPECT_THAT(remote.ids(), ElementsAre("second"));
 }
 
-TEST_F(POP3DownloadTest, ConnectsAgainForTheRestAndSavesBeforeEachQuit) {
+TEST_F(POP3DownloadTest, ConnectsAgainForTheRestAndSavesWhatItHasAtOnce) {
     offer(numbers(12));
     mailbox.useLeaveCopyOnServer = true;
     settings.maxMailsPerConnection = 1;  // counts as 5
@@ -200,10 +200,10 @@ TEST_F(POP3DownloadTest, ConnectsAgainForTheRestAndSavesBeforeEachQuit) {
     std::vector<std::size_t> saved;
     remote.setScript([&](std::string_view command, std::string&) {
         const std::string path = POP3RetrServerState::statePath("example.com\\ann\\@@@pop3retr", mailbox);
-        if (command == "QUIT") saved.push_back(countOf("isdownloaded=1", read(path)));
+        if (command == "QUIT" || command.starts_with("RETR")) saved.push_back(countOf("isdownloaded=1", read(path)));
     });
     EXPECT_THAT(fetch(), HasSubstr("downloaded 8 emails."));
-    EXPECT_THAT(saved, ElementsAre(10, 13));
+    EXPECT_THAT(saved, ElementsAre(5, 6, 7, 8, 9, 10, 10, 11, 12, 13));
 }
 
 TEST_F(POP3DownloadTest, DeletesKeptCopiesWhenTheyAreTooManyOrTooOld) {

@@ -1,9 +1,15 @@
 #include "tools/older_installation/older_files.h"
 
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
 #include "accounts/registry/record_places.h"
+#include "accounts/registry/registry_files.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
+#include "store/mail_state.h"
 namespace ovx {
 namespace {
 
@@ -31,13 +37,42 @@ std::string findTargetFolder(const std::string& folder) {
 std::string findTargetName(const std::string& file) {
     static const std::vector<std::string> inMailboxes = {"config.ini",   "delivery.ini", "addrbook.ini",
                                                          "pop3retr.ini", "personal.ini", "signtr.ini"};
-    static const std::vector<std::string> ofRegistry = {"domains.ini", "groups.ini",       "users.ini",
-                                                        "aliases.ini", "mailinglists.ini", "addressbooks.ini"};
     const std::string_view name = getFileNamePart(file);
-    const bool isOwn = equalsNoCase(getFolderPart(file), "config") || listContainsNoCase(inMailboxes, name) ||
-                       listContainsNoCase(ofRegistry, name);
+    const bool isOwn = equalsNoCase(getFolderPart(file), "config") || listContainsNoCase(inMailboxes, name);
     return isOwn && endsWithNoCase(name, ".ini") && !isStoredByUser(file) ? toLowerCase(name) : std::string(name);
 }
+
+bool isOfRegistry(std::string_view name) {
+    for (std::size_t kind = 0; kind < recordKinds; ++kind)
+        if (equalsNoCase(textsOf(RecordKind(kind)).file, name)) return true;
+    return false;
+}
+
+// The messages that a mailbox had before any came to it, wherever its owner has moved them since. Their suffix never
+// changes.
+class KnownMail {
+public:
+    // Paths as they are here; those of a mailbox follow each other.
+    bool has(const std::string& source, const std::string& target) {
+        const auto mail = MessageFileName::parse(target);
+        if (!mail || mail->suffix.empty()) return false;
+        const std::string mailbox(getFolderPart(getFolderPart(target)));
+        if (std::exchange(mailbox_, mailbox) != mailbox) read();
+        const auto [from, to] = sizes_.equal_range(mail->suffix);
+        const std::uint64_t size = from == to ? 0 : platform::getFileSize(source).value_or(0);
+        return std::any_of(from, to, [&](const auto& known) { return known.second == size; });
+    }
+
+private:
+    void read() {
+        sizes_.clear();
+        for (const auto& folder : platform::listFolder(mailbox_, platform::Entries::folders).value_or({}))
+            for (const auto& file : platform::listManyFiles(mailbox_ + "\\" + folder.name).value_or({}))
+                if (const auto mail = MessageFileName::parse(file.name)) sizes_.emplace(mail->suffix, file.size);
+    }
+    std::string mailbox_;
+    std::unordered_multimap<std::string, std::uint64_t> sizes_;
+};
 
 }  // namespace
 
@@ -73,7 +108,8 @@ std::uint64_t OlderFiles::measure() const {
     return bytes;
 }
 
-void OlderFiles::copy(const Progress& tell, const Failure& fail) const {
+void OlderFiles::copy(const std::string& accountRoot, const Progress& tell, const Failure& fail) const {
+    KnownMail known;
     const auto enter = [&](const std::string& folder) {
         tell(folder);
         const auto made = createFolderPath(findTargetFolder(folder));
@@ -82,6 +118,13 @@ void OlderFiles::copy(const Progress& tell, const Failure& fail) const {
     };
     const auto copyFile = [&](const std::string& file) {
         const std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
+        if (equalsNoCase(target, "config\\mailserver.ini")) return true;
+        // Or the administrator would lose the page that shows him how it went.
+        if (equalsNoCase(target, "config\\remoteadmin.ini") && platform::fileExists(target)) return true;
+        if (startsWithNoCase(file, accountRoot) && ((file.size() == accountRoot.size() + getFileNamePart(file).size() &&
+                                                     isOfRegistry(getFileNamePart(file))) ||
+                                                    platform::fileExists(target) || known.has(folder_ + file, target)))
+            return true;
         if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
         return true;
@@ -108,15 +151,6 @@ void OlderFiles::copyKeys(std::string_view name, std::string_view label, const P
     };
     if (const auto walked = walkFolder(source, copyFile, [](const std::string&) { return false; }); !walked)
         fail(target, statusOf(walked, MessageId::importCopyFailed));
-}
-
-void spellAsGiven(const std::string& path) {
-    if (platform::findAnyCase(path) == path) return;
-    for (std::size_t end = 0; end != path.npos;) {
-        end = path.find('\\', end + 1);
-        const std::string wanted = path.substr(0, end), found = platform::findAnyCase(wanted);
-        if (found != wanted) (void)platform::moveFile(found, wanted);
-    }
 }
 
 }  // namespace ovx

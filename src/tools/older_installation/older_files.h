@@ -17,10 +17,11 @@ public:
     Status check() const;           // it is there, is not this one, and is of a version that can be taken over
     std::uint64_t measure() const;  // bytes
 
-    // Into the program's folder, over what is there.
+    // Into the program's folder, over what is there. In the folder of all accounts, what is there stays: a second time
+    // brings new mail alone. Their registry and the general settings are left to the caller.
     using Progress = std::function<void(std::string_view what)>;
     using Failure = std::function<void(const std::string& target, const Status& failure)>;
-    void copy(const Progress& tell, const Failure& fail) const;
+    void copy(const std::string& accountRoot, const Progress& tell, const Failure& fail) const;
 
 private:
     platform::Done walk(const WalkStep& visit, const WalkStep& enter) const;
@@ -29,8 +30,5 @@ private:
     const std::string folder_;
     const platform::WakeUp& stop_;
 };
-
-// Renames whatever on a path's way the disk spells in other letters.
-void spellAsGiven(const std::string& path);
 
 }  // namespace ovx

@@ -79,16 +79,18 @@ export function Cleanup() {
 
 interface Installation {
     path: string;
+    useOlderLogin: boolean;
 }
 
 const installationTable = rows<Installation>(
     needed(
         field("path", "Folder of the previous installation", folderPath, "Its program folder, in which “config” lies."),
     ),
+    flag("useOlderLogin", "Take over its administrator’s name and password", "Otherwise yours stay as they are."),
 );
 
 async function transferInstallation(values: Installation) {
-    const text = `The folders within ${values.path} are copied over this server’s own, in place of the settings, accounts and files of the same names. This cannot be undone.`;
+    const text = `The settings within ${values.path} take the place of this server’s own. Accounts and email that are here stay, and the others are added. This cannot be undone.`;
     if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
         await tools.start("ovxtransfer/start", values);
 }
@@ -133,7 +135,7 @@ export function Transfers() {
                     <p class="hint">Transfer settings and accounts from a previous installation on this machine.</p>
                     <ToolForm
                         table={installationTable}
-                        initial={{ path: "" }}
+                        initial={{ path: "", useOlderLogin: false }}
                         action="Transfer"
                         run={transferInstallation}
                     />

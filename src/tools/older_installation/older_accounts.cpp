@@ -1,0 +1,130 @@
+#include "tools/older_installation/older_accounts.h"
+
+#include <set>
+
+#include "accounts/registry/registry_files.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+#include "platform/joint_replacement.h"
+namespace ovx {
+namespace {
+
+bool isFull(std::string_view path) {
+    return path.starts_with('\\') || path.starts_with('/') || (path.size() > 1 && path[1] == ':');
+}
+// What tells the records of a file apart.
+std::string keyOf(const SettingsFileIni& record, RecordKind kind) {
+    const auto join = [&](std::string_view one, std::string_view other) {
+        return toLowerCase(std::string(record.getValue(one).value_or("")) + "\n" +
+                           std::string(record.getValue(other).value_or("")));
+    };
+    switch (kind) {
+        case RecordKind::domains: return join("domain", "");
+        case RecordKind::groups: return join("group", "");
+        case RecordKind::sharedAddressBooks: return join("name", "");
+        case RecordKind::users:
+        case RecordKind::mailingLists: return join("domain", "user");
+        case RecordKind::aliases: return join("address", "");
+    }
+    return {};
+}
+constexpr std::string_view pathKeys[] = {"dir", "file", "backupallowusersfile"};
+std::vector<std::string> pathsIn(std::string_view value) {  // a domain has several folders
+    std::vector<std::string> paths = ExtensionList(value).items();
+    for (std::string& path : paths) replaceChar(path, '/', '\\');
+    return paths;
+}
+
+}  // namespace
+
+OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
+    SettingsFileIni general;
+    (void)general.load(platform::findAnyCase(folder_ + "config\\mailserver.ini"));
+    const std::string stored = normalizeFolderPath(general.getValue("accountpath").value_or(""));
+    if (!stored.empty()) {
+        findFormerFolder(stored);
+        look("Accounts", stored);
+        root_ = convert(stored);
+    }
+    for (std::size_t i = 0; i < recordKinds; ++i) {
+        SettingsFileIni& file = files_.emplace_back();
+        (void)file.load(platform::findAnyCase(folder_ + root_ + std::string(textsOf(RecordKind(i)).file)));
+    }
+    const auto eachPath = [this](auto&& take) {
+        for (std::size_t i = 0; i < recordKinds; ++i)
+            for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
+                const SettingsFileIni& record = files_[i].getSectionAt(at);
+                for (const std::string_view key : pathKeys)
+                    for (const std::string& path : pathsIn(record.getValue(key).value_or("")))
+                        take(RecordKind(i), record, path);
+            }
+    };
+    eachPath([this](RecordKind, const SettingsFileIni&, const std::string& path) { findFormerFolder(path); });
+    eachPath([this](RecordKind kind, const SettingsFileIni& record, const std::string& path) {
+        const std::string domain(record.getValue("domain").value_or("")), name(record.getValue("user").value_or(""));
+        look(kind == RecordKind::domains
+                 ? "Domain " + domain
+                 : (kind == RecordKind::users ? "User " : "Mailing List ") + name + "@" + domain,
+             path);
+    });
+}
+
+// The first full path with an end that is there tells where the beginning of all others was.
+void OlderAccounts::findFormerFolder(const std::string& path) {
+    if (!formerFolder_.empty() || !isFull(path)) return;
+    for (std::size_t at = path.find('\\'); at != path.npos && at + 1 < path.size(); at = path.find('\\', at + 1)) {
+        const std::string there = platform::findAnyCase(folder_ + path.substr(at + 1));
+        if (platform::folderExists(there) || platform::fileExists(there))
+            return void(formerFolder_ = path.substr(0, at + 1));
+    }
+}
+void OlderAccounts::look(const std::string& what, std::string_view path) {
+    if (isFull(path) && (formerFolder_.empty() || !startsWithNoCase(path, formerFolder_)))
+        foreign_.push_back({what, std::string(path)});
+}
+
+std::string OlderAccounts::convert(std::string_view path) const {
+    const bool isBelow = !formerFolder_.empty() && startsWithNoCase(path, formerFolder_);
+    return std::string(isBelow ? path.substr(formerFolder_.size()) : path);
+}
+SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) const {
+    SettingsFileIni converted;
+    converted.parse(record.text());
+    for (const std::string_view key : pathKeys) {
+        const auto stored = record.getValue(key);
+        if (!stored || stored->empty()) continue;
+        ExtensionList paths;
+        for (const std::string& path : pathsIn(*stored)) paths.add(platform::findAnyCase(convert(path)));
+        converted.replaceValue(key, paths.join());
+    }
+    return converted;
+}
+
+Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers) const {
+    LockFileGateway lock;
+    const platform::Done made = createFolderPath(target);
+    if (const auto held = made ? lockRegistryFiles(lock, target) : made; !held)
+        return statusOf(held, MessageId::accountsDirectoryAccessFailed);
+    platform::JointReplacement change(target);
+    for (std::size_t i = 0; i < recordKinds; ++i) {
+        const auto kind = RecordKind(i);
+        const std::string name(textsOf(kind).file);
+        const bool staysHere = kind != RecordKind::groups || hasUsers;
+        SettingsFileIni merged;
+        if (const auto read = staysHere ? merged.load(target + name) : platform::Done(); !read && !read.isAbsent())
+            return statusOf(read, textsOf(kind).notLoaded);
+        std::set<std::string> known;
+        for (std::size_t at = 0; at < merged.getSectionCount(); ++at)
+            known.insert(keyOf(merged.getSectionAt(at), kind));
+        for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
+            const SettingsFileIni& record = files_[i].getSectionAt(at);
+            if (!known.contains(keyOf(record, kind))) merged.addSection("-")->parse(convertRecord(record).text());
+        }
+        if (merged.getSectionCount() == 0) continue;
+        if (const auto added = change.add(name, merged.text()); !added) return {textsOf(kind).notSaved, added.cause()};
+    }
+    return statusOf(change.takePlace(), MessageId::usersNotSaved);
+}
+
+}  // namespace ovx

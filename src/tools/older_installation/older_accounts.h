@@ -1,0 +1,41 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/result.h"
+#include "core/settings/settings_file.h"
+namespace ovx {
+
+// The accounts of an older installation on their way here. Its settings may hold full paths of another computer: those
+// below its own folder become paths of this one. All are looked at before anything is taken over.
+class OlderAccounts {
+public:
+    explicit OlderAccounts(const std::string& folder);  // of that installation, with its trailing "\"
+
+    struct Foreign {
+        std::string what, path;  // "User ann@example.org"
+    };
+    const std::vector<Foreign>& foreign() const {
+        return foreign_;
+    }                                                  // they lie elsewhere, and nothing brings them here
+    const std::string& root() const { return root_; }  // of the accounts, as seen from the folder
+
+    // Adds them to the registry at `target`, once the folders are here: one that was spelled in two ways is one. What
+    // the registry has already stays; but the groups, while it has no user, are the older ones.
+    Status bringRegistry(const std::string& target, bool hasUsers) const;
+
+private:
+    void findFormerFolder(const std::string& path);
+    void look(const std::string& what, std::string_view path);
+    std::string convert(std::string_view path) const;
+    SettingsFileIni convertRecord(const SettingsFileIni& record) const;
+
+    const std::string folder_;
+    std::string formerFolder_;  // where it was on the other computer, when a full path tells
+    std::string root_ = "config\\accounts\\";
+    std::vector<SettingsFileIni> files_;  // of the registry, in the order of its kinds
+    std::vector<Foreign> foreign_;
+};
+
+}  // namespace ovx
