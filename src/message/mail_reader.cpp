@@ -118,7 +118,8 @@ void MailReader::chooseBodyParts() {
     if (!multipart_) {
         parts_[0].id.back() = '1';  // the only part instead of the whole
         if (isPartNestedMessage(0)) return;
-        if (isText(0) || !partHasFileName(0, PartNames::given)) choose(0, isText(0) && isHtml(0));
+        const bool isUntyped = getPartHeader(0).getMediaType().empty() || isPartMultipart(0);  // without a boundary
+        if (isText(0) || (isUntyped && !partHasFileName(0, PartNames::given))) choose(0, isText(0) && isHtml(0));
         return;
     }
     for (int i = 0; i < partCount_ && !(hasTextPart() && hasHtmlPart()); ++i) {

@@ -38,6 +38,7 @@ TEST(MailReaderTest, SeesTheStructure) {
         {"plain", "Subject: s\n\nbody", "1t"},
         {"html", "Content-Type: text/html\n\n<b>", "1h"},
         {"attachment alone", "Content-Type: image/png; name=a\n\nx", "1"},
+        {"and without a name", "Content-Type: application/pdf\n\nx", "1"},
         {"alternative",
          "Content-Type: multipart/alternative; boundary=\"a b\"\n\n--a b\n\nplain\n--a b\nContent-Type: "
          "text/html\n\n<b>\n--a b--",
