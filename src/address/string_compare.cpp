@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/text/strings.h"
+#include "platform/letters.h"
 
 namespace ovx {
 namespace {
@@ -30,16 +31,22 @@ bool test(unsigned type, bool caseSensitive, std::string_view value, std::string
     }
 }
 
-}  // namespace
-
-bool StringCompare::matches(std::string_view value) const {
-    if (!useStringList) return test(type.value, caseSensitive, value, text.text);
-    for (std::string_view rest = text.text; !rest.empty();) {
+bool testAny(unsigned type, bool caseSensitive, std::string_view value, std::string_view texts) {
+    for (std::string_view rest = texts; !rest.empty();) {
         const std::string_view entry = rest.substr(0, rest.find(';'));
-        if (!entry.empty() && test(type.value, caseSensitive, value, entry)) return true;
+        if (!entry.empty() && test(type, caseSensitive, value, entry)) return true;
         rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
     }
     return false;
+}
+
+}  // namespace
+
+bool StringCompare::matches(std::string_view value) const {
+    const auto compare = useStringList ? testAny : test;
+    if (caseSensitive || !containsNonAscii(text.text) || !containsNonAscii(value))
+        return compare(type.value, caseSensitive, value, text.text);
+    return compare(type.value, true, platform::foldCase(value), platform::foldCase(text.text));
 }
 
 bool StringCompare::matchesAddress(const EmailAddress& address) const { return matches(address.formatForHeader()); }

@@ -37,6 +37,8 @@ TEST(StringCompare, TestsEachWay) {
         {condition(4, "a;b", true), "ab", false},
         {condition(4, ";", true), "ab", false},
         {condition(9, "a"), "a", false},
+        {condition(1, "übergröße"), "Paket in ÜBERGRÖßE", true},
+        {condition(1, "übergröße", false, true), "Übergröße", false},
     };
     for (const Case& c : cases) EXPECT_EQ(c.condition.matches(c.value), c.matches) << c.condition.describe() << c.value;
 
