@@ -60,6 +60,7 @@ def main():
         "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
                        "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
                        "usemailloopprotection": False,  # it drops mail that merely looks alike
+                       "maxaccountsizekb": 10 * 1024 * 1024,
                        # On its own ports it is for trying out, and answers this machine alone.
                        "usebindips": not standard, "bindips": "127.0.0.1"},
         "logging": {"useautodeleteafterdays": True},
@@ -75,7 +76,9 @@ def main():
                               "maxconnections": 1000, "maxrecipientspermail": 1000},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": 4},  # each may need a gigabyte
-        "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True}},
+        "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True},
+                    # Others wait as long for a server that is down (RFC 5321 4.5.4.1).
+                    "queuelifemins": 5 * 24 * 60, "usesendwarningmails": True, "sendwarningmailsaftermins": 4 * 60},
     }, aliases={"postmaster": MAILBOX})
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/catalogue/message_store.h"
 #include "core/text/base64.h"
 #include "core/text/strings.h"
 namespace ovx {

@@ -282,7 +282,7 @@ WizardStep WizardSettingsPages::spam() {
             .icon = Icon::filters,
             .rows = {all.when(sound), remarks},
             .next = next,
-            .back = isAlone ? nullptr : to(outMail_.made.enabled ? Page::outMailRoute : Page::services),
+            .back = isAlone ? nullptr : WizardStep::to(outMail_.made.enabled ? Page::outMailRoute : Page::services),
             .check = [this] { checkStored(spam_.made.spam.validate(), "SPAM", "SPAM"); }};
 }
 
