@@ -53,7 +53,10 @@ Status SMTP::init() {
     } else if ((status || isInitialised()) && !maintenance_->ensureRunning()) {
         status = MessageId::notEnoughResources;
     }
-    if (!status && !isInitialised()) deinit();  // else some ports are open, and need all of this
+    if (!status && !isInitialised()) {  // else some ports are open, and need all of this
+        maintenance_->stop(longestWork);
+        shared_.stores.unload(*now);
+    }
     return status;
 }
 

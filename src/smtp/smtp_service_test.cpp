@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "net/tcp_socket.h"
 #include "platform/clock.h"
 #include "smtp/smtp.h"
 #include "testing/accounts/test_accounts.h"
@@ -100,6 +101,18 @@ TEST_F(SMTPService, LoadsAndSavesItsDatabases) {
     ASSERT_FALSE(status);
     EXPECT_EQ(status.error(), MessageId::greyListDatabaseNotLoaded);
     EXPECT_TRUE(smtp.listeningPorts().empty());
+}
+
+TEST_F(SMTPService, SaysOnceWhyItIsOffline) {
+    TCPSocket other;
+    ASSERT_TRUE(other.listenOn(0, IPAddress("127.0.0.1")));
+    const std::string taken = std::to_string(other.getLocalPort()), told = "Unable to listen on port " + taken + ".";
+    settings.ports = ExtensionList(taken);
+    EXPECT_FALSE(start());
+    EXPECT_FALSE(smtp.init());
+    EXPECT_THAT(smtp.statusText(), HasSubstr(told));
+    const std::string text = log();
+    EXPECT_EQ(text.find(told), text.rfind(told));
 }
 
 TEST_F(SMTPService, SetsADamagedBayesianDatabaseAside) {
