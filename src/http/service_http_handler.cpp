@@ -46,7 +46,7 @@ void ServiceHTTPHandler::replyTooManyConnections(Crowd) {
 bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
     const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
     const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),
-                                  std::chrono::seconds(settings()->getIdleTimeout())};
+                                  std::chrono::seconds(settings()->idleTimeout)};
     sender_ = sessions_.admit(request, remoteIp(), body, stopSignal());
     return sender_.isAdmitted;
 }

@@ -13,6 +13,7 @@ public:
     explicit Cause(int code) : code_(code) {}                   // as `errno` has it
     static Cause last();                                        // of the system call that has just failed
     static Cause absent(), locked(), forbidden(), malformed();  // for failures that the caller finds out itself
+    static Cause malformedAt(unsigned line);                    // of a text that people write
 
     bool isAbsent() const;     // nothing stands at the path
     bool isLocked() const;     // somebody else holds the file
@@ -26,6 +27,7 @@ public:
 
 private:
     int code_ = 0;
+    unsigned line_ = 0;
 };
 
 // True when an operation worked, else it knows why not.

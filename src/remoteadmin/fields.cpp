@@ -171,7 +171,7 @@ void Fields::texts(std::string_view key, std::vector<std::string>& list, ListFor
 void Fields::texts(std::string_view key, ExtensionList& list, ListForm form) {
     texts(key, list.items(), form, [&](const std::vector<std::string>& posted) {
         list.clear();
-        for (const std::string& text : posted) list.add(text);
+        for (const std::string& text : posted) list.addFromText(text, ';');  // as the next look at the file parts them
     });
 }
 void Fields::texts(std::string_view key, std::vector<EmailAddress>& list, ListForm form) {

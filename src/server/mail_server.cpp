@@ -94,16 +94,12 @@ bool MailServer::loadOwnSettings(Errors& errors) {
 }
 
 std::vector<MailServer::SettingsFile> MailServer::ownFiles() {
-    const auto readLogging = [this] {
-        const Status read =
-            statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
-        applyLogSettings(false);
-        return read;
-    };
     const auto readGUI = [this] {
         return statusOf(gui_.loadIfChanged(pathOf("gui.ini")), MessageId::guiSettingsNotLoaded);
     };
-    return {{"logging", readLogging}, {"gui", readGUI}, {"mailserver", [this] { return loadGeneral(); }}};
+    return {{"logging", [this] { return loadLogging(MessageId::loggingSettingsNotLoaded); }},
+            {"gui", readGUI},
+            {"mailserver", [this] { return loadGeneral(); }}};
 }
 std::vector<MailServer::SettingsFile> MailServer::serviceFiles() {
     std::vector<SettingsFile> files;
@@ -131,19 +127,39 @@ void MailServer::readOwnSettings(Errors& errors) {
     configureAntiHammering();
 }
 
+Status MailServer::loadLogging(MessageId failure) {
+    Faults found;
+    const auto read = logging_.loadIfChanged(pathOf("logging.ini"), [&](LoggingSettings&, const Faults& faults) {
+        found = faults;
+        return true;
+    });
+    applyLogSettings(false);  // first: until then nothing is written
+    logFaults(log(), "Load", "logging.ini", found);
+    return statusOf(read, failure);
+}
+
 Status MailServer::loadGeneral() {
     const bool wasLoaded = !general_.get()->accountPath.empty();
     if (wasLoaded && platform::fileIsAbsent(pathOf("mailserver.ini"))) return {};  // as with those of the services
     std::optional<Accounts::LoadHold> accountsRest;  // only for a file that has changed: it turns editors away
     bool refused = false;
-    const auto accept = [&](MailServerSettings& next) {
+    const auto accept = [&](MailServerSettings& next, const Faults& faults) {
         accountsRest.emplace(accounts_);
-        if (next.accountPath.empty()) next.accountPath = FolderPath(pathOf("accounts"));
+        if (next.accountPath.empty())
+            next.accountPath = wasLoaded ? general_.get()->accountPath : FolderPath(pathOf("accounts"));
+        logFaults(log(), "Load", "mailserver.ini", faults);
         refused = accounts_.isEditLockHeld() && next != *general_.get();
         return !refused;
     };
-    if (const auto read = general_.loadIfChanged(pathOf("mailserver.ini"), accept); !read)
+    if (const auto read = general_.loadIfChanged(pathOf("mailserver.ini"), accept); !read) {
+        if (!wasLoaded) {  // whom the server may answer is not known: until it is, this machine alone
+            MailServerSettings unknown;
+            unknown.useBindIPs = true;
+            unknown.bindIPs.add("127.0.0.1");
+            general_.set(unknown);
+        }
         return statusOf(read, MessageId::serverSettingsNotLoaded);
+    }
     return refused ? Status(MessageId::serverSettingsNotLoadedAccountsEdited) : Status();
 }
 
@@ -303,8 +319,7 @@ bool MailServer::save(Errors& errors, Save which) {
 
     const std::string loggingFile = pathOf("logging.ini");
     renew(
-        !platform::fileIsAbsent(loggingFile),
-        [&] { return statusOf(logging_.loadIfChanged(loggingFile), MessageId::loggingSettingsNotSaved); },
+        !platform::fileIsAbsent(loggingFile), [&] { return loadLogging(MessageId::loggingSettingsNotSaved); },
         [&] {
             recordLogNumbers();
             return statusOf(logging_.save(loggingFile, encrypt()), MessageId::loggingSettingsNotSaved);

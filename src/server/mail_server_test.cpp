@@ -64,6 +64,32 @@ TEST_F(MailServerTest, SavingNeverUndoesWhatSomebodyEdited) {
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 77u);
 }
 
+TEST_F(MailServerTest, AStartNamesWhatItCannotUseAndWorksOn) {
+    edit("mailserver.ini", "maxaccountsizekb", "");
+    edit("smtp.ini", "maxrcptpermail", "many");
+    EXPECT_THAT(load(), IsEmpty());
+    EXPECT_EQ(server.getSettings<MailServerSettings>()->maxAccountSizeKB, 204800u);
+    EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 128u);
+    EXPECT_THAT(log(), HasSubstr("[mailserver.ini: \"maxaccountsizekb\" cannot be used: it counts as \"204800\".]"));
+    EXPECT_THAT(platform::readFile(folder / "logs\\smtp_0.txt").value_or(""),
+                HasSubstr("[smtp.ini: \"maxrcptpermail\" cannot be used: it counts as \"128\".]"));
+}
+
+TEST_F(MailServerTest, AnswersThisMachineAloneWhileNobodyKnowsWhomElse) {
+    const std::string file = folder / "mailserver.ini", whole = platform::readFile(file).value();
+    ASSERT_TRUE(platform::replaceFile(file, whole + "{ half"));
+    MailServer next(pool);
+    next.setBaseFolder(folder.path());
+    MailServer::Errors errors;
+    EXPECT_FALSE(next.load(errors));
+    EXPECT_TRUE(next.getSettings<MailServerSettings>()->useBindIPs);
+    EXPECT_EQ(next.getSettings<MailServerSettings>()->bindIPs.join(), "127.0.0.1");
+    ASSERT_TRUE(platform::replaceFile(file, whole));
+    errors.clear();
+    EXPECT_TRUE(next.load(errors));
+    EXPECT_FALSE(next.getSettings<MailServerSettings>()->useBindIPs);
+}
+
 TEST_F(MailServerTest, WhatCannotBeWrittenIsNotInForce) {
     auto smtp = copyOf<SMTPSettings>();
     smtp.maxHopCount = 31;

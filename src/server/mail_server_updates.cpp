@@ -60,7 +60,7 @@ Status MailServer::loadChangedSettings<MailServerSettings>() {
 template <>
 Status MailServer::loadChangedSettings<LoggingSettings>() {
     std::scoped_lock hold(updating_);
-    return statusOf(logging_.loadIfChanged(pathOf("logging.ini")), MessageId::loggingSettingsNotLoaded);
+    return loadLogging(MessageId::loggingSettingsNotLoaded);
 }
 
 Status MailServer::updateSettings(const SMTPSettings& settings) {

@@ -24,6 +24,8 @@ TaskTable MailSystem::makeDay() {
 
     const auto always = [] { return true; };
     const auto mayChange = [this] { return this->mayChange(); };
+    // A port that was taken is no matter of who edits settings, and a save puts no more than a difference into a file.
+    const auto isAtWork = [this] { return server_.isInitialised() && !isEnding_; };
     const auto maySave = [this] { return this->mayChange() && server_.isLoaded(); };  // nothing half-read
     const auto compiles = [this] { return this->mayChange() && server_.getSettings<LDAPSettings>()->useAutoCompile; };
     // Whoever edits accounts saves the passwords with them.
@@ -48,7 +50,7 @@ TaskTable MailSystem::makeDay() {
         {reloadPeriod, mayChange, [this] { loadAndInit(); }},
         {compilePeriod, compiles, [this] { compileDirectories(); }},
         {every(seconds(1)), mayChange, [this] { makeMissingFolders(); }},
-        {every(seconds(1)), mayChange, [this] { tryFailedAgain(); }},
+        {every(seconds(1)), isAtWork, [this] { tryFailedAgain(); }},
         {every(minutes(1)), mayChange, [this] { server_.checkCertificates(); }},
         {every(seconds(10)), always, [] { platform::giveBackFreeMemoryIfMuch(); }},
         {every(hours(2)), maySave, [this] { saveAll(MailServer::Save::all); }},

@@ -127,6 +127,7 @@ TEST_F(MailSystemTest, OpensATakenPortWhenItIsFree) {
     MailSystem::Errors errors;
     EXPECT_FALSE(system.initServer(errors));
     EXPECT_THAT(errors, ElementsAre(MessageId::pop3PortNotOpened));
+    system.server().setSettingsEditing(true);  // somebody looks why
     other.close();
     clock.advance(seconds(31));
     EXPECT_TRUE(logGets("Success: Action=[Init], Details=[POP3]"));

@@ -143,21 +143,17 @@ void NTMainApp::initialise() {
     system_->setBaseFolder("config\\");
     if (isService_ && !hasRunSinceBoot_) system_->waitForMachine(loader_->letGo());
 
-    MailSystem::Errors errors;
-    if (!system_->loadSettings(errors))
-        showErrors("Load", errors);
-    else if (hasNeverRun_)
-        (void)system_->save(errors);  // whoever edits the files finds every key in them
+    MailSystem::Errors unread, unopened, unsaved;
+    if (system_->loadSettings(unread) && hasNeverRun_)
+        (void)system_->save(unsaved);  // whoever edits the files finds every key in them
     if (const platform::Done made = createDataFolders(); !made)
         log_.write(withCause("#ERROR - Unable to create the data folders", made.cause()));
     const auto settings = system_->server().getSettings<MailServerSettings>();
-    if (isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit) initServer();
+    const bool starts = isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit;
+    if (starts) (void)system_->initServer(unopened);  // first: a message waits until somebody reads it
+    showErrors("Load", unread);
+    showErrors("Initialise", unopened);
     if (isFirstRun_ && hasWizard) welcome();
-}
-
-void NTMainApp::initServer() {
-    MailSystem::Errors errors;
-    if (!system_->initServer(errors)) showErrors("Initialise", errors);
 }
 
 void NTMainApp::welcome() {
@@ -167,7 +163,8 @@ void NTMainApp::welcome() {
     desktop().runWizard(*system_, wizardSession_);
     errors.clear();
     if (!saveWizardAccounts(errors)) showErrors("Save Accounts", errors);
-    if (system_->isInitialised()) initServer();
+    errors.clear();
+    if (system_->isInitialised() && !system_->initServer(errors)) showErrors("Initialise", errors);
 }
 bool NTMainApp::saveWizardAccounts(MailSystem::Errors& errors) {
     Accounts& accounts = system_->server().getAccounts();
@@ -201,6 +198,7 @@ void NTMainApp::exit() {
 }
 
 void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& errors) {
+    if (errors.empty()) return;
     std::string text;
     for (const MessageId error : errors) text += system_->server().getMessage(error) + "\r\n";
     desktop().showWarning(title, text);

@@ -35,7 +35,6 @@ private:
 
     void recordVersion();
     void initialise();
-    void initServer();
     void welcome();
     bool saveWizardAccounts(MailSystem::Errors& errors);
     void run();
@@ -46,7 +45,7 @@ private:
     const std::string commandLine_;
     const RemoteAdminFactory remoteAdmin_;
     const bool isService_;
-    bool isFirstRun_ = false;   // there is no last-version file
+    bool isFirstRun_ = false;  // there is no last-version file
     bool hasRunSinceBoot_ = false;
     bool hasNeverRun_ = false;  // or it names no version: the folder was prepared by somebody who wants no wizard
 

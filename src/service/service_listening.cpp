@@ -60,7 +60,7 @@ Status ServiceListening::init() {
         deinit();
         return {};
     }
-    connections_->setMaximum(settings->getMaxConnections());
+    connections_->setMaximum(settings->maxConnections);
     const Status certificate = loadCertificate();
     startTLSAllowed_ = settings->useSSLExplicit && certificate;
     const Status opened = openPorts(*settings, *general, bool(certificate));
@@ -208,7 +208,7 @@ std::string ServiceListening::statusText() const {
     }
     text += Service::statusText();
     if (connections_->isFull())
-        text += " Full: \"Maximum connections\" is " + uintToString(listeningSettings()->getMaxConnections()) + ".";
+        text += " Full: \"Maximum connections\" is " + uintToString(listeningSettings()->maxConnections) + ".";
     std::scoped_lock hold(lock_);
     for (const std::string& trouble : {portTrouble_, certificateTrouble_})
         if (!trouble.empty()) text += " " + trouble;

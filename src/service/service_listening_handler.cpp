@@ -153,7 +153,7 @@ void ServiceListeningHandler::converse() {
     }
 }
 
-std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->getIdleTimeout()); }
+std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->idleTimeout); }
 
 void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since); }
 
@@ -250,7 +250,7 @@ bool ServiceListeningHandler::sendBytes(std::string_view bytes) {
     // when a stop has come meanwhile.
     const bool stopping = shouldStop();
     if (stopping) socket_->setStop(nullptr);
-    const Time patience = stopping ? lastWordsTime() : seconds(settings()->getIdleTimeout());
+    const Time patience = stopping ? lastWordsTime() : seconds(settings()->idleTimeout);
     if (patience == Time(0)) socket_->close();
     beginWaiting(steadyNow());
     const bool sent = socket_->send(bytes, patience);

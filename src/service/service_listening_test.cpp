@@ -164,7 +164,11 @@ TEST_F(ServiceListeningTest, ALimitOfNothingShutsNobodyOut) {
         s.useMaxConnectionsPerIP = true;
         s.maxConnectionsPerIP = 0;
     });
-    service.change([](GreetingSettings& s) { s.maxConnections = s.idleTimeout = 0; });
+    service.change([](GreetingSettings& s) {
+        SettingsFileIni file;
+        file.parse("maxconnections=0\nidletimeout=0\n");
+        s = startWith<GreetingSettings>(file).record;
+    });
     start();
     Client client(port());
     EXPECT_THAT(client.read(), StartsWith("+hello"));

@@ -88,7 +88,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
     const std::size_t known = email_->getRecipientCount();
-    if (!email_->addRecipient(meant, settings_->getMaxRcptPerMail(), true)) {
+    if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true)) {
         // RFC 5321 4.5.3.1.10: the others come with another mail, so nothing was in vain.
         client_.context.logRefusedRecipient(*recipient, "Maximum recipient count reached.");
         return (void)queueLine("452 Too many recipients received. <" + recipient->getAddress() + ">");

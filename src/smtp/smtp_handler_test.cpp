@@ -101,9 +101,10 @@ TEST_F(SMTPHandlerTest, ChecksSenderAndRecipients) {
     ASSERT_THAT(mail->getRecipients(), SizeIs(3));
     EXPECT_EQ(mail->getRecipient(0).getAddress(), "admin@example.com");
 
-    set([](SMTPSettings& s) { s.maxRcptPerMail = 0; });  // a slip of the hand
-    expectAfterHello("> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
-    set([](SMTPSettings& s) { s.useOnlyAllowAuthConnections = true; });
+    set([](SMTPSettings& s) {
+        s.maxRcptPerMail = 1000;
+        s.useOnlyAllowAuthConnections = true;
+    });
     expect("> EHLO client\n" + std::string(serverLines) +
            "< 250-AUTH PLAIN LOGIN CRAM-MD5 CRAM-SHA1\n< 250 OK\n"
            "> RCPT TO:<ann@example.com>\n"

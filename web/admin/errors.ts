@@ -274,7 +274,7 @@ export const errors: ErrorTable = {
     errorDomainNoBackupUsersFile: missing("backupAllowUsersFile"),
     errorGroupAlreadyExists: ["There is a group of this name already.", "group"],
     errorGroupCannotRenameDefault: ["The default group cannot be renamed.", "group"],
-    errorGroupInvalidName: ["This cannot be the name of a group.", "group"],
+    errorGroupInvalidName: ["A group's name has only letters, digits and !#$%&'+-.=@^_`{}~ without blanks.", "group"],
     errorGroupInvalidWebmailDomain: "The WebMail domain in this group’s file is invalid.",
     errorMailingListMaxReachedForDomain: "The domain has as many mailing lists as it may have.",
     errorMailingListAlreadyExists: ["There is a mailing list of this name already.", "user"],

@@ -130,8 +130,9 @@ platform::Done MessageStore::edit(std::size_t number, std::string_view given) {
     const std::string folder = folder_ + "messages";
     if (const platform::Done made = platform::makeFolder(folder); !made && !made.cause().isTaken()) return made;
     const auto written = platform::replaceFile(templatePath(number), text);
-    if (written) slot = {Slot::State::fromFile, std::move(slot.text), *written};
-    return written.cause();
+    if (!written) return written.cause();
+    slot = {Slot::State::fromFile, std::move(slot.text), *written};
+    return platform::flushFolder(folder);
 }
 
 std::string MessageStore::getFullServerName() const {

@@ -63,6 +63,15 @@ public:
     void orAsItIs(const auto& value, bool isGood, MessageId error) {
         if (!isGood) found_.push_back({&value, nullptr, error, false});
     }
+    void orAsItIs(const auto& value, const Status& valid) {
+        if (!valid) found_.push_back({&value, nullptr, valid.error(), false});
+    }
+    // An entry of a list that has faults of its own is off, and the others work on.
+    void orEntryOff(const auto& list, std::string_view entry, bool& enabled, const Status& valid) {
+        if (valid) return;
+        found_.push_back({&list, nullptr, valid.error(), false, enabled ? std::string(entry) : std::string()});
+        enabled = false;
+    }
     // Nobody can use a record without it.
     void orLeftOut(const auto& value, bool isGood, MessageId error) {
         if (!isGood) found_.push_back({&value, nullptr, error, true});
@@ -73,6 +82,7 @@ protected:
         const void *value, *changed;  // fields of the record
         MessageId error;
         bool isFatal;
+        std::string entryThatIsOff = {};
     };
     std::vector<Found> found_;
 
@@ -122,6 +132,7 @@ public:
             fault.error = found.error;
             fault.isFatal = found.isFatal;
             withFieldAt(record_, usual_, found.value, [&](std::string_view key, auto&, auto&) { fault.option = key; });
+            if (!found.entryThatIsOff.empty()) fault.consequence = "\"" + found.entryThatIsOff + "\" is off";
             withFieldAt(record_, usual_, found.changed, [&](std::string_view key, auto& now, auto&) {
                 fault.consequence =
                     found.changed == found.value ? countsAs(key, now) : "\"" + std::string(key) + "\" is off";

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/files/paths.h"
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
@@ -260,7 +261,8 @@ platform::Done SettingsFileIni::load(std::string_view path) {
     return content.cause();
 }
 platform::Done SettingsFileIni::save(std::string_view path) const {
-    return platform::replaceFile(path, text()).cause();
+    const auto written = platform::replaceFile(path, text());
+    return written ? platform::flushFolder(getFolderPart(path)) : platform::Done(written.cause());
 }
 
 std::string escapeIniText(std::string_view text) {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "core/files/paths.h"
+#include "core/text/strings.h"
+
 namespace ovx {
 namespace {
 void splitLines(std::string_view text, std::vector<std::string>& lines) {
@@ -16,6 +19,20 @@ void splitLines(std::string_view text, std::vector<std::string>& lines) {
 // Some crashes leave a file without its bytes, or with zeros in their place, and some editors save two bytes a letter.
 // One that holds nothing by intent has a byte order mark, or is not there.
 bool isDamaged(std::string_view content) { return content.empty() || content.find('\0') != content.npos; }
+
+// The line in which the innermost section begins that does not end; 0 when one ends twice.
+unsigned findOpenSection(std::string_view text) {
+    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    std::vector<std::string> lines;
+    splitLines(text, lines);
+    std::vector<unsigned> open;
+    for (unsigned number = 1; number <= lines.size(); ++number) {
+        const std::string_view line = trimLeft(lines[number - 1]);
+        if (line.starts_with('{')) open.push_back(number);
+        if (line.starts_with('}') && !open.empty()) open.pop_back();
+    }
+    return open.empty() ? 0 : open.back();
+}
 }  // namespace
 
 // The time is taken before the content: a file replaced in between is read once more the next time.
@@ -41,9 +58,10 @@ FileStamp::Change FileStamp::readIfChanged(std::string_view path, Take&& take) {
 FileStamp::Change FileStamp::loadIfChanged(std::string_view path, SettingsFileIni& tree) {
     tree.clear();
     return readIfChanged(path, [&](std::string_view content) {
-        if (!isDamaged(content) && tree.parse(content)) return platform::Cause();
+        if (isDamaged(content)) return platform::Cause::malformed();
+        if (tree.parse(content)) return platform::Cause();
         tree.clear();
-        return platform::Cause::malformed();
+        return platform::Cause::malformedAt(findOpenSection(content));
     });
 }
 FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vector<std::string>& lines) {
@@ -56,8 +74,9 @@ FileStamp::Change FileStamp::loadLinesIfChanged(std::string_view path, std::vect
 
 platform::Done FileStamp::save(std::string_view path, const SettingsFileIni& tree) {
     const auto written = platform::replaceFile(path, tree.text());
-    if (written) time_ = *written;
-    return written.cause();
+    if (!written) return written.cause();
+    time_ = *written;
+    return platform::flushFolder(getFolderPart(path));  // or a power cut brings the old file back
 }
 
 platform::Done loadLines(std::string_view path, std::vector<std::string>& lines) {

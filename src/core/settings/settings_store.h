@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "platform/files.h"
 #include "platform/mutex.h"
 
@@ -57,18 +57,20 @@ public:
     }
     // Fails when the file may be there and cannot be read; the record then stays as it is.
     platform::Done loadIfChanged(std::string_view path) {
-        return loadIfChanged(path, [](Record&) { return true; });
+        return loadIfChanged(path, [](Record&, const Faults&) { return true; });
     }
-    // The same for an owner who completes or refuses what was read. What is refused is read again the next time.
+    // The same for an owner who tells what could not be used, and completes or refuses what was read. What is refused
+    // is read again the next time.
     template <class Accept>
     platform::Done loadIfChanged(std::string_view path, Accept&& accept) {
         std::scoped_lock hold(fileLock_);
         SettingsFileIni tree(true);
         const auto change = stamp_.loadIfChanged(path, tree);
         if (change == FileStamp::Change::changed) {
-            Record next = read(tree);
-            if (accept(next))
-                set(std::move(next));
+            Started<Record> next = startWith<Record>(tree);
+            const bool isFile = tree.getValueCount() + tree.getSectionCount() > 0;  // else nobody has said anything
+            if (accept(next.record, isFile ? next.faults : Faults()))
+                set(std::move(next.record));
             else
                 stamp_.forget();
         }

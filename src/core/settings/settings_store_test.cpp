@@ -151,7 +151,7 @@ TEST(SettingsStore, TakesAFileWithoutAllItsBytesForDamaged) {
          {std::string(), zeros, "host=half" + zeros, "host=a" + zeros + "port=1", std::string("{ a\n}\n{ b\n host="),
           std::string("{ a\n { b\n }\n"), std::string("{ a\n}\n}\nhost=a\n"), std::string("{\n a=1\n")}) {
         ASSERT_TRUE(platform::replaceFile(path, content));
-        EXPECT_EQ(store.loadIfChanged(path).cause(), platform::Cause::malformed());
+        EXPECT_FALSE(store.loadIfChanged(path)) << content;
     }
     ASSERT_TRUE(SettingsFileIni().save(path));
     EXPECT_TRUE(store.loadIfChanged(path));
@@ -160,6 +160,21 @@ TEST(SettingsStore, TakesAFileWithoutAllItsBytesForDamaged) {
 
     ASSERT_TRUE(platform::removeFile(path) && store.loadIfChanged(path) && platform::makeFolder(path));
     EXPECT_EQ(store.loadIfChanged(path).cause().text(), "is a directory");
+}
+
+TEST(SettingsStore, NamesTheLineOfASectionThatDoesNotEnd) {
+    const TestFolder folder;
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"\xEF\xBB\xBFname=1\r\n{ b\r\n { c\r\n }\r\n", "the section of line 2 does not end"},
+        {"{ a\n}\n}\nb=1\n", "the content is damaged"},
+    };
+    for (const auto& [text, why] : cases) {
+        ASSERT_TRUE(platform::replaceFile(folder / "a.ini", text));
+        SettingsFileIni tree;
+        FileStamp stamp;
+        EXPECT_EQ(stamp.loadIfChanged(folder / "a.ini", tree), FileStamp::Change::unreadable);
+        EXPECT_EQ(stamp.whyUnreadable().text(), why);
+    }
 }
 
 TEST(SettingsStore, LoadsLinesOfAnyLengthAndNumber) {

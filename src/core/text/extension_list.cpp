@@ -20,8 +20,7 @@ void ExtensionList::addFromText(std::string_view text, char separator, bool trim
     }
 }
 void ExtensionList::add(std::string_view text) {
-    for (const std::string& item : splitString(text, ';'))
-        if (!contains(item)) items_.push_back(item);
+    if (!text.empty() && !contains(text)) items_.emplace_back(text);
 }
 std::size_t ExtensionList::remove(std::string_view text) {
     std::erase_if(items_, [&](const std::string& item) { return equalsNoCase(item, text); });

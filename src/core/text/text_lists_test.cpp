@@ -13,7 +13,6 @@ TEST(ExtensionList, KeepsEachTextOnce) {
     EXPECT_EQ(list.items(), (std::vector<std::string>{"a", "b"}));
     list.addFromText("B,c", ',');
     list.add("C");
-    list.add(";");
     EXPECT_EQ(list.join(), "a;b;c");
     EXPECT_EQ(list.remove("B"), 2u);
     EXPECT_FALSE(list.contains("b"));

@@ -157,7 +157,7 @@ std::optional<platform::FileTime> OutMailQueue::nextDue(bool allowStart) const {
 // Where the routes to several domains disagree, what helps the message most counts: the longest life, the shortest
 // delay. A shorter life or a longer delay than the general one counts when no route says the opposite.
 OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry) {
-    const Limits general{settings.lifeMins(), settings.resendDelayMins};
+    const Limits general{settings.queueLifeMins, settings.resendDelayMins};
     Limits most = general, least = general;
     if (settings.useStaticRoutes)
         for (const std::string& domain : entry.domains) {

@@ -293,7 +293,7 @@ milliseconds SortMail::timeHeldUp(AcceptedMail& item) const {
 }
 // That the server stops is not the message's fault.
 bool SortMail::isTooOld(AcceptedMail& item) const {
-    const std::chrono::minutes life(around_.outMail.settings().get()->lifeMins());
+    const std::chrono::minutes life(around_.outMail.settings().get()->queueLifeMins);
     return !around_.isStopping() && timeHeldUp(item) >= life;
 }
 

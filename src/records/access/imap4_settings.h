@@ -11,6 +11,7 @@ struct IMAP4Settings : ServiceSettingsListening {
     bool autoExpungeDeletedMails = false;  // a message that STORE marks as deleted goes at once
 
     bool operator==(const IMAP4Settings&) const = default;
+    Status validate() const { return firstFault(*this); }
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

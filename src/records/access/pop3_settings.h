@@ -6,6 +6,7 @@ namespace ovx {
 struct POP3Settings : ServiceSettingsListening {
     POP3Settings() : ServiceSettingsListening({.index = 1, .ports = "110", .sslPorts = "995"}) {}
     bool operator==(const POP3Settings&) const = default;
+    Status validate() const { return firstFault(*this); }
 };
 
 }  // namespace ovx

@@ -1,12 +1,13 @@
 #pragma once
 #include <string_view>
 
+#include "address/address_rules.h"
 #include "core/result.h"
 #include "core/text/sorted_by_name.h"
 namespace ovx {
 
 // Records that each belong to one domain: sorted by it, one for each, letter case aside. `taken` is the refusal of a
-// second one. Every record was valid when it came in.
+// second one. Only a file may have some that are not valid: whoever owns the list checks them.
 template <class Entry, MessageId taken>
 class DomainEntries {
 public:
@@ -21,6 +22,14 @@ public:
     }
     void remove(std::string_view domain) { items_.remove(domain); }
     void clear() { items_.clear(); }
+    // As a file has it, whatever its other values.
+    void putStored(Entry entry) {
+        if (isValidMailDomain(entry.domain)) items_.put(std::move(entry));
+    }
+    template <class Change>
+    void changeEach(Change&& change) {  // never the domain
+        items_.changeEach(change);
+    }
 
     const Entry* find(std::string_view domain) const { return items_.find(domain); }  // null when there is none
     bool has(std::string_view domain) const { return items_.contains(domain); }
@@ -45,7 +54,7 @@ void setItems(DomainEntries<Entry, taken>& list, const std::vector<Entry>& items
     for (const Entry& item : items) (void)list.add(item);
 }
 
-// Of a domain that stands there twice the later record counts; what is not valid is dropped.
+// Of a domain that stands there twice the later record counts. What is not valid is dropped when it cannot be off.
 template <class Entry, MessageId taken>
 void readValue(const SettingsFileIni& file, std::string_view key, DomainEntries<Entry, taken>& list) {
     const SettingsFileIni* section = file.getSection(key);
@@ -54,7 +63,10 @@ void readValue(const SettingsFileIni& file, std::string_view key, DomainEntries<
     for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
         Entry entry;
         readRecord(section->getSectionAt(i), entry);
-        (void)list.update(entry.domain, entry);
+        if constexpr (requires { entry.enabled; })
+            list.putStored(std::move(entry));
+        else
+            (void)list.update(entry.domain, entry);
     }
 }
 template <class Entry, MessageId taken>

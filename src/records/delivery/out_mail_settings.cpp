@@ -10,19 +10,18 @@ const OutMailDKIM* OutMailSettings::findDkim(std::string_view senderDomain) cons
     return found || dkimDefaultDomain.empty() ? found : dkim.find(dkimDefaultDomain);
 }
 
-Status OutMailSettings::validate() const {
-    if (!enabled) return {};
-    if (const Status valid = route.validate(); !valid) return valid;
-    if (queueLifeMins == 0) return MessageId::queueLifeTooShort;
-    if (resendDelayMins == 0) return MessageId::resendDelayTooShort;
-    if (maxQueueSize == 0) return MessageId::maxQueueSizeIsZero;
-    if (maxRcptPerTransaction == 0) return MessageId::maxRecipientsPerTransactionIsZero;
-    if (useDefaultLocalIp && defaultLocalIp.empty()) return MessageId::invalidDefaultLocalIP;
-    for (const StaticRoute& entry : staticRoutes)
-        if (const Status valid = entry.validate(); !valid) return valid;
-    for (const OutMailDKIM& entry : dkim)
-        if (const Status valid = entry.validate(); !valid) return valid;
-    return {};
+void OutMailSettings::check(Checks& checks) {
+    if (!enabled) return;
+    route.check(checks);
+    checks.orUsual(queueLifeMins, queueLifeMins > 0, MessageId::queueLifeTooShort);
+    checks.orUsual(resendDelayMins, resendDelayMins > 0, MessageId::resendDelayTooShort);
+    checks.orUsual(maxQueueSize, maxQueueSize > 0, MessageId::maxQueueSizeIsZero);
+    checks.orUsual(maxRcptPerTransaction, maxRcptPerTransaction > 0, MessageId::maxRecipientsPerTransactionIsZero);
+    checks.orOff(useDefaultLocalIp, defaultLocalIp, !defaultLocalIp.empty(), MessageId::invalidDefaultLocalIP);
+    staticRoutes.changeEach(
+        [&](StaticRoute& entry) { checks.orEntryOff(staticRoutes, entry.domain, entry.enabled, entry.validate()); });
+    dkim.changeEach(
+        [&](OutMailDKIM& entry) { checks.orEntryOff(dkim, entry.domain, entry.enabled, entry.validate()); });
 }
 
 std::vector<std::string> OutMailSettings::describe() const {

@@ -45,16 +45,15 @@ struct OutMailSettings : ServiceSettings {
 
     bool operator==(const OutMailSettings&) const = default;
 
-    // An emptied field is stored as 0, which no mail would survive.
     unsigned mostConnections() const { return maxOutboundConnections > 0 ? maxOutboundConnections : 1; }
-    unsigned lifeMins() const { return queueLifeMins > 0 ? queueLifeMins : OutMailSettings().queueLifeMins; }
 
     // Null when there is none.
     const DomainLocalIp* findLocalIp(std::string_view senderDomain) const { return localIps.find(senderDomain); }
     const OutgoingRoute* findStaticRoute(std::string_view domain) const;   // one that is in use
     const OutMailDKIM*   findDkim(std::string_view senderDomain) const;    // may be disabled
 
-    Status validate() const;  // a disabled record is valid
+    void check(Checks& checks);  // a disabled record is valid
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 
     template <class Record, class Field>

@@ -17,12 +17,11 @@ void OutgoingRoute::readValues(const SettingsFileIni& section) {
     if (!section.contains("requiressl")) requireSsl = required;
 }
 
-Status OutgoingRoute::validate() const {
-    if (!isRelay()) return useDns && dns.empty() ? Status(MessageId::noOutMailDNS) : Status();
-    if (relayHost.empty()) return MessageId::noRelayHost;
-    if (!isPort(relayPort)) return MessageId::invalidRelayPort;
-    if (!isPort(implicitSslPort)) return MessageId::invalidImplicitSSLPort;
-    return {};
+void OutgoingRoute::check(Checks& checks) {
+    if (!isRelay()) return checks.orOff(useDns, dns, !dns.empty(), MessageId::noOutMailDNS);
+    checks.orAsItIs(relayHost, !relayHost.empty(), MessageId::noRelayHost);  // the mail waits for it
+    checks.orUsual(relayPort, isPort(relayPort), MessageId::invalidRelayPort);
+    checks.orUsual(implicitSslPort, isPort(implicitSslPort), MessageId::invalidImplicitSSLPort);
 }
 
 Status StaticRoute::validate() const {

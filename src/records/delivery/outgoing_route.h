@@ -1,9 +1,7 @@
 #pragma once
 #include <string>
 
-#include "core/result.h"
-#include "core/settings/password.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "core/text/extension_list.h"
 namespace ovx {
 
@@ -60,7 +58,8 @@ struct OutgoingRoute {
     }
     void readValues(const SettingsFileIni& section);  // what older files say about TLS
 
-    Status validate() const;
+    void check(Checks& checks);
+    Status validate() const { return firstFault(*this); }
 };
 
 // The route to one recipient domain.

@@ -20,10 +20,11 @@ struct AntivirusFilteringSettings : ServiceSettings {
         field("antivirusscanners", r.scanners);
         field("maxsimultaneousscans", r.maxSimultaneousScans);
     }
-    Status validate() const {
-        if (const Status valid = scanners.validate(); !valid) return valid;
-        return maxSimultaneousScans > 0 ? Status() : Status(MessageId::maxScansIsZero);
+    void check(Checks& checks) {
+        scanners.check(checks);
+        checks.orUsual(maxSimultaneousScans, maxSimultaneousScans > 0, MessageId::maxScansIsZero);
     }
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const {
         auto lines = ServiceSettings::describe();
         lines.push_back("Scanners: " + std::to_string(scanners.items.size()));

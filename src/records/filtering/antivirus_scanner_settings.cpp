@@ -68,7 +68,6 @@ std::optional<bool> AntivirusScannerSettings::reportsVirus(int exitCode) const {
 void AntivirusScannerSettings::readValues(const SettingsFileIni&) {
     scanOrigin = std::min<unsigned>(scanOrigin, all);
     scanPriority = std::min<unsigned>(scanPriority, high);
-    if (!validate(MissingFiles::accepted)) enabled = false;
 }
 
 Status AntivirusScannerSettings::validate(MissingFiles missing) const {

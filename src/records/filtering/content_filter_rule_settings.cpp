@@ -9,7 +9,6 @@ void ContentFilterRuleSettings::readValues(const SettingsFileIni& section) {
         conditions.clear();
         actions.clear();
     }
-    if (!validate(MissingFiles::accepted)) enabled = false;
 }
 
 Status ContentFilterRuleSettings::validate(MissingFiles missing) const {

@@ -18,7 +18,8 @@ struct ContentFilteringSettings : ServiceSettings {
         ServiceSettings::eachField(r, field);
         field("rules", r.rules);
     }
-    Status validate() const { return rules.validate(); }
+    void check(Checks& checks) { rules.check(checks); }
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const {
         auto lines = ServiceSettings::describe();
         lines.push_back("Rules: " + std::to_string(rules.items.size()));

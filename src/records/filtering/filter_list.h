@@ -3,8 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 #include "core/text/strings.h"
 namespace ovx {
 
@@ -49,10 +48,9 @@ struct FilterList {
 
     // The files that entries need were there when they came in: one that has vanished since does not stand in the way
     // of other changes.
-    Status validate() const {
-        for (const Entry& entry : items)
-            if (const Status valid = entry.validate(MissingFiles::accepted); !valid) return valid;
-        return {};
+    void check(Checks& checks) {
+        for (Entry& entry : items)
+            checks.orEntryOff(*this, entry.name, entry.enabled, entry.validate(MissingFiles::accepted));
     }
 
 private:

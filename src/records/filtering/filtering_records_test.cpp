@@ -160,7 +160,9 @@ TEST(RuleSettings, StaysEnabledWhenAFolderVanishes) {
     EXPECT_EQ(refusal(settings.rules.items[0].validate()), MessageId::directoryDoesNotExist);
 
     text.replace(text.rfind("conditiontype=0"), 15, "conditiontype=40");
-    settings = read<ContentFilteringSettings>(text);
+    SettingsFileIni file(true);
+    file.parse(text);
+    settings = startWith<ContentFilteringSettings>(file).record;
     ASSERT_EQ(settings.rules.items.size(), 2U);
     EXPECT_FALSE(settings.rules.items[1].enabled);
     EXPECT_EQ(settings.rules.items[1].conditions.size(), 1U);
@@ -280,7 +282,7 @@ TEST(ScannerSettings, AreKeptAndChecked) {
     EXPECT_TRUE(stored.enabled);
 
     ASSERT_TRUE(file.remove("returnvalue"));
-    EXPECT_FALSE(read<AntivirusScannerSettings>(file.text()).enabled);  // nothing would mean a virus
+    EXPECT_FALSE(read<AntivirusScannerSettings>(file.text()).validate());  // nothing would mean a virus
     scanner.actions.clear();
     EXPECT_EQ(refusal(scanner.validate()), MessageId::noScannerActions);
     EXPECT_EQ(refusal(read<AntivirusFilteringSettings>("maxsimultaneousscans=0\n").validate()),

@@ -46,15 +46,15 @@ void LDAPSettings::removeDatabase(std::string_view name) {
         databases.erase(databases.begin() + (found - databases.data()));
 }
 
-Status LDAPSettings::validate() const {
-    if (const Status valid = ServiceSettingsListening::validate(); !valid) return valid;
-    for (const LDAPDatabaseSettings& database : databases)
-        if (const Status valid = database.validate(); !valid) return valid;
-    if (!enabled) return {};
-    if (databasesPath.empty()) return MessageId::noLdapDirectory;
-    if (useDefault && !hasDatabase(defaultDatabase)) return MessageId::invalidDefaultDatabase;
-    if (useAutoCompile && autoCompileIntervalMins <= 0) return MessageId::autoCompileIntervalIsZero;
-    return {};
+void LDAPSettings::check(Checks& checks) {
+    ServiceSettingsListening::check(checks);
+    for (LDAPDatabaseSettings& database : databases)
+        checks.orEntryOff(databases, database.name, database.enabled, database.validate());
+    if (!enabled) return;
+    checks.orUsual(databasesPath, !databasesPath.empty(), MessageId::noLdapDirectory);
+    checks.orOff(useDefault, defaultDatabase, hasDatabase(defaultDatabase), MessageId::invalidDefaultDatabase);
+    checks.orUsual(autoCompileIntervalMins, !useAutoCompile || autoCompileIntervalMins > 0,
+                   MessageId::autoCompileIntervalIsZero);
 }
 
 std::vector<std::string> LDAPSettings::describe() const {

@@ -71,7 +71,8 @@ struct LDAPSettings : ServiceSettingsListening {
     Status storeDatabase(std::string_view oldName, LDAPDatabaseSettings database);
     void removeDatabase(std::string_view name);
 
-    Status validate() const;
+    void check(Checks& checks);
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 };
 // clang-format on

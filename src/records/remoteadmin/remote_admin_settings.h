@@ -13,6 +13,15 @@ struct RemoteAdminSettings : ServiceSettingsListening {
 
     bool operator==(const RemoteAdminSettings&) const = default;
 
+    void check(Checks& checks) {
+        const bool hasOwnAddresses = bindMethod.value == ownAddresses;
+        ServiceSettingsListening::check(checks);
+        if (!hasOwnAddresses || bindMethod.value == ownAddresses) return;
+        bindMethod.value = ownAddresses;  // nobody opens it to the world by mistake
+        bindIPs = ExtensionList("127.0.0.1");
+    }
+    Status validate() const { return firstFault(*this); }
+
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
         ServiceSettingsListening::eachField(r, field);

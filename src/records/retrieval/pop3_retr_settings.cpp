@@ -19,16 +19,16 @@ Status fitsInto(const std::vector<POP3RetrAuto>& all, std::size_t place, const P
 
 }  // namespace
 
-Status POP3RetrSettings::validate() const {
-    for (const POP3RetrAuto& retrieval : retrievals)
-        if (const Status valid = retrieval.validate(); !valid) return valid;
-    if (!enabled) return {};
-    if (maxQueueSize == 0) return MessageId::pop3RetrMaxQueueSizeIsZero;
-    if (pollFrequencyMins == 0) return MessageId::pollingTooFrequent;
-    if (useMaxMailsPerConnection && maxMailsPerConnection < fewestMailsPerConnection)
-        return MessageId::maxMailsPerConnectionTooLow;
-    if (maxHopCount < 2) return MessageId::pop3RetrMaxHopCountTooLow;
-    return {};
+void POP3RetrSettings::check(Checks& checks) {
+    for (POP3RetrAuto& retrieval : retrievals)
+        checks.orEntryOff(retrievals, retrieval.nameInList(), retrieval.connection.enabled, retrieval.validate());
+    if (!enabled) return;
+    checks.orUsual(maxQueueSize, maxQueueSize > 0, MessageId::pop3RetrMaxQueueSizeIsZero);
+    checks.orUsual(pollFrequencyMins, pollFrequencyMins > 0, MessageId::pollingTooFrequent);
+    checks.orUsual(maxMailsPerConnection,
+                   !useMaxMailsPerConnection || maxMailsPerConnection >= fewestMailsPerConnection,
+                   MessageId::maxMailsPerConnectionTooLow);
+    checks.orUsual(maxHopCount, maxHopCount > 1, MessageId::pop3RetrMaxHopCountTooLow);
 }
 
 std::vector<std::string> POP3RetrSettings::describe() const {

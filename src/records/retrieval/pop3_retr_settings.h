@@ -74,7 +74,8 @@ struct POP3RetrSettings : ServiceSettings {
         field("retrievals",                   r.retrievals);
     }
 
-    Status validate() const;  // of a disabled service only the retrievals
+    void check(Checks& checks);  // of a disabled service only the retrievals
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 
     // Whoever edits the retrievals hands in a log, with which the download histories then follow. What is refused

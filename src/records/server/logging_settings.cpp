@@ -16,12 +16,13 @@ LogFile::Level LoggingSettings::levelOf(std::string_view category) const {
     return enabled && entry ? LogFile::Level(entry->depth.value) : LogFile::Level::nothing;
 }
 
-Status LoggingSettings::validate() const {
-    if (!enabled) return {};
-    if (useAutoDeleteAfterDays && autoDeleteAfterDays == 0) return MessageId::logAutoDeleteDaysIsZero;
-    if (useAutoDeleteAfterDays && autoCleanupLogsTimeMins == 0) return MessageId::logAutoCleanupTimeIsZero;
-    if (fileSizeKB == 0) return MessageId::logFileSizeIsZero;
-    return {};
+void LoggingSettings::check(Checks& checks) {
+    if (!enabled) return;
+    checks.orOff(useAutoDeleteAfterDays, autoDeleteAfterDays, autoDeleteAfterDays > 0,
+                 MessageId::logAutoDeleteDaysIsZero);
+    if (useAutoDeleteAfterDays)
+        checks.orUsual(autoCleanupLogsTimeMins, autoCleanupLogsTimeMins > 0, MessageId::logAutoCleanupTimeIsZero);
+    checks.orUsual(fileSizeKB, fileSizeKB > 0, MessageId::logFileSizeIsZero);
 }
 
 std::vector<std::string> LoggingSettings::describe() const {

@@ -5,8 +5,7 @@
 #include <vector>
 
 #include "core/logs/log_file.h"
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 namespace ovx {
 
 // The logs of the server, each with how much it tells and the number of the file that it writes now.
@@ -73,7 +72,8 @@ struct LoggingSettings {
 
     // How much the log of that name tells; nothing at all while logging is off.
     LogFile::Level levelOf(std::string_view category) const;
-    Status validate() const;
+    void check(Checks& checks);
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 
     template <class Record, class Field>

@@ -4,11 +4,11 @@
 #include "records/server/connect_string.h"
 namespace ovx {
 
-Status MailServerSettings::validateOdbc() const {
-    if (accountPath.empty()) return MessageId::accountDirectoryNotSpecified;
-    if (odbcConnectString.empty() || odbcConnectString == MailServerSettings().odbcConnectString)
-        return MessageId::invalidODBCConnectString;
-    const std::pair<const CutText<20>&, MessageId> names[] = {
+void MailServerSettings::checkOdbc(Checks& checks) {
+    checks.orAsItIs(accountPath, !accountPath.empty(), MessageId::accountDirectoryNotSpecified);
+    const bool isNamed = !odbcConnectString.empty() && odbcConnectString != MailServerSettings().odbcConnectString;
+    checks.orAsItIs(odbcConnectString, isNamed, MessageId::invalidODBCConnectString);
+    const std::pair<CutText<20>&, MessageId> names[] = {
         {odbcTable, MessageId::invalidODBCTable},
         {odbcDomainField, MessageId::invalidODBCDomainColumn},
         {odbcUserField, MessageId::invalidODBCUserColumn},
@@ -19,33 +19,44 @@ Status MailServerSettings::validateOdbc() const {
     };
     for (const auto& [name, error] : names)
         // The last three bytes are what stands for a character that could not be converted.
-        if (!isMadeOf(name.str(), " $%^&()+={}~#',@_-\xEF\xBF\xBD")) return error;
-    return {};
+        checks.orUsual(name, isMadeOf(name.str(), " $%^&()+={}~#',@_-\xEF\xBF\xBD"), error);
+}
+Status MailServerSettings::validateOdbc() const {
+    struct Alone : MailServerSettings {
+        void check(Checks& checks) { checkOdbc(checks); }
+    };
+    return firstFault(Alone{*this});
 }
 
-Status MailServerSettings::validate() const {
-    const std::pair<bool, MessageId> faults[] = {
-        {!isValidMailDomain(primaryDomain), MessageId::invalidPrimaryDomain},
-        {!adminEmail.isValid(), MessageId::invalidAdminEmail},
-        {maxAccountSizeKB < maxMailSizeKB, MessageId::maxAccountSizeBelowMaxMailSize},
-        {maxAccountSizeKB == 0, MessageId::maxAccountSizeIsZero},
-        {maxMailSizeKB == 0, MessageId::maxMailSizeIsZero},
-        {serviceStartDelaySecs > 300, MessageId::serviceStartDelayTooHigh},
-        {accountPath.empty(), MessageId::accountDirectoryNotSpecified},
-        {autoReloadAndInitTimeMins == 0, MessageId::autoReloadTimeTooShort},
-        {useSkeletonPass && !isPasswordText(skeletonPass.text), MessageId::invalidSkeletonPassword},
-        {useBindIPs && bindIPs.empty(), MessageId::invalidServerBindIP},
-        {antiHammerMaxFailedAttempts == 0, MessageId::antiHammerMaxFailedAttemptsIsZero},
-        {useMaxConnectionsPerIP && maxConnectionsPerIP == 0, MessageId::maxConnectionsPerIPIsZero},
-        {useMailLoopProtection && maxSimilarMails == 0, MessageId::loopProtectionMaxSimilarMailsIsZero},
-        {useMailLoopProtection && maxMailsPerPair == 0, MessageId::loopProtectionMaxMailsPerPairIsZero},
-        {useMailLoopProtection && useInsertCopyOfLoopedMailsInto && !insertCopyOfLoopedMailsInto.isValid(),
-         MessageId::invalidLoopProtectionAddress},
-        {threadPoolSize < 50 || threadPoolSize > 1000, MessageId::invalidThreadPoolSize},
-    };
-    for (const auto& [isFault, error] : faults)
-        if (isFault) return error;
-    return useODBC ? validateOdbc() : Status();
+void MailServerSettings::check(Checks& checks) {
+    checks.orAsItIs(primaryDomain, isValidMailDomain(primaryDomain), MessageId::invalidPrimaryDomain);
+    checks.orAsItIs(adminEmail, adminEmail.isValid(), MessageId::invalidAdminEmail);
+    const MailServerSettings usual;
+    // A mailbox that holds no mail of the largest size would refuse what the server has accepted.
+    const unsigned room = std::max(usual.maxAccountSizeKB, maxMailSizeKB);
+    checks.orElse(maxAccountSizeKB, maxAccountSizeKB >= maxMailSizeKB, MessageId::maxAccountSizeBelowMaxMailSize, room);
+    checks.orUsual(maxAccountSizeKB, maxAccountSizeKB > 0, MessageId::maxAccountSizeIsZero);
+    checks.orElse(maxMailSizeKB, maxMailSizeKB > 0, MessageId::maxMailSizeIsZero,
+                  std::min(usual.maxMailSizeKB, maxAccountSizeKB));
+    checks.orUsual(serviceStartDelaySecs, serviceStartDelaySecs <= 300, MessageId::serviceStartDelayTooHigh);
+    checks.orAsItIs(accountPath, !accountPath.empty(), MessageId::accountDirectoryNotSpecified);
+    checks.orUsual(autoReloadAndInitTimeMins, autoReloadAndInitTimeMins > 0, MessageId::autoReloadTimeTooShort);
+    checks.orOff(useSkeletonPass, skeletonPass, isPasswordText(skeletonPass.text), MessageId::invalidSkeletonPassword);
+    checks.orOff(useBindIPs, bindIPs, !bindIPs.empty(), MessageId::invalidServerBindIP);
+    checks.orUsual(antiHammerMaxFailedAttempts, antiHammerMaxFailedAttempts > 0,
+                   MessageId::antiHammerMaxFailedAttemptsIsZero);
+    checks.orOff(useMaxConnectionsPerIP, maxConnectionsPerIP, maxConnectionsPerIP > 0,
+                 MessageId::maxConnectionsPerIPIsZero);
+    if (useMailLoopProtection) {
+        checks.orUsual(maxSimilarMails, maxSimilarMails > 0, MessageId::loopProtectionMaxSimilarMailsIsZero);
+        checks.orUsual(maxMailsPerPair, maxMailsPerPair > 0, MessageId::loopProtectionMaxMailsPerPairIsZero);
+        checks.orOff(useInsertCopyOfLoopedMailsInto, insertCopyOfLoopedMailsInto, insertCopyOfLoopedMailsInto.isValid(),
+                     MessageId::invalidLoopProtectionAddress);
+    }
+    checks.orUsual(threadPoolSize, threadPoolSize >= 50 && threadPoolSize <= 1000, MessageId::invalidThreadPoolSize);
+    checks.orOff(useODBC, odbcConnectString, odbcConnectString != usual.odbcConnectString,
+                 MessageId::invalidODBCConnectString);
+    if (useODBC) checkOdbc(checks);
 }
 
 std::vector<std::string> MailServerSettings::describe() const {

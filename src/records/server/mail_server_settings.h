@@ -5,7 +5,7 @@
 
 #include "address/notice_addresses.h"
 #include "core/files/paths.h"
-#include "core/result.h"
+#include "core/settings/checks.h"
 #include "net/ip_gate.h"
 namespace ovx {
 
@@ -78,8 +78,10 @@ struct MailServerSettings {
 
     bool operator==(const MailServerSettings&) const = default;
 
-    Status validate() const;
-    Status validateOdbc() const;  // only what the ODBC tools need
+    void check(Checks& checks);
+    void checkOdbc(Checks& checks);  // only what the ODBC tools need
+    Status validate() const { return firstFault(*this); }
+    Status validateOdbc() const;
     std::vector<std::string> describe() const;
 
     template <class Record, class Field>
@@ -134,6 +136,8 @@ struct MailServerSettings {
         // Files from before loop protection existed leave it off.
         if (!file.contains("usemailloopprotection") && file.contains("primarydomain")) useMailLoopProtection = false;
         startupNonServiceGUI = true;
+        // Whoever has named his database has his users there.
+        if (isLeftOpen<bool>(file, "useodbc")) useODBC = !(odbcConnectString == MailServerSettings().odbcConnectString);
     }
 };
 // clang-format on

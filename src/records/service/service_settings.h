@@ -2,12 +2,11 @@
 #include <string>
 #include <vector>
 
-#include "core/result.h"
-#include "core/settings/settings_fields.h"
+#include "core/settings/checks.h"
 namespace ovx {
 
 // What every service's settings have in common. A service's own record derives from it, declares its own `==` and
-// `eachField`, and hides `validate` and `describe` by its own, which begin with its base's.
+// `eachField`, and hides `check` and `describe` by its own, which begin with its base's.
 struct ServiceSettings {
     bool enabled = false;
 
@@ -18,7 +17,7 @@ struct ServiceSettings {
         field("enabled", r.enabled);
     }
 
-    Status validate() const { return {}; }
+    void check(Checks&) {}
     // The record in plain words, a line each, for the summary of the server's settings.
     std::vector<std::string> describe() const { return {enabled ? "Enabled" : "Disabled"}; }
 };

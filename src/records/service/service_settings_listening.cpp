@@ -7,29 +7,46 @@
 namespace ovx {
 namespace {
 
-bool arePorts(const ExtensionList& ports) {
-    return !ports.empty() && std::all_of(ports.items().begin(), ports.items().end(), [](const std::string& port) {
-        const std::string_view digits = trim(port);  // "25,587" would be the first of them alone
-        return textToInt(port) >= 1 && textToInt(port) <= 65535 && std::ranges::all_of(digits, isDigit);
-    });
+// 0 leaves the choice to the system. That is no setting for people, but what worked.
+bool isPort(const std::string& port, int least) {
+    const std::string_view digits = trim(port);  // "25,587" would be the first of them alone
+    return !digits.empty() && std::ranges::all_of(digits, isDigit) && textToInt(port) >= least &&
+           textToInt(port) <= 65535;
+}
+// Those that are none are left out; with none at all, the usual ones count.
+void checkPorts(Checks& checks, ExtensionList& ports, MessageId error) {
+    ExtensionList good;
+    for (const std::string& port : ports.items())
+        if (isPort(port, 0)) good.add(port);
+    if (good.empty())
+        checks.orUsual(ports, false, error);
+    else
+        checks.orElse(ports, good == ports, error, good);
+    checks.orAsItIs(ports, std::ranges::all_of(ports.items(), [](const auto& port) { return isPort(port, 1); }), error);
 }
 
 }  // namespace
 
-Status ServiceSettingsListening::validate() const {
-    if (!enabled) return {};
-    if (!arePorts(ports)) return errorFor(MessageId::invalidSmtpPort);
-    if (maxConnections == 0) return errorFor(MessageId::smtpMaxConnectionsIsZero);
-    if (idleTimeout < 5) return errorFor(MessageId::invalidSmtpTimeout);
-    if (bindMethod.value == ownAddresses && bindIPs.empty()) return errorFor(MessageId::invalidSmtpBindIP);
-    if (useSSLImplicit && !arePorts(sslPorts)) return errorFor(MessageId::invalidSmtpSSLPort);
-    if ((useSSLImplicit || useSSLExplicit) && sslCertificate.empty())
-        return errorFor(MessageId::invalidSmtpSSLCertificate);
+void ServiceSettingsListening::check(Checks& checks) {
+    if (!enabled) return;
+    checkPorts(checks, ports, errorFor(MessageId::invalidSmtpPort));
+    checks.orUsual(maxConnections, maxConnections > 0, errorFor(MessageId::smtpMaxConnectionsIsZero));
+    checks.orUsual(idleTimeout, idleTimeout >= 5, errorFor(MessageId::invalidSmtpTimeout));
+    const auto hasOwnAddresses = [this] { return bindMethod.value != ownAddresses || !bindIPs.empty(); };
+    checks.orUsual(bindMethod, hasOwnAddresses(), errorFor(MessageId::invalidSmtpBindIP));
+    if (useSSLImplicit) checkPorts(checks, sslPorts, errorFor(MessageId::invalidSmtpSSLPort));
+    // The service tells what it cannot use, and offers no TLS until it can.
+    checks.orAsItIs(sslCertificate, !usesTLS() || !sslCertificate.empty(),
+                    errorFor(MessageId::invalidSmtpSSLCertificate));
 
-    std::string addresses = bindIPs.join();
-    std::erase_if(addresses, [](char c) { return c == ';' || c == ':'; });
-    if (!addresses.empty() && !isValidMailDomain(addresses)) return errorFor(MessageId::illegalCharactersInSmtpBindIP);
-    return {};
+    ExtensionList addresses;
+    for (const std::string& address : bindIPs.items()) {
+        std::string name = address;
+        std::erase(name, ':');  // of IPv6
+        if (isValidMailDomain(name)) addresses.add(address);
+    }
+    checks.orElse(bindIPs, addresses == bindIPs, errorFor(MessageId::illegalCharactersInSmtpBindIP), addresses);
+    checks.orUsual(bindMethod, hasOwnAddresses(), errorFor(MessageId::invalidSmtpBindIP));
 }
 
 std::vector<std::string> ServiceSettingsListening::describe() const {

@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/settings/checks.h"
 #include "core/text/extension_list.h"
 #include "net/ip_gate.h"
 #include "records/service/service_settings.h"
@@ -59,15 +60,11 @@ struct ServiceSettingsListening : ServiceSettings {
         field("blockedips",       r.blockedIPs);
     }
 
-    Status validate() const;  // a disabled record is valid
+    void check(Checks& checks);  // a disabled record is valid
     std::vector<std::string> describe() const;
 
     bool usesTLS() const { return enabled && (useSSLExplicit || useSSLImplicit); }
     Status noCertificate(std::string why) const { return {errorFor(MessageId::invalidSmtpSSLCertificate), std::move(why)}; }
-
-    // What counts. A file may say 0, or a text, which reads as 0: that must not shut everybody out.
-    unsigned getMaxConnections() const { return maxConnections > 0 ? maxConnections : 200; }
-    unsigned getIdleTimeout() const { return idleTimeout > 0 ? idleTimeout : 300; }
 
 protected:
     MessageId errorFor(MessageId firstOfSix) const { return MessageId(int(firstOfSix) + serviceIndex); }

@@ -12,6 +12,7 @@ namespace {
 struct Pop3Like : ServiceSettingsListening {
     Pop3Like() : ServiceSettingsListening({.index = 1, .ports = "110", .sslPorts = "995"}) {}
     bool operator==(const Pop3Like&) const = default;
+    Status validate() const { return firstFault(*this); }
 };
 
 TEST(ServiceSettingsListening, ReadsBothFormsOfThePortsAndDropsNonsense) {

@@ -124,9 +124,9 @@ TEST(SPAMSettings, ReadsFilesOfEarlierVersions) {
     EXPECT_EQ(s.spfNoneEvent, (CustomEvent{true, "SPAM-SPF-NONE-NEUTRAL"}));
     EXPECT_EQ(s.spfNeutralEvent, (CustomEvent{true, "own"}));
 
-    ASSERT_THAT(names(s), ElementsAre("One", "Gone (SERVICE TERMINATED)"));
+    ASSERT_THAT(names(s), ElementsAre("One", "Bad", "Gone (SERVICE TERMINATED)"));
     const SPAMRBL& one = s.spamRBLs[0];
-    EXPECT_FALSE(one.setSpamFlag || one.refuseEmails || one.useIP6 || s.spamRBLs[1].enabled);
+    EXPECT_FALSE(one.setSpamFlag || one.refuseEmails || one.useIP6 || s.spamRBLs[2].enabled);
     EXPECT_EQ(one.event, (CustomEvent{true, "SPAM-RBL-One"}));
     EXPECT_TRUE(one.ip6DNSLookupStr.starts_with("#32#.#31#."));
     EXPECT_TRUE(one.ip6DNSLookupStr.ends_with("#6#.#5#.#4#.#3#.#2#.#1#.one.example"));

@@ -3,26 +3,28 @@
 #include "core/text/strings.h"
 namespace ovx {
 
-Status SMTPSettings::validateSMTP() const {
-    if (const Status status = ServiceSettingsListening::validate(); !status || !enabled) return status;
-    const bool fixedLogin = useSmtpAuth && useSmtpAuthLogin && useSmtpAuthLoginDetails;
-    const std::pair<bool, MessageId> faults[] = {
-        {fixedLogin && !isMadeOf(smtpAuthLoginUser, "!#$%&-='+^_`{}~.@"), MessageId::invalidSmtpAuthUser},
-        {fixedLogin && !isPasswordText(smtpAuthLoginPass.text), MessageId::invalidSmtpAuthPassword},
-        {useSmtpAuth && useSmtpAuthPopBefore && smtpAuthPopBeforeTimeMins == 0, MessageId::popBeforeSmtpTimeIsZero},
-        {useMaxMailsPerIPPerDay && maxMailsPerIPPerDay == 0, MessageId::maxMailsPerIPIsZero},
-        {useMaxMailsKBPerIPPerDay && maxMailsKBPerIPPerDay == 0, MessageId::maxKBPerIPIsZero},
-        {maxRcptPerMail == 0, MessageId::maxRecipientsIsZero},
-        {maxHopCount <= 1, MessageId::maxHopCountTooLow},
-    };
-    for (const auto& [isFault, error] : faults)
-        if (isFault) return error;
-    return {};
+void SMTPSettings::check(Checks& checks) {
+    ServiceSettingsListening::check(checks);
+    if (!enabled) return;
+    if (useSmtpAuth && useSmtpAuthLogin) {
+        checks.orOff(useSmtpAuthLoginDetails, smtpAuthLoginUser, isMadeOf(smtpAuthLoginUser, "!#$%&-='+^_`{}~.@"),
+                     MessageId::invalidSmtpAuthUser);
+        checks.orOff(useSmtpAuthLoginDetails, smtpAuthLoginPass, isPasswordText(smtpAuthLoginPass.text),
+                     MessageId::invalidSmtpAuthPassword);
+    }
+    if (useSmtpAuth && useSmtpAuthPopBefore)
+        checks.orUsual(smtpAuthPopBeforeTimeMins, smtpAuthPopBeforeTimeMins > 0, MessageId::popBeforeSmtpTimeIsZero);
+    checks.orOff(useMaxMailsPerIPPerDay, maxMailsPerIPPerDay, maxMailsPerIPPerDay > 0, MessageId::maxMailsPerIPIsZero);
+    checks.orOff(useMaxMailsKBPerIPPerDay, maxMailsKBPerIPPerDay, maxMailsKBPerIPPerDay > 0,
+                 MessageId::maxKBPerIPIsZero);
+    checks.orUsual(maxRcptPerMail, maxRcptPerMail > 0, MessageId::maxRecipientsIsZero);
+    checks.orUsual(maxHopCount, maxHopCount > 1, MessageId::maxHopCountTooLow);
+    spam.check(checks);
 }
-
-Status SMTPSettings::validate() const {
-    const Status status = validateSMTP();
-    return status && enabled ? spam.validate() : status;
+Status SMTPSettings::validateSMTP() const {
+    SMTPSettings others = *this;
+    others.spam = {};
+    return others.validate();
 }
 
 std::vector<std::string> SMTPSettings::describe() const {

@@ -80,11 +80,11 @@ struct SMTPSettings : ServiceSettingsListening {
     }
     void readValues(const SettingsFileIni& file) { spam.readValues(file); }
 
-    Status validate() const;      // a disabled record is valid
+    void check(Checks& checks);  // a disabled record is valid
+    Status validate() const { return firstFault(*this); }
     Status validateSMTP() const;  // without the anti-spam options
     std::vector<std::string> describe() const;
     DailySendLimits getSendLimits() const;  // of each client address
-    unsigned getMaxRcptPerMail() const { return maxRcptPerMail > 0 ? maxRcptPerMail : 128; }  // as with connections
 };
 // clang-format on
 

@@ -1,7 +1,6 @@
 #include "records/smtp/spam_settings.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <utility>
 
 #include "core/text/list_moves.h"
@@ -27,133 +26,129 @@ bool isTimeOfDay(std::string_view text) {
     return text.size() == 5 && text[2] == ':' && isAllDigits(text.substr(0, 2)) && isAllDigits(text.substr(3));
 }
 
-using SpamFault = std::pair<bool, MessageId>;
-Status firstOf(std::initializer_list<SpamFault> faults) {
-    for (const auto& [isFault, error] : faults)
-        if (isFault) return error;
-    return {};
+// What happens to mail that a check has caught. An event that is added has a name; a text that is too long to be sent
+// counts as usual.
+void checkEvent(Checks& checks, CustomEvent& event, MessageId error) {
+    checks.orOff(event.add, event.text, !event.text.empty(), error);
+}
+void checkActions(Checks& checks, SpamActions& actions, MessageId badText, MessageId badEvent) {
+    checks.orUsual(actions.refuseText, actions.isRefuseTextUsable(), badText);
+    checkEvent(checks, actions.event, badEvent);
 }
 
-Status checkRBLs(const SPAMSettings& s) {
-    if (!s.useSpamRBL) return {};
-    for (const SPAMRBL& entry : s.spamRBLs)
-        if (const Status status = entry.validate(); !status) return status;
-    return firstOf({{s.spamRBLTriggerCount == 0, MessageId::rblTriggerCountIsZero},
-                    {s.useSpamRBLBlock && s.spamRBLBlockTimeMins == 0, MessageId::rblBlockTimeIsZero}});
+void checkRBLs(Checks& checks, SPAMSettings& s) {
+    for (SPAMRBL& entry : s.spamRBLs) checks.orEntryOff(s.spamRBLs, entry.name, entry.enabled, entry.validate());
+    checks.orUsual(s.spamRBLTriggerCount, s.spamRBLTriggerCount > 0, MessageId::rblTriggerCountIsZero);
+    checks.orOff(s.useSpamRBLBlock, s.spamRBLBlockTimeMins, s.spamRBLBlockTimeMins > 0, MessageId::rblBlockTimeIsZero);
 }
 
-Status checkDKIM(const SPAMSettings& s) {
-    if (!s.useDKIM) return {};
-    return firstOf({{!s.dkimPassEvent.isUsable(), MessageId::invalidDkimPassEvent},
-                    {!s.dkimFail.isRefuseTextUsable(), MessageId::invalidDkimFailRefuseMessage},
-                    {!s.dkimFail.event.isUsable(), MessageId::invalidDkimFailEvent},
-                    {!s.dkimPermError.isRefuseTextUsable(), MessageId::invalidDkimPermErrorRefuseMessage},
-                    {!s.dkimPermError.event.isUsable(), MessageId::invalidDkimPermErrorEvent},
-                    {!s.dkimTempErrorEvent.isUsable(), MessageId::invalidDkimTempErrorEvent},
-                    {!s.dkimNoneEvent.isUsable(), MessageId::invalidDkimNoneEvent}});
+void checkDKIM(Checks& checks, SPAMSettings& s) {
+    checkEvent(checks, s.dkimPassEvent, MessageId::invalidDkimPassEvent);
+    checkActions(checks, s.dkimFail, MessageId::invalidDkimFailRefuseMessage, MessageId::invalidDkimFailEvent);
+    checkActions(checks, s.dkimPermError, MessageId::invalidDkimPermErrorRefuseMessage,
+                 MessageId::invalidDkimPermErrorEvent);
+    checkEvent(checks, s.dkimTempErrorEvent, MessageId::invalidDkimTempErrorEvent);
+    checkEvent(checks, s.dkimNoneEvent, MessageId::invalidDkimNoneEvent);
 }
 
-Status checkSPF(const SPAMSettings& s) {
-    if (!s.useSPF) return {};
-    return firstOf({{!s.spfPassEvent.isUsable(), MessageId::invalidSpfPassEvent},
-                    {!s.spfFail.isRefuseTextUsable(), MessageId::invalidSpfFailRefuseMessage},
-                    {!s.spfFail.event.isUsable(), MessageId::invalidSpfFailEvent},
-                    {!s.spfPermError.isRefuseTextUsable(), MessageId::invalidSpfPermErrorRefuseMessage},
-                    {!s.spfPermError.event.isUsable(), MessageId::invalidSpfPermErrorEvent},
-                    {!s.spfTempErrorEvent.isUsable(), MessageId::invalidSpfTempErrorEvent},
-                    {!s.spfSoftFailEvent.isUsable(), MessageId::invalidSpfSoftFailEvent},
-                    {!s.spfNoneEvent.isUsable(), MessageId::invalidSpfNoneEvent},
-                    {!s.spfNeutralEvent.isUsable(), MessageId::invalidSpfNeutralEvent}});
+void checkSPF(Checks& checks, SPAMSettings& s) {
+    checkEvent(checks, s.spfPassEvent, MessageId::invalidSpfPassEvent);
+    checkActions(checks, s.spfFail, MessageId::invalidSpfFailRefuseMessage, MessageId::invalidSpfFailEvent);
+    checkActions(checks, s.spfPermError, MessageId::invalidSpfPermErrorRefuseMessage,
+                 MessageId::invalidSpfPermErrorEvent);
+    checkEvent(checks, s.spfTempErrorEvent, MessageId::invalidSpfTempErrorEvent);
+    checkEvent(checks, s.spfSoftFailEvent, MessageId::invalidSpfSoftFailEvent);
+    checkEvent(checks, s.spfNoneEvent, MessageId::invalidSpfNoneEvent);
+    checkEvent(checks, s.spfNeutralEvent, MessageId::invalidSpfNeutralEvent);
 }
 
-Status checkBlackList(const SPAMSettings& s) {
-    if (!s.useSpamBlackList) return {};
-    return firstOf({{!s.spamBlackListActions.isRefuseTextUsable(), MessageId::invalidBlackListRefuseMessage},
-                    {!s.spamBlackListActions.event.isUsable(), MessageId::invalidBlackListEvent}});
+void checkGreyList(Checks& checks, SPAMSettings& s) {
+    checks.orUsual(s.greyListTempFailTimeMins, s.greyListTempFailTimeMins > 0 && s.greyListTempFailTimeMins <= 240,
+                   MessageId::invalidGreyListFailTime);
+    checks.orUsual(s.greyListTempAllowTimeMins, s.greyListTempAllowTimeMins >= 30,
+                   MessageId::greyListAllowTimeTooShort);
+    checks.orUsual(s.greyListTempRefuseMailMsg, s.greyListTempRefuseMailMsg.size() <= maxRefuseTextLength,
+                   MessageId::invalidGreyListRefuseMessage);
 }
 
-Status checkGreyList(const SPAMSettings& s) {
-    if (!s.useGreyList) return {};
-    return firstOf(
-        {{s.greyListTempFailTimeMins == 0 || s.greyListTempFailTimeMins > 240, MessageId::invalidGreyListFailTime},
-         {s.greyListTempAllowTimeMins < 30, MessageId::greyListAllowTimeTooShort},
-         {s.greyListTempRefuseMailMsg.size() > maxRefuseTextLength, MessageId::invalidGreyListRefuseMessage}});
+void checkSenderDomain(Checks& checks, SPAMSettings& s) {
+    checks.orOff(s.useSenderDomainCheck, s.senderDomainCheckAuthReq,
+                 s.senderDomainCheckAuthReq || s.senderDomainCheckUserExistReq, MessageId::senderDomainNeedsCheck);
+    checkActions(checks, s.senderDomainCheckActions, MessageId::invalidSenderDomainRefuseMessage,
+                 MessageId::invalidSenderDomainEvent);
 }
 
-Status checkSenderDomain(const SPAMSettings& s) {
-    if (!s.useSenderDomainCheck) return {};
-    return firstOf(
-        {{!s.senderDomainCheckAuthReq && !s.senderDomainCheckUserExistReq, MessageId::senderDomainNeedsCheck},
-         {!s.senderDomainCheckActions.isRefuseTextUsable(), MessageId::invalidSenderDomainRefuseMessage},
-         {!s.senderDomainCheckActions.event.isUsable(), MessageId::invalidSenderDomainEvent}});
+void checkDelays(Checks& checks, SPAMSettings& s) {
+    const std::pair<unsigned&, MessageId> delays[] = {{s.transactionDelaySecsConnect, MessageId::connectDelayTooLong},
+                                                      {s.transactionDelaySecsHELO, MessageId::heloDelayTooLong},
+                                                      {s.transactionDelaySecsMAIL, MessageId::mailFromDelayTooLong},
+                                                      {s.transactionDelaySecsRCPT, MessageId::rcptToDelayTooLong}};
+    for (const auto& [seconds, error] : delays) checks.orUsual(seconds, seconds <= 30, error);
 }
 
-Status checkDelays(const SPAMSettings& s) {
-    constexpr unsigned longest = 30;
-    if (!s.useTransactionDelays) return {};
-    return firstOf({{s.transactionDelaySecsConnect > longest, MessageId::connectDelayTooLong},
-                    {s.transactionDelaySecsHELO > longest, MessageId::heloDelayTooLong},
-                    {s.transactionDelaySecsMAIL > longest, MessageId::mailFromDelayTooLong},
-                    {s.transactionDelaySecsRCPT > longest, MessageId::rcptToDelayTooLong}});
+void checkSpamTrap(Checks& checks, SPAMSettings& s) {
+    checks.orUsual(s.spamTrapFilePath, !s.spamTrapFilePath.empty(), MessageId::noSpamTrapFile);
+    checks.orOff(s.useSpamTrap, s.spamTrapAddresses, !s.spamTrapAddresses.empty(), MessageId::noSpamTrapAddresses);
+    checkActions(checks, s.spamTrapActions, MessageId::invalidSpamTrapRefuseMessage, MessageId::invalidSpamTrapEvent);
 }
 
-Status checkSpamTrap(const SPAMSettings& s) {
-    if (!s.useSpamTrap) return {};
-    return firstOf({{s.spamTrapFilePath.empty(), MessageId::noSpamTrapFile},
-                    {s.spamTrapAddresses.empty(), MessageId::noSpamTrapAddresses},
-                    {!s.spamTrapActions.isRefuseTextUsable(), MessageId::invalidSpamTrapRefuseMessage},
-                    {!s.spamTrapActions.event.isUsable(), MessageId::invalidSpamTrapEvent}});
+void checkLearningByUsers(Checks& checks, SPAMSettings& s) {
+    if (s.useBayesPollModeInterval)
+        checks.orUsual(s.bayesPollIntervalMins, s.bayesPollIntervalMins >= 5, MessageId::bayesianPollIntervalTooShort);
+    else
+        checks.orUsual(s.bayesPollTimeHHMM, isTimeOfDay(s.bayesPollTimeHHMM), MessageId::invalidBayesianPollTime);
+    checks.orOff(s.useBayesLearnByUsers, s.bayesLearnFromUsers,
+                 !s.bayesLearnFromGroups.empty() || !s.bayesLearnFromUsers.empty(), MessageId::noBayesianLearnUsers);
+    checks.orOff(s.useBayesObtainSpamFromDirs, s.bayesObtainSpamFromDirs, !s.bayesObtainSpamFromDirs.empty(),
+                 MessageId::noBayesianSpamDirectories);
+    if (s.useBayesObtainGoodFromApprDirs)
+        checks.orOff(s.useBayesIgnoreGoodDirs, s.bayesIgnoreGoodDirs, !s.bayesIgnoreGoodDirs.empty(),
+                     MessageId::noBayesianIgnoreDirectories);
+    else
+        checks.orAsItIs(s.bayesObtainGoodFromDirs, !s.bayesObtainGoodFromDirs.empty(),
+                        MessageId::noBayesianNonSpamDirectories);
 }
 
-Status checkLearningByUsers(const SPAMSettings& s) {
-    if (!s.useBayesLearnByUsers) return {};
-    const bool byInterval = s.useBayesPollModeInterval, allFolders = s.useBayesObtainGoodFromApprDirs;
-    return firstOf(
-        {{byInterval && s.bayesPollIntervalMins < 5, MessageId::bayesianPollIntervalTooShort},
-         {!byInterval && !isTimeOfDay(s.bayesPollTimeHHMM), MessageId::invalidBayesianPollTime},
-         {s.bayesLearnFromGroups.empty() && s.bayesLearnFromUsers.empty(), MessageId::noBayesianLearnUsers},
-         {s.useBayesObtainSpamFromDirs && s.bayesObtainSpamFromDirs.empty(), MessageId::noBayesianSpamDirectories},
-         {allFolders && s.useBayesIgnoreGoodDirs && s.bayesIgnoreGoodDirs.empty(),
-          MessageId::noBayesianIgnoreDirectories},
-         {!allFolders && s.bayesObtainGoodFromDirs.empty(), MessageId::noBayesianNonSpamDirectories}});
-}
-
-Status checkBayes(const SPAMSettings& s) {
-    if (!s.useBayes) return {};
+void checkBayes(Checks& checks, SPAMSettings& s) {
+    checks.orUsual(s.bayesSpamDetectedScore, s.bayesSpamDetectedScore <= 100, MessageId::invalidBayesianScore);
+    checkActions(checks, s.bayesSpamDetectedActions, MessageId::invalidBayesianRefuseMessage,
+                 MessageId::invalidBayesianEvent);
+    checks.orUsual(s.bayesMaxTokens, s.bayesMaxTokens >= 5000 && s.bayesMaxTokens <= SPAMSettings::maxBayesTokens,
+                   MessageId::invalidBayesianMaxTokens);
+    checks.orUsual(s.bayesTokenExpireTime, s.bayesTokenExpireTime > 0, MessageId::bayesianExpireTimeIsZero);
     const bool bySpam = s.useBayesLearnSpamByScore, byGood = s.useBayesLearnGoodByScore;
-    const Status status =
-        firstOf({{s.bayesSpamDetectedScore > 100, MessageId::invalidBayesianScore},
-                 {!s.bayesSpamDetectedActions.isRefuseTextUsable(), MessageId::invalidBayesianRefuseMessage},
-                 {!s.bayesSpamDetectedActions.event.isUsable(), MessageId::invalidBayesianEvent},
-                 {s.bayesMaxTokens < 5000 || s.bayesMaxTokens > SPAMSettings::maxBayesTokens,
-                  MessageId::invalidBayesianMaxTokens},
-                 {s.bayesTokenExpireTime == 0, MessageId::bayesianExpireTimeIsZero},
-                 {bySpam && s.bayesLearnSpamByScore > 100, MessageId::invalidBayesianLearnSpamScore},
-                 {byGood && s.bayesLearnGoodByScore > 100, MessageId::invalidBayesianLearnNonSpamScore},
-                 {bySpam && byGood && s.bayesLearnSpamByScore < s.bayesLearnGoodByScore,
-                  MessageId::bayesianNonSpamScoreNotBelowSpamScore}});
-    return status ? checkLearningByUsers(s) : status;
+    checks.orUsual(s.bayesLearnSpamByScore, !bySpam || s.bayesLearnSpamByScore <= 100,
+                   MessageId::invalidBayesianLearnSpamScore);
+    checks.orUsual(s.bayesLearnGoodByScore, !byGood || s.bayesLearnGoodByScore <= 100,
+                   MessageId::invalidBayesianLearnNonSpamScore);
+    checks.orOff(s.useBayesLearnGoodByScore, s.bayesLearnGoodByScore,
+                 !bySpam || s.bayesLearnSpamByScore >= s.bayesLearnGoodByScore,
+                 MessageId::bayesianNonSpamScoreNotBelowSpamScore);
+    if (s.useBayesLearnByUsers) checkLearningByUsers(checks, s);
 }
 
 std::string_view orDisabled(bool enabled) { return enabled ? "Enabled" : "Disabled"; }
 
 }  // namespace
 
-Status SPAMSettings::validate() const {
-    if (!useSpam) return {};
-    const Status general =
-        firstOf({{useDNS && dns.empty(), MessageId::noSmtpDNS},
-                 {useSpamWhiteList && !spamWhiteListEvent.isUsable(), MessageId::invalidWhiteListEvent}});
-    if (!general) return general;
-    for (const auto check : {checkRBLs, checkDKIM, checkSPF, checkBlackList, checkGreyList})
-        if (const Status status = check(*this); !status) return status;
-    if (useTarpitting && tarpittingTriggerCount == 0) return MessageId::tarpitTriggerCountIsZero;
-    for (const auto check : {checkSenderDomain, checkDelays})
-        if (const Status status = check(*this); !status) return status;
-    if (useHost && hostNames.empty()) return MessageId::noHostNames;
-    for (const auto check : {checkSpamTrap, checkBayes})
-        if (const Status status = check(*this); !status) return status;
-    return {};
+void SPAMSettings::check(Checks& checks) {
+    if (!useSpam) return;
+    checks.orOff(useDNS, dns, !dns.empty(), MessageId::noSmtpDNS);
+    if (useSpamWhiteList) checkEvent(checks, spamWhiteListEvent, MessageId::invalidWhiteListEvent);
+    if (useSpamRBL) checkRBLs(checks, *this);
+    if (useDKIM) checkDKIM(checks, *this);
+    if (useSPF) checkSPF(checks, *this);
+    if (useSpamBlackList)
+        checkActions(checks, spamBlackListActions, MessageId::invalidBlackListRefuseMessage,
+                     MessageId::invalidBlackListEvent);
+    if (useGreyList) checkGreyList(checks, *this);
+    checks.orOff(useTarpitting, tarpittingTriggerCount, tarpittingTriggerCount > 0,
+                 MessageId::tarpitTriggerCountIsZero);
+    if (useSenderDomainCheck) checkSenderDomain(checks, *this);
+    if (useTransactionDelays) checkDelays(checks, *this);
+    checks.orOff(useHost, hostNames, !hostNames.empty(), MessageId::noHostNames);
+    if (useSpamTrap) checkSpamTrap(checks, *this);
+    if (useBayes) checkBayes(checks, *this);
 }
 
 std::vector<std::string> SPAMSettings::describe() const {
@@ -194,7 +189,7 @@ void SPAMSettings::readValues(const SettingsFileIni& file) {
             entry.event = {*addEvent, "SPAM-RBL-" + entry.name};
         }
         switchOffIfRetired(entry);
-        (void)addSpamRBL(entry);  // those that cannot be used, or come twice, are left out
+        if (!entry.name.empty() && !containsSpamRBLName(entry.name)) spamRBLs.push_back(std::move(entry));
     }
 }
 

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/result.h"
+#include "core/settings/checks.h"
 #include "core/text/extension_list.h"
 #include "net/ip_gate.h"
 #include "records/smtp/spam_actions.h"
@@ -215,7 +215,8 @@ struct SPAMSettings {
     }
     void readValues(const SettingsFileIni& file);  // the keys of earlier versions; drops unusable black lists
 
-    Status validate() const;  // valid while `useSpam` is off
+    void check(Checks& checks);  // valid while `useSpam` is off
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 
     // --- The real-time black lists. An index must be valid.

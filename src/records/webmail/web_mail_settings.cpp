@@ -78,30 +78,35 @@ void WebMailSettings::readValues(const SettingsFileIni& file) {
         (void)storeSignupDomain(std::move(entry));
 }
 
-Status WebMailSettings::validate() const {
-    if (Status status = ServiceSettingsListening::validate(); !status || !enabled) return status;
-    if (maxSessions == 0) return MessageId::maxSessionsIsZero;
-    if (idleSessionTimeoutMins == 0) return MessageId::idleSessionTimeoutIsZero;
-    if (maxMailsPerPage == 0) return MessageId::mailsPerPageTooLow;
-    if (useArchiveButton && archiveButtonToDir.empty()) return MessageId::invalidArchiveDirectory;
-    if (useJunkButton && junkButtonToDir.empty()) return MessageId::invalidJunkDirectory;
-    if (!isFolder(defaultTemplateDir)) return MessageId::invalidDefaultTemplateDirectory;
-    for (const WebMailDomainTemplate& entry : domainTemplates)
-        if (Status status = entry.validate(); !status) return status;
-    return enableAutoSignups ? validateSignups() : Status();
+void WebMailSettings::check(Checks& checks) {
+    ServiceSettingsListening::check(checks);
+    if (!enabled) return;
+    checks.orUsual(maxSessions, maxSessions > 0, MessageId::maxSessionsIsZero);
+    checks.orUsual(idleSessionTimeoutMins, idleSessionTimeoutMins > 0, MessageId::idleSessionTimeoutIsZero);
+    checks.orUsual(maxMailsPerPage, maxMailsPerPage > 0, MessageId::mailsPerPageTooLow);
+    checks.orOff(useArchiveButton, archiveButtonToDir, !archiveButtonToDir.empty(), MessageId::invalidArchiveDirectory);
+    checks.orOff(useJunkButton, junkButtonToDir, !junkButtonToDir.empty(), MessageId::invalidJunkDirectory);
+    // A folder that cannot be looked at just now may be there again soon.
+    const bool isGone =
+        defaultTemplateDir.empty() || platform::folderIsAbsent(platform::findAnyCase(defaultTemplateDir));
+    checks.orUsual(defaultTemplateDir, !isGone, MessageId::invalidDefaultTemplateDirectory);
+    checks.orAsItIs(defaultTemplateDir, isGone || isFolder(defaultTemplateDir),
+                    MessageId::invalidDefaultTemplateDirectory);
+    for (const WebMailDomainTemplate& entry : domainTemplates) checks.orAsItIs(domainTemplates, entry.validate());
+    if (enableAutoSignups) checkSignups(checks);
 }
 
-Status WebMailSettings::validateSignups() const {
-    if (useSendNoticeMail && !signupNoticeAddresses.isValid()) return MessageId::invalidNoticeAddress;
-    if (placeInGroup.empty()) return MessageId::invalidPlaceInGroup;
-    if (useCloneUser && !cloneUser.isValid()) return MessageId::invalidCloneUser;
-    if (maxSignupsPerDay == 0) return MessageId::maxSignUpsIsZero;
-    if (maxSignupsPerDayPerIP == 0) return MessageId::maxSignUpsPerIPIsZero;
-    if (useRequiredSignupFields && requiredSignupFields.empty()) return MessageId::invalidSignUpOptions;
-    if (signupDomains.empty()) return MessageId::noSignUpDomain;
-    for (const WebMailSignupDomain& entry : signupDomains)
-        if (Status status = entry.validate(); !status) return status;
-    return {};
+void WebMailSettings::checkSignups(Checks& checks) {
+    checks.orOff(useSendNoticeMail, signupNoticeAddresses, signupNoticeAddresses.isValid(),
+                 MessageId::invalidNoticeAddress);
+    checks.orUsual(placeInGroup, !placeInGroup.empty(), MessageId::invalidPlaceInGroup);
+    checks.orOff(useCloneUser, cloneUser, cloneUser.isValid(), MessageId::invalidCloneUser);
+    checks.orUsual(maxSignupsPerDay, maxSignupsPerDay > 0, MessageId::maxSignUpsIsZero);
+    checks.orUsual(maxSignupsPerDayPerIP, maxSignupsPerDayPerIP > 0, MessageId::maxSignUpsPerIPIsZero);
+    checks.orOff(useRequiredSignupFields, requiredSignupFields, !requiredSignupFields.empty(),
+                 MessageId::invalidSignUpOptions);
+    checks.orOff(enableAutoSignups, signupDomains, !signupDomains.empty(), MessageId::noSignUpDomain);
+    for (const WebMailSignupDomain& entry : signupDomains) checks.orAsItIs(signupDomains, entry.validate());
 }
 
 std::vector<std::string> WebMailSettings::describe() const {

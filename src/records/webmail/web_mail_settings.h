@@ -130,7 +130,8 @@ struct WebMailSettings : ServiceSettingsListening {
     }
     void readValues(const SettingsFileIni& file);  // entries of the lists that are incomplete or refused are dropped
 
-    Status validate() const;  // a disabled record is valid
+    void check(Checks& checks);  // a disabled record is valid
+    Status validate() const { return firstFault(*this); }
     std::vector<std::string> describe() const;
 
     void setDefaultTemplateDir(std::string_view path);  // it ends with a separator unless it is empty
@@ -147,7 +148,7 @@ struct WebMailSettings : ServiceSettingsListening {
     std::vector<std::string> getVisibleSignupDomains(std::string_view host) const;  // each once
 
 private:
-    Status validateSignups() const;
+    void checkSignups(Checks& checks);
 };
 // clang-format on
 
