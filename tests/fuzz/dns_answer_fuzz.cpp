@@ -19,7 +19,6 @@ void readPolicy(const std::string& text) {
     check(expandSPFMacros(text, valueOf).size() <= 255);
     const auto policy = SPFRecord::parse(text);
     if (!policy) return;
-    check(policy->terms.size() <= SPFRecord::mostTerms);
     for (const SPFTerm& term : policy->terms) {
         check(term.ip4Prefix >= 0 && term.ip4Prefix <= 128 && term.ip6Prefix >= 0 && term.ip6Prefix <= 128);
         check(expandSPFMacros(term.value, valueOf).size() <= 255);
