@@ -3,9 +3,6 @@
 #include "records/store/account_settings.h"
 namespace ovx {
 
-// What somebody made of an account's settings that he was shown, into them as they are by now.
-void putChange(const AccountSettings& shown, const AccountSettings& made, AccountSettings& now);
-
 // A saved change is taken back: the parts that are still as `after` has them become as they were `before`.
 void takeBackAccountSettings(OpenAccounts& accounts, const EmailAddress& address, const AccountSettings& before,
                              AccountSettings after);
