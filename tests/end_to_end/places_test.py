@@ -10,7 +10,7 @@ import socket
 import unittest
 
 from mail_server import run_tests, wait_until
-from web_mail import WebMailServer
+from web_mail import SIGN_UPS, WebMailServer
 
 AT_ONCE = 20  # seconds: an upper bound, where somebody who is kept out waits for minutes
 OFFICE, ELSEWHERE = "127.0.0.2", "127.0.0.9"
@@ -107,7 +107,7 @@ class Places(unittest.TestCase):
         self.assertEqual({program.noop()[0] for program in programs}, {"OK"})
 
     def test_many_sessions_and_captchas_of_a_few_leave_some_for_others(self):
-        self.start(["ann", "bob", "eve"], {"webmail": {"maxsessions": 40, "useantibotgraphiconsignup": True, "enableautosignups": True}})
+        self.start(["ann", "bob", "eve"], {"webmail": SIGN_UPS | {"maxsessions": 40, "useantibotgraphiconsignup": True}})
         sessions = [self.server.log_in(user) for user in ("ann", "bob") for _ in range(20)]
         eve = self.server.log_in("eve")
         for _ in range(5):
