@@ -156,7 +156,7 @@ TEST_F(Wizard, ItsOtherBeginningsOfferNoWayBackAndEndEarly) {
 
 TEST_F(Wizard, AServiceWhoseFileIsWrongIsLeftAlone) {
     giveAdministrator();
-    const std::string wrong = "enabled=1\nports=\n";
+    const std::string wrong = "enabled=1\nports=0\n";
     write("config\\ldap.ini", wrong);
     load();
     open({WizardPage::general});

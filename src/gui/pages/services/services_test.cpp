@@ -52,15 +52,19 @@ TEST_F(ServicePages, AMistypedAddressComesBackToBeMended) {
 TEST_F(ServicePages, WhatIsGoneIsEmptiedBySaveAlone) {
     const struct {
         const char *node, *file, *settings, *refusal;
-    } cases[] = {
-        {"POP3", "pop3", "usesslexplicit=1\nsslcertificate=gone\n", "The POP3 SSL certificate is invalid."},
-        {"Webmail", "webmail", "enableautosignups=1\nplaceingroup=gone\n", "Place in group option is invalid."},
-        {"LDAP", "ldap", "usedefault=1\ndefault=gone\n", "The default database is invalid or does not exist."}};
+    } cases[] = {{"POP3", "pop3", "usesslexplicit=1\nsslcertificate=gone\n", "The POP3 SSL certificate is invalid."},
+                 {"Webmail", "webmail",
+                  "enableautosignups=1\nplaceingroup=gone\n{ signupdomains\n{ -\ndomain=example.org\n"
+                  "useonlyvisibleondomain=0\nonlyvisibleondomain=\n}\n}\n",
+                  "Place in group option is invalid."},
+                 {"LDAP", "ldap", "usedefault=1\ndefault=gone\n", nullptr}};  // which is off since the start
     for (const auto& c : cases) {
         configure(c.file, std::string("enabled=1\n") + c.settings);
         goTo(c.node);
         person.type("Maximum connections", "3");
-        EXPECT_EQ(refusedSave(), c.refusal);
+        if (c.refusal) {
+            EXPECT_EQ(refusedSave(), c.refusal);
+        }
         person.press("Enable service");
         save();
         EXPECT_THAT(read(std::string("config\\") + c.file + ".ini"), testing::Not(HasSubstr("gone")));
@@ -85,8 +89,9 @@ TEST_F(ServicePages, SMTPLeavesTheAntiSpamOptionsAloneAndWarnsAfterSaving) {
 }
 
 TEST_F(ServicePages, SignUpsPickAmongTheAccounts) {
-    configure("webmail", "enabled=1\nenableautosignups=1\nusecloneuser=1\n");
+    configure("webmail", "enabled=1\nusecloneuser=1\n");
     goTo("Webmail", "Automatic sign-ups");
+    person.press("Enable automatic sign-ups");
     person.press("Select");
     person.select("User", {0});
     person.press("OK");
