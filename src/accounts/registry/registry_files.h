@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -46,6 +47,10 @@ private:
     bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
     LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
+    // A note in the account root tells the next start that an empty table is none of a new installation.
+    static bool hadUsersInDatabase(const std::string& root);
+    static void noteUsersInDatabase(const std::string& root, bool hasUsers);
+
     bool isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const;
 
     struct Stored {
@@ -57,6 +62,7 @@ private:
     std::array<std::optional<Stored>, recordKinds> stored_;  // a state whose records the file holds, if one is known
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
     bool isDatabaseRead_ = false;
+    std::optional<std::chrono::milliseconds> emptySince_;  // by the steady clock: the database, which had users
 };
 
 struct RecordKindTexts {

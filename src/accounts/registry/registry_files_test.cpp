@@ -261,6 +261,46 @@ TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     EXPECT_FALSE(platform::fileExists(folder / "users.ini"));
 }
 
+// As it is during a nightly transfer from elsewhere.
+TEST_F(RegistryFilesTest, ATableThatIsEmptyForAMomentTakesNobodyAway) {
+    const TestDatabase database;
+    database.describeIn(settings);
+    settings.useODBC = true;
+    write("domains.ini", domainSection("a.com"));
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    const auto change = [&](auto&& work) {
+        ODBCAccess table(settings);
+        ASSERT_EQ(table.open(), "");
+        ASSERT_EQ(table.openTable(false), "");
+        EXPECT_EQ(work(table), "");
+    };
+    const auto fill = [](ODBCAccess& t) { return t.writeUser({true, "a.com", "ann", "secret", "", "C:/mail/ann"}); };
+    const auto empty = [](ODBCAccess& table) { return table.deleteDomainUsers("a.com"); };
+    EXPECT_EQ(load(), std::vector<MessageId>());  // a new one may be empty
+    change(fill);
+    EXPECT_EQ(load(), std::vector<MessageId>());
+
+    platform::ClockShift clock(std::chrono::minutes(0));
+    for (const auto& next : {0, 1}) {
+        change(empty);
+        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded}) << next;
+        clock.advance(std::chrono::minutes(9));
+        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded}) << next;
+        EXPECT_EQ(users(), "ann@a.com ");
+        RegistryFiles restarted{Logging(logFile, texts)};
+        Registry unknown;
+        std::vector<MessageId> errors;
+        EXPECT_FALSE(restarted.load(unknown, settings, passwords, errors));
+        EXPECT_FALSE(unknown.isKnown(RecordKind::users));
+        if (next == 1) break;
+        change(fill);
+        EXPECT_EQ(load(), std::vector<MessageId>());
+    }
+    clock.advance(std::chrono::minutes(1));
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    EXPECT_EQ(users(), "");
+}
+
 TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
     write("domains.ini", domainSection("a.com"));
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob"));

@@ -8,6 +8,7 @@
 #include "accounts/registry/registry_files.h"
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
+#include "platform/clock.h"
 
 // How the registry takes over what its files and the database hold.
 namespace ovx {
@@ -277,9 +278,23 @@ private:
                        "Load users. Successfully read " + std::to_string(good) + " records, " + std::to_string(bad) +
                            " bad records found.",
                        true);
+        if (users.empty() && !isEmptyForGood()) {
+            log_.logResult("Load", "Load users. The table is empty and had users before, so it is read again.", false);
+            errors_.push_back(MessageId::usersNotLoaded);
+            return false;
+        }
+        files_.emptySince_.reset();
+        files_.noteUsersInDatabase(registry_.accountRoot, !users.empty());
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
         return files_.isDatabaseRead_ = true;
+    }
+    // A table that is being filled anew has nobody for a moment, and nobody's mail is refused for that.
+    bool isEmptyForGood() {
+        if (registry_.countUsers() == 0 && !RegistryFiles::hadUsersInDatabase(registry_.accountRoot)) return true;
+        const auto now = platform::steadyNow();
+        if (!files_.emptySince_) files_.emptySince_ = now;
+        return now - *files_.emptySince_ >= std::chrono::minutes(10);
     }
 
     bool loadMailingLists(bool force) {
@@ -373,6 +388,16 @@ private:
     std::set<RecordKind> asStored_;      // read now, and nothing in them calls for a save
 };
 
+namespace {
+std::string databaseNote(const std::string& root) { return root + "usersindatabase.txt"; }
+}  // namespace
+bool RegistryFiles::hadUsersInDatabase(const std::string& root) { return platform::fileExists(databaseNote(root)); }
+void RegistryFiles::noteUsersInDatabase(const std::string& root, bool hasUsers) {
+    if (hadUsersInDatabase(root) == hasUsers) return;
+    (void)(hasUsers ? platform::replaceFile(databaseNote(root), {}).cause()
+                    : platform::removeFile(databaseNote(root)).cause());
+}
+
 bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
     const std::string source =
         settings.useODBC ? settings.odbcConnectString.str() + "\n" + settings.odbcTable.str() : std::string();
@@ -383,11 +408,13 @@ bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& 
         return false;
     } else {
         registry.forgetUsers();  // they were another source's
+        noteUsersInDatabase(registry.accountRoot, false);
     }
     registry.useODBC = settings.useODBC;
     odbcSource_ = source;
     for (FileStamp& stamp : stamps_) stamp.forget();
     isDatabaseRead_ = false;
+    emptySince_.reset();
     stored_.fill(std::nullopt);
     return true;
 }
