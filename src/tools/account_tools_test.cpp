@@ -196,6 +196,24 @@ TEST_F(ODBCTransferTest, UsersComeBackTheSame) {
     EXPECT_EQ(users(), before);
 }
 
+TEST_F(ODBCTransferTest, ASecondTransferLeavesNoFormerUsersInTheDatabase) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    addUser("zoe");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    EXPECT_THAT(tool->getRemoved(), IsEmpty());
+    deleteUser("zoe", "example.org");
+    deleteUser("ann", "example.org");
+    addUser("Ann", "example.org", "other");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    EXPECT_THAT(tool->getRemoved(), ElementsAre("zoe@example.org"));
+    const auto before = users();
+    ASSERT_TRUE(platform::removeFile(root + "users.ini"));
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);  // as it is while the database is in use
+    EXPECT_THAT(tool->getRemoved(), IsEmpty());
+    ASSERT_EQ(resultOf(tool->startODBCToIni(settings, false)), 0);
+    EXPECT_EQ(users(), before);
+}
+
 TEST_F(ODBCTransferTest, APasswordThatWaitsToBeSavedGoesAlong) {
     ASSERT_EQ(createODBCUserTable(settings), "");
     ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123").status);

@@ -22,9 +22,9 @@ public:
         if (!went(registry.take(root_))) return;
         if ((toTable || merge) && !went(readUsersFile(root_, file_))) return;
 
-        if (toTable)
-            fillTable();
-        else if (readTable())
+        if (toTable) {
+            if (removeFormerUsers()) fillTable();
+        } else if (readTable())
             went(writeUsersFile(root_, file_));
         table_.close();
         Accounts::Errors errors;
@@ -32,6 +32,36 @@ public:
     }
 
 private:
+    using SectionsByAddress = std::unordered_map<std::string, SettingsFileIni*, HashNoCase, EqualNoCase>;
+    SectionsByAddress usersInFile() {
+        SectionsByAddress all;
+        for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
+            SettingsFileIni& section = file_.getSectionAt(i);
+            all.emplace(joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or("")),
+                        &section);
+        }
+        return all;
+    }
+
+    // This comes first: should the database take a former name for another's, he is written afterwards.
+    bool removeFormerUsers() {
+        const SectionsByAddress inFile = usersInFile();
+        if (inFile.empty()) return true;
+        std::vector<ODBCUserRow> former;
+        if (!went(table_.openTable(true), MessageId::odbcTableNotOpened)) return false;
+        while (!table_.isEndOfUsers()) {
+            ODBCUserRow row;
+            if (tool_.shouldStop() || !went(table_.readNextUser(row), MessageId::odbcRecordNotRead)) return false;
+            if (!inFile.contains(joinAddress(row.user, row.domain))) former.push_back(std::move(row));
+        }
+        if (!went(table_.openTable(false), MessageId::odbcTableNotOpened)) return false;
+        for (const ODBCUserRow& row : former) {
+            if (tool_.shouldStop()) return false;
+            if (went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated))
+                tool_.change([&] { tool_.removed_.push_back(joinAddress(row.user, row.domain)); });
+        }
+        return true;
+    }
     void fillTable() {
         tool_.change([&] { tool_.counts_.total = unsigned(file_.getSectionCount()); });
         for (std::size_t i = 0; i < file_.getSectionCount() && !tool_.shouldStop(); ++i) {
@@ -44,12 +74,7 @@ private:
     }
 
     bool readTable() {
-        std::unordered_map<std::string, SettingsFileIni*, HashNoCase, EqualNoCase> inFile;
-        for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
-            SettingsFileIni& section = file_.getSectionAt(i);
-            inFile.emplace(joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or("")),
-                           &section);
-        }
+        const SectionsByAddress inFile = usersInFile();
         while (!table_.isEndOfUsers()) {
             ODBCUserRow row;
             if (tool_.shouldStop() || !count(went(table_.readNextUser(row), MessageId::odbcRecordNotRead)))
@@ -108,6 +133,7 @@ unsigned AccountToolIniToODBC::getProcessedCount() const {
 
 void AccountToolIniToODBC::forgetRun() {
     counts_ = {};
+    removed_.clear();
     result_ = {};
 }
 

@@ -12,7 +12,9 @@ public:
     explicit AccountToolIniToODBC(MailSystem& system);
 
     // `settings` name the database and need not be those in force; a start answers what is wrong with them.
-    Status startIniToODBC(const MailServerSettings& settings);  // a user who cannot be written fails alone
+    // Afterwards the table holds the users of the file and no former ones, who could still log in; a file without users
+    // takes nobody away. A user who cannot be written fails alone.
+    Status startIniToODBC(const MailServerSettings& settings);
     // The file changes only once the whole table was read. With `merge` it keeps the users whom the table does not
     // have.
     Status startODBCToIni(const MailServerSettings& settings, bool merge);
@@ -21,6 +23,8 @@ public:
     unsigned getDoneCount() const { return read(counts_).done; }
     unsigned getFailedCount() const { return read(counts_).failed; }
     unsigned getProcessedCount() const;
+
+    std::vector<std::string> getRemoved() const { return read(removed_); }  // addresses that the table had
 
     bool hasFailed() const { return !getResult(); }
     Status getResult() const { return read(result_); }  // the last failure; its cause is what the database said
@@ -34,6 +38,7 @@ private:
     struct Counts {
         unsigned total = 0, done = 0, failed = 0;
     } counts_;
+    std::vector<std::string> removed_;
     Status result_;
 };
 

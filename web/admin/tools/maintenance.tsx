@@ -117,10 +117,10 @@ const odbcTable = rows<typeof odbcTransfer>(
 );
 
 async function transferUsers(values: typeof odbcTransfer) {
-    const danger = values.direction === "to-file" && !values.merge;
+    const danger = values.direction === "to-odbc" || !values.merge;
     const text =
         values.direction === "to-odbc"
-            ? "All users of the file system are added to the ODBC database. The file system users remain unchanged."
+            ? "The ODBC database gets all users of the file system, and others that it has are removed. The file system users remain unchanged."
             : `The users of the ODBC database ${danger ? "replace" : "are added to"} those of the file system. The database remains unchanged.`;
     if (await confirm({ title: "Convert the users?", text, action: "Convert", danger }))
         await tools.start("odbctransfer/start", values);
