@@ -371,6 +371,31 @@ TEST_F(BackupTest, ABrokenArchiveSaysSo) {
 }
 
 // A file that its writer holds keeps the backup in the queue's section.
+TEST_F(BackupTest, WhoUsesAMailboxThatIsPackedNeitherWaitsNorTakesItsMessagesOut) {
+    {
+        const auto ann = server->logIn("ann@example.org");
+        ASSERT_TRUE(ann->createDirectory("test", "Later"));
+        for (int i = 0; i < 3; ++i) Server::put(*ann, "Inbox");
+        const platform::File first(annsFolder + "Inbox\\" + platform::listNames(annsFolder + "Inbox")->front(),
+                                   FileOpen::write);  // which the backup waits for
+        ASSERT_TRUE(first.isOpen());
+        ASSERT_TRUE(server->tool->startBackup(only({Section::mails}), archive, true));
+        ASSERT_TRUE(waitUntil([&] { return containsText(server->tool->getStatusText(), "ann@example.org"); }));
+        for (int i = 0; i < 300; ++i)  // before the mailbox is listed, and after that
+            ASSERT_TRUE(ann->changeFlags("test", "Inbox", {2}, {.set = i % 2 ? MailFlags::seen : 0u, .clear = i % 2 ? 0u : MailFlags::seen}));
+        ASSERT_TRUE(ann->moveEmails("test", {3}, "Inbox", "Later"));
+        EXPECT_TRUE(server->tool->isRunning());
+    }
+    EXPECT_THAT(Server::rowsOf(server->tool), IsEmpty());
+
+    server.emplace();
+    server->addUser("ann");
+    ASSERT_THAT(server->restore(archive), IsEmpty());
+    const auto ann = server->logIn("ann@example.org");
+    EXPECT_THAT(Server::contentOf(*ann, "Inbox"), testing::MatchesRegex("1:.* 2:.*"));
+    EXPECT_THAT(Server::contentOf(*ann, "Later"), StartsWith("4:"));
+}
+
 TEST_F(BackupTest, SendingRestsMeanwhileAndDoesNotBeginAgainInAStoppedServer) {
     Server::write("config\\outmail.ini", "enabled=1\n");
     server->start();

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 
 #include "accounts/registry/registry.h"
 #include "core/files/folders.h"
-#include "core/files/lock_file.h"
 #include "core/files/paths.h"
+#include "platform/file_identity.h"
 #include "platform/native_paths.h"
 #include "server/mail_system.h"
 #include "store/mailbox_files.h"
@@ -121,13 +122,51 @@ void MailServerBackupTool::Packing::takeMailbox(const std::string& address, cons
         return tool_.report(rowText, statusOf(held, MessageId::backupUserAccessError));
 
     beginPart(std::string(mailboxPackPrefix) + address, folder + "sync");
-    if (const Status taken = takePlace({folder, PlaceOnDisk::tree}, true); !taken) tool_.report(rowText, taken);
+    if (const Status taken = takeMailboxFiles(folder, lock); !taken) tool_.report(rowText, taken);
     if (const std::string answer = platform::findAnyCase(findAnswerFile(folder));
         archive_ && platform::fileExists(answer) && !realPathOf(answer).starts_with(realPathOf(folder) + "\\") &&
         !isTaken(answer))
         tool_.report(rowText, {notAdded, answer + ": it lies outside the mailbox"});
-    lock.release();
     endPart(rowText, MessageId::backupUserNotAdded);
+}
+
+// The mailbox is held only to list it, or its owner would wait for gigabytes. A message that gets other flags or goes
+// to another folder meanwhile has a new name: what is gone is looked for again, and is deleted when it is nowhere.
+Status MailServerBackupTool::Packing::takeMailboxFiles(const std::string& folder, LockFileGateway& lock) {
+    Status failure;
+    std::set<platform::FileIdentity> sought;
+    do {
+        if (const Done held = lock.acquire(packLockLimit); !held)
+            return statusOf(held, MessageId::backupUserAccessError);
+        std::vector<std::pair<std::string, platform::FileIdentity>> files;
+        const auto list = [&](const std::string& below) {
+            const std::string path = folder + below;
+            const auto identity = platform::identifyFile(path);
+            const bool isWanted =
+                !isLockFileName(below) && (sought.empty() || (identity && sought.contains(*identity)));
+            if (isWanted) files.emplace_back(path, identity ? *identity : platform::FileIdentity());
+            return goesOn();
+        };
+        const auto enter = [&](const std::string& below) { return !isSpool(folder + below); };
+        const Done walked = walkFolder(folder, list, enter);
+        lock.release();
+        if (failure && !walked && !walked.isAbsent()) failure = statusOf(walked, notAdded);
+
+        sought.clear();
+        for (const auto& [path, identity] : files) {
+            if (!goesOn()) return failure;
+            const Done taken = takeFile(path);
+            if (taken.isAbsent())
+                sought.insert(identity);
+            else if (failure && !taken)
+                failure = withFile(notAdded, path, taken.cause());
+        }
+    } while (!sought.empty() && !platform::folderIsAbsent(folder));
+    return failure;
+}
+
+bool MailServerBackupTool::Packing::isSpool(const std::string& path) const {
+    return (realPathOf(path) + "\\").starts_with(spool_);
 }
 
 // Whether one of the selected packs has a place for it, other than a mailbox.
@@ -148,9 +187,11 @@ bool MailServerBackupTool::Packing::isTaken(const std::string& file) const {
 
 // Takes all that can be had, and tells the first failure.
 Status MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool hasLockFiles) {
-    const auto isSpool = [&](const std::string& path) { return (realPathOf(path) + "\\").starts_with(spool_); };
     if (place.path.empty() || isSpool(place.path)) return {};
-    if (place.reach == PlaceOnDisk::file) return statusOf(takeFile(place.path), notAdded);
+    if (place.reach == PlaceOnDisk::file) {
+        const Done taken = takeFile(place.path);
+        return taken.isAbsent() ? Status() : statusOf(taken, notAdded);
+    }
 
     // Former backups may lie beside the settings: each would hold all those before it.
     const bool mayHoldBackups =
@@ -160,7 +201,7 @@ Status MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool h
         const bool isLeftOut =
             (hasLockFiles && isLockFileName(file)) || (mayHoldBackups && isBackupArchive(place.path + file));
         const Done taken = isLeftOut ? Done() : takeFile(place.path + file);
-        if (failure && !taken) failure = withFile(notAdded, place.path + file, taken.cause());
+        if (failure && !taken && !taken.isAbsent()) failure = withFile(notAdded, place.path + file, taken.cause());
         return goesOn();
     };
     const auto enter = [&](const std::string& folder) {
@@ -170,7 +211,6 @@ Status MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool h
     return walked || (walked.isAbsent() && (place.mayBeAbsent || !archive_)) ? failure : statusOf(walked, notAdded);
 }
 
-// One that has gone meanwhile is no failure.
 Done MailServerBackupTool::Packing::takeFile(const std::string& path) {
     if (!archive_) {
         const auto size = platform::getFileSize(path);
@@ -182,7 +222,7 @@ Done MailServerBackupTool::Packing::takeFile(const std::string& path) {
     // Whoever is writing it will be done in a moment. The system offers no wait for that which ends in time.
     for (std::chrono::milliseconds pause{1}; added.cause().isLocked() && pause < packLockLimit / 2; pause *= 2)
         added = tool_.stopSignal().wait(pause) ? Done() : archive_->addFile(path);
-    if (archive_->isBuilding()) return added.isAbsent() ? Done() : added;
+    if (archive_->isBuilding()) return added;
     archiveFailure_ = added.cause();
     return {};
 }

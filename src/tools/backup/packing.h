@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "core/files/file_pack.h"
+#include "core/files/lock_file.h"
 #include "tools/backup/backup_packs.h"
 #include "tools/backup_tool.h"
 namespace ovx {
@@ -21,8 +22,10 @@ private:
     void takeMailboxes(const BackupPack& pack);
     void takeMailbox(const std::string& address, const std::string& folder, const std::string& rowText);
     Status takePlace(const PlaceOnDisk& place, bool hasLockFiles);
+    Status takeMailboxFiles(const std::string& folder, LockFileGateway& lock);
+    bool isSpool(const std::string& path) const;
     bool isTaken(const std::string& file) const;
-    platform::Done takeFile(const std::string& path);
+    platform::Done takeFile(const std::string& path);  // one that has gone meanwhile is absent
     void tell(const BackupPack& pack, std::string_view item = {}, std::size_t number = 0, std::size_t total = 0);
     // Around the files of one pack.
     void beginPart(std::string_view title, std::string_view lockFile);
