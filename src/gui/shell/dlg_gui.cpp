@@ -268,13 +268,22 @@ void DlgGUI::closeWindow() {
 bool DlgGUI::requiresLogin() const { return system_.server().getSettings<MailServerSettings>()->useRequiresAdminLogin; }
 
 void DlgGUI::hideWindow() {
-    if (hasTray_()) return hide();
+    if (hasTray_()) return hideAll();
     requiresLogin() ? standInForLogin() : showMinimized();
+}
+
+// A dialog that is hidden as dialogs are has been cancelled: these go on, and block no login meanwhile.
+void DlgGUI::hideAll() {
+    while (QWidget* dialog = QApplication::activeModalWidget()) {
+        hiddenDialogs_.insert(hiddenDialogs_.begin(), dialog);
+        dialog->QWidget::setVisible(false);
+    }
+    hide();
 }
 
 // Whoever clicks a minimised window has it: so it is the login that is minimised.
 void DlgGUI::standInForLogin() {
-    hide();
+    hideAll();
     standIn_ = std::make_unique<DlgAdminLogin>(nullptr, system_, loginFailures_, DlgAdminLogin::Cancel::minimises);
     connect(standIn_.get(), &QDialog::accepted, this, &DlgGUI::showWindow);
     standIn_->showMinimized();
@@ -286,13 +295,16 @@ void DlgGUI::showWindow() {
     show();
     raise();
     activateWindow();
+    for (const QPointer<QWidget>& dialog : std::exchange(hiddenDialogs_, {}))
+        if (dialog) dialog->QWidget::setVisible(true);
 }
 
 // The tray's menu belongs to the desktop: no open question keeps it away.
 void DlgGUI::fromTray(const Command& command) {
     if (QWidget* question = QApplication::activeModalWidget()) return question->activateWindow();
     if (QApplication::overrideCursor()) return;
-    if (isVisible() || !requiresLogin() || DlgAdminLogin(this, system_, loginFailures_).run()) command();
+    if (!isVisible() && requiresLogin() && !DlgAdminLogin(this, system_, loginFailures_).run()) return;
+    hiddenDialogs_.empty() ? command() : showWindow();  // they wait for an answer first
 }
 
 }  // namespace ovx

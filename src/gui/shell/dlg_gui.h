@@ -1,5 +1,6 @@
 #pragma once
 #include <QEventLoop>
+#include <QPointer>
 #include <QSystemTrayIcon>
 #include <QTimer>
 #include <QWidget>
@@ -16,6 +17,7 @@ class MailSystem;
 
 // The status window: a line for each service, the commands that start, stop and set up the server, and an icon in the
 // tray. It hides there, or where there is none is minimised; when a login is required, nobody gets it back without.
+// What is open in front of it hides and returns with it.
 class DlgGUI : public QWidget {
 public:
     explicit DlgGUI(MailSystem& system, std::function<bool()> hasTray = QSystemTrayIcon::isSystemTrayAvailable);
@@ -47,6 +49,7 @@ private:
     void closeWindow();
 
     void hideWindow();
+    void hideAll();
     void showWindow();
     bool requiresLogin() const;
     void standInForLogin();
@@ -59,6 +62,7 @@ private:
     bool isBusy_ = false, isClosed_ = false;
     unsigned loginFailures_ = 0;
     std::unique_ptr<DlgAdminLogin> standIn_;
+    std::vector<QPointer<QWidget>> hiddenDialogs_;  // the last one stood in front
 
     struct Line {
         QLabel *icon, *text;

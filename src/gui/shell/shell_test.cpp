@@ -149,6 +149,36 @@ TEST_F(Shell, WithoutATrayTheLoginStandsInItsPlace) {
     }
 }
 
+TEST_F(Shell, WhatIsOpenHidesAndReturnsWithTheWindowBehindTheLogin) {
+    giveAdministrator(true);
+    for (const bool hasTray : {false, true}) {
+        open(hasTray);
+        if (hasTray) choose("&Open Orvex Mail Server", true);
+        logIn("admin", "secret");
+        person.press("Settings");
+        person.goTo("SMTP");
+        person.press("Enable service");
+        person.type("Maximum connections", "77");
+        person.press("Close");
+        person.await("Unsaved changes");
+        person.ask([&] { window->showMinimized(); });
+        ASSERT_TRUE(waitUntil([&] { return person.ask([&] { return !window->isVisible(); }); }));
+        if (hasTray) {
+            EXPECT_EQ(person.title(), "");
+            choose("&Open Orvex Mail Server", true);
+        }
+        logIn("admin", "secret");
+        person.answer("Unsaved changes", "Cancel");
+        EXPECT_EQ(person.value("Maximum connections"), "77");
+        person.press("Close");
+        person.answer("Unsaved changes", "Discard");
+        EXPECT_EQ(person.title(), title);
+        person.key(Qt::Key_Escape);
+        person.answer("Quit", "Yes");
+        ASSERT_TRUE(waitUntil([&] { return hasQuit.exchange(false); }));
+    }
+}
+
 TEST_F(Shell, AnUpdateIsDownloadedAndNoMore) {
     std::map<std::string, std::string> pages;
     const ScriptedServer web([&](TCPCommand& line) {
