@@ -48,6 +48,16 @@ class AccountTest(unittest.TestCase):
                 at_home.post(page, **form | mine)
             self.assertEqual({key: value for key, value in at_home.get(page).items() if key in mine | theirs}, mine | theirs, page)
 
+    def test_a_contact_that_another_window_renames_stays_one(self):
+        at_home, at_work = self.server.log_in("fay"), self.server.log_in("fay")
+        at_home.post("addressbookcontact", displayName="Bob", emailAddress="bob@example.net")
+        token = at_home.get("addressbookcontact", displayName="Bob")["shown"]
+        at_work.post("addressbookcontact", shown=at_work.get("addressbookcontact", displayName="Bob")["shown"], displayName="Rob")
+        for telephone in "12":
+            token = at_home.post("addressbookcontact", shown=token, displayName="Bob", telephone=telephone)["shown"]
+        self.assertEqual([contact["displayName"] for contact in at_home.get("addressbook")["contacts"]], ["Rob"])
+        self.assertEqual(at_home.get("addressbookcontact", displayName="Rob")["telephone"], "2")
+
     def test_a_number_stands_for_an_entry_of_the_list_that_was_shown(self):
         at_home, at_work = self.server.log_in("gus"), self.server.log_in("gus")
         form = as_form(at_home.get("pop3retrieval")) | {"host": "pop.example", "user": "gus"}

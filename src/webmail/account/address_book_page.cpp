@@ -33,25 +33,39 @@ std::string nameOfEdited(const WebMailApiSession& api) {
     return token == ShownForms::ofNew ? "" : api.query("displayName");
 }
 
+// What the book has of it by now; null when that is nothing. Where another window has given it another name, all else
+// tells.
+template <class Item>
+const Item* findEdited(const WebMailApiSession& api, const auto& items, const std::string& name) {
+    const Item* stored = items.find(name);
+    const auto shown = api.shown().find<Item>(tokenOf<Item>(api));
+    if (stored || !shown) return stored;
+    const auto renamed = std::ranges::find_if(items, [&](Item item) {
+        item.commonName = shown->commonName;
+        return item == *shown;
+    });
+    return renamed == items.end() ? nullptr : &*renamed;
+}
+
 struct SavedItem {
     bool isNew;
     Status status;
 };
 
 // Takes a form over into the book, by the name of what it is about. `item` becomes what stands there, or was refused.
-template <class Item, class Read>
-SavedItem saveItem(WebMailApiSession& api, std::string_view kind,
-                   const Item* (AddressBook::*find)(std::string_view) const,
+template <class Item, class Items, class Read>
+SavedItem saveItem(WebMailApiSession& api, std::string_view kind, const Items& (AddressBook::*items)() const,
                    Status (AddressBook::*update)(std::string_view, const Item&), Item& item, Read&& read) {
     const std::string oldName = nameOfEdited<Item>(api);
     EditedRecord<Item> edited;
     const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
-        const Item* stored = (book.*find)(oldName);
+        const Item* stored = findEdited<Item>(api, (book.*items)(), oldName);
+        const std::string name = stored ? stored->commonName.str() : oldName;
         edited = api.shown().edit(api.posted(), stored ? *stored : Item());
         read(edited.made);
         item = stored ? *stored : edited.made;  // when it is gone, what he saw of it counts
         edited.putInto(item);
-        return (book.*update)(oldName, item);
+        return (book.*update)(name, item);
     });
     if (saved) api.shown().goOn(api.posted(), std::move(edited.made));
     const std::string action = (oldName.empty() ? "Add Address Book " : "Update Address Book ") + std::string(kind);
@@ -119,7 +133,7 @@ BaseVM postAddressBookContact(WebMailApiSession& api) {
                                    {MessageId::maxContactsReached, "errorContactMaxReached"}};
     if (!api.account().canEditAddressBook()) return errorResponse("cannotEditAddressBook");
     AddressBookEntry contact;
-    const SavedItem saved = saveItem(api, "Contact", &AddressBook::findEntry, &AddressBook::updateEntry, contact,
+    const SavedItem saved = saveItem(api, "Contact", &AddressBook::entries, &AddressBook::updateEntry, contact,
                                      [&](AddressBookEntry& made) { readContactFields(api.posted(), made); });
     if (saved.status) return {};
     const std::string_view otherwise =
@@ -171,7 +185,7 @@ BaseVM postAddressBookGroup(WebMailApiSession& api) {
         made.members.clear();
         for (const std::string& name : names) made.members.add(withoutLineBreaks(truncateString(name, longestName)));
     };
-    const SavedItem saved = saveItem(api, "Group", &AddressBook::findGroup, &AddressBook::updateGroup, group, read);
+    const SavedItem saved = saveItem(api, "Group", &AddressBook::groups, &AddressBook::updateGroup, group, read);
     if (saved.status) return {};
     return errorResponse(errorKeyOf(saved.status.error(), errors, saved.isNew ? "errorNewGroup" : "errorUpdateGroup"));
 }
