@@ -10,7 +10,7 @@ constexpr std::size_t mostTemplateBytes = 102400;
 std::size_t numberOf(MessageId id) { return static_cast<std::size_t>(id); }
 bool isTemplate(std::size_t number) { return number < catalogueTemplates.size(); }
 
-// Editors of other systems end lines with LF alone; mails need CR LF.
+// Editors of other systems, browsers and scripts end lines with LF alone; mails need CR LF.
 std::string withCRLF(std::string text) {
     if (text.find('\r') == std::string::npos) replaceAll(text, "\n", "\r\n");
     return text;
@@ -121,7 +121,7 @@ const std::string& MessageStore::refresh(std::size_t number) const {
 }
 
 platform::Done MessageStore::edit(std::size_t number, std::string_view given) {
-    const std::string text(truncateString(given, mostTemplateBytes));  // no more would be read again
+    const std::string text(truncateString(withCRLF(std::string(given)), mostTemplateBytes));  // as it is read again
     if (refresh(number) == text) return {};
     Slot& slot = slots_[number];
     slot = {Slot::State::edited, text, 0};

@@ -43,14 +43,14 @@ TEST(MessageStore, WritesTheEditsOfAWorkingCopy) {
     copy.copyFolderFrom(live);
     EXPECT_EQ(copy.getText(body), live.getText(body));
     EXPECT_TRUE(copy.hasNoEdits());
-    ASSERT_TRUE(copy.setText(subject, "Hello"));
+    ASSERT_TRUE(copy.setText(subject, "Hello\nAnn"));
     EXPECT_FALSE(copy.hasNoEdits());
-    EXPECT_EQ(copy.getText(subject), "Hello");
+    EXPECT_EQ(copy.getText(subject), "Hello\r\nAnn");
     EXPECT_EQ(live.getText(subject), "Welcome");
 
     ASSERT_TRUE(live.copyFrom(copy));
-    EXPECT_EQ(live.getText(subject), "Hello");
-    EXPECT_EQ(next.getText(subject), "Hello");
+    EXPECT_EQ(live.getText(subject), "Hello\r\nAnn");
+    EXPECT_EQ(next.getText(subject), "Hello\r\nAnn");
     EXPECT_FALSE(platform::fileExists(live.getTemplatePath(body)));  // only what was edited is written
     ASSERT_TRUE(live.resetText(subject));
     EXPECT_EQ(next.getText(subject), "Welcome");
