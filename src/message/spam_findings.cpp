@@ -31,6 +31,7 @@ std::optional<std::string> checkDKIM(Email& mail, const SPAMSettings& settings, 
                                      const platform::WakeUp& stop, const Logging& log) {
     if (!settings.useDKIM) return {};
     using Outcome = DKIMResult::Outcome;
+    const ClientWaiting waiting;
     DKIMResult result = DKIMProcessor(dns, settings.useDNS, settings.dns, &stop).verifyEmail(mail.getTempFilePath());
     if (result.getOutcome() == Outcome::fail && mail.hasChangedLines()) result.code = DKIMResult::changedLines;
     mail.setDKIMResult(result);

@@ -20,8 +20,16 @@ private:
     SharedPlaces strangers_ GUARDED_BY(lock_);  // who has not logged in
 };
 
-// Lets the client of the connection that runs on this thread wait for its answer, as a price or a test; a stop ends it.
-// Meanwhile its place is no safer than one that says nothing.
+// While it lives, the client of the connection that runs on this thread waits: for a name server that its sender has
+// chosen, as a price or a test. Meanwhile its place is no safer than one that says nothing.
+class ClientWaiting {
+public:
+    ClientWaiting();
+    ~ClientWaiting();
+    ClientWaiting(const ClientWaiting&) = delete;
+    ClientWaiting& operator=(const ClientWaiting&) = delete;
+};
+// Lets it wait for its answer; a stop ends it.
 void letClientWait(const platform::WakeUp& stop, std::chrono::milliseconds duration);
 
 // One connection's entry in the register, for as long as it lives.

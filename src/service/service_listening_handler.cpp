@@ -301,10 +301,15 @@ void ServiceListeningHandler::makeGuesserPay(const SaslLogin& login) {
     letClientWait(stopSignal(), systems_.wrongPasswordDelay);
 }
 
-void letClientWait(const platform::WakeUp& stop, milliseconds duration) {
+ClientWaiting::ClientWaiting() {
     if (running) running->beginWaiting(steadyNow());
-    (void)stop.wait(duration);
+}
+ClientWaiting::~ClientWaiting() {
     if (running) running->endWaiting();
+}
+void letClientWait(const platform::WakeUp& stop, milliseconds duration) {
+    const ClientWaiting waiting;
+    (void)stop.wait(duration);
 }
 
 void ServiceListeningHandler::holdBy(std::string_view account) {

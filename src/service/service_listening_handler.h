@@ -115,7 +115,7 @@ protected:
 
 private:
     friend class ServiceListening;
-    friend void letClientWait(const platform::WakeUp& stop, std::chrono::milliseconds duration);
+    friend class ClientWaiting;
     static const ServiceListeningHandler* ofThisThread();  // null outside of connections
     using Time = std::chrono::milliseconds;                // of the steady clock
     void run() final;

@@ -96,6 +96,21 @@ class Greedy(unittest.TestCase):
 
         self.check_memory(take)
 
+    # --- Connections
+
+    def test_senders_whose_name_servers_are_silent_keep_nobody_out(self):
+        with contextlib.ExitStack() as held:
+            names = held.enter_context(socket.create_server(("127.0.0.1", 0)))
+            names.settimeout(LIMIT)
+            self.start({"smtp": {"maxconnections": 20, "usespam": True, "usespf": True, "usedns": True,
+                                 "dns": f"127.0.0.1:{names.getsockname()[1]}"}})
+            for number in range(20):
+                self.connect(held).sendall(b"HELO x\r\nMAIL FROM:<x@n%d.example>\r\nRCPT TO:<ann@example.org>\r\n" % number)
+            for _ in range(20):
+                held.enter_context(names.accept()[0])
+            for client in OTHER, GREEDY:
+                self.smtp(client).close()
+
     # --- Logs
 
     def test_who_connects_again_and_again_fills_no_log(self):

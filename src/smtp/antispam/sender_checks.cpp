@@ -63,6 +63,7 @@ SenderChecks::Policy SenderChecks::askSPF() const {
         return {};
     }
 
+    const ClientWaiting waiting;
     SPF spf(dns, spam.useDNS, spam.dns, context_.serverHost, &context_.stop);
     const SPFResult result = spf.check(context_.remote, client_.getHost(), mail_.getEnvelopeSender());
     mail_.setSPFResult(result);
