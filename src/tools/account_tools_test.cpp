@@ -257,10 +257,16 @@ struct CleanupTest : AccountToolsTest {
 };
 
 TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
-    const Rows living = {
-        root + "example.org\\ann\\any\\thing", root + "kept\\mail\\1_0_x.txt", root + "disk\\moved\\config.ini",
-        root + "spare\\allowed.txt",           root + "lists\\team.ini",       "config\\ldap\\used.ldap",
-        root + "example.org\\welcome.txt",     root + "texts\\away.txt",       root + "users.db"};
+    const Rows living = {root + "example.org\\ann\\any\\thing",
+                         root + "kept\\mail\\1_0_x.txt",
+                         root + "disk\\moved\\config.ini",
+                         root + "spare\\allowed.txt",
+                         root + "lists\\team.ini",
+                         "config\\ldap\\used.ldap",
+                         root + "example.org\\welcome.txt",
+                         root + "texts\\away.txt",
+                         root + "users.db",
+                         root + "formernames.ini"};
     for (const std::string& file : living) write(file, "living");
     std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
     write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +

@@ -64,7 +64,7 @@ private:
     }
     void fillTable() {
         tool_.change([&] { tool_.counts_.total = unsigned(file_.getSectionCount()); });
-        for (std::size_t i = 0; i < file_.getSectionCount() && !tool_.shouldStop(); ++i) {
+        for (std::size_t i = 0; i < file_.getSectionCount() && !tool_.shouldStop() && table_.isModifying(); ++i) {
             const SettingsFileIni& section = file_.getSectionAt(i);
             ODBCUserRow row;
             SettingsStoreIni<User>::read(section).toOdbcRow(row, settings_.encryptPasswords);

@@ -1,8 +1,12 @@
 #include "accounts/odbc/odbc_access.h"
 
 #include <array>
-#include <optional>
+#include <atomic>
+#include <deque>
+#include <future>
 #include <set>
+#include <system_error>
+#include <thread>
 
 #include "accounts/odbc/odbc_statement.h"
 #include "core/text/strings.h"
@@ -12,7 +16,8 @@ namespace {
 constexpr std::string_view databaseNotOpened = "Unable to open database.", tableNotOpened = "Unable to open table.",
                            notDeleted = "Unable to delete record.", notUpdated = "Unable to update record.",
                            notModifying = "Not currently modifying users.",
-                           badSettings = "Please check mail server settings.";
+                           badSettings = "Please check mail server settings.",
+                           tooLate = "The database did not answer in time.";
 
 SQLCHAR* sqlText(const std::string& text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str())); }
 }  // namespace
@@ -23,6 +28,9 @@ struct ODBCAccess::State {
           tableName(settings.odbcTable),
           columnNames{settings.odbcDomainField,  settings.odbcUserField, settings.odbcPassField,
                       settings.odbcInGroupField, settings.odbcDirField,  settings.odbcEnabledField} {}
+    // The same database, not connected.
+    State(const State& other)
+        : connectString(other.connectString), tableName(other.tableName), columnNames(other.columnNames) {}
     ~State() { disconnect(); }
 
     enum Column { domain, user, password, group, directory, enabled, columnCount };
@@ -33,16 +41,17 @@ struct ODBCAccess::State {
     SQLHDBC connection = nullptr;
     std::string quote;  // around names, as this source wants it
     bool inTransaction = false;
+    std::atomic<bool> isGivenUp = false;  // nothing changes any more: newer changes may have been made
     enum { closed, reading, modifying } table = closed;
 
-    // The next user to be read, one ahead of the caller.
-    std::unique_ptr<ODBCStatement> allUsers;
-    std::optional<ODBCUserRow> next;
+    // The next users to be read, ahead of the caller, and what went wrong behind them.
+    std::unique_ptr<ODBCStatement> allUsers;  // none when all were fetched
+    std::deque<ODBCUserRow> next;
     std::string readError;
 
     void closeTable() {
         allUsers.reset();
-        next.reset();
+        next.clear();
         readError.clear();
         table = closed;
     }
@@ -74,21 +83,25 @@ struct ODBCAccess::State {
     }
 
     void readAhead() {
-        next.reset();
-        bool atEnd = false;
-        readError = allUsers->fetch(atEnd);
-        if (atEnd || !readError.empty()) return;
-        ODBCUserRow row;
-        const auto read = [&](Column column, auto& value) {
-            if (readError.empty()) readError = allUsers->read(SQLUSMALLINT(column + 1), value);
-        };
-        read(domain, row.domain);
-        read(user, row.user);
-        read(password, row.password);
-        read(group, row.group);
-        read(directory, row.directory);
-        read(enabled, row.enabled);
-        if (readError.empty()) next = std::move(row);
+        constexpr std::size_t rowsAtOnce = 500;
+        while (allUsers && next.size() < rowsAtOnce) {
+            bool atEnd = false;
+            readError = allUsers->fetch(atEnd);
+            ODBCUserRow row;
+            const auto read = [&](Column column, auto& value) {
+                if (!atEnd && readError.empty()) readError = allUsers->read(SQLUSMALLINT(column + 1), value);
+            };
+            read(domain, row.domain);
+            read(user, row.user);
+            read(password, row.password);
+            read(group, row.group);
+            read(directory, row.directory);
+            read(enabled, row.enabled);
+            if (atEnd || !readError.empty())
+                allUsers.reset();
+            else
+                next.push_back(std::move(row));
+        }
     }
 
     // A column with the value that its rows shall have, in any letter case.
@@ -111,9 +124,12 @@ struct ODBCAccess::State {
         for (const std::vector<std::string>& spelling : spellings) {
             ODBCStatement::Values all = values;
             all.insert(all.end(), spelling.begin(), spelling.end());
-            if (std::string error = ODBCStatement(connection).run(sql, all, otherwise); !error.empty()) return error;
+            if (std::string error = runChange(sql, all, otherwise); !error.empty()) return error;
         }
         return {};
+    }
+    std::string runChange(const std::string& sql, const ODBCStatement::Values& values, std::string_view otherwise) {
+        return isGivenUp ? std::string(tooLate) : ODBCStatement(connection).run(sql, values, otherwise);
     }
     std::string findSpellings(const Wishes& wanted, std::set<std::vector<std::string>>& spellings) {
         std::string columns, conditions;
@@ -138,155 +154,198 @@ struct ODBCAccess::State {
         }
         return error;
     }
-};
 
-ODBCAccess::ODBCAccess(const MailServerSettings& settings) : state_(std::make_unique<State>(settings)) {}
-ODBCAccess::~ODBCAccess() = default;
-void ODBCAccess::close() { state_->disconnect(); }
-
-std::string ODBCAccess::open() {
-    State& s = *state_;
-    s.disconnect();
-    if (!odbcSucceeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &s.environment))) {
-        s.environment = nullptr;
-        return std::string(databaseNotOpened);
+    std::string connect() {
+        disconnect();
+        if (!odbcSucceeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment))) {
+            environment = nullptr;
+            return std::string(databaseNotOpened);
+        }
+        SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+        SQLHDBC opened = nullptr;
+        std::string error(databaseNotOpened);
+        if (odbcSucceeded(SQLAllocHandle(SQL_HANDLE_DBC, environment, &opened))) {
+            SQLSetConnectAttr(opened, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(odbcLoginSeconds), 0);
+            if (odbcSucceeded(SQLDriverConnect(opened, nullptr, sqlText(connectString), SQL_NTS, nullptr, 0, nullptr,
+                                               SQL_DRIVER_NOPROMPT))) {
+                connection = opened;
+                SQLSetConnectAttr(connection, SQL_ATTR_CONNECTION_TIMEOUT,
+                                  reinterpret_cast<SQLPOINTER>(odbcStatementSeconds), 0);
+                std::array<char, 8> mark{};
+                if (odbcSucceeded(SQLGetInfo(connection, SQL_IDENTIFIER_QUOTE_CHAR, mark.data(), mark.size(), nullptr)))
+                    quote = trim(mark.data());
+                return {};
+            }
+            error = odbcDiagnosticText(SQL_HANDLE_DBC, opened, databaseNotOpened);
+            SQLFreeHandle(SQL_HANDLE_DBC, opened);
+        }
+        disconnect();
+        return error;
     }
-    SQLSetEnvAttr(s.environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
-    SQLHDBC connection = nullptr;
-    std::string error(databaseNotOpened);
-    if (odbcSucceeded(SQLAllocHandle(SQL_HANDLE_DBC, s.environment, &connection))) {
-        SQLSetConnectAttr(connection, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(odbcLoginSeconds), 0);
-        if (odbcSucceeded(SQLDriverConnect(connection, nullptr, sqlText(s.connectString), SQL_NTS, nullptr, 0, nullptr,
-                                           SQL_DRIVER_NOPROMPT))) {
-            s.connection = connection;
-            SQLSetConnectAttr(connection, SQL_ATTR_CONNECTION_TIMEOUT,
-                              reinterpret_cast<SQLPOINTER>(odbcStatementSeconds), 0);
-            std::array<char, 8> quote{};
-            if (odbcSucceeded(SQLGetInfo(connection, SQL_IDENTIFIER_QUOTE_CHAR, quote.data(), quote.size(), nullptr)))
-                s.quote = trim(quote.data());
+
+    std::string openTable(bool forReading) {
+        if (!connection) return "Database is not open.";
+        closeTable();
+        if (tableName.empty()) return "Invalid table/column name.";
+        for (const std::string& name : columnNames)
+            if (name.empty()) return "Invalid table/column name.";
+        if (!forReading) {
+            table = modifying;
             return {};
         }
-        error = odbcDiagnosticText(SQL_HANDLE_DBC, connection, databaseNotOpened);
-        SQLFreeHandle(SQL_HANDLE_DBC, connection);
+        allUsers = std::make_unique<ODBCStatement>(connection);
+        std::string error =
+            allUsers->run(selectText({domain, user, password, group, directory, enabled}), {}, tableNotOpened);
+        if (error.empty()) {
+            table = reading;
+            readAhead();
+            if (next.empty()) error = readError;
+        }
+        if (!error.empty()) closeTable();
+        return error;
     }
-    s.disconnect();
-    return error;
+
+    std::string writeUser(const ODBCUserRow& row) {
+        const ODBCStatement::Values values{row.domain, row.user, row.password, row.group, row.directory, row.enabled};
+        std::string columns, changes, marks;
+        for (int i = 0; i < columnCount; ++i) {
+            const std::string name = nameOf(Column(i));
+            columns += (i == 0 ? "" : ",") + name;
+            changes += (i == 0 ? "" : ",") + name + "=?";
+            marks += i == 0 ? "?" : ",?";
+        }
+        std::size_t found = 0;
+        if (std::string error = changeRows({{domain, row.domain}, {user, row.user}},
+                                           "UPDATE " + tableText() + " SET " + changes, values, notUpdated, &found);
+            !error.empty() || found > 0)
+            return error;
+        return runChange("INSERT INTO " + tableText() + " (" + columns + ") VALUES (" + marks + ")", values,
+                         notUpdated);
+    }
+
+    std::string createTable() {
+        const auto text = [&](Column column, std::string_view type) { return nameOf(column) + std::string(type); };
+        return ODBCStatement(connection)
+            .run("CREATE TABLE " + tableText() + " (" + text(domain, " VARCHAR(100) NOT NULL, ") +
+                     text(user, " VARCHAR(100) NOT NULL, ") + text(password, " VARCHAR(100) NULL, ") +
+                     text(group, " VARCHAR(100) NULL, ") + text(directory, " VARCHAR(255) NOT NULL, ") +
+                     text(enabled, " BIT NULL)"),
+                 {}, tableNotOpened);
+    }
+};
+
+ODBCAccess::ODBCAccess(const MailServerSettings& settings, std::chrono::milliseconds deadline)
+    : deadline_(deadline), state_(std::make_shared<State>(settings)) {}
+ODBCAccess::~ODBCAccess() { close(); }
+void ODBCAccess::close() {
+    if (!state_->environment) return;
+    (void)inTime([](State& s) {
+        s.disconnect();
+        return std::string();
+    });
 }
 
+// Many drivers wait for a silent connection as long as the network does, and nothing can wake them.
+std::string ODBCAccess::inTime(Work work) {
+    std::packaged_task<std::string()> task([state = state_, work = std::move(work)] { return work(*state); });
+    std::future<std::string> answer = task.get_future();
+    try {
+        std::thread(std::move(task)).detach();
+    } catch (const std::system_error& error) {
+        return error.what();
+    }
+    if (answer.wait_for(deadline_) == std::future_status::ready) return answer.get();
+    state_->isGivenUp = true;
+    state_ = std::make_shared<State>(*state_);
+    return std::string(tooLate);
+}
+std::string ODBCAccess::change(Work work) {
+    return isModifying() ? inTime(std::move(work)) : std::string(notModifying);
+}
+
+std::string ODBCAccess::open() {
+    return inTime([](State& s) { return s.connect(); });
+}
 std::string ODBCAccess::openTable(bool forReading) {
-    State& s = *state_;
-    if (!s.connection) return "Database is not open.";
-    s.closeTable();
-    if (s.tableName.empty()) return "Invalid table/column name.";
-    for (const std::string& name : s.columnNames)
-        if (name.empty()) return "Invalid table/column name.";
-    if (!forReading) {
-        s.table = State::modifying;
-        return {};
-    }
-    s.allUsers = std::make_unique<ODBCStatement>(s.connection);
-    std::string error = s.allUsers->run(
-        s.selectText({State::domain, State::user, State::password, State::group, State::directory, State::enabled}), {},
-        tableNotOpened);
-    if (error.empty()) {
-        s.table = State::reading;
-        s.readAhead();
-        error = s.readError;
-    }
-    if (!error.empty()) s.closeTable();
-    return error;
+    return inTime([=](State& s) { return s.openTable(forReading); });
 }
 
-bool ODBCAccess::isEndOfUsers() const { return !state_->next && state_->readError.empty(); }
+bool ODBCAccess::isEndOfUsers() const { return state_->next.empty() && state_->readError.empty(); }
 
 std::string ODBCAccess::readNextUser(ODBCUserRow& row) {
     row = {};
-    if (!state_->readError.empty()) return std::exchange(state_->readError, {});
-    if (!state_->next) return "End of users reached.";
-    row = std::move(*state_->next);
-    state_->readAhead();
+    if (isEndOfUsers()) return "End of users reached.";
+    if (state_->next.empty()) return std::exchange(state_->readError, {});
+    row = std::move(state_->next.front());
+    state_->next.pop_front();
+    if (state_->next.empty() && state_->allUsers) {
+        std::string late = inTime([](State& s) {
+            s.readAhead();
+            return std::string();
+        });
+        if (!late.empty()) state_->readError = std::move(late);
+    }
     return {};
 }
 
 bool ODBCAccess::isModifying() const { return state_->table == State::modifying; }
 
 std::string ODBCAccess::beginTransaction() {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    // A source without transactions refuses, and each statement takes effect on its own.
-    s.inTransaction = odbcSucceeded(
-        SQLSetConnectAttr(s.connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0));
-    return {};
+    return change([](State& s) {
+        // A source without transactions refuses, and each statement takes effect on its own.
+        s.inTransaction = odbcSucceeded(
+            SQLSetConnectAttr(s.connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0));
+        return std::string();
+    });
 }
 std::string ODBCAccess::commit() {
-    State& s = *state_;
-    if (!s.inTransaction) return {};
-    if (!odbcSucceeded(SQLEndTran(SQL_HANDLE_DBC, s.connection, SQL_COMMIT)))
-        return odbcDiagnosticText(SQL_HANDLE_DBC, s.connection, notUpdated);
-    s.inTransaction = false;
-    SQLSetConnectAttr(s.connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_ON), 0);
-    return {};
+    return change([](State& s) {
+        if (!s.inTransaction) return std::string();
+        if (!odbcSucceeded(SQLEndTran(SQL_HANDLE_DBC, s.connection, SQL_COMMIT)))
+            return odbcDiagnosticText(SQL_HANDLE_DBC, s.connection, notUpdated);
+        s.inTransaction = false;
+        SQLSetConnectAttr(s.connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_ON), 0);
+        return std::string();
+    });
 }
 
 std::string ODBCAccess::writeUser(const ODBCUserRow& row) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    const ODBCStatement::Values values{row.domain, row.user, row.password, row.group, row.directory, row.enabled};
-    std::string columns, changes, marks;
-    for (int i = 0; i < State::columnCount; ++i) {
-        const std::string name = s.nameOf(State::Column(i));
-        columns += (i == 0 ? "" : ",") + name;
-        changes += (i == 0 ? "" : ",") + name + "=?";
-        marks += i == 0 ? "?" : ",?";
-    }
-    std::size_t found = 0;
-    if (std::string error = s.changeRows({{State::domain, row.domain}, {State::user, row.user}},
-                                         "UPDATE " + s.tableText() + " SET " + changes, values, notUpdated, &found);
-        !error.empty() || found > 0)
-        return error;
-    return ODBCStatement(s.connection)
-        .run("INSERT INTO " + s.tableText() + " (" + columns + ") VALUES (" + marks + ")", values, notUpdated);
+    return change([row](State& s) { return s.writeUser(row); });
 }
-
 std::string ODBCAccess::updatePassword(std::string_view user, std::string_view domain, std::string_view stored) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    return s.changeRows({{State::domain, domain}, {State::user, user}},
-                        "UPDATE " + s.tableText() + " SET " + s.nameOf(State::password) + "=?", {stored}, notUpdated);
+    return change([user = std::string(user), domain = std::string(domain), stored = std::string(stored)](State& s) {
+        return s.changeRows({{State::domain, domain}, {State::user, user}},
+                            "UPDATE " + s.tableText() + " SET " + s.nameOf(State::password) + "=?", {stored},
+                            notUpdated);
+    });
 }
 std::string ODBCAccess::renameDomain(std::string_view oldDomain, std::string_view newDomain) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    return s.changeRows({{State::domain, oldDomain}},
-                        "UPDATE " + s.tableText() + " SET " + s.nameOf(State::domain) + "=?", {newDomain}, notUpdated);
+    return change([from = std::string(oldDomain), to = std::string(newDomain)](State& s) {
+        return s.changeRows({{State::domain, from}},
+                            "UPDATE " + s.tableText() + " SET " + s.nameOf(State::domain) + "=?", {to}, notUpdated);
+    });
 }
 std::string ODBCAccess::moveGroupUsers(std::string_view fromGroup, std::string_view toGroup) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    return s.changeRows({{State::group, fromGroup}},
-                        "UPDATE " + s.tableText() + " SET " + s.nameOf(State::group) + "=?", {toGroup}, notUpdated);
+    return change([from = std::string(fromGroup), to = std::string(toGroup)](State& s) {
+        return s.changeRows({{State::group, from}}, "UPDATE " + s.tableText() + " SET " + s.nameOf(State::group) + "=?",
+                            {to}, notUpdated);
+    });
 }
 std::string ODBCAccess::deleteUser(std::string_view user, std::string_view domain) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    return s.changeRows({{State::domain, domain}, {State::user, user}}, "DELETE FROM " + s.tableText(), {}, notDeleted);
+    return change([user = std::string(user), domain = std::string(domain)](State& s) {
+        return s.changeRows({{State::domain, domain}, {State::user, user}}, "DELETE FROM " + s.tableText(), {},
+                            notDeleted);
+    });
 }
 std::string ODBCAccess::deleteDomainUsers(std::string_view domain) {
-    State& s = *state_;
-    if (!isModifying()) return std::string(notModifying);
-    return s.changeRows({{State::domain, domain}}, "DELETE FROM " + s.tableText(), {}, notDeleted);
+    return change([domain = std::string(domain)](State& s) {
+        return s.changeRows({{State::domain, domain}}, "DELETE FROM " + s.tableText(), {}, notDeleted);
+    });
 }
 
 std::string ODBCAccess::createTable() {
-    State& s = *state_;
-    if (std::string error = open(); !error.empty()) return error;
-    const auto text = [&](State::Column column, std::string_view type) { return s.nameOf(column) + std::string(type); };
-    return ODBCStatement(s.connection)
-        .run("CREATE TABLE " + s.tableText() + " (" + text(State::domain, " VARCHAR(100) NOT NULL, ") +
-                 text(State::user, " VARCHAR(100) NOT NULL, ") + text(State::password, " VARCHAR(100) NULL, ") +
-                 text(State::group, " VARCHAR(100) NULL, ") + text(State::directory, " VARCHAR(255) NOT NULL, ") +
-                 text(State::enabled, " BIT NULL)"),
-             {}, tableNotOpened);
+    std::string error = open();
+    return error.empty() ? inTime([](State& s) { return s.createTable(); }) : error;
 }
 
 std::string createODBCUserTable(const MailServerSettings& settings) {

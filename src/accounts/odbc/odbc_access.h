@@ -1,4 +1,6 @@
 #pragma once
+#include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -9,10 +11,14 @@ namespace ovx {
 
 // The table of users in a database, as the general settings name it. Either all users are read, or single ones are
 // changed. Each operation answers an error text, empty when it worked. Belongs to one thread.
+//
+// No operation takes longer than `deadline`, whatever the driver does: a connection that has fallen silent is left to
+// itself, and this one is closed then and can be opened anew.
 class ODBCAccess {
 public:
-    explicit ODBCAccess(const MailServerSettings& settings);  // of that moment
-    ~ODBCAccess();                                            // closes
+    static constexpr std::chrono::milliseconds usualDeadline = std::chrono::seconds(20);
+    explicit ODBCAccess(const MailServerSettings& settings, std::chrono::milliseconds deadline = usualDeadline);
+    ~ODBCAccess();  // closes
     ODBCAccess(const ODBCAccess&) = delete;
     ODBCAccess& operator=(const ODBCAccess&) = delete;
 
@@ -40,7 +46,12 @@ public:
 
 private:
     struct State;
-    std::unique_ptr<State> state_;
+    using Work = std::function<std::string(State&)>;  // owns what it needs: it may outlive its caller
+    std::string inTime(Work work);
+    std::string change(Work work);  // refused unless users are being changed
+
+    const std::chrono::milliseconds deadline_;
+    std::shared_ptr<State> state_;
 };
 
 // For the settings pages; both check the settings first.

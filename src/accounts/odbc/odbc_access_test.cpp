@@ -95,6 +95,23 @@ TEST_F(OdbcAccess, KeepsNothingOfABrokenTransaction) {
     EXPECT_TRUE(readAll().empty());
 }
 
+// The driver waits here for somebody else's transaction, far longer than anybody should wait for it.
+TEST_F(OdbcAccess, ADeadlineEndsWhatDoesNotAnswerAndANewConnectionWorks) {
+    ODBCAccess other(settings), access(settings, std::chrono::milliseconds(300));
+    for (ODBCAccess* one : {&other, &access}) {
+        ASSERT_EQ(one->open(), "");
+        ASSERT_EQ(one->openTable(false), "");
+    }
+    ASSERT_EQ(other.beginTransaction(), "");
+    ASSERT_EQ(other.writeUser(row("ann")), "");
+    EXPECT_EQ(access.writeUser(row("bob")), "The database did not answer in time.");
+    EXPECT_FALSE(access.isModifying());
+    other.close();
+    write({row("carl")});
+    ASSERT_EQ(access.open(), "");
+    EXPECT_EQ(access.openTable(true), "");
+}
+
 TEST_F(OdbcAccess, SaysWhatIsWrong) {
     EXPECT_EQ(testODBCDatabase(settings), "");
     EXPECT_NE(createODBCUserTable(settings).find("already exists"), std::string::npos);
