@@ -3,6 +3,8 @@
 #include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "accounts/user_edit.h"
+#include "core/crypto/digests.h"
+#include "core/files/folders.h"
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
 #include "records/store/redirection.h"
@@ -129,6 +131,36 @@ TEST_F(MailFates, NoMailIsNowhere) {
                 ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); })) << weather.name;
                 for (const std::string& subject : subjects) EXPECT_NE(find(subject), "") << subject;
             }
+}
+
+// They name the accounts that sent a mail on once, for all its recipients.
+TEST_F(MailFates, FilesOfAnOlderVersionAreTakenUp) {
+    returns.reset();
+    sorter.reset();
+    outMail.deinit();
+    const std::string owner = "{ redirectedby\r\n-=remote@a.com\r\n}\r\n", text = "Subject: Older ";
+    const std::string envelope =
+        "source=SMTP\r\nfilter=0\r\nstage=5\r\nuniqueid=1\r\nremoteip=10.0.0.1\r\n{ "
+        "envelope\r\nsender=eve@other.org\r\n"
+        "{ recipients\r\n{ -\r\naddress=x@far.org\r\npersonalname=\r\n}\r\n{ -\r\naddress=keeps@a.com\r\n"
+        "personalname=\r\n}\r\n}\r\n" +
+        owner + "}\r\n";
+    const std::string accepted = text + "spool;\r\n\r\n";
+    ASSERT_TRUE(createFolderPath(config() + "accepted\\"));
+    ASSERT_TRUE(platform::replaceFile(config() + "accepted\\older.mail",
+                                      "00" + uintToString(unsigned(envelope.size()), 10) + " " +
+                                          uintToString(unsigned(accepted.size()), 20) + " " +
+                                          sha256Base64(envelope + accepted) + "\r\n" + envelope + accepted));
+    ASSERT_TRUE(platform::replaceFile(
+        queueFile("1_20260101000000_1.ini"),
+        "queueentrytime=20260101000000\r\nutcoffsetmins=0\r\nfrom=eve@other.org\r\ntellssender=0\r\n" + owner +
+            "{ notsentto\r\n{ -\r\naddress=x@far.org\r\nreason=Unreachable.\r\n}\r\n}\r\n{ sentto\r\n}\r\n"));
+    ASSERT_TRUE(platform::replaceFile(queueFile("1_20260101000000_1.ini.txt"), text + "queue;\r\n\r\n"));
+    nextHop.answer(outside, "550 No");
+    start();
+    ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
+    EXPECT_EQ(find("Older spool;"), "keeps remote ");
+    EXPECT_EQ(find("Older queue;"), "remote ");
 }
 
 // What waits follows a user, and a domain, to the new name: a mail to him, his own, and the notice about it.

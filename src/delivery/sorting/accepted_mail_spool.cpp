@@ -127,7 +127,7 @@ std::string writeEnvelope(const AcceptedMailSpool::Item& item) {
 }
 EmailEnvelope envelopeIn(const SettingsFileIni& file) {
     EmailEnvelope envelope;
-    if (const SettingsFileIni* section = file.getSection("envelope")) readFields(*section, envelope);
+    if (const SettingsFileIni* section = file.getSection("envelope")) readRecord(*section, envelope);
     return envelope;
 }
 void restore(const SettingsFileIni& file, Email& mail) {
