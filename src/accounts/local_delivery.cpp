@@ -18,6 +18,7 @@ std::string_view reasonOf(MessageId code) {
         default: return "General account error.";
     }
 }
+constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
 constexpr std::string_view tooManyForList = "The mailing list has reached its limit of messages for today.";
 }  // namespace
 
@@ -93,7 +94,9 @@ private:
     bool deliverTo(std::size_t index, const EmailAddress& recipient) {
         const auto registry = state_.get();
         auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-        const EmailAddress renamed(registry->formerNames.follow(recipient.getAddress(), mail_.getEnvelope().writtenAt));
+        // Mail that was accepted in the middle of a renaming may be a moment younger, and is for nobody now.
+        const platform::FileTime written = mail_.getEnvelope().writtenAt - (destination ? 0 : renamingTime);
+        const EmailAddress renamed(registry->formerNames.follow(recipient.getAddress(), written));
         if (!renamed.isSameAddress(recipient)) {
             const auto next = registry->resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
             if (next) {

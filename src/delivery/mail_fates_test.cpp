@@ -193,10 +193,12 @@ TEST_F(MailFates, MailFollowsWhoeverIsRenamed) {
     rename("bob", "robert");
     nextHop.answer(outside, "550 No");
     start();
+    // Accepted by the old name just before it went.
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, makeMail({"bob@a.com"}, "eve@other.org", "In between;")));
     ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
     const auto account = accounts.openAccount("TEST", "robert", "b.com", false);
     ASSERT_TRUE(account);
-    EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), 2u);
+    EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), 3u);
 }
 
 // Others fill his mailbox meanwhile, but for the room that his mail was promised.

@@ -39,6 +39,7 @@ void SMTPHandler::answerMail(const std::string& line) {
     if (!isLoginStanding()) return;
     if (sender_) ++vainCommands_;  // nothing came of the one before
     email_->setEnvelopeSender(*sender);
+    email_->setWrittenAt(platform::now());  // the connection may be old
     sender_.emplace(client_, *email_);
     log().logResult("Received Sender", sender->getAddress(), true);
     sender_->delay();
