@@ -5,6 +5,7 @@
 #include "core/text/strings.h"
 #include "core/time/mail_dates.h"
 #include "platform/clock.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 namespace {
 
@@ -120,6 +121,7 @@ HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress
     } else if (request.getBodyKind() != HTTPBodyKind::multipart && body.length > sender.session->getFormLimit(name)) {
         sender.isAdmitted = false;
     } else if (body.length <= body.usualLimit && sender.session->hasRoomFor(body.length)) {
+        const ClientWaiting waiting;  // for the user's other uploads
         sender.place = largeBodies_.waitFor(sender.session->user_, body.length, stop, body.patience);
         sender.isAdmitted = sender.place != nullptr;
     } else {

@@ -68,6 +68,7 @@ void ServiceHTTPHandler::answerRequest() {
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();
     if (!request->isConnectionClose() && !reply.hasFailed()) return;
+    const ClientWaiting waiting;  // for nothing but its own last bytes
     connection().shutdownAndClose(closingLimit, request->isTooLarge() ? largeBodyLimit : closingLimit);
 }
 

@@ -211,6 +211,7 @@ void ServiceListeningHandler::closeConnection() {
     if (!isConnected()) return;
     flushQueued();
     socket_->setStop(nullptr);
+    beginWaiting(steadyNow());
     socket_->shutdownAndClose(lastWordsTime());
     place_.setTraffic(socket_->getBytesReceived(), socket_->getBytesSent());
 }

@@ -83,6 +83,15 @@ class Places(unittest.TestCase):
             self.use_everything(address)
         self.assertIn("Too many at once: ", self.server.log("smtp"))
 
+    def test_refused_uploads_that_never_end_keep_nobody_out(self):
+        self.start(settings={"webmail": {"maxconnections": 20}})
+        for _ in range(20):
+            client = self.connect("webmail", OFFICE)
+            client.sendall(b"POST /api/login HTTP/1.1\r\nHost: x\r\nContent-Length: 1000000000\r\n\r\n")
+            self.assertEqual(client.recv(9), b"HTTP/1.1 ")
+        for address in ELSEWHERE, OFFICE:
+            self.tab(address).fetch("/")
+
     def test_an_office_has_browsers_and_mail_programs_at_one_address(self):
         users = [f"user{n}" for n in range(20)]
         self.start(["ann", *users])
