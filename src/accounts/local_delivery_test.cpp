@@ -155,6 +155,13 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
     EXPECT_TRUE(atNextStart.load(errors));
     EXPECT_TRUE(atNextStart.logIn("TEST", "ann@a.com", "secret", true));
     EXPECT_EQ(count("ann"), 1u);
+
+    change([&](MailServerSettings& settings) { settings.accountPath = FolderPath(emails.folder() / "nowhere"); });
+    Accounts misled(systems);
+    misled.setBaseFolder(emails.folder().path());
+    EXPECT_FALSE(misled.load(errors));
+    EXPECT_FALSE(misled.canTellIfLocal(ann));
+    EXPECT_TRUE(platform::folderIsAbsent(emails.folder() / "nowhere"));
 }
 
 TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {

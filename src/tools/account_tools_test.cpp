@@ -324,6 +324,7 @@ TEST_F(CleanupTest, DeletingAsksAgain) {
 
 TEST_F(CleanupTest, ARootThatHoldsTheServerKeepsIt) {
     write("config\\mailserver.ini", "accountpath=.\\\n");
+    ASSERT_TRUE(platform::removeFile("config\\accountroot.txt"));  // to begin anew there
     load();
     scan();
     EXPECT_THAT(pathsOf(tool->getDirEntries()), ElementsAre(".\\" + root));  // of the former root

@@ -74,6 +74,7 @@ struct BackupTest : testing::Test {
 TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
     Server::write("config\\ldap.ini", "{ dbs\n{ -\nname=all\nfilepath=elsewhere\\all.ldap\n}\n}\n");
     Server::write("config\\mailserver.ini", "accountpath=mail\\\n");
+    ASSERT_TRUE(platform::removeFile("config\\accountroot.txt"));  // to begin anew there
     Server::write("pages of b\\index.html", "pages of b\\index.html");
     Server::write("config\\webmail.ini", "{ domaintemplates\n{ -\ndomain=b.example\ndir=pages of b\\\n}\n}\n");
     server->load();

@@ -6,7 +6,8 @@ import re
 import smtplib
 import unittest
 
-from mail_server import LIMIT, MailServer, run_tests, wait_until
+from mail_server import LIMIT, run_tests, wait_until
+from web_mail import WebMailServer
 
 # What is spoilt in each file at one start: the key, the value, and what the log then says of it.
 STARTS = [
@@ -16,20 +17,22 @@ STARTS = [
      "smtp": ("maxconnections", "0", 'counts as "200"'),
      "pop3": ("idletimeout", "soon", 'counts as "300"'),
      "imap4": ("enabled", "", 'counts as "1"'),
+     "webmail": ("maxsessions", "0", 'counts as "2000"'),
      "outmail": ("queuelifemins", "0", 'counts as "180"')},
     {"accounts/domains": ("catchalluser", "", '"usecatchcalluser" is off'),
      "accounts/users": ("dir", "", "Found at"),
      "mailserver": ("startupautoinit", "perhaps", 'counts as "1"'),
      "smtp": ("maxrcptpermail", "", 'counts as "128"'),
      "pop3": ("maxconnections", "-1", 'counts as "200"'),
-     "imap4": ("idletimeout", "1", 'counts as "1800"')},
+     "imap4": ("idletimeout", "1", 'counts as "1800"'),
+     "webmail": ("defaulttemplatedir", "nowhere", 'counts as "webmail')},
 ]
 LOGS = {"accounts/domains": "accounts", "accounts/users": "accounts", "mailserver": "server"}
 
 
 class Start(unittest.TestCase):
     def test_one_spoilt_value_in_each_file_stops_nothing(self):
-        server = MailServer({"ann": "secret"})
+        server = WebMailServer({"ann": "secret"})
         self.addCleanup(server.__exit__)
         domains = server.config / "accounts/domains.ini"
         domains.write_text(domains.read_text().replace(
@@ -62,6 +65,7 @@ class Start(unittest.TestCase):
             client.pass_("secret")
         with imaplib.IMAP4("127.0.0.1", server.ports["imap4"], timeout=LIMIT) as client:
             client.login("ann@example.org", "secret")
+        server.log_in("ann").emails()
 
 
 if __name__ == "__main__":

@@ -10,6 +10,10 @@ namespace {
 bool holdsDomains(const std::string& root) {
     return platform::fileExists(root + std::string(textsOf(RecordKind::domains).file));
 }
+bool isStillNew(const std::string& root) {
+    const auto domains = platform::readFile(root + std::string(textsOf(RecordKind::domains).file));
+    return domains && domains->find('{') == domains->npos;
+}
 std::string readNote(const std::string& file) {
     const std::string text = platform::readFile(file).value_or("");
     return text.substr(0, text.find_first_of("\r\n"));
@@ -18,8 +22,13 @@ std::string readNote(const std::string& file) {
 
 Status AccountRoot::check(const std::string& root) const {
     if (holdsDomains(root)) return {};
-    const std::string file = noteFile_.get();
-    if (root.empty() || !equalsNoCase(readNote(file), root)) return {};
+    const std::string file = noteFile_.get(), known = readNote(file);
+    if (root.empty() || known.empty()) return {};
+    if (!equalsNoCase(known, root)) {
+        if (isStillNew(known)) return {};
+        return {MessageId::accountsDirectoryAccessFailed,
+                "the accounts are not in " + root + ", but were in " + known + ". To begin anew, delete " + file};
+    }
     const auto names = platform::listNames(root);
     if (!names && !names.isAbsent()) return {MessageId::accountsDirectoryAccessFailed, names.cause()};
     const auto isLock = [](const std::string& name) { return name == "sync" || name == "editsync"; };
