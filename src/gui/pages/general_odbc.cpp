@@ -75,8 +75,8 @@ void PageGeneralODBC::convertToODBC() {
     constexpr std::string_view caption = "Convert file to ODBC";
     if (!confirmToContinue(this, caption,
                            "Warning, converting users stored in the current file system to the ODBC database will "
-                           "cause all users in the current file system to be added to the ODBC database. The file "
-                           "system users will remain unchanged."))
+                           "cause all users in the current file system to be added to the ODBC database, and others "
+                           "to be removed from it. The file system users will remain unchanged."))
         return;
     const BoxAnswer answer = messageBox(this, caption,
                                         "Do you want to add all users from the current file system to the ODBC "

@@ -23,18 +23,23 @@ public:
         setRows({text("&OVX directory", folder_)
                      .beside({button("&Browse", [this] { browseForFolder(this, folder_); })})
                      .when([this] { return !isBusy(); }),
+                 check("&Take over its administrator's name and password", usesOlderLogin_).when([this] {
+                     return !isBusy();
+                 }),
                  progressRow(), failuresRow("Object")},
                 48, 26);
     }
 
 private:
+    using Login = OVXTransferTool::AdminLogin;
     void start() {
         if (confirm(this, "Warning",
                     "This transfer tool is only intended to help with the transfer of settings and accounts from "
                     "previous installations to the latest version. Therefore, we strongly recommend checking all "
                     "settings after conversion to ensure that your server remains secure and will still function "
                     "correctly.\r\n\r\nAre you sure you want to continue?"))
-            follow(*tool_, tool_->start(folder_), "Transfer failed");
+            follow(*tool_, tool_->start(folder_, usesOlderLogin_ ? Login::isTheOlderOne : Login::staysAsItIs),
+                   "Transfer failed");
     }
     void finish(bool wasStopped) override {
         inform(this, "Previous installation transfer tool", outcome("Transfer completed.", wasStopped));
@@ -46,6 +51,7 @@ private:
 
     const PoolJob<OVXTransferTool> tool_ = makePoolJob<OVXTransferTool>(system_);
     std::string folder_;
+    bool usesOlderLogin_ = false;
     QPushButton* start_;
 };
 
