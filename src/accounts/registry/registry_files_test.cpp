@@ -299,6 +299,12 @@ TEST_F(RegistryFilesTest, ATableThatIsEmptyForAMomentTakesNobodyAway) {
     clock.advance(std::chrono::minutes(1));
     EXPECT_EQ(load(), std::vector<MessageId>());
     EXPECT_EQ(users(), "");
+
+    change(fill);
+    EXPECT_EQ(load(), std::vector<MessageId>());
+    registry.remove(RecordKind::users, {"ann"}, "a.com");  // an administrator deletes the last one
+    change(empty);
+    EXPECT_EQ(load(), std::vector<MessageId>());
 }
 
 TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {

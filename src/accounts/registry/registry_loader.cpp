@@ -291,7 +291,10 @@ private:
     }
     // A table that is being filled anew has nobody for a moment, and nobody's mail is refused for that.
     bool isEmptyForGood() {
-        if (registry_.countUsers() == 0 && !RegistryFiles::hadUsersInDatabase(registry_.accountRoot)) return true;
+        const bool mayHaveHad = registry_.isKnown(RecordKind::users)
+                                    ? registry_.countUsers() > 0
+                                    : RegistryFiles::hadUsersInDatabase(registry_.accountRoot);
+        if (!mayHaveHad) return true;
         const auto now = platform::steadyNow();
         if (!files_.emptySince_) files_.emptySince_ = now;
         return now - *files_.emptySince_ >= std::chrono::minutes(10);
