@@ -143,10 +143,13 @@ Status MailServer::loadGeneral() {
     if (wasLoaded && platform::fileIsAbsent(pathOf("mailserver.ini"))) return {};  // as with those of the services
     std::optional<Accounts::LoadHold> accountsRest;  // only for a file that has changed: it turns editors away
     bool refused = false;
-    const auto accept = [&](MailServerSettings& next, const Faults& faults) {
+    const auto accept = [&](MailServerSettings& next, Faults faults) {
         accountsRest.emplace(accounts_);
-        if (next.accountPath.empty())
+        if (next.accountPath.empty()) {  // that of a new server is in no file
             next.accountPath = wasLoaded ? general_.get()->accountPath : FolderPath(pathOf("accounts"));
+            std::erase_if(faults,
+                          [](const Fault& fault) { return fault.error == MessageId::accountDirectoryNotSpecified; });
+        }
         logFaults(log(), "Load", "mailserver.ini", faults);
         refused = accounts_.isEditLockHeld() && next != *general_.get();
         return !refused;

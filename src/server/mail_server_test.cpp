@@ -66,11 +66,13 @@ TEST_F(MailServerTest, SavingNeverUndoesWhatSomebodyEdited) {
 
 TEST_F(MailServerTest, AStartNamesWhatItCannotUseAndWorksOn) {
     edit("mailserver.ini", "maxaccountsizekb", "");
+    edit("mailserver.ini", "accountpath", "");  // as on a new server
     edit("smtp.ini", "maxrcptpermail", "many");
     EXPECT_THAT(load(), IsEmpty());
     EXPECT_EQ(server.getSettings<MailServerSettings>()->maxAccountSizeKB, 204800u);
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxRcptPerMail, 128u);
     EXPECT_THAT(log(), HasSubstr("[mailserver.ini: \"maxaccountsizekb\" cannot be used: it counts as \"204800\".]"));
+    EXPECT_THAT(log(), Not(HasSubstr("accountpath")));
     EXPECT_THAT(platform::readFile(folder / "logs\\smtp_0.txt").value_or(""),
                 HasSubstr("[smtp.ini: \"maxrcptpermail\" cannot be used: it counts as \"128\".]"));
 }
