@@ -67,6 +67,14 @@ TEST(Start, ASpoiltValueStopsNoService) {
     spam.useSpam = spam.useDKIM = spam.useSPF = spam.useGreyList = spam.useSpamBlackList = spam.useTarpitting = true;
     spam.useSenderDomainCheck = spam.useTransactionDelays = spam.useHost = spam.useBayes = spam.useSpamRBL = true;
     spoilEach(smtp, {"sslcertificate"});
+    WebMailSettings webMail = secured(WebMailSettings());
+    webMail.setDefaultTemplateDir(".");
+    webMail.useSendNoticeMail = webMail.useCloneUser = webMail.useRequiredSignupFields = true;
+    webMail.signupNoticeAddresses.add("admin@example.org");
+    webMail.cloneUser = EmailAddress("model@example.org");
+    ASSERT_TRUE(webMail.storeSignupDomain({"example.org", false, {}}));
+    webMail.enableAutoSignups = true;
+    spoilEach(webMail, {"sslcertificate", "defaulttemplatedir"});
     spoilEach(OutMailSettings());
     spoilEach(POP3RetrSettings());
     spoilEach(AntivirusFilteringSettings());
