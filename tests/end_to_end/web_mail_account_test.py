@@ -48,6 +48,17 @@ class AccountTest(unittest.TestCase):
                 at_home.post(page, **form | mine)
             self.assertEqual({key: value for key, value in at_home.get(page).items() if key in mine | theirs}, mine | theirs, page)
 
+    def test_what_two_windows_change_of_one_filter_comes_together(self):
+        windows = [self.server.log_in("fay") for _ in range(2)]
+        for subject in "one", "two":
+            windows[0].post("filterscustomfilter", useSubject="true", subject=subject, useFolder="false")
+        windows[0].post("filters")
+        tokens = [window.get("filters")["shown"] for window in windows]
+        for window, token, change in zip(windows, tokens, ({"useFolder": "true", "subject": "1"}, {"subject": "first"})):
+            window.post("filters", shown=window.post("filterscustomfilter", shown=token, index=0, **change)["shown"])
+        left = self.server.log_in("fay").get("filters")["customFilters"]
+        self.assertEqual([(rule["subject"], rule["useFolder"]) for rule in left], [("first", True), ("two", False)])
+
     def test_a_contact_that_another_window_renames_stays_one(self):
         at_home, at_work = self.server.log_in("fay"), self.server.log_in("fay")
         at_home.post("addressbookcontact", displayName="Bob", emailAddress="bob@example.net")

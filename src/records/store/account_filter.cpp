@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/settings/edited_record.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -11,6 +12,17 @@ AccountFilter::Decision decide(bool junk, bool intoDir, const std::string& dir) 
     return {!intoDir, junk, intoDir ? dir : std::string()};
 }
 }  // namespace
+
+void putChange(const AccountCustomFilters& shown, const AccountCustomFilters& made, AccountCustomFilters& now) {
+    const auto keepsPlaces = [&](const AccountCustomFilters& list) {
+        if (list.size() != shown.size()) return false;
+        for (std::size_t i = 0; i < list.size(); ++i)
+            if (list[i] != shown[i] && std::ranges::count(shown, list[i]) > 0) return false;
+        return true;
+    };
+    if (!keepsPlaces(made) || !keepsPlaces(now)) return putChange<AccountCustomFilters>(shown, made, now);
+    for (std::size_t i = 0; i < now.size(); ++i) putChange(shown[i], made[i], now[i]);
+}
 
 std::string AccountCustomFilter::describe() const {
     std::string text = ifSubjectContains ? "If subject contains \"" + subjectContains.str()

@@ -30,6 +30,11 @@ struct AccountCustomFilter {
     }
 };
 
+// Rules have no names. While nobody adds, removes or moves one, each is known by its place, so that what two editors
+// have changed of it comes together there.
+using AccountCustomFilters = std::vector<AccountCustomFilter>;
+void putChange(const AccountCustomFilters& shown, const AccountCustomFilters& made, AccountCustomFilters& now);
+
 // An account's own filters; part of "delivery.ini". The first custom filter that matches decides; without one, the
 // three rules against junk are tried: flagged as spam, sender on the block list, sender not in the address book.
 struct AccountFilter {
@@ -43,7 +48,7 @@ struct AccountFilter {
     bool         useBlockListIntoDir           = true;
     CutText<256> blockListIntoDir              = "Junk E-mail";
     SortedNames  blockList;  // senders, with "*" for any run of characters; change it with the operations below
-    std::vector<AccountCustomFilter> customFilters;
+    AccountCustomFilters customFilters;
 
     unsigned maxBlockListEntries = 200, maxCustomFilters = 20;  // count only when something is added
     void applyGroupLimits(const Group& group);
