@@ -68,7 +68,8 @@ void ServiceHTTPHandler::answerRequest() {
 
     for (auto bytes = reply.next(); !bytes.empty() && sendBytes(bytes);) bytes = reply.next();
     if (!request->isConnectionClose() && !reply.hasFailed()) return;
-    const ClientWaiting waiting;  // for nothing but its own last bytes
+    if (shouldStop()) return connection().shutdownAndClose(closingLimit);  // somebody may need its place
+    const ClientWaiting waiting;                                           // for nothing but its own last bytes
     connection().shutdownAndClose(closingLimit, request->isTooLarge() ? largeBodyLimit : closingLimit);
 }
 
