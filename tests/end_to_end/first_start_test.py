@@ -91,9 +91,12 @@ class FirstStart(unittest.TestCase):
         with contextlib.ExitStack() as held:
             strangers = [held.enter_context(socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0)))
                          for _ in range(51)]
-            self.assertEqual({client.recv(1000)[:3] for client in strangers}, {b"+OK"})
-            [idlest], _, _ = select.select(strangers, [], [], LIMIT)  # makes room for the last
-            self.assertIn(b"-ERR Connection closing", idlest.recv(1000))
+            heard = [client.recv(1000) for client in strangers]
+            self.assertEqual({text[:3] for text in heard}, {b"+OK"})
+            farewell = b"-ERR Connection closing"  # to the idlest, which makes room for the last
+            if not any(farewell in text for text in heard):  # it may have come with the greeting
+                [idlest], _, _ = select.select(strangers, [], [], LIMIT)
+                self.assertIn(farewell, idlest.recv(1000))
 
         def is_let_in(guess):
             with contextlib.suppress(imaplib.IMAP4.error, OSError), imaplib.IMAP4("127.0.0.1", ports["imap4"]) as client:
