@@ -394,10 +394,13 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     load();
     write(older / "config\\mailserver.ini", "accountpath=" + there + "accounts\r\nadminuser=old\r\nadminpass=old\r\n");
     write(from + "domains.ini", "{ -\r\nenabled=1\r\ndomain=alt.test\r\ndir=" + there + "accounts\\ALT.test\r\n}\r\n");
-    write(from + "users.ini", people + person("far", "D:\\far\\"));
+    write(from + "users.ini",
+          people + person("far", "D:\\far\\") + person("up", "..\\up\\") + person("out", there + "..\\..\\out\\"));
     for (const auto* name : {"ann", "bob"})
         write(from + "Alt.Test\\" + name + "\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
-    EXPECT_THAT(takeOver(older.path()), ElementsAre("User far@alt.test: D:\\far\\ 163"));
+    EXPECT_THAT(takeOver(older.path()),
+                ElementsAre("User far@alt.test: D:\\far\\ 163", "User up@alt.test: ..\\up\\ 163",
+                            "User out@alt.test: " + there + "..\\..\\out\\ 163"));
     EXPECT_EQ(accounts.getUserCount(), 0u);
 
     write(from + "users.ini", people);

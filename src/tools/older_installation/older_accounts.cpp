@@ -1,5 +1,6 @@
 #include "tools/older_installation/older_accounts.h"
 
+#include <filesystem>
 #include <set>
 
 #include "accounts/registry/registry_files.h"
@@ -28,6 +29,9 @@ std::string keyOf(const SettingsFileIni& record, RecordKind kind) {
         case RecordKind::aliases: return join("address", "");
     }
     return {};
+}
+bool leadsOut(std::string_view path) {
+    return (std::filesystem::path(platform::nativePath(path)) / "").lexically_normal().string().starts_with("../");
 }
 constexpr std::string_view pathKeys[] = {"dir", "file", "backupallowusersfile"};
 std::vector<std::string> pathsIn(std::string_view value) {  // a domain has several folders
@@ -80,8 +84,8 @@ void OlderAccounts::findFormerFolder(const std::string& path) {
     }
 }
 void OlderAccounts::look(const std::string& what, std::string_view path) {
-    if (isFull(path) && (formerFolder_.empty() || !startsWithNoCase(path, formerFolder_)))
-        foreign_.push_back({what, std::string(path)});
+    const std::string here = convert(path);
+    if (isFull(here) || leadsOut(here)) foreign_.push_back({what, std::string(path)});
 }
 
 std::string OlderAccounts::convert(std::string_view path) const {
