@@ -388,8 +388,8 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
         const auto account = accounts.logIn("test", name + "@alt.test", "secret", true);
         return account ? (*account)->viewDirectory("test", "Inbox")->getCount() : 999;
     };
-    const std::string people =
-        person("ann", there + "Accounts\\Alt.Test\\Ann\\") + person("bob", "config\\accounts\\alt.test\\bob\\");
+    const std::string people = person("ann", there + "Accounts\\Alt.Test\\Ann\\") +
+                               person("bob", "config\\accounts\\alt.test\\bob\\") + person("cid", "post\\cid\\");
     write("config\\mailserver.ini", "adminuser=admin\r\nadminpass=mine\r\n");
     load();
     write(older / "config\\mailserver.ini", "accountpath=" + there + "accounts\r\nadminuser=old\r\nadminpass=old\r\n");
@@ -398,6 +398,7 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
           people + person("far", "D:\\far\\") + person("up", "..\\up\\") + person("out", there + "..\\..\\out\\"));
     for (const auto* name : {"ann", "bob"})
         write(from + "Alt.Test\\" + name + "\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
+    write(older / "Post\\Cid\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
     EXPECT_THAT(takeOver(older.path()),
                 ElementsAre("User far@alt.test: D:\\far\\ 163", "User up@alt.test: ..\\up\\ 163",
                             "User out@alt.test: " + there + "..\\..\\out\\ 163"));
@@ -409,15 +410,16 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     EXPECT_TRUE(server.checkAdminLogin("admin", "mine"));
 
     // Both go on for a while, and then it comes once more.
-    {
-        const auto ann = accounts.logIn("test", "ann@alt.test", "secret", true);
-        ASSERT_TRUE((*ann)->markEmailsRead("test", "Inbox"));
+    for (const auto* address : {"ann@alt.test", "cid@alt.test"}) {
+        const auto account = accounts.logIn("test", address, "secret", true);
+        ASSERT_TRUE((*account)->markEmailsRead("test", "Inbox"));
     }
     edit([&](EditSession& session) { (void)session.deleteUsers({"bob"}, "alt.test", false); });
     write(from + "Alt.Test\\ann\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
     EXPECT_THAT(takeOver(older.path()), IsEmpty());
     EXPECT_EQ(count("ann"), 2u);
     EXPECT_EQ(count("bob"), 1u);
+    EXPECT_EQ(count("cid"), 1u);
     EXPECT_FALSE(platform::folderExists("C:"));
 }
 

@@ -92,8 +92,7 @@ private:
             else if (!atRest)
                 atRest.emplace(server_);
         };
-        files_.copy(older_->root(), begin,
-                    [&](const std::string& path, const Status& failure) { went(path, failure); });
+        files_.copy(*older_, begin, [&](const std::string& path, const Status& failure) { went(path, failure); });
     }
 
     bool copyAndLoad() {

@@ -1,5 +1,6 @@
 #include "tools/older_installation/older_accounts.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -48,8 +49,8 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
     const std::string stored = normalizeFolderPath(general.getValue("accountpath").value_or(""));
     if (!stored.empty()) {
         findFormerFolder(stored);
-        look("Accounts", stored);
         root_ = convert(stored);
+        look("Accounts", stored);
     }
     for (std::size_t i = 0; i < recordKinds; ++i) {
         SettingsFileIni& file = files_.emplace_back();
@@ -86,6 +87,13 @@ void OlderAccounts::findFormerFolder(const std::string& path) {
 void OlderAccounts::look(const std::string& what, std::string_view path) {
     const std::string here = convert(path);
     if (isFull(here) || leadsOut(here)) foreign_.push_back({what, std::string(path)});
+    const std::string_view place = std::string_view(here).substr(here.starts_with(".\\") ? 2 : 0);
+    if (!place.empty() && !startsWithNoCase(place, root_)) otherPlaces_.emplace_back(place);
+}
+bool OlderAccounts::holds(std::string_view file) const {
+    return startsWithNoCase(file, root_) || std::ranges::any_of(otherPlaces_, [&](const std::string& place) {
+               return equalsNoCase(file, place) || startsWithNoCase(file, ensureTrailingBackslash(place));
+           });
 }
 
 std::string OlderAccounts::convert(std::string_view path) const {

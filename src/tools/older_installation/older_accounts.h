@@ -21,6 +21,8 @@ public:
     }                                                  // they lie elsewhere, and nothing brings them here
     const std::string& root() const { return root_; }  // of the accounts, as seen from the folder
 
+    bool holds(std::string_view file) const;  // below the root, or where a record has its own place
+
     // Adds them to the registry at `target`, once the folders are here: one that was spelled in two ways is one. What
     // the registry has already stays; but the groups, while it has no user, are the older ones.
     Status bringRegistry(const std::string& target, bool hasUsers) const;
@@ -34,7 +36,8 @@ private:
     const std::string folder_;
     std::string formerFolder_;  // where it was on the other computer, when a full path tells
     std::string root_ = "config\\accounts\\";
-    std::vector<SettingsFileIni> files_;  // of the registry, in the order of its kinds
+    std::vector<SettingsFileIni> files_;    // of the registry, in the order of its kinds
+    std::vector<std::string> otherPlaces_;  // not below the root
     std::vector<Foreign> foreign_;
 };
 

@@ -10,6 +10,7 @@
 #include "core/text/strings.h"
 #include "platform/files.h"
 #include "store/mail_state.h"
+#include "tools/older_installation/older_accounts.h"
 namespace ovx {
 namespace {
 
@@ -108,7 +109,8 @@ std::uint64_t OlderFiles::measure() const {
     return bytes;
 }
 
-void OlderFiles::copy(const std::string& accountRoot, const Progress& tell, const Failure& fail) const {
+void OlderFiles::copy(const OlderAccounts& accounts, const Progress& tell, const Failure& fail) const {
+    const std::string& accountRoot = accounts.root();
     KnownMail known;
     const auto enter = [&](const std::string& folder) {
         tell(folder);
@@ -121,9 +123,10 @@ void OlderFiles::copy(const std::string& accountRoot, const Progress& tell, cons
         if (equalsNoCase(target, "config\\mailserver.ini")) return true;
         // Or the administrator would lose the page that shows him how it went.
         if (equalsNoCase(target, "config\\remoteadmin.ini") && platform::fileExists(target)) return true;
-        if (startsWithNoCase(file, accountRoot) && ((file.size() == accountRoot.size() + getFileNamePart(file).size() &&
-                                                     isOfRegistry(getFileNamePart(file))) ||
-                                                    platform::fileExists(target) || known.has(folder_ + file, target)))
+        if (accounts.holds(file) &&
+            ((startsWithNoCase(file, accountRoot) && file.size() == accountRoot.size() + getFileNamePart(file).size() &&
+              isOfRegistry(getFileNamePart(file))) ||
+             platform::fileExists(target) || known.has(folder_ + file, target)))
             return true;
         if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
