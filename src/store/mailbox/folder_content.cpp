@@ -6,8 +6,6 @@
 #include "platform/files.h"
 namespace ovx {
 namespace {
-constexpr std::size_t mostListed = 500000;  // messages of one folder; the newest ones
-
 // A copy that was broken off leaves a file of its own.
 bool isUnfinished(std::string_view name) { return name.ends_with(".new"); }
 
@@ -41,11 +39,6 @@ AccountSubDirState makeListing(const MailFolder& folder, const std::vector<platf
             listing.addToSize(file.size);
     }
     repeated = takeOutRepeated(mails);
-    if (mails.size() > mostListed) {
-        const auto end = mails.end() - std::ptrdiff_t(mostListed);
-        for (auto old = mails.begin(); old != end; ++old) listing.addToSize(old->size);
-        mails.erase(mails.begin(), end);
-    }
     listing.put(std::move(mails));
     return listing;
 }
