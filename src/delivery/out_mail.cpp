@@ -14,7 +14,7 @@ bool isStatusName(std::string_view name) {
     const auto divider = name.find('_');
     return endsWithNoCase(name, statusEnding) && divider != name.npos && divider > 0;
 }
-std::string kbText(const OutMailStatus& status) { return uintToString(status.getBodySizeKB()) + " KB"; }
+std::string kbText(const QueuedMail& mail) { return uintToString(mail.getBodySizeKB()) + " KB"; }
 }  // namespace
 
 class OutMail::Thread : public SingleThreadByPool {
@@ -68,10 +68,9 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
         sequence = sequence_++;
     }
     (void)platform::makeFolder(queueFolder());
-    const auto status = std::make_shared<OutMailStatus>();
-    platform::Done isSafe = status->createFromEmail(queueFolder(), mail, sign(mail, *settings), sequence);
-    const std::string size = kbText(*status);
-    const OutMailStatus copy = *status;  // whoever delivers it takes the other
+    const auto queued = std::make_shared<QueuedMail>(queueFolder());
+    platform::Done isSafe = queued->create(mail, sign(mail, *settings), sequence);
+    const std::string size = kbText(*queued);
     bool isAtWork = false;
     OutMailQueue::Number number = 0;
     {
@@ -79,16 +78,16 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
         --inProcess_;
         isAtWork = thread_ && !isPaused_;
         if (isSafe) {
-            OutMailQueueEntry entry(*status);
-            entry.status = status;
+            OutMailQueueEntry entry(*queued);
+            entry.mail = queued;
             number = queue_.add(std::move(entry));
         }
         wake_.notify_all();
     }
-    if (isSafe) isSafe = copy.makeSafe(folderFlush_, isAtWork ? patienceBeforeFlush : patienceBeforeFlush.zero());
+    if (isSafe) isSafe = queued->makeSafe(folderFlush_, isAtWork ? patienceBeforeFlush : patienceBeforeFlush.zero());
     if (isSafe) {
         const Lock hold(lock_);
-        queue_.forgetStatus(number);
+        queue_.forgetMail(number);
     }
     if (isSafe)
         log().logResult("Add Email To Queue", size, true);
@@ -118,8 +117,8 @@ std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) co
     return field;
 }
 
-void OutMail::logStep(const OutMailStatus& status, std::string_view step) const {
-    log().logResult("Process Email", kbText(status) + ": " + std::string(step), true);
+void OutMail::logStep(const QueuedMail& mail, std::string_view step) const {
+    log().logResult("Process Email", kbText(mail) + ": " + std::string(step), true);
 }
 
 void OutMail::logTrouble(std::string_view action, std::string_view file, platform::Cause cause) const {
@@ -182,7 +181,7 @@ void OutMail::loadQueue() {
         ++found;
         OutMailQueueEntry unread;
         unread.fileName = name;
-        if (const StatusPtr status = loadStatus(std::move(unread))) add(OutMailQueueEntry(*status));
+        if (const QueuedMailPtr mail = loadMail(std::move(unread))) add(OutMailQueueEntry(*mail));
     }
     log().logResult("Load Queue Contents", "Found " + uintToString(found) + " emails.", true);
 }
@@ -210,9 +209,9 @@ void OutMail::endWork() {
         isStopping_ = isPaused_ = false;
     }
     for (Transfer& transfer : open)
-        if (const StatusPtr status = endTransfer(transfer)) (void)status->save();
+        if (const QueuedMailPtr mail = endTransfer(transfer)) (void)mail->save();
     for (const OutMailQueueEntry& entry : unloaded)
-        if (entry.status) (void)entry.status->save();
+        if (entry.mail) (void)entry.mail->save();
     if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
 }
 
@@ -222,7 +221,7 @@ void OutMail::interrupt(Transfer& transfer) {
 }
 // Null when it does not end. Recipients who have the message are done; for the others an interrupted attempt does not
 // count.
-OutMail::StatusPtr OutMail::endTransfer(Transfer& transfer) {
+QueuedMailPtr OutMail::endTransfer(Transfer& transfer) {
     const bool hasEnded = transfer.job->stop(transferStopLimit);
     {
         const Lock hold(lock_);
@@ -230,9 +229,8 @@ OutMail::StatusPtr OutMail::endTransfer(Transfer& transfer) {
         bytesOut_ += transfer.job->getBytesSent();
     }
     if (!hasEnded) return nullptr;
-    auto status = std::make_shared<OutMailStatus>(transfer.job->takeStatus());
-    if (transfer.isInterrupted) status->undoAttempt(transfer.before);
-    return status;
+    if (transfer.isInterrupted) transfer.mail->undoAttempt(transfer.attempt);
+    return transfer.mail;
 }
 
 void OutMail::requestStop() {

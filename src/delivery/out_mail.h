@@ -21,8 +21,8 @@ namespace ovx {
 // What others hear or get back of a queued message, which stays in the queue until these mails are safe.
 struct OutMailReturn {
     OutMailNotice kind;
-    std::shared_ptr<OutMailStatus> status;
-    std::vector<OutMailStatus::Waiting> givenUp = {};  // taken out of the status
+    QueuedMailPtr mail;
+    std::vector<QueuedMail::Waiting> givenUp = {};
     std::vector<EmailPtr> mails = {};
     unsigned run = 0;  // of the queue that made it
 };
@@ -71,12 +71,12 @@ public:
 
 private:
     class Thread;
-    using StatusPtr = std::shared_ptr<OutMailStatus>;
     using Lock = std::unique_lock<platform::Mutex>;
     static constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
     struct Transfer {
         PoolJob<OutMailTransfer> job;
-        OutMailStatus before;  // this attempt
+        QueuedMailPtr mail;
+        QueuedMail::Attempt attempt = {};
         std::string destination;
         bool isAside = false;  // it had to wait for its host, and others may use its place
         bool givesWay = false;
@@ -88,7 +88,7 @@ private:
     unsigned countQueued() const NEEDS_LOCK(lock_) { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
     bool hasRoomFor(const Email& mail, unsigned most) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
-    void logStep(const OutMailStatus& status, std::string_view step) const;
+    void logStep(const QueuedMail& mail, std::string_view step) const;
 
     void logTrouble(std::string_view action, std::string_view file, platform::Cause cause) const;
 
@@ -97,7 +97,7 @@ private:
     bool isLeftBehind(const std::string& name) const;
     void loadQueue();  // while nothing is being sent
     void interrupt(Transfer& transfer) NEEDS_LOCK(lock_);
-    StatusPtr endTransfer(Transfer& transfer);
+    QueuedMailPtr endTransfer(Transfer& transfer);
 
     // What the queue's thread does, one due message after another, without the lock.
     void work();
@@ -106,19 +106,19 @@ private:
     void makeRoom() NEEDS_LOCK(lock_);
     void takeBack(std::list<Transfer> ended);
     void carryOut(OutMailQueue::Choice choice);
-    StatusPtr loadStatus(OutMailQueueEntry entry);
-    void startTransfer(StatusPtr status, std::string destination);
-    EmailPtr compose(OutMailNotice kind, const OutMailStatus& status, const std::vector<OutMailStatus::Waiting>& failed,
+    QueuedMailPtr loadMail(OutMailQueueEntry entry);
+    void startTransfer(QueuedMailPtr mail, std::string destination);
+    EmailPtr compose(OutMailNotice kind, const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed,
                      const OutMailQueue::Limits& limits) const;
-    void tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits = {});
-    void giveUp(StatusPtr status, std::vector<OutMailStatus::Waiting> recipients, const OutMailQueue::Limits& limits);
+    void tellSender(OutMailNotice kind, QueuedMailPtr mail, const OutMailQueue::Limits& limits = {});
+    void giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipients, const OutMailQueue::Limits& limits);
     void handOver(OutMailReturn mails);
     void othersKnow(OutMailReturn done);  // they have these mails
     void keepForLater(OutMailReturn undone);
-    void finish(StatusPtr status);  // nobody waits
-    void remove(StatusPtr status);
-    void putBack(StatusPtr status);
-    void putBackForLater(StatusPtr status, bool isDone = false);
+    void finish(QueuedMailPtr mail);  // nobody waits
+    void remove(QueuedMailPtr mail);
+    void putBack(QueuedMailPtr mail);
+    void putBackForLater(QueuedMailPtr mail, bool isDone = false);
     void add(OutMailQueueEntry entry);
 
     const MakeOutMailTransfer makeTransfer_;

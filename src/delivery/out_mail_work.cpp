@@ -17,7 +17,8 @@ constexpr std::chrono::minutes longestWait(10);
 constexpr std::chrono::seconds patienceWithHost(3), patienceWithSilence(1);
 constexpr unsigned mostAside = 200;
 
-std::string describe(const OutMailStatus& status) {
+std::string describe(const QueuedMail& mail) {
+    const OutMailStatus status = mail.getStatus();
     std::string to;
     for (const OutMailStatus::Waiting& waiting : status.notSentTo)
         to.append(to.empty() ? "" : ";").append(waiting.address.getAddress());
@@ -112,68 +113,68 @@ std::list<OutMail::Transfer> OutMail::takeEnded() {
     return taken;
 }
 void OutMail::takeBack(std::list<Transfer> ended) {
-    StatusPtr status = endTransfer(ended.front());
-    if (!status) return;
-    if (status->isServed()) return finish(std::move(status));
-    if (status->areFilesRemoved()) return;
+    QueuedMailPtr mail = endTransfer(ended.front());
+    if (!mail) return;
+    if (mail->isServed()) return finish(std::move(mail));
+    if (mail->isRemoved()) return;
     // Who was refused is not asked for again and again until the others have the mail.
-    const auto limits = OutMailQueue::computeLimits(*settings().get(), OutMailQueueEntry(*status));
-    auto refused = status->takeRefused();
-    if (refused.empty()) return putBack(std::move(status));
-    giveUp(std::move(status), std::move(refused), limits);
+    const auto limits = OutMailQueue::computeLimits(*settings().get(), OutMailQueueEntry(*mail));
+    auto refused = mail->giveUp(QueuedMail::GivenUp::refused);
+    if (refused.empty()) return putBack(std::move(mail));
+    giveUp(std::move(mail), std::move(refused), limits);
 }
 
 void OutMail::carryOut(OutMailQueue::Choice choice) {
     using Action = OutMailQueue::Action;
-    StatusPtr status = loadStatus(std::move(choice.entry));
-    if (!status) return;
+    QueuedMailPtr mail = loadMail(std::move(choice.entry));
+    if (!mail) return;
     switch (choice.action) {
-        case Action::start: return startTransfer(std::move(status), std::move(choice.destination));
+        case Action::start: return startTransfer(std::move(mail), std::move(choice.destination));
         case Action::warn:
-            if (status->tellsSender) logStep(*status, "Send delivery failure warning.");
-            return tellSender(OutMailNotice::delay, std::move(status), choice.limits);
+            if (mail->getEnvelope().tellsSender) logStep(*mail, "Send delivery failure warning.");
+            return tellSender(OutMailNotice::delay, std::move(mail), choice.limits);
         case Action::fail: {
-            auto all = std::exchange(status->notSentTo, {});
-            return giveUp(std::move(status), std::move(all), choice.limits);
+            auto all = mail->giveUp(QueuedMail::GivenUp::everybody);
+            return giveUp(std::move(mail), std::move(all), choice.limits);
         }
-        case Action::finish: return finish(std::move(status));
+        case Action::finish: return finish(std::move(mail));
     }
 }
 
 // Null when it must wait, is damaged or was taken away.
-OutMail::StatusPtr OutMail::loadStatus(OutMailQueueEntry entry) {
-    if (entry.status) return entry.status->areFilesRemoved() ? nullptr : entry.status;  // its sender keeps it
-    auto status = std::make_shared<OutMailStatus>();
-    switch (status->load(queueFolder(), entry.fileName)) {
-        case OutMailStatus::Loaded::yes: return status;
-        case OutMailStatus::Loaded::gone: break;
-        case OutMailStatus::Loaded::notNow:
-            if (entry.notBefore == 0) logTrouble("Load Email", entry.fileName, status->whyNotLoaded());
+QueuedMailPtr OutMail::loadMail(OutMailQueueEntry entry) {
+    if (entry.mail) return entry.mail->isRemoved() ? nullptr : entry.mail;  // its sender keeps it
+    auto mail = std::make_shared<QueuedMail>(queueFolder());
+    switch (mail->load(entry.fileName)) {
+        case QueuedMail::Loaded::yes: return mail;
+        case QueuedMail::Loaded::gone: break;
+        case QueuedMail::Loaded::notNow:
+            if (entry.notBefore == 0) logTrouble("Load Email", entry.fileName, mail->whyNotLoaded());
             entry.notBefore = platform::now() + retryDelay;
             add(std::move(entry));
             break;
-        case OutMailStatus::Loaded::damaged:
-            status->setAside();
-            log().logResult("Set Aside Damaged Email", entry.fileName + ", " + describe(*status), false);
+        case QueuedMail::Loaded::damaged:
+            mail->setAside();
+            log().logResult("Set Aside Damaged Email", entry.fileName + ", " + describe(*mail), false);
             break;
     }
     return nullptr;
 }
 
-void OutMail::startTransfer(StatusPtr status, std::string destination) {
+void OutMail::startTransfer(QueuedMailPtr mail, std::string destination) {
     std::list<Transfer> made(1);
     Transfer& transfer = made.front();
-    transfer.before = *status;
+    transfer.mail = mail;
+    transfer.attempt = mail->beginAttempt(mail->getStatus().collectDomains());
     transfer.destination = std::move(destination);
-    status->beginAttempt();
-    logStep(*status, "Start transfer.");
+    logStep(*mail, "Start transfer.");
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);
         transfer.hasEnded = true;
         wake_.notify_all();
     };
     transfer.job = PoolJob(makeTransfer_({systems(), settings(), systems().general.get()->primaryDomain, log(),
-                                          Logging(failureLog_, systems().messages), std::move(*status), ended}));
+                                          Logging(failureLog_, systems().messages), mail, ended}));
     {
         const Lock hold(lock_);
         if (transfer.job->start()) {
@@ -182,51 +183,53 @@ void OutMail::startTransfer(StatusPtr status, std::string destination) {
             return;
         }
     }
-    putBackForLater(std::make_shared<OutMailStatus>(std::move(transfer.before)));
+    mail->undoAttempt(transfer.attempt);
+    putBackForLater(std::move(mail));
 }
 
 // --- What others hear of it ---
 
-EmailPtr OutMail::compose(OutMailNotice kind, const OutMailStatus& status,
-                          const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits) const {
+EmailPtr OutMail::compose(OutMailNotice kind, const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed,
+                          const OutMailQueue::Limits& limits) const {
     const auto settings = this->settings().get();
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
                         (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
     const auto make = [&](bool attachOriginal) {
-        return composeOutMailNotice(kind, status, failed, limits, attachOriginal, *systems().general.get(),
+        return composeOutMailNotice(kind, mail, failed, limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
     };
     EmailPtr notice = make(attach);
     return notice || !attach ? std::move(notice) : make(false);
 }
 
-void OutMail::tellSender(OutMailNotice kind, StatusPtr status, const OutMailQueue::Limits& limits) {
-    OutMailReturn done{kind, std::move(status)};
-    if (!done.status->tellsSender) return othersKnow(std::move(done));
-    done.mails.push_back(compose(kind, *done.status, done.status->notSentTo, limits));
+void OutMail::tellSender(OutMailNotice kind, QueuedMailPtr mail, const OutMailQueue::Limits& limits) {
+    OutMailReturn done{kind, std::move(mail)};
+    if (!done.mail->getEnvelope().tellsSender) return othersKnow(std::move(done));
+    done.mails.push_back(compose(kind, *done.mail, done.mail->getStatus().notSentTo, limits));
     handOver(std::move(done));
 }
 
-void OutMail::giveUp(StatusPtr status, std::vector<OutMailStatus::Waiting> recipients,
+void OutMail::giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipients,
                      const OutMailQueue::Limits& limits) {
-    const bool mayTell = status->tellsSender && settings().get()->useSendFailureMails;
-    std::vector<OutMailStatus::Waiting> told;
+    const OutMailEnvelope& envelope = mail->getEnvelope();
+    const bool mayTell = envelope.tellsSender && settings().get()->useSendFailureMails;
+    std::vector<QueuedMail::Waiting> told;
     std::vector<Recipient> returning;
-    for (const OutMailStatus::Waiting& one : recipients) {
+    for (const QueuedMail::Waiting& one : recipients) {
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
         if (fate.isTold) told.push_back(one);
         if (fate.goesBack) returning.push_back(one.address);
         log().logResult("Process Email",
-                        describeFate(status->from, {one.address, Obstacle::final, one.outcome.text.str()}, fate),
+                        describeFate(envelope.from, {one.address, Obstacle::final, one.outcome.text.str()}, fate),
                         false);
     }
-    OutMailReturn done{OutMailNotice::failure, std::move(status), std::move(recipients)};
-    if (!told.empty()) done.mails.push_back(compose(done.kind, *done.status, told, limits));
-    if (!returning.empty()) done.mails.push_back(composeReturnedMail(*done.status, returning));
-    const bool isLast = done.status->notSentTo.empty();
-    logStep(*done.status, !isLast              ? "Some recipients were refused."
-                          : done.mails.empty() ? "Remove from queue."
-                                               : "Send delivery failure and remove from queue.");
+    OutMailReturn done{OutMailNotice::failure, std::move(mail), std::move(recipients)};
+    if (!told.empty()) done.mails.push_back(compose(done.kind, *done.mail, told, limits));
+    if (!returning.empty()) done.mails.push_back(composeReturnedMail(*done.mail, returning));
+    const bool isLast = !done.mail->hasWaiting();
+    logStep(*done.mail, !isLast              ? "Some recipients were refused."
+                        : done.mails.empty() ? "Remove from queue."
+                                             : "Send delivery failure and remove from queue.");
     handOver(std::move(done));
 }
 
@@ -254,59 +257,57 @@ void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
         othersKnow(std::move(done));
     else if (isSameRun)
         keepForLater(std::move(done));
-    else if (isSafe && done.kind != OutMailNotice::delay && done.status->isServed())
-        (void)done.status->removeFiles();  // the queue was read anew and will not find it
+    else if (isSafe && done.kind != OutMailNotice::delay && !done.mail->hasWaiting())
+        (void)done.mail->remove();  // the queue was read anew and will not find it
     hold.lock();
     --inProcess_;
 }
 
 void OutMail::othersKnow(OutMailReturn done) {
     const auto settings = this->settings().get();
-    StatusPtr& status = done.status;
+    QueuedMailPtr& mail = done.mail;
     switch (done.kind) {
-        case OutMailNotice::delay: status->warningSent = true; return putBack(std::move(status));
-        case OutMailNotice::success: return remove(std::move(status));
+        case OutMailNotice::delay: mail->noteWarning(); return putBack(std::move(mail));
+        case OutMailNotice::success: return remove(std::move(mail));
         case OutMailNotice::failure: break;
     }
-    for (const OutMailStatus::Waiting& one : done.givenUp) {
-        runRecipientFailApplication(*settings, one.address);
-        for (OutMailStatus::Waiting& other : status->notSentTo) other.address.forgetOwners(one.address.sentOnBy);
-    }
-    status->isServed() ? finish(std::move(status)) : putBack(std::move(status));
+    for (const QueuedMail::Waiting& one : done.givenUp) runRecipientFailApplication(*settings, one.address);
+    mail->endGivingUp(true);
+    mail->isServed() ? finish(std::move(mail)) : putBack(std::move(mail));
 }
 void OutMail::keepForLater(OutMailReturn undone) {
-    std::ranges::move(undone.givenUp, std::back_inserter(undone.status->notSentTo));
-    putBackForLater(std::move(undone.status), undone.kind == OutMailNotice::success);
+    undone.mail->endGivingUp(false);
+    putBackForLater(std::move(undone.mail), undone.kind == OutMailNotice::success);
 }
 
 // --- Where it goes from here ---
 
-void OutMail::finish(StatusPtr status) {
-    if (settings().get()->useSendTransmissionConfirmation && !status->sentTo.empty())
-        tellSender(OutMailNotice::success, std::move(status));
+void OutMail::finish(QueuedMailPtr mail) {
+    if (settings().get()->useSendTransmissionConfirmation && !mail->getStatus().sentTo.empty())
+        tellSender(OutMailNotice::success, std::move(mail));
     else
-        remove(std::move(status));
+        remove(std::move(mail));
 }
-void OutMail::remove(StatusPtr status) {
-    const platform::Done removed = status->removeFiles();
+void OutMail::remove(QueuedMailPtr mail) {
+    const platform::Done removed = mail->remove();
     if (removed) return;
-    logTrouble("Remove Email", status->getFileName(), removed.cause());
-    status->sentTo.clear();  // it has been confirmed
-    putBackForLater(std::move(status), true);
+    logTrouble("Remove Email", mail->getFileName(), removed.cause());
+    mail->forgetServed();  // it has been confirmed
+    putBackForLater(std::move(mail), true);
 }
 
-void OutMail::putBack(StatusPtr status) {
-    OutMailQueueEntry entry(*status);
-    if (const platform::Done saved = status->save(); !saved) {
-        logTrouble("Save Email", status->getFileName(), saved.cause());
-        entry.status = std::move(status);
+void OutMail::putBack(QueuedMailPtr mail) {
+    OutMailQueueEntry entry(*mail);
+    if (const platform::Done saved = mail->save(); !saved) {
+        logTrouble("Save Email", mail->getFileName(), saved.cause());
+        entry.mail = std::move(mail);
     }
     add(std::move(entry));
 }
-void OutMail::putBackForLater(StatusPtr status, bool isDone) {
-    OutMailQueueEntry entry(*status);
+void OutMail::putBackForLater(QueuedMailPtr mail, bool isDone) {
+    OutMailQueueEntry entry(*mail);
     entry.isDone |= isDone;
-    entry.status = std::move(status);
+    entry.mail = std::move(mail);
     entry.notBefore = platform::now() + retryDelay;
     add(std::move(entry));
 }

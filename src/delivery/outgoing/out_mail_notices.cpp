@@ -25,19 +25,21 @@ std::string orNone(std::string list) { return list.empty() ? "None" : list; }
 // Fills texts about one queued message.
 class Tags {
 public:
-    Tags(const OutMailStatus& status, const std::vector<OutMailStatus::Waiting>& failed,
-         const OutMailQueue::Limits& limits, const EmailAddress& administrator)
+    Tags(const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
+         const EmailAddress& administrator)
         : limits_(limits),
-          minutes_((platform::now() - status.queueEntryTime) / (60 * platform::FileTime(1'000'000'000))) {
-        (void)reader_.readFile(status.getBodyPath());
+          minutes_((platform::now() - mail.getEnvelope().queueEntryTime) / (60 * platform::FileTime(1'000'000'000))) {
+        (void)reader_.readFile(mail.getBodyPath());
         std::vector<EmailAddress> recipients;
-        for (const OutMailStatus::Waiting& waiting : failed) {
+        for (const QueuedMail::Waiting& waiting : failed) {
             addLine(failures_, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
             recipients.push_back(waiting.address);
         }
-        for (const EmailAddress& address : status.sentTo) addLine(successes_, address.getAddress());
-        if (failed.empty()) recipients = status.sentTo;
-        tags_.setContextFromReader(status.originalFromIp, administrator, &reader_, recipients, status.from);
+        const std::vector<EmailAddress> served = mail.getStatus().sentTo;
+        for (const EmailAddress& address : served) addLine(successes_, address.getAddress());
+        if (failed.empty()) recipients = served;
+        tags_.setContextFromReader(mail.getEnvelope().originalFromIp, administrator, &reader_, recipients,
+                                   mail.getEnvelope().from);
     }
     // What strangers wrote comes last, so that no tag in it is filled.
     std::string fill(std::string text) {
@@ -60,38 +62,38 @@ private:
 
 }  // namespace
 
-EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
-                              const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits,
+EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
+                              const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts) {
     const Templates templates = templatesOf(kind);
-    Tags tags(status, failed, limits, general.adminEmail);
+    Tags tags(mail, failed, limits, general.adminEmail);
     std::string subject = tags.fill(texts.getText(templates.subject));
     replaceAll(subject, "\r\n", "");
 
     MailCreator notice;
-    notice.addTo(status.from);
+    notice.addTo(mail.getEnvelope().from);
     notice.setBodyText(tags.fill(texts.getText(templates.body)));
     notice.setSubject(subject);
     if (!general.adminEmail.empty()) notice.setFrom(general.adminEmail, false);
     notice.setReceivedFromHost(general.primaryDomain, texts.getFullServerName());
-    if (attachOriginal)
-        notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", status.getBodyPath());
-    auto created = notice.createEmail(true, status.originalFromIp);
+    if (attachOriginal) notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", mail.getBodyPath());
+    auto created = notice.createEmail(true, mail.getEnvelope().originalFromIp);
     if (!created) return nullptr;
-    (*created)->setWrittenAt(status.queueEntryTime);
+    (*created)->setWrittenAt(mail.getEnvelope().queueEntryTime);
     return std::move(*created);
 }
 
-EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Recipient>& recipients) {
-    EmailPtr mail = createEmail(false, status.originalFromIp);
-    if (!mail || !mail->appendFileAsIs(status.getBodyPath()) || !mail->finishData()) return nullptr;
+EmailPtr composeReturnedMail(const QueuedMail& mail, const std::vector<Recipient>& recipients) {
+    const OutMailEnvelope& queued = mail.getEnvelope();
+    EmailPtr returned = createEmail(false, queued.originalFromIp);
+    if (!returned || !returned->appendFileAsIs(mail.getBodyPath()) || !returned->finishData()) return nullptr;
     EmailEnvelope envelope;
-    envelope.sender = status.from;
-    envelope.writtenAt = status.queueEntryTime;
-    envelope.senderTrusted = status.tellsSender;
+    envelope.sender = queued.from;
+    envelope.writtenAt = queued.queueEntryTime;
+    envelope.senderTrusted = queued.tellsSender;
     addressToOwners(recipients, envelope);
-    mail->setEnvelope(std::move(envelope));
-    return mail;
+    returned->setEnvelope(std::move(envelope));
+    return returned;
 }
 
 }  // namespace ovx

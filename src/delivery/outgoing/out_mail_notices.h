@@ -13,10 +13,10 @@ enum class OutMailNotice {
 };
 
 // `failed` are those who do not have it. Null when it cannot be made now. The sender must have a valid address.
-EmailPtr composeOutMailNotice(OutMailNotice kind, const OutMailStatus& status,
-                              const std::vector<OutMailStatus::Waiting>& failed, const OutMailQueue::Limits& limits,
+EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
+                              const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts);
 // The message itself, for those who sent it on to these recipients. Null when it cannot be made now.
-EmailPtr composeReturnedMail(const OutMailStatus& status, const std::vector<Recipient>& recipients);
+EmailPtr composeReturnedMail(const QueuedMail& mail, const std::vector<Recipient>& recipients);
 
 }  // namespace ovx

@@ -24,15 +24,16 @@ std::string firstDestination(const OutMailSettings& settings, const std::vector<
 }  // namespace
 
 // Somebody may have set the clock back during a delivery.
-OutMailQueueEntry::OutMailQueueEntry(const OutMailStatus& status)
-    : fileName(status.getFileName()),
-      queueEntryTime(std::min(status.queueEntryTime, platform::now())),
-      lastSendAttemptTime(std::min(status.lastSendAttemptTime, platform::now())),
-      warningSent(status.warningSent),
-      hasDeliverable(status.hasDeliverable()),
-      isDone(status.isServed()),
-      domains(status.collectDomains()),
-      isOfServer(status.isOfServer) {
+OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail)
+    : fileName(mail.getFileName()),
+      hasDeliverable(mail.hasDeliverable()),
+      isDone(mail.isServed()),
+      isOfServer(mail.getEnvelope().isOfServer) {
+    const OutMailStatus status = mail.getStatus();
+    queueEntryTime = std::min(status.queueEntryTime, platform::now());
+    lastSendAttemptTime = std::min(status.lastSendAttemptTime, platform::now());
+    warningSent = status.warningSent;
+    domains = status.collectDomains();
     for (const OutMailStatus::Waiting& one : status.notSentTo)
         if (broughtBy.empty()) broughtBy = one.address.broughtBy;
 }
@@ -51,8 +52,8 @@ OutMailQueue::Number OutMailQueue::add(OutMailQueueEntry entry) {
     schedule(number, entries_[number] = {std::move(entry)});
     return number;
 }
-void OutMailQueue::forgetStatus(Number number) {
-    if (const auto found = entries_.find(number); found != entries_.end()) found->second.entry.status.reset();
+void OutMailQueue::forgetMail(Number number) {
+    if (const auto found = entries_.find(number); found != entries_.end()) found->second.entry.mail.reset();
 }
 unsigned OutMailQueue::countBroughtBy(const std::string& account) const {
     const auto found = broughtBy_.find(account);

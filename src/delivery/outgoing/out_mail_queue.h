@@ -10,14 +10,14 @@
 #include <vector>
 
 #include "delivery/outgoing/out_mail_starts.h"
-#include "delivery/outgoing/out_mail_status.h"
+#include "delivery/outgoing/queued_mail.h"
 #include "records/delivery/out_mail_settings.h"
 namespace ovx {
 
 // What the queue remembers of a waiting message; the rest is in its files.
 struct OutMailQueueEntry {
     OutMailQueueEntry() = default;
-    explicit OutMailQueueEntry(const OutMailStatus& status);
+    explicit OutMailQueueEntry(const QueuedMail& mail);
 
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
@@ -26,8 +26,8 @@ struct OutMailQueueEntry {
     std::vector<std::string> domains;  // of those who wait
     std::string broughtBy;             // an account that has redirected it
     bool isOfServer = false;
-    platform::FileTime notBefore = 0;       // its files resisted, and nothing is tried until then
-    std::shared_ptr<OutMailStatus> status;  // when it could not be saved, or the files do not say all
+    platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
+    QueuedMailPtr mail;                // when it could not be saved, or the files do not say all
 
     bool wasAttempted() const { return lastSendAttemptTime != 0; }
 };
@@ -56,7 +56,7 @@ public:
     void applySettings(std::shared_ptr<const OutMailSettings> settings);
     using Number = std::uint64_t;
     Number add(OutMailQueueEntry entry);
-    void forgetStatus(Number number);  // its files say all; nothing happens when it was taken out
+    void forgetMail(Number number);  // its files say all; nothing happens when it was taken out
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return entries_.size(); }
     unsigned countBroughtBy(const std::string& account) const;

@@ -34,7 +34,7 @@ void OutMailSend::deliver() {
 // end. Together these take no longer than one alone would, since those who were told to come again wait for them, too;
 // so another one begins each time.
 void OutMailSend::deliverEverywhere() {
-    const std::vector<std::string> domains = status().collectDomains();
+    const std::vector<std::string> domains = mail().getStatus().collectDomains();
     const bool isAlone = domains.size() == 1;
     std::vector<std::string> silent;
     std::vector<EmailAddress> relayed;
@@ -67,7 +67,7 @@ bool OutMailSend::deliverDomain(const std::string& domain, std::chrono::millisec
                                 std::vector<EmailAddress>& relayed) {
     Errand errand{.domain = domain,
                   .isRelayBatch = false,
-                  .recipients = status().collectRecipients(domain),
+                  .recipients = mail().getRecipients(domain),
                   .route = settings_->route,
                   .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : "",
                   .patience = patience};
@@ -83,7 +83,8 @@ bool OutMailSend::deliverDomain(const std::string& domain, std::chrono::millisec
         relayed.insert(relayed.end(), errand.recipients.begin(), errand.recipients.end());
         return true;
     }
-    if (const auto* binding = settings_->findLocalIp(status().from.getDomain())) errand.localIp = binding->ip;
+    if (const auto* binding = settings_->findLocalIp(mail().getEnvelope().from.getDomain()))
+        errand.localIp = binding->ip;
     errand.route.isRelay() ? deliverToRelay(errand) : deliverToDomainServers(errand);
     return errand.recipients.empty() || errand.silentHosts == 0;
 }
@@ -106,7 +107,7 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     const MXHosts mx = findMXHosts(errand);
     // Some routers say so of every name while they are offline: it counts when it is said again.
-    if (mx.isMissing && status().sendAttemptCount > 1) errand.whyNever = "The domain does not exist.";
+    if (mx.isMissing && mail().getAttemptCount(errand.domain) > 1) errand.whyNever = "The domain does not exist.";
     if (mx.hosts.size() == 1 && mx.hosts.front().text.empty()) {
         errand.whyNever = "The domain takes no mail.";
         return fail(errand, errand.whyNever);
@@ -209,7 +210,7 @@ void OutMailSend::logFailure(const Errand& errand, std::string_view text) const 
 
 void OutMailSend::logOutcomes() {
     if (!log().isDebug()) return;
-    for (const auto& [recipient, outcome] : status().notSentTo)
+    for (const auto& [recipient, outcome] : mail().getStatus().notSentTo)
         log().logDebugResult(
             "SMTP Transfer",
             "Recipient=" + recipient.getAddress() + ", Host=" + outcome.host + ": " + outcome.text.str(), false);
@@ -218,7 +219,7 @@ void OutMailSend::logOutcomes() {
 void OutMailSend::note(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
                        const RecipientOutcome& word) {
     for (std::size_t i = start; i < recipients.size(); ++i) {
-        status().note(recipients[i], word);
+        mail().note(recipients[i], word);
         if (!word.isTemporaryReply())
             logFailure(errand, "Recipient Rejected: " + recipients[i].getAddress() + " (" + word.text.str() + ")");
     }

@@ -55,7 +55,7 @@ private:
     // Whether the host accepted a connection. The first address that does is the last one tried, unless all shall be.
     bool tryHost(Errand& errand, std::string host, int port, bool everyAddress = false);
 
-    // --- What the log and the status say. A failure that is not temporary also goes to the failures log.
+    // --- What the log and the queue hear. A failure that is not temporary also goes to the failures log.
     void logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip, std::string_view text,
                      bool success) const;
     void logFailure(const Errand& errand, std::string_view text) const;

@@ -36,9 +36,11 @@ protected:
     }
 
     // Makes the pair of files of a waiting message.
-    void queue(const Addresses& recipients, std::string_view body = "Subject: hello\r\n\r\nHow are you?\r\n") {
+    void queue(const Addresses& recipients, std::string_view body = "Subject: hello\r\n\r\nHow are you?\r\n",
+               unsigned attempts = 0) {
         SettingsFileIni file(true);
         file.setValue("from", "me@sender.example");
+        file.setUInt("sendattemptcount", attempts);
         SettingsFileIni* waiting = file.addSection("notsentto");
         for (const auto address : recipients) {
             SettingsFileIni* one = waiting->addSection("-");
@@ -47,8 +49,13 @@ protected:
         }
         ASSERT_TRUE(file.save(folder / "0_1.ini"));
         ASSERT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", body));
-        status = {};
-        ASSERT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
+        load();
+        (void)mail->beginAttempt(mail->getStatus().collectDomains());
+    }
+    void load() {
+        mail = std::make_shared<QueuedMail>(folder.path());
+        ASSERT_EQ(mail->load("0_1.ini"), QueuedMail::Loaded::yes);
+        status = mail->getStatus();
     }
     std::shared_ptr<OutMailSend> start() {
         store.set(settings);
@@ -58,7 +65,7 @@ protected:
                                                               .heloName = heloName,
                                                               .log = Logging(log, systems.messages),
                                                               .failureLog = Logging(failureLog, systems.messages),
-                                                              .status = std::move(status),
+                                                              .mail = mail,
                                                               .ended = [this] { ended.set(); }},
                                                  server.port(), timeout);
         EXPECT_TRUE(job->start());
@@ -67,7 +74,7 @@ protected:
     void finish(OutMailSend& job) {
         EXPECT_TRUE(ended.wait(std::chrono::minutes(1)));
         EXPECT_TRUE(job.stop(std::chrono::minutes(1)));
-        status = job.takeStatus();
+        status = mail->getStatus();
     }
     // One attempt for these recipients; what came of it is in `status`.
     void deliver(const Addresses& recipients) {
@@ -106,6 +113,7 @@ protected:
     SettingsStoreIni<OutMailSettings> store;
     std::string heloName = "mail.sender.example";
     std::chrono::milliseconds timeout = OutMailSend::defaultTimeout;
+    QueuedMailPtr mail;
     OutMailStatus status;
     platform::WakeUp ended;
 };
@@ -183,7 +191,7 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
     EXPECT_THAT(waiting(), left);
     EXPECT_THAT(takeLog(), AllOf(HasSubstr("sent to 2 of 6 recipients"), Not(HasSubstr("sent to 1 of 6"))));
     // A power cut now would not repeat anything.
-    ASSERT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
+    load();
     EXPECT_EQ(status.sentTo.size(), 4u);
 }
 
@@ -358,7 +366,7 @@ TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
         script(other, otherAt, otherReply);
         timeout = std::chrono::milliseconds(reply.empty() || otherReply.empty() ? 200 : 60'000);
         deliver({"a@one.example"});
-        EXPECT_EQ(status.isServed() ? served : status.hasDeliverable() ? waits : refused, end) << reasonOf(0);
+        EXPECT_EQ(status.isServed() ? served : mail->hasDeliverable() ? waits : refused, end) << reasonOf(0);
     };
     const std::string_view busy = "451 not now", never = "550 never", silence = "", cut = "!";
     for (const std::string_view step : {"(connection)", "EHLO", "MAIL", "RCPT", "DATA", "."})
@@ -478,10 +486,9 @@ TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
     for (const auto& [recipient, attempts, mayArrive] :
          {Case{"x@quiet.example", 1, false}, Case{"x@missing.example", 1, true}, Case{"x@missing.example", 2, false},
           Case{"x@empty.example", 2, true}, Case{"x@broken.example", 2, true}}) {
-        queue({recipient});
-        status.sendAttemptCount = attempts;
+        queue({recipient}, "Subject: hello\r\n\r\n", attempts - 1);
         finish(*start());
-        EXPECT_EQ(status.hasDeliverable(), mayArrive) << recipient << " " << attempts;
+        EXPECT_EQ(mail->hasDeliverable(), mayArrive) << recipient << " " << attempts;
         EXPECT_NE(reasonOf(0).starts_with("The domain "), mayArrive) << recipient;
     }
 }

@@ -7,11 +7,8 @@ OutMailTransfer::OutMailTransfer(OutMailOrder order, std::chrono::milliseconds t
     : ServiceTCPTransfer(order.systems.pool, order.systems.dns.getLookupMode(), order.log, timeout),
       order_(std::move(order)) {}
 
-// The queue does the same in the end, and looks whether it worked.
-void OutMailTransfer::saveProgress() const {
-    const OutMailStatus& status = order_.status;
-    const bool isOver = status.isServed() && !settings()->useSendTransmissionConfirmation;
-    (void)(isOver ? status.removeFiles() : status.save());
+void OutMailTransfer::noteServed(const std::vector<EmailAddress>& recipients) const {
+    mail().noteServed(recipients, settings()->useSendTransmissionConfirmation);
 }
 
 void OutMailTransfer::transfer() {

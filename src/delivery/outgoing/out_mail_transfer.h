@@ -2,10 +2,11 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "core/logs/logging.h"
 #include "core/settings/settings_store.h"
-#include "delivery/outgoing/out_mail_status.h"
+#include "delivery/outgoing/queued_mail.h"
 #include "net/outgoing_transfer.h"
 #include "records/delivery/out_mail_settings.h"
 #include "service/gen_systems.h"
@@ -17,16 +18,14 @@ struct OutMailOrder {
     const SettingsStoreIni<OutMailSettings>& settings;
     std::string heloName;
     Logging log, failureLog;
-    OutMailStatus status;
+    QueuedMailPtr mail;           // in which it notes what each recipient got
     std::function<void()> ended;  // the last thing that a transfer does, whatever came of it
 };
 
-// One attempt to bring a queued message to its recipients. What each of them got is in the status, which the queue
-// takes back once the transfer has ended.
+// One attempt to bring a queued message to its recipients.
 class OutMailTransfer : public ServiceTCPTransfer {
 public:
     explicit OutMailTransfer(OutMailOrder order, std::chrono::milliseconds timeout = defaultTimeout);
-    OutMailStatus takeStatus() { return std::move(order_.status); }
 
 protected:
     virtual void deliver() = 0;
@@ -35,9 +34,8 @@ protected:
     std::shared_ptr<const OutMailSettings> settings() const { return order_.settings.get(); }
     const std::string& heloName() const { return order_.heloName; }
     const Logging& failureLog() const { return order_.failureLog; }
-    OutMailStatus& status() { return order_.status; }
-    // After every completed transaction, so that nobody gets the mail twice.
-    void saveProgress() const;
+    QueuedMail& mail() const { return *order_.mail; }
+    void noteServed(const std::vector<EmailAddress>& recipients) const;  // after every completed transaction
 
 private:
     void transfer() final;

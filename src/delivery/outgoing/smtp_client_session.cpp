@@ -159,7 +159,7 @@ void OutMailSend::Session::transferMail() {
     std::vector<EmailAddress>& recipients = errand_.recipients;
     const std::size_t total = recipients.size(), most = std::max(send_.settings_->maxRcptPerTransaction, 1u);
     for (std::size_t next = 0;;) {
-        if (!sayToAddress("MAIL FROM:", send_.status().from)) return;
+        if (!sayToAddress("MAIL FROM:", send_.mail().getEnvelope().from)) return;
         if (!isAccepted()) return void(reject());
         accepted_.clear();
         for (; next < recipients.size() && accepted_.size() < most && !isLate(); ++next) {
@@ -204,13 +204,13 @@ void OutMailSend::Session::judge(const EmailAddress& recipient) {
     const RecipientOutcome word = refusalOfOne();
     log(text);
     if (!word.isTemporaryReply()) send_.logFailure(errand_, text);
-    send_.status().note(recipient, word);
+    send_.mail().note(recipient, word);
 }
 
 // A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.
 bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
     body.allowBareLF();  // sent as it is, one could pass for a line's end, and the mail's rest for commands
-    if (!body.open(send_.status().getBodyPath())) return false;
+    if (!body.open(send_.mail().getBodyPath())) return false;
     bool hasLines = false;
     for (std::string line; body.readLine(line); hasLines = true) {
         std::ranges::replace(line, '\r', ' ');  // so could a lone CR
@@ -221,9 +221,7 @@ bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
 }
 
 void OutMailSend::Session::complete(std::size_t& next) {
-    OutMailStatus& status = send_.status();
-    for (const EmailAddress& recipient : accepted_) status.note(recipient, {Verdict::delivered, reply_, host_});
-    send_.saveProgress();
+    send_.noteServed(accepted_);
     const auto offered = errand_.recipients.begin() + std::ptrdiff_t(next);
     const auto left = std::remove_if(errand_.recipients.begin(), offered, [&](const EmailAddress& recipient) {
         return std::ranges::any_of(accepted_, [&](const auto& served) { return served.isSameAddress(recipient); });

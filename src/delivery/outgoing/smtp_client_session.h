@@ -9,7 +9,7 @@
 namespace ovx {
 
 // One conversation with one SMTP server, for as many recipients of an errand as it takes. Its steps answer whether it
-// goes on; when one does not, the reason already stands in the log and in the message's status.
+// goes on; when one does not, the reason already stands in the log and in the queued mail.
 class OutMailSend::Session {
 public:
     Session(OutMailSend& send, Errand& errand, std::string_view host, const IPAddress& address, int port);

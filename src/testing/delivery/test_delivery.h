@@ -73,22 +73,22 @@ private:
 
     private:
         void deliver() override {
-            const std::string text = platform::readFile(status().getBodyPath()).value_or("(no file)");
-            std::vector<EmailAddress> recipients;
-            for (const OutMailStatus::Waiting& waiting : status().notSentTo) recipients.push_back(waiting.address);
-            for (const EmailAddress& recipient : recipients) {
+            const std::string text = platform::readFile(mail().getBodyPath()).value_or("(no file)");
+            std::vector<EmailAddress> served;
+            for (const OutMailStatus::Waiting& waiting : mail().getStatus().notSentTo) {
                 using Verdict = RecipientOutcome::Verdict;
-                const std::string reply = hop_.take(recipient.getAddress(), text);
-                status().note(recipient, reply.empty()
-                                             ? RecipientOutcome{Verdict::delivered}
-                                             : RecipientOutcome::rejected(
-                                                   reply[0] == '5' ? Verdict::refused : Verdict::postponed, reply));
+                const std::string reply = hop_.take(waiting.address.getAddress(), text);
+                if (reply.empty())
+                    served.push_back(waiting.address);
+                else
+                    mail().note(waiting.address, RecipientOutcome::rejected(
+                                                     reply[0] == '5' ? Verdict::refused : Verdict::postponed, reply));
                 if (hop_.hangs()) {
                     platform::waitForAny({&stopSignal()});
                     break;
                 }
             }
-            saveProgress();
+            noteServed(served);
             const std::scoped_lock hold(hop_.lock_);
             ++hop_.attempts_;
         }

@@ -1,4 +1,4 @@
-#include "delivery/outgoing/out_mail_status.h"
+#include "delivery/outgoing/queued_mail.h"
 
 #include <gtest/gtest.h>
 
@@ -13,6 +13,7 @@
 namespace ovx {
 namespace {
 using Verdict = RecipientOutcome::Verdict;
+constexpr platform::FileTime second = 1'000'000'000;
 
 std::string show(const OutMailStatus& status) {
     std::string all;
@@ -23,47 +24,58 @@ std::string show(const OutMailStatus& status) {
     return all;
 }
 
-TEST(OutMailStatus, LivesInAPairOfFiles) {
+TEST(QueuedMail, LivesInAPairOfFiles) {
     const TestEmails emails;
     const std::string folder = emails.folder().path();
-    const EmailPtr mail = TestEmails::make("Subject: s\n\nText");
-    mail->setEnvelopeSender(EmailAddress("ann@a.com", "Ann"));
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    email->setEnvelopeSender(EmailAddress("ann@a.com", "Ann"));
     for (const char* recipient : {"x@b.org", "y@b.org", "x@b.org", "z@c.org"})
-        ASSERT_TRUE(mail->addRecipient(EmailAddress(recipient), 10, false));
+        ASSERT_TRUE(email->addRecipient(EmailAddress(recipient), 10, false));
     SharedFlush flush;
-    OutMailStatus status;
-    ASSERT_TRUE(status.createFromEmail(folder, *mail, "First: field", 7));
-    ASSERT_TRUE(status.makeSafe(flush, {}));
-    EXPECT_TRUE(status.getFileName().starts_with("7_20")) << status.getFileName();
-    EXPECT_EQ(platform::readFile(status.getStatusPath() + ".txt"), "First: field\r\n" + TestEmails::textOf(*mail));
+    QueuedMail mail(folder);
+    ASSERT_TRUE(mail.create(*email, "First: field", 7));
+    ASSERT_TRUE(mail.makeSafe(flush, {}));
+    EXPECT_TRUE(mail.getFileName().starts_with("7_20")) << mail.getFileName();
+    EXPECT_EQ(platform::readFile(mail.getBodyPath()), "First: field\r\n" + TestEmails::textOf(*email));
 
-    for (const char* served : {"X@B.org", "z@c.org"}) status.note(EmailAddress(served), {Verdict::delivered});
-    status.note(EmailAddress("y@b.org"), RecipientOutcome::rejected(Verdict::refused, "550 " + std::string(300, 'n')));
-    status.lastSendAttemptTime = status.queueEntryTime;
-    status.sendAttemptCount = 3;
-    status.warningSent = true;
-    ASSERT_TRUE(status.save());
-    OutMailStatus again;
-    ASSERT_EQ(again.load(folder, status.getFileName()), OutMailStatus::Loaded::yes);
-    EXPECT_EQ(show(again),
-              "y@b.org=Rejected with: 550 " + std::string(237, 'n') + " x@b.org=Unreachable. | X@B.org z@c.org");
-    EXPECT_EQ(again.from.formatForHeader(), "<ann@a.com>");
-    EXPECT_EQ(again.originalFromIp.toString(), "10.0.0.1");
-    EXPECT_EQ(again.sendAttemptCount, 3u);
-    EXPECT_TRUE(again.warningSent);
-    EXPECT_EQ(again.queueEntryTime, status.queueEntryTime / 1'000'000'000 * 1'000'000'000);  // whole seconds
-    EXPECT_EQ(again.lastSendAttemptTime, again.queueEntryTime);
+    for (int i = 0; i < 3; ++i) (void)mail.beginAttempt({"B.org", "c.org"});
+    mail.note(EmailAddress("y@b.org"), RecipientOutcome::rejected(Verdict::refused, "550 " + std::string(300, 'n')));
+    mail.noteWarning();
+    ASSERT_TRUE(mail.save());
+    // What is done since is there at once, and costs a line.
+    const std::string file = folder + mail.getFileName();
+    const std::uint64_t size = platform::getFileSize(file).value();
+    mail.noteServed({EmailAddress("X@B.org"), EmailAddress("z@c.org")}, false);
+    EXPECT_EQ(platform::getFileSize(file), size + 20);
+    ASSERT_TRUE(platform::File(file, platform::File::Open::write).write("-=00001"));  // a power cut tears the last one
 
-    EXPECT_TRUE(again.removeFiles());
-    EXPECT_EQ(again.load(folder, status.getFileName()), OutMailStatus::Loaded::gone);
+    for (int i = 0; i < 2; ++i) {  // as it stands, and written anew
+        QueuedMail again(folder);
+        ASSERT_EQ(again.load(mail.getFileName()), QueuedMail::Loaded::yes);
+        const OutMailStatus status = again.getStatus();
+        EXPECT_EQ(show(status),
+                  "y@b.org=Rejected with: 550 " + std::string(237, 'n') + " x@b.org=Unreachable. | x@b.org z@c.org");
+        EXPECT_EQ(status.from.formatForHeader(), "<ann@a.com>");
+        EXPECT_EQ(status.originalFromIp.toString(), "10.0.0.1");
+        EXPECT_EQ(status.sendAttemptCount, 3u);
+        EXPECT_TRUE(status.warningSent);
+        EXPECT_EQ(status.queueEntryTime, mail.getEnvelope().queueEntryTime / second * second);
+        EXPECT_GE(status.lastSendAttemptTime, status.queueEntryTime);
+        EXPECT_TRUE(again.save());
+    }
+    EXPECT_TRUE(mail.remove());
+    EXPECT_EQ(QueuedMail(folder).load(mail.getFileName()), QueuedMail::Loaded::gone);
 }
 
-TEST(OutMailStatus, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
-    OutMailStatus status;
+TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
     for (const char* address : {"x@b.org", "y@B.ORG", "z@c.org", "z@c.org"})
-        status.notSentTo.push_back({EmailAddress(address), {}});
+        ASSERT_TRUE(email->addRecipient(EmailAddress(address), 10, false));
+    QueuedMail mail(emails.folder().path());
+    ASSERT_TRUE(mail.create(*email, "", 0));
     const auto hear = [&](const char* address, Verdict verdict, std::string_view reply) {
-        status.note(EmailAddress(address), RecipientOutcome::rejected(verdict, reply));
+        mail.note(EmailAddress(address), RecipientOutcome::rejected(verdict, reply));
     };
     for (const auto& [verdict, reply] : {std::pair(Verdict::hostFails, "421 busy"), {Verdict::hostRefuses, "554 you"}})
         for (const char* address : {"x@b.org", "y@b.org", "z@c.org"}) hear(address, verdict, reply);
@@ -72,31 +84,44 @@ TEST(OutMailStatus, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     hear("y@b.org", Verdict::refused, "550 never");
     hear("x@b.org", Verdict::hostFails, "421 busy");
     const std::string both = "z@c.org=Rejected with: 421 busy ";
-    EXPECT_EQ(show(status), "x@b.org=Rejected with: 550 never y@B.ORG=Rejected with: 450 later " + both + both + "|");
-    EXPECT_TRUE(status.hasDeliverable());
-    EXPECT_EQ(status.collectDomains(), (std::vector<std::string>{"b.org", "c.org"}));
-    EXPECT_EQ(status.collectRecipients("B.org").size(), 2u);
+    EXPECT_EQ(show(mail.getStatus()),
+              "x@b.org=Rejected with: 550 never y@B.ORG=Rejected with: 450 later " + both + both + "|");
+    EXPECT_TRUE(mail.hasDeliverable());
+    EXPECT_EQ(mail.getStatus().collectDomains(), (std::vector<std::string>{"b.org", "c.org"}));
+    EXPECT_EQ(mail.getRecipients("B.org").size(), 2u);
 
-    status.beginAttempt();
+    // An attempt that was cut short says nothing.
+    const auto attempt = mail.beginAttempt({"b.org", "c.org"});
     for (const char* address : {"x@b.org", "y@b.org", "z@c.org"}) hear(address, Verdict::hostRefuses, "554 you");
-    EXPECT_TRUE(show(status).starts_with("x@b.org=Rejected with: 550 never ")) << show(status);
-    EXPECT_FALSE(status.hasDeliverable());
+    EXPECT_TRUE(show(mail.getStatus()).starts_with("x@b.org=Rejected with: 550 never ")) << show(mail.getStatus());
+    EXPECT_FALSE(mail.hasDeliverable());
+    mail.undoAttempt(attempt);
+    EXPECT_TRUE(mail.hasDeliverable());
+    EXPECT_EQ(mail.getStatus().sendAttemptCount, 0u);
+
+    // Who is given up stands in the files until his sender knows.
+    EXPECT_EQ(mail.giveUp(QueuedMail::GivenUp::refused).size(), 1u);
+    EXPECT_TRUE(mail.save());
+    QueuedMail again(emails.folder().path());
+    ASSERT_EQ(again.load(mail.getFileName()), QueuedMail::Loaded::yes);
+    EXPECT_EQ(again.getStatus().notSentTo.size(), 4u);
+    mail.endGivingUp(true);
+    EXPECT_EQ(mail.getStatus().notSentTo.size(), 3u);
 }
 
-TEST(OutMailStatus, KnowsTheZoneOfItsTimes) {
+TEST(QueuedMail, KnowsTheZoneOfItsTimes) {
     const TestFolder folder;
     const auto queuedAt = [&](std::string_view digits, std::string_view zone) {
         EXPECT_TRUE(platform::replaceFile(
             folder / "0_1.ini",
             "queueentrytime=" + std::string(digits) + "\r\n" + std::string(zone) + "{ sentto\r\n-=a@b.org\r\n}\r\n"));
         EXPECT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", "Subject: s\r\n\r\n"));
-        OutMailStatus status;
-        EXPECT_EQ(status.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
-        EXPECT_TRUE(status.save());
-        OutMailStatus again;
-        EXPECT_EQ(again.load(folder.path(), "0_1.ini"), OutMailStatus::Loaded::yes);
-        EXPECT_EQ(again.queueEntryTime / 1'000'000'000, status.queueEntryTime / 1'000'000'000);
-        return status.queueEntryTime;
+        QueuedMail mail(folder.path()), again(folder.path());
+        EXPECT_EQ(mail.load("0_1.ini"), QueuedMail::Loaded::yes);
+        EXPECT_TRUE(mail.save());
+        EXPECT_EQ(again.load("0_1.ini"), QueuedMail::Loaded::yes);
+        EXPECT_EQ(again.getEnvelope().queueEntryTime / second, mail.getEnvelope().queueEntryTime / second);
+        return mail.getEnvelope().queueEntryTime;
     };
     constexpr platform::FileTime hour = 3'600'000'000'000;
     const platform::FileTime noonUtc = *platform::fromUtc({2020, 1, 2, 12});
@@ -233,10 +258,6 @@ TEST_F(OutMailQueueTest, AClockThatIsSetBackHoldsNothingUp) {
     EXPECT_EQ(next(0), "start new");
     EXPECT_EQ(next(9), "nothing");
     EXPECT_EQ(next(10), "start tried");
-    OutMailStatus underWay;
-    underWay.queueEntryTime = underWay.lastSendAttemptTime = platform::now() + 600 * minute;
-    const OutMailQueueEntry back(underWay);
-    EXPECT_LE(std::max(back.queueEntryTime, back.lastSendAttemptTime), platform::now());
 }
 
 TEST_F(OutMailQueueTest, ADestinationHoldsAQuarterOfTheConnections) {

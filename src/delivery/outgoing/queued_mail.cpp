@@ -1,0 +1,330 @@
+#include "delivery/outgoing/queued_mail.h"
+
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+#include "core/files/shared_flush.h"
+#include "core/text/strings.h"
+#include "core/time/date_time.h"
+#include "message/email_troubles.h"
+#include "platform/files.h"
+namespace ovx {
+namespace {
+std::string makeFileName(unsigned sequence, platform::FileTime time) {
+    static thread_local std::minstd_rand random{std::random_device{}()};
+    return uintToString(sequence) + "_" + DateTime::fromFileTime(time).toText() + "_" +
+           uintToString(std::uniform_int_distribution<unsigned>(0, 999999)(random)) + ".ini";
+}
+platform::Done writeText(const Email& mail, std::string_view firstField, const std::string& path) {
+    if (firstField.empty()) {
+        const platform::Done linked = platform::linkOrCopy(mail.getTempFilePath(), path);
+        return linked.isAbsent() ? whyUnreadable(mail) : linked;
+    }
+    platform::File file(path, platform::File::Open::createNew);
+    if (!file.isOpen()) return file.whyNotOpen();
+    platform::Done done = file.write(std::string(firstField) + "\r\n");
+    if (done && !mail.readText([&](std::string_view piece) { return bool(done = file.write(piece)); }) && done)
+        done = whyUnreadable(mail);
+    if (!done) (void)platform::removeFile(path);
+    return done;
+}
+
+// Two spellings of one mailbox are equal.
+std::string_view nameOf(const EmailAddress& address) {
+    return address.getDomain().empty() ? std::string_view(address.getAddress()) : address.getLocalPart();
+}
+bool isBefore(const EmailAddress& a, const EmailAddress& b) {
+    if (!a.hasDomain(b.getDomain())) return lessNoCase(a.getDomain(), b.getDomain());
+    return lessNoCase(nameOf(a), nameOf(b));
+}
+}  // namespace
+
+// --- Where it comes from
+
+void QueuedMail::take(OutMailStatus status) {
+    envelope_ = status;
+    warningSent_ = status.warningSent;
+    sentTo_ = std::move(status.sentTo);
+    places_.clear();
+    places_.reserve(status.notSentTo.size());
+    for (Waiting& one : status.notSentTo)
+        places_.push_back({std::move(one.address),
+                           {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount},
+                           Stage::waits,
+                           places_.size()});
+    byAddress_.resize(places_.size());
+    std::iota(byAddress_.begin(), byAddress_.end(), 0);
+    std::ranges::stable_sort(byAddress_, [this](std::size_t a, std::size_t b) NEEDS_LOCK(lock_) {
+        return isBefore(places_[a].address, places_[b].address);
+    });
+    counts_[std::size_t(Stage::waits)] = places_.size();
+}
+
+platform::Done QueuedMail::create(const Email& mail, std::string_view firstField, unsigned sequence) {
+    OutMailStatus status;
+    static_cast<OutMailEnvelope&>(status) = OutMailEnvelope(mail);
+    for (const Recipient& recipient : mail.getRecipients()) status.notSentTo.push_back({recipient, {}});
+    const std::string text = status.text();
+    const std::scoped_lock hold(lock_);
+    take(std::move(status));
+    platform::Done done;
+    int attempts = 0;
+    do {
+        fileName_ = makeFileName(sequence, envelope_.queueEntryTime);
+        done = writeText(mail, firstField, getBodyPath());
+    } while (done.cause().isTaken() && ++attempts < 5);
+    if (!done) return done;
+    done = platform::File(getSparePath(), platform::File::Open::createEmpty).write(text);
+    if (!done) (void)removeFiles();
+    return done;
+}
+
+QueuedMail::Loaded QueuedMail::load(std::string_view fileName) {
+    fileName_ = fileName;
+    const auto text = platform::readFile(getStatusPath());
+    notLoaded_ = text.cause();
+    if (!text) return text.isAbsent() ? Loaded::gone : Loaded::notNow;
+    const std::scoped_lock hold(lock_);
+    take(OutMailStatus::parse(*text));
+    isTextFlushed_ = isSaved_ = true;
+    notLoaded_ = platform::getFileSize(getBodyPath()).cause();
+    if (notLoaded_.isAbsent() || (places_.empty() && sentTo_.empty())) return Loaded::damaged;
+    return notLoaded_ ? Loaded::notNow : Loaded::yes;
+}
+
+unsigned QueuedMail::getBodySizeKB() const {
+    return unsigned((platform::getFileSize(getBodyPath()).value_or(0) + 512) / 1024);
+}
+
+// --- An attempt
+
+QueuedMail::Places QueuedMail::find(std::string_view domain) const {
+    const auto domainOf = [this](std::size_t place) NEEDS_LOCK(lock_) { return places_[place].address.getDomain(); };
+    Places found;
+    for (const std::size_t place : std::ranges::equal_range(byAddress_, domain, LessNoCase(), domainOf))
+        if (places_[place].stage == Stage::waits) found.push_back(place);
+    std::ranges::sort(found);  // as the message names them
+    return found;
+}
+QueuedMail::Places QueuedMail::find(const EmailAddress& recipient) const {
+    const auto addressOf = [this](std::size_t place)
+                               NEEDS_LOCK(lock_) -> const EmailAddress& { return places_[place].address; };
+    Places found;
+    for (const std::size_t place : std::ranges::equal_range(byAddress_, recipient, isBefore, addressOf))
+        if (places_[place].stage == Stage::waits) found.push_back(place);
+    return found;
+}
+void QueuedMail::move(Place& place, Stage to) {
+    --counts_[std::size_t(place.stage)];
+    ++counts_[std::size_t(to)];
+    place.stage = to;
+}
+
+QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& domains) {
+    Attempt attempt;
+    const platform::FileTime now = platform::now();
+    const std::scoped_lock hold(lock_);
+    for (const std::string& domain : domains)
+        for (const std::size_t place : find(domain)) {
+            Known& known = places_[place].known;
+            attempt.emplace_back(place, known);
+            known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1};
+        }
+    return attempt;
+}
+void QueuedMail::undoAttempt(const Attempt& attempt) {
+    const std::scoped_lock hold(lock_);
+    for (const auto& [place, known] : attempt)
+        if (places_[place].stage == Stage::waits) places_[place].known = known;
+}
+std::vector<EmailAddress> QueuedMail::getRecipients(std::string_view domain) const {
+    const std::scoped_lock hold(lock_);
+    std::vector<EmailAddress> recipients;
+    for (const std::size_t place : find(domain)) recipients.push_back(places_[place].address);
+    return recipients;
+}
+unsigned QueuedMail::getAttemptCount(std::string_view domain) const {
+    const std::scoped_lock hold(lock_);
+    unsigned fewest = UINT_MAX;
+    for (const std::size_t place : find(domain)) fewest = std::min(fewest, places_[place].known.attempts);
+    return fewest;
+}
+
+// Where an address stands twice a delivery serves one of them; what is said of it counts for both.
+void QueuedMail::note(const EmailAddress& recipient, const RecipientOutcome& word) {
+    const std::scoped_lock hold(lock_);
+    for (const std::size_t place : find(recipient)) places_[place].known.outcome.merge(word);
+}
+void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool kept) {
+    const std::scoped_lock hold(lock_);
+    std::string lines;
+    for (const EmailAddress& recipient : recipients) {
+        const Places found = find(recipient);
+        if (found.empty()) continue;
+        Place& place = places_[found.front()];
+        move(place, Stage::left);
+        lines += OutMailStatus::servedLine(place.inFile);
+        sentTo_.push_back(place.address);
+        // Once one member of a mailing list has it, it goes back to nobody.
+        if (!place.address.isMember || std::exchange(memberHasIt_, true)) continue;
+        for (Place& other : places_)
+            if (other.address.isMember) other.address.sentOnBy.clear();
+    }
+    // The queue does the same in the end, and looks whether it worked.
+    if (count(Stage::left) == places_.size() && !kept)
+        (void)removeFiles();
+    else if (!isRemoved_)
+        (void)append(lines);
+}
+
+// --- Who is given up
+
+bool QueuedMail::hasDeliverable() const {
+    const std::scoped_lock hold(lock_);
+    return std::ranges::any_of(places_, [](const Place& place) {
+        return place.stage == Stage::waits && !place.known.outcome.isRefusedForGood();
+    });
+}
+std::vector<QueuedMail::Waiting> QueuedMail::giveUp(GivenUp who) {
+    const std::scoped_lock hold(lock_);
+    std::vector<Waiting> givenUp;
+    for (Place& place : places_) {
+        if (place.stage != Stage::waits) continue;
+        if (who == GivenUp::refused && !place.known.outcome.isRefusedForGood()) continue;
+        move(place, Stage::isGivenUp);
+        givenUp.push_back({place.address, place.known.outcome});
+    }
+    return givenUp;
+}
+// Who has it back from one of them does not get it once more.
+void QueuedMail::endGivingUp(bool isSafe) {
+    const std::scoped_lock hold(lock_);
+    NameList owners;
+    for (Place& place : places_) {
+        if (place.stage != Stage::isGivenUp) continue;
+        move(place, isSafe ? Stage::left : Stage::waits);
+        if (isSafe) owners.addAll(place.address.sentOnBy);
+    }
+    if (owners.empty()) return;
+    for (Place& place : places_)
+        if (place.stage == Stage::waits) place.address.forgetOwners(owners);
+}
+
+OutMailStatus QueuedMail::getStatus() const {
+    const std::scoped_lock hold(lock_);
+    return status(Stage::waits);
+}
+bool QueuedMail::hasWaiting() const {
+    const std::scoped_lock hold(lock_);
+    return count(Stage::waits) > 0;
+}
+bool QueuedMail::isServed() const {
+    const std::scoped_lock hold(lock_);
+    return count(Stage::left) == places_.size();
+}
+
+// --- The files
+
+platform::Done QueuedMail::makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience) {
+    std::unique_lock hold(lock_);
+    settled_.wait_for(hold, patience, [this]() NEEDS_LOCK(lock_) { return isSaved_ || isRemoved_; });
+    if (isRemoved_) return {};
+    platform::Done done = isSaved_ ? platform::Done() : useSpare();
+    hold.unlock();
+    if (done) done = folderFlush.flush(folder_);
+    if (!done) (void)remove();
+    return done;
+}
+// The text first: nobody finds a status and half a message.
+platform::Done QueuedMail::flushText() {
+    if (isTextFlushed_) return {};
+    platform::File text(getBodyPath(), platform::File::Open::read);
+    const platform::Done flushed = text.isOpen() ? text.flush() : text.whyNotOpen();
+    isTextFlushed_ = flushed;
+    return flushed;
+}
+platform::Done QueuedMail::useSpare() {
+    if (const platform::Done flushed = flushText(); !flushed) return flushed;
+    platform::File spare(getSparePath(), platform::File::Open::read);
+    platform::Done done = spare.isOpen() ? spare.flush() : spare.whyNotOpen();
+    spare.close();
+    if (done) done = platform::renameOver(getSparePath(), getStatusPath());
+    isSaved_ = done;
+    return done;
+}
+
+void QueuedMail::noteWarning() {
+    const std::scoped_lock hold(lock_);
+    warningSent_ = true;
+}
+void QueuedMail::forgetServed() {
+    const std::scoped_lock hold(lock_);
+    sentTo_.clear();
+}
+platform::Done QueuedMail::save() {
+    const std::scoped_lock hold(lock_);
+    return isRemoved_ ? platform::Done() : write();
+}
+platform::Done QueuedMail::write() {
+    if (fileName_.empty()) return platform::Cause::absent();
+    if (const platform::Done flushed = flushText(); !flushed) return flushed;
+    const platform::Done saved = platform::replaceFile(getStatusPath(), status(Stage::isGivenUp).text()).cause();
+    if (saved) {
+        std::size_t next = 0;
+        for (Place& place : places_)
+            if (place.stage != Stage::left) place.inFile = next++;
+        if (!std::exchange(isSaved_, true)) (void)platform::removeFile(getSparePath());
+    }
+    settled_.notify_all();
+    return saved;
+}
+platform::Done QueuedMail::append(std::string_view lines) {
+    if (isSaved_) {
+        platform::File file(getStatusPath(), platform::File::Open::write);
+        if (file.isOpen() && file.write(lines) && file.flushData()) return {};
+    }
+    return write();
+}
+// With all who wait, and up to this stage.
+OutMailStatus QueuedMail::status(Stage last) const {
+    OutMailStatus status;
+    static_cast<OutMailEnvelope&>(status) = envelope_;
+    status.warningSent = warningSent_;
+    status.sentTo = sentTo_;
+    const Known* oldest = nullptr;
+    for (const Place& place : places_) {
+        if (place.stage > last) continue;
+        status.notSentTo.push_back({place.address, place.known.outcome});
+        if (!oldest || place.known.lastAttempt < oldest->lastAttempt) oldest = &place.known;
+    }
+    if (oldest) {
+        status.lastSendAttemptTime = oldest->lastAttempt;
+        status.sendAttemptCount = oldest->attempts;
+    }
+    return status;
+}
+
+// The status goes first: without it nobody takes the message up again.
+platform::Done QueuedMail::removeFiles() {
+    if (const auto removed = platform::removeFile(getStatusPath()); !removed && !removed.isAbsent()) return removed;
+    isRemoved_ = true;
+    settled_.notify_all();
+    if (!isSaved_) (void)platform::removeFile(getSparePath());
+    (void)platform::removeFile(getBodyPath());
+    return {};
+}
+platform::Done QueuedMail::remove() {
+    const std::scoped_lock hold(lock_);
+    return removeFiles();
+}
+bool QueuedMail::isRemoved() const {
+    const std::scoped_lock hold(lock_);
+    return isRemoved_;
+}
+void QueuedMail::setAside() const {
+    (void)platform::renameOver(getBodyPath(), getStatusPath() + ".damaged.txt");
+    (void)platform::renameOver(getStatusPath(), getStatusPath() + ".damaged");
+}
+
+}  // namespace ovx

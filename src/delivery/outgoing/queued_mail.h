@@ -1,0 +1,129 @@
+#pragma once
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "delivery/outgoing/out_mail_status.h"
+#include "platform/mutex.h"
+#include "platform/outcome.h"
+namespace ovx {
+class SharedFlush;
+
+// One message that waits for other servers. It lives in the queue's folder as a pair of files, the status "NAME.ini"
+// and the message "NAME.ini.txt"; this object owns them. All who work at the message share it, from any thread.
+class QueuedMail {
+public:
+    using Waiting = OutMailStatus::Waiting;
+    explicit QueuedMail(std::string_view folder) : folder_(folder) {}
+    QueuedMail(const QueuedMail&) = delete;
+    QueuedMail& operator=(const QueuedMail&) = delete;
+
+    // --- It comes from an email or from its files, before anybody else has this object.
+
+    // For the recipients that the email has now, after `firstField` when there is one. Its text has a file then and its
+    // status room on the disk, which the next start throws away: the email itself stays with the caller.
+    platform::Done create(const Email& mail, std::string_view firstField, unsigned sequence);
+    enum class Loaded {
+        yes,
+        gone,     // somebody took it away
+        notNow,   // it cannot be read: come again
+        damaged,  // names nobody, neither waiting nor served, or has no message
+    };
+    [[nodiscard]] Loaded load(std::string_view fileName);
+    platform::Cause whyNotLoaded() const { return notLoaded_; }
+
+    const OutMailEnvelope& getEnvelope() const { return envelope_; }
+    const std::string& getFileName() const { return fileName_; }  // of the status
+    std::string getBodyPath() const { return getStatusPath() + ".txt"; }
+    unsigned getBodySizeKB() const;
+
+    // --- An attempt. Letter case and personal names do not count.
+
+    struct Known {  // of one recipient
+        RecipientOutcome outcome;
+        platform::FileTime lastAttempt = 0;
+        unsigned attempts = 0;
+    };
+    using Attempt = std::vector<std::pair<std::size_t, Known>>;  // who is asked for, and what was known before
+    Attempt beginAttempt(const std::vector<std::string>& domains);
+    void undoAttempt(const Attempt& attempt);                                // but for whoever has the mail now
+    std::vector<EmailAddress> getRecipients(std::string_view domain) const;  // who wait
+    unsigned getAttemptCount(std::string_view domain) const;                 // of whoever there had the fewest
+    void note(const EmailAddress& recipient, const RecipientOutcome& word);
+    // They have the mail, and what is on the disk says so at once: nobody gets it twice. The files go with the last
+    // recipient, unless they are `kept` for something that is still to be told.
+    void noteServed(const std::vector<EmailAddress>& recipients, bool kept);
+
+    // --- Who is given up. He waits no longer, but the files have him until a notice about him is safe.
+
+    bool hasDeliverable() const;  // somebody waits and was not refused for good
+    enum class GivenUp { refused, everybody };
+    std::vector<Waiting> giveUp(GivenUp who);
+    void endGivingUp(bool isSafe);  // else they wait again
+
+    OutMailStatus getStatus() const;  // as of now
+    bool hasWaiting() const;
+    bool isServed() const;  // nobody waits or is being given up
+
+    // --- The files.
+
+    // Makes the pair survive a power cut, unless somebody gets the message off the caller's hands within `patience`:
+    // most mail leaves at once, and a flush costs more than the whole delivery.
+    platform::Done makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience);
+    void noteWarning();
+    void forgetServed();      // they have been confirmed
+    platform::Done save();    // does nothing once the files are removed
+    platform::Done remove();  // fails when the status is still there
+    bool isRemoved() const;
+    void setAside() const;  // out of the queue, for a person to look at
+
+private:
+    enum class Stage { waits, isGivenUp, left };
+    struct Place {
+        Recipient address;
+        Known known;
+        Stage stage = Stage::waits;
+        std::size_t inFile = 0;  // where he stands in the status as it was last written
+    };
+    using Places = std::vector<std::size_t>;
+
+    void take(OutMailStatus status) NEEDS_LOCK(lock_);
+    Places find(std::string_view domain) const NEEDS_LOCK(lock_);  // who wait
+    Places find(const EmailAddress& recipient) const NEEDS_LOCK(lock_);
+    std::size_t count(Stage stage) const NEEDS_LOCK(lock_) { return counts_[std::size_t(stage)]; }
+    void move(Place& place, Stage to) NEEDS_LOCK(lock_);
+    OutMailStatus status(Stage last) const NEEDS_LOCK(lock_);
+
+    std::string getStatusPath() const { return folder_ + fileName_; }
+    std::string getSparePath() const { return getStatusPath() + ".new"; }
+    platform::Done flushText() NEEDS_LOCK(lock_);
+    platform::Done useSpare() NEEDS_LOCK(lock_);
+    platform::Done write() NEEDS_LOCK(lock_);
+    platform::Done append(std::string_view lines) NEEDS_LOCK(lock_);
+    platform::Done removeFiles() NEEDS_LOCK(lock_);
+
+    const std::string folder_;
+    std::string fileName_;
+    OutMailEnvelope envelope_;
+    platform::Cause notLoaded_;
+
+    mutable platform::Mutex lock_;  // held while the files are written or removed
+    std::condition_variable settled_;
+    std::vector<Place> places_ GUARDED_BY(lock_);
+    Places byAddress_ GUARDED_BY(lock_);  // by domain, then by name: found without a look at all of them
+    std::size_t counts_[3] GUARDED_BY(lock_) = {};
+    std::vector<EmailAddress> sentTo_ GUARDED_BY(lock_);
+    bool memberHasIt_ GUARDED_BY(lock_) = false;
+    bool warningSent_ GUARDED_BY(lock_) = false;
+    bool isTextFlushed_ GUARDED_BY(lock_) = false;
+    bool isSaved_ GUARDED_BY(lock_) = false;
+    bool isRemoved_ GUARDED_BY(lock_) = false;
+};
+using QueuedMailPtr = std::shared_ptr<QueuedMail>;
+
+}  // namespace ovx
