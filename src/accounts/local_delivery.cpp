@@ -145,7 +145,10 @@ private:
                                                                        Recipient(mail_.getRecipient(index)))
                                                : MailDelivery{MessageId::accountAccessFailed};
         if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
-        if (delivered) return;
+        if (delivered) {
+            if (!delivered.isOnlyRedirected) mail_.setLearned({});
+            return;
+        }
         const MessageId code = delivered.error();
         switch (code) {
             case MessageId::accountAccessFailed:

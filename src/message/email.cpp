@@ -87,6 +87,7 @@ EmailPtr copyEmail(const Email& source, LongLines longLines) {
     EmailPtr copy = createEmail(source.wasSenderTrustedAtCreation(), source.getRemoteIp());
     if (!copy) return nullptr;
     copy->copyEnvelopeFrom(source);
+    copy->setLearned({});
     const std::string& path = source.getTempFilePath();
     const bool isWritten = longLines == LongLines::kept ? copy->appendFileAsIs(path) : copy->appendFile(path);
     return isWritten && copy->finishData() ? std::move(copy) : nullptr;

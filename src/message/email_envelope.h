@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "message/dkim/dkim_result.h"
+#include "message/learned_mark.h"
 #include "message/recipient.h"
 namespace ovx {
 
@@ -26,7 +27,8 @@ struct EmailEnvelope {
     bool senderTrusted = false;                  // logged in, or known to be good
     std::string login;                           // the account that handed it in, where one has logged in
 
-    bool spam = false, learnedAsSpam = false, learnedAsNonSpam = false;
+    bool spam = false;
+    LearnedMark learned;  // one stored copy of the message carries it, since it was learned once
     bool hasBayesianScore = false;
     float bayesianScore = 0;  // 0 to 100
     DKIMResult dkim;
@@ -56,8 +58,9 @@ struct EmailEnvelope {
         field("sendertrusted", r.senderTrusted);
         field("login", r.login);
         field("spam", r.spam);
-        field("learnedasspam", r.learnedAsSpam);
-        field("learnedasnonspam", r.learnedAsNonSpam);
+        field("learnedasspam", r.learned.asSpam);
+        field("learnedasnonspam", r.learned.asNonSpam);
+        field("learnedinchapter", r.learned.chapter);
         field("hasbayesianscore", r.hasBayesianScore);
         field("bayesianscore", r.bayesianScore);
         field("dkim", r.dkim);

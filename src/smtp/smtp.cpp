@@ -138,8 +138,6 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
 
     for (const auto& [details, isLearned] : bayesLearnByScore(mail, score.value, filter, spam))
         if (!isLearned) log().logResult("Bayesian Auto-Learn (POP3 Retrievals)", details, false);
-    check.learnedAsSpam = mail.isLearnedAsSpam();
-    check.learnedAsNonSpam = mail.isLearnedAsNonSpam();
 
     check.detected = score.value >= spam.bayesSpamDetectedScore;
     if (!check.detected) return check;

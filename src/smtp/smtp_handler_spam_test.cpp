@@ -321,10 +321,11 @@ TEST_F(SMTPSpamTest, ScoresEachMailForItself) {
     const std::string good = "Subject: plan\r\n\r\nmeeting agenda for the garden project\r\n";
     send(*dialogue, spam);
     EXPECT_THAT(log(), HasSubstr("The database requires more learning."));
+    std::uint64_t id = 0;
     for (unsigned i = 0; i < BayesianFilter::minimumLearned; ++i) {
         for (const bool isSpam : {true, false}) {
             ASSERT_TRUE(platform::replaceFile(emails.folder() / "mail", isSpam ? spam : good));
-            ASSERT_TRUE(smtp.shared().stores.bayes.learnFile(isSpam, emails.folder() / "mail"));
+            ASSERT_TRUE(smtp.shared().stores.bayes.learnFile(isSpam, emails.folder() / "mail", {++id, {}}));
         }
     }
     mails.take();

@@ -186,9 +186,52 @@ TEST_F(SMTPService, LearnsFromWhatUsersSorted) {
     ask({.action = Action::learnFromUsers});
     EXPECT_EQ(smtp.shared().stores.bayes.getStatus().goodMessages, 2u);  // nothing is learned twice
 
-    ask({.action = Action::reset, .resetMailStates = true});
-    EXPECT_EQ(countMails("ann", "Inbox", MailFlags::learnedAsNonSpam), 0);
+    ask({.action = Action::reset});
     EXPECT_EQ(smtp.bayesStatusText(), "0 SPAM and 0 non-SPAM. Learning required, minimum 25 of each.");
+}
+
+// Whoever moves a message to another folder teaches the other kind; a reset or a crash lets all be learned anew.
+TEST_F(SMTPService, JudgesByWhereUsersKeepTheirMail) {
+    auto& spam = settings.spam;
+    spam.useBayesLearnByUsers = true;
+    spam.bayesLearnFromGroups.add(defaultGroupName);
+    spam.bayesLearnByMailsOnlyOfAgeDays = 0;
+    putMails("ann", "Junk", 30, "pills");
+    putMails("ann", "Inbox", 30, "hello");
+    putMails("ben", "Junk", 30, "casino");
+    ASSERT_TRUE(start());
+    BayesianFilter& filter = smtp.shared().stores.bayes;
+    const auto learn = [&] {
+        ask({.action = Action::learnFromUsers});
+        const auto status = filter.getStatus();
+        const auto score = filter.score(TestEmails::make("Subject: pills\n\npills")->getReader());
+        return std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages) + " " +
+               (score.value > 90   ? "spam"
+                : score.value < 10 ? "good"
+                                   : "unsure");
+    };
+    EXPECT_EQ(learn(), "60/30 spam");
+    smtp.deinit();
+    ASSERT_TRUE(start());
+    ASSERT_TRUE(open("ann")->moveAllEmails("TEST", "Junk", "Inbox"));
+    EXPECT_EQ(learn(), "30/60 good");
+    EXPECT_EQ(learn(), "30/60 good");
+    ask({.action = Action::reset});
+    EXPECT_EQ(smtp.bayesStatusText(), "0 SPAM and 0 non-SPAM. Learning required, minimum 25 of each.");
+    EXPECT_EQ(learn(), "30/60 good");
+
+    // What the disk does not take is lost with the process, and so are its marks.
+    ask({.action = Action::reset});
+    spam.bayesDeleteSpamMailsAfterLearn = true;
+    smtp.applySettings(settings);
+    {
+        const UnreachableFolder full("config\\spam");
+        EXPECT_EQ(learn(), "30/60 good");
+        EXPECT_EQ(countMails("ben", "Junk"), 30);
+    }
+    ASSERT_TRUE(filter.load());
+    EXPECT_EQ(learn(), "30/60 good");
+    EXPECT_EQ(countMails("ben", "Junk"), 0);
 }
 
 TEST_F(SMTPService, AFullInboxLeavesRoomForSpam) {
@@ -206,7 +249,7 @@ TEST_F(SMTPService, AFullInboxLeavesRoomForSpam) {
 
     spam.bayesMaxTokens = 10;
     smtp.applySettings(settings);
-    ask({.action = Action::reset, .resetMailStates = true});
+    ask({.action = Action::reset});
     EXPECT_TRUE(failures->get().empty());
     ask({.action = Action::learnNonSpam, .user = "ann", .domain = "a.com", .folder = "Inbox"});
     EXPECT_THAT(smtp.bayesStatusText(), ::testing::MatchesRegex("[0-9]+ tokens - Database full!.*Learning required.*"));
@@ -309,8 +352,8 @@ TEST_F(SMTPService, ScoresRetrievedMail) {
     settings.spam.bayesSpamDetectedActions = {true, "No ####SUBJECT####, please.", true, {true, "SPAM-BAYES"}};
     smtp.applySettings(settings);
     const BayesianCheck check = smtp.checkBayesian(admin, *mail);
-    EXPECT_TRUE(check.checked && check.detected && check.refuse && check.learnedAsSpam);
-    EXPECT_TRUE(mail->isSpamFlagged() && mail->isLearnedAsSpam() && mail->hasBayesianScore());
+    EXPECT_TRUE(check.checked && check.detected && check.refuse);
+    EXPECT_TRUE(mail->isSpamFlagged() && mail->getLearned().asSpam && mail->hasBayesianScore());
     EXPECT_THAT(mail->getCustomEvents(), ::testing::Contains("SPAM-BAYES"));
     EXPECT_THAT(check.text, Not(HasSubstr("####")));
 }

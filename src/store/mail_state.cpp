@@ -18,6 +18,13 @@ bool isWrittenAsUsual(std::string_view name, const MailState& mail) {
 }
 }  // namespace
 
+FlagChange FlagChange::to(const LearnedMark& learned) {
+    constexpr std::uint32_t kinds = MailFlags::learnedAsSpam | MailFlags::learnedAsNonSpam;
+    return {(learned.asSpam ? MailFlags::learnedAsSpam : 0u) | (learned.asNonSpam ? MailFlags::learnedAsNonSpam : 0u) |
+                learned.chapter * MailFlags::firstChapterBit,
+            kinds | ~(MailFlags::firstChapterBit - 1)};
+}
+
 std::optional<MessageFileName> MessageFileName::parse(std::string_view nameOrPath) {
     const std::string_view name = getFileNamePart(nameOrPath);
     const auto second = name.rfind('_');

@@ -49,9 +49,7 @@ private:
 };
 
 MailFlags flagsOf(const Email& mail) {
-    MailFlags flags;
-    flags.set(MailFlags::learnedAsSpam, mail.isLearnedAsSpam());
-    flags.set(MailFlags::learnedAsNonSpam, mail.isLearnedAsNonSpam());
+    MailFlags flags = FlagChange::to(mail.getLearned()).applyTo({});
     flags.set(MailFlags::hasAttachments, mail.getReader().hasAttachments(PartNames::given, true));
     return flags;
 }

@@ -46,12 +46,12 @@ protected:
 
 TEST_F(AccountDelivery, StoresAMessageOnce) {
     const EmailPtr mail = makeMail("one");
-    mail->setLearnedAsNonSpam(true);
+    mail->setLearned({.asNonSpam = true, .chapter = 5});
     EXPECT_EQ(deliver(*mail), "ok");
     EXPECT_EQ(deliver(*mail), "ok");
     const auto inbox = *account->viewDirectory("TEST", "Inbox");
     ASSERT_EQ(inbox.getCount(), 1u);
-    EXPECT_EQ(inbox.getMail(0).flags.bits, std::uint32_t(MailFlags::recent | MailFlags::learnedAsNonSpam));
+    EXPECT_EQ(inbox.getMail(0).flags.bits, 5 * 0x800 + std::uint32_t(MailFlags::recent | MailFlags::learnedAsNonSpam));
     EXPECT_EQ(platform::readFile(inbox.getMail(0).getPath()), TestEmails::textOf(*mail));
     EXPECT_THAT(account.log(), HasSubstr("Details=[From=bob@example.net: Email discarded due to previous delivery of "
                                          "the same email.]"));

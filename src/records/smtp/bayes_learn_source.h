@@ -13,8 +13,6 @@ struct BayesLearnSource {
     std::string user = {}, domain = {}, folder = {};  // a folder of an account
     std::string fileFolder = {};    // or one of the file system with message files; it wins when both are there
     ExtensionList extensions = {};  // of those files: "txt", ".txt" or "*.txt"
-
-    bool resetMailStates = false;  // with `reset`: every stored message may be learned anew
 };
 
 }  // namespace ovx

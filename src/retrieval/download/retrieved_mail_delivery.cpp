@@ -191,8 +191,8 @@ bool RetrievedMailDelivery::isRefusedByBayes(Email& mail) const {
         return false;
     }
     around_.logTransfer("Bayesian Scoring: Score=" + floatToString(check.score, 2) + "%", true);
-    if (check.learnedAsSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
-    if (check.learnedAsNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
+    if (mail.getLearned().asSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
+    if (mail.getLearned().asNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
     if (!check.detected) return false;
     around_.logTransfer("SPAM Detection Triggered: The mail's bayesian score passed the detection threshold.", true);
     return check.refuse;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/crypto/digests.h"
+#include "core/files/little_endian.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "records/store/account_options.h"
@@ -12,7 +14,28 @@ namespace {
 
 constexpr std::string_view client = "SMTP";
 
-MailFlags::Bit markOf(bool isSpam) { return isSpam ? MailFlags::learnedAsSpam : MailFlags::learnedAsNonSpam; }
+bool isKind(const LearnedMark& learned, bool isSpam) {
+    return learned.asSpam == isSpam && learned.asNonSpam == !isSpam;
+}
+
+MailTrace traceFrom(std::string_view identity, const LearnedMark& mark) {
+    std::string bytes = digest(DigestType::sha256, identity);
+    std::string_view start = bytes;
+    MailTrace trace{0, mark};
+    (void)takeNumber(start, trace.id);
+    return trace;
+}
+// Moves and flags change nothing of this.
+MailTrace traceOf(const MailState& mail) {
+    return traceFrom(mail.suffix + " " + std::to_string(mail.size) + " " + std::to_string(mail.time),
+                     mail.flags.learned());
+}
+// Files of others are given no mark.
+platform::Outcome<MailTrace> traceOfFile(const std::string& path) {
+    const auto content = platform::readFile(path);
+    if (!content) return content.cause();
+    return traceFrom(std::string(getFileNamePart(path)) + "\n" + *content, {});
+}
 
 std::string inFolder(std::string_view label, const AccountControl& account, const std::string& folder) {
     return std::string(label) + " from '" + account.getEmailAddress().getAddress() + "' (" + folder;
@@ -20,10 +43,13 @@ std::string inFolder(std::string_view label, const AccountControl& account, cons
 std::string position(std::size_t done, std::size_t all) { return uintToString(done) + " of " + uintToString(all); }
 
 // Why it was not learned; empty when it was.
-std::string_view bayesLearnIfRoom(MailReader& mail, BayesianFilter& filter, unsigned maxTokens, bool isSpam) {
+std::string_view bayesLearnIfRoom(Email& mail, BayesianFilter& filter, unsigned maxTokens, bool isSpam) {
     if (!filter.isLoaded()) return "Bayesian database not loaded.";
     if (!filter.hasRoomFor(isSpam, maxTokens, true)) return "Bayesian database is full.";
-    return filter.learnMail(isSpam, mail) ? "" : "Access error.";
+    const LearnedMark mark = filter.learnMail(isSpam, mail.getReader());
+    if (!mark) return "Access error.";
+    mail.setLearned(mark);
+    return "";
 }
 
 }  // namespace
@@ -32,16 +58,15 @@ std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, Bayes
                                                 const SPAMSettings& settings) {
     std::vector<BayesLearnResult> results;
     const auto learn = [&](bool isSpam) {
-        const auto error = bayesLearnIfRoom(mail.getReader(), filter, settings.bayesMaxTokens, isSpam);
+        const auto error = bayesLearnIfRoom(mail, filter, settings.bayesMaxTokens, isSpam);
         std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
         if (!error.empty()) details.append(", Error=").append(error);
         results.push_back({std::move(details), error.empty()});
-        return error.empty();
     };
-    if (settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore && learn(true))
-        mail.setLearnedAsSpam(true);
-    if (settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore && learn(false))
-        mail.setLearnedAsNonSpam(true);
+    if (settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore)
+        learn(true);
+    else if (settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore)
+        learn(false);
     return results;
 }
 
@@ -70,10 +95,10 @@ void BayesLearning::learnFromUsers() {
     for (const std::string& group : settings_.bayesLearnFromGroups.items())
         for (const std::string& domain : accounts_.getDomainNames())
             for (const std::string& user : accounts_.getGroupUserNames(domain, group))
-                if (!mustEnd()) learnFromUser(user, domain, user + "@" + domain);
+                if (!control_.isCancelled()) learnFromUser(user, domain, user + "@" + domain);
     for (const std::string& address : settings_.bayesLearnFromUsers.items()) {
         const EmailAddress account(address);
-        if (!mustEnd()) learnFromUser(account.getLocalPart(), account.getDomain(), address);
+        if (!control_.isCancelled()) learnFromUser(account.getLocalPart(), account.getDomain(), address);
     }
     tellIfFull("Auto-Learn From Users");
     log_.logResult("End Auto-Learn From Users", "", true);
@@ -105,9 +130,8 @@ Status BayesLearning::learnFromAccount(std::string_view user, std::string_view d
         if (control_.isCancelled()) return {};
         const auto how = howToLearn(folder.name, *options);
         if (!how) continue;
-        // What goes wrong in one folder does not keep the others from being learned, unless there is no more room.
-        const Status status = learnFromFolder(**account, folder.name, *how, how->isSpam ? counts.spam : counts.nonSpam);
-        if (!status && !hasRoom()) return status;
+        // What goes wrong in one folder does not keep the others from being learned.
+        (void)learnFromFolder(**account, folder.name, *how, how->isSpam ? counts.spam : counts.nonSpam);
     }
     return {};
 }
@@ -136,37 +160,61 @@ Status BayesLearning::learnFromFolder(AccountControl& account, const std::string
     const std::string action = inFolder(how.origin == Origin::automatic ? "Auto-learn" : "Manual learn", account, name);
     control_.showAction(action + ")...");
 
-    Status status;
-    std::vector<std::uint32_t> justLearned, known;
+    Lesson lesson{account.getUserName(), account.getDomainName(), name, how, {}, {}};
+    bool isFull = false;
     for (std::size_t i = 0; i < listing->getCount() && !control_.isCancelled(); ++i) {
         const MailState& mail = listing->getMail(i);
         const DateTime arrival = std::min(DateTime::fromFileTime(mail.time), start_);
         if (start_.diffDays(arrival) < how.minimumAgeDays) continue;
-        if (mail.flags.has(markOf(how.isSpam))) {
-            known.push_back(mail.uid);
+        const MailTrace trace = traceOf(mail);
+        const LearnedMark before = stores_.bayes.getLearned(trace);
+        if (!isKind(before, how.isSpam)) {
+            // A mistake is mended also in a full database, which has its words already.
+            if (!before && !hasRoomFor(how.isSpam, how.origin)) {
+                isFull = true;
+                continue;
+            }
+            control_.showAction(action + ": " + position(i + 1, listing->getCount()) + ")...");
+            if (!stores_.bayes.learnFile(how.isSpam, mail.resolvePath(), trace)) continue;
+            ++learned;
+        } else if (before == trace.mark) {
+            lesson.marked.push_back(mail.uid);
             continue;
         }
-        if (!hasRoomFor(how.isSpam, how.origin)) {
-            if (!hasRoom() || how.origin == Origin::manual) status = MessageId::bayesianMaxTokensReached;
-            break;
+        lesson.unmarked[mail.uid] = trace.id;
+        if (nextSave_.isExpired()) {
+            lessons_.push_back(std::exchange(lesson, {lesson.user, lesson.domain, name, how, {}, {}}));
+            save(how.origin);
         }
-        control_.showAction(action + ": " + position(i + 1, listing->getCount()) + ")...");
-        if (stores_.bayes.learnFile(how.isSpam, mail.resolvePath())) justLearned.push_back(mail.uid);
-        saveNowAndThen(how.origin);
     }
-    learned += unsigned(justLearned.size());
+    if (!lesson.unmarked.empty() || (how.deleteLearned && !lesson.marked.empty()))
+        lessons_.push_back(std::move(lesson));
+    return isFull && how.origin == Origin::manual ? Status(MessageId::bayesianMaxTokensReached) : Status();
+}
 
-    // Only what was really learned, now or earlier, is marked and may go.
-    if (!justLearned.empty()) {
-        const auto marked = account.changeFlags(client, name, justLearned, {markOf(how.isSpam), 0});
-        if (!marked && !marked.partial && status) status = marked.error();
+// Whoever was moved meanwhile has no mark yet. The filter knows him all the same.
+void BayesLearning::finish(const Lesson& lesson) {
+    const auto& [user, domain, folder, how, unmarked, marked] = lesson;
+    const auto account = accounts_.openAccount(client, user, domain, false);
+    if (!account) return;
+    const auto look = [&](const MailChange& change) {
+        if (!change && !change.partial && change.error() != MessageId::uidDoesNotExist)
+            fail(how.origin == Origin::automatic ? "Auto-Learn From Users" : "Manual Learn",
+                 "User=" + user + "@" + domain, change.status);
+    };
+    std::vector<std::uint32_t> all;
+    for (const auto& [uid, id] : unmarked) all.push_back(uid);
+    if (!all.empty()) {
+        const MailChange change =
+            (*account)->changeFlags(client, folder, all, FlagChange::to(stores_.bayes.getMark(how.isSpam)));
+        std::vector<std::uint64_t> ids;
+        for (const std::uint32_t uid : change.uids) ids.push_back(unmarked.at(uid));
+        stores_.bayes.setMarked(ids);
+        look(change);
     }
-    if (how.deleteLearned) {
-        known.insert(known.end(), justLearned.begin(), justLearned.end());
-        const auto deleted = known.empty() ? MailChange() : account.deleteEmailsByUid(client, known, name, false);
-        if (!deleted && !deleted.partial && status) status = deleted.error();
-    }
-    return status;
+    if (!how.deleteLearned) return;
+    all.insert(all.end(), marked.begin(), marked.end());
+    if (!all.empty()) look((*account)->deleteEmailsByUid(client, all, folder, false));
 }
 
 void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
@@ -201,13 +249,20 @@ void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) 
     const auto files = findFiles(source);
     if (!files) return fail("Manual Learn", source.fileFolder, Status(MessageId::accessFailed, files.cause()));
     std::size_t learned = 0;
+    bool isAnyReadable = false;
     const auto mayGoOn = [&] { return !control_.isCancelled() && hasRoomFor(isSpam, Origin::manual); };
     for (std::size_t i = 0; i < files->size() && mayGoOn(); ++i) {
         control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
-        if (stores_.bayes.learnFile(isSpam, (*files)[i])) ++learned;
-        saveNowAndThen(Origin::manual);
+        const auto trace = traceOfFile((*files)[i]);
+        if (!trace) continue;
+        const bool isKnown = isKind(stores_.bayes.getLearned(*trace), isSpam);
+        if (!isKnown && !stores_.bayes.learnFile(isSpam, (*files)[i], *trace)) continue;
+        isAnyReadable = true;
+        if (!isKnown) ++learned;
+        if (nextSave_.isExpired()) save(Origin::manual);
     }
-    if (learned == 0 && !files->empty() && mayGoOn()) return fail("Manual Learn", "Emails=0", MessageId::accessFailed);
+    if (!isAnyReadable && !files->empty() && mayGoOn())
+        return fail("Manual Learn", "Emails=0", MessageId::accessFailed);
     log_.logResult("Manual Learn", "Emails=" + uintToString(learned), true);
 }
 
@@ -224,52 +279,17 @@ platform::Outcome<std::vector<std::string>> BayesLearning::findFiles(const Bayes
     return found;
 }
 
-void BayesLearning::reset(const BayesLearnSource& source) {
+void BayesLearning::reset() {
     control_.showAction("Resetting database...");
     const platform::Done deleted = stores_.bayes.reset(), loaded = stores_.bayes.load();
     log_.logResult("Manual Reset", "Delete database.", deleted ? loaded : deleted);
-    if (source.resetMailStates) resetMailStates();
-    save(Origin::manual);
-}
-
-void BayesLearning::resetMailStates() {
-    control_.showAction("Resetting mail states...");
-    log_.logResult("Manual Reset", "Start resetting all emails to non-processed state.", true);
-    for (const std::string& domain : accounts_.getDomainNames())
-        for (const std::string& user : accounts_.getUserNames(domain)) {
-            if (control_.isCancelled()) break;
-            const auto account = accounts_.openAccount(client, user, domain, false);
-            if (account && (*account)->checkUsable()) resetMailStates(**account);
-        }
-    log_.logResult("Manual Reset", "End resetting all emails to non-processed state.", true);
-}
-
-void BayesLearning::resetMailStates(AccountControl& account) {
-    constexpr std::uint32_t bothMarks = MailFlags::learnedAsSpam | MailFlags::learnedAsNonSpam;
-    const auto folders = account.viewDirectoryListing(client);
-    if (!folders) return;
-    control_.showAction("Resetting mail states (" + account.getEmailAddress().getAddress() + ")...");
-    for (const DirListEntry& folder : *folders) {
-        if (control_.isCancelled()) return;
-        const auto listing = account.viewDirectory(client, folder.name);
-        if (!listing) return;
-        std::vector<std::uint32_t> marked;
-        listing->mails().each([&](const MailState& mail) {
-            if (mail.flags.bits & bothMarks) marked.push_back(mail.uid);
-        });
-        if (!marked.empty()) (void)account.changeFlags(client, folder.name, marked, {0, bothMarks});
-    }
-}
-
-void BayesLearning::saveNowAndThen(Origin origin) {
-    if (!nextSave_.isExpired()) return;
-    stores_.saveBayes(origin);
-    nextSave_.set();
 }
 
 void BayesLearning::save(Origin origin) {
     control_.showAction("Saving database...");
-    stores_.saveBayes(origin);
+    nextSave_.set();
+    if (!stores_.saveBayes(origin)) return;
+    for (const Lesson& lesson : std::exchange(lessons_, {})) finish(lesson);
 }
 
 }  // namespace ovx

@@ -1,6 +1,7 @@
 #pragma once
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,8 +26,9 @@ struct BayesLearnResult {
 std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
                                                 const SPAMSettings& settings);
 
-// Teaches the filter stored messages, many at a time. Each message carries a mark for either kind that it was learned
-// as, so that none is learned twice. Make one for each run; the results stand in the service's log.
+// Teaches the filter stored messages, many at a time. None is learned twice as the same kind, and whoever teaches the
+// other kind takes the first back. First the database is safe; then the messages are marked, or deleted. Make one for
+// each run; the results stand in the service's log.
 class BayesLearning {
 public:
     struct Control {
@@ -39,7 +41,7 @@ public:
 
     void learnFromUsers();  // from the folders of those whom the settings name
     void learnManually(bool isSpam, const BayesLearnSource& source);
-    void reset(const BayesLearnSource& source);  // forgets everything
+    void reset();  // forgets everything, so that all can be learned again
 
 private:
     using Origin = AntiSpamStores::Origin;
@@ -52,8 +54,6 @@ private:
         unsigned spam = 0, nonSpam = 0;
     };
     bool hasRoomFor(bool isSpam, Origin origin) const;
-    bool hasRoom() const { return hasRoomFor(true, Origin::manual) || hasRoomFor(false, Origin::manual); }
-    bool mustEnd() const { return control_.isCancelled() || !hasRoom(); }
     void tellIfFull(std::string_view action);
     void learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName);
     Status learnFromAccount(std::string_view user, std::string_view domain, Counts& counts);
@@ -62,11 +62,16 @@ private:
     void learnFromFiles(bool isSpam, const BayesLearnSource& source);
     platform::Outcome<std::vector<std::string>> findFiles(const BayesLearnSource& source) const;
     void learnOneFolder(bool isSpam, const BayesLearnSource& source);
-    void resetMailStates();
-    void resetMailStates(AccountControl& account);
     void fail(std::string_view action, const std::string& details, const Status& status);
-    void saveNowAndThen(Origin origin);
     void save(Origin origin);
+    // What the database got from one folder, to be dealt with once that is safe.
+    struct Lesson {
+        std::string user, domain, folder;
+        Folder how;
+        std::map<std::uint32_t, std::uint64_t> unmarked;  // the messages' numbers with the ids of their traces
+        std::vector<std::uint32_t> marked;                // those that were known before; only to be deleted
+    };
+    void finish(const Lesson& lesson);
 
     Accounts& accounts_;
     AntiSpamStores& stores_;
@@ -75,6 +80,7 @@ private:
     const Control control_;
     const DateTime start_ = DateTime::now();
     TimedEvent nextSave_{std::chrono::seconds(119)};
+    std::vector<Lesson> lessons_;
 };
 
 }  // namespace ovx

@@ -5,12 +5,13 @@
 #include "core/files/little_endian.h"
 #include "core/text/strings.h"
 #include "core/time/date_time.h"
+#include "platform/random.h"
 #include "smtp/antispam/bayesian_maths.h"
 namespace ovx {
 namespace {
 
 constexpr std::int32_t bayesVersion = 1;
-constexpr std::size_t reservedInBayes = 1024;  // behind the numbers of the header
+constexpr std::size_t reservedInBayes = 1024;  // behind the numbers of the header; it begins with two more
 constexpr std::size_t longestStoredText = 127;
 
 std::uint16_t today() { return std::uint16_t(DateTime::now().diffDays(DateTime::fromText("20000101000000"))); }
@@ -36,8 +37,12 @@ void BayesianDatabase::countMessage(bool isSpam) {
     }
 }
 
-void BayesianDatabase::learn(bool isSpam, const Tokens& tokens) {
+LearnedMark BayesianDatabase::learn(bool isSpam, const Tokens& tokens) {
     ++changes_;
+    while (!isChapterOpen_) {  // by chance, so that it is none of a lost or foreign database
+        chapter_ = 1 + platform::randomBelow(LearnedMark::mostChapters - 1);
+        isChapterOpen_ = chapters_.insert(chapter_).second;
+    }
     countMessage(isSpam);
     const std::uint16_t day = today();
     for (const auto& [token, count] : tokens) {
@@ -56,6 +61,32 @@ void BayesianDatabase::learn(bool isSpam, const Tokens& tokens) {
         }
         seen += count;
     }
+    return getMark(isSpam);
+}
+
+void BayesianDatabase::unlearn(bool isSpam, const Tokens& tokens) {
+    std::uint32_t& messages = isSpam ? spamMessages_ : goodMessages_;
+    if (messages > 0) --messages;
+    for (const auto& [token, count] : tokens) {
+        const auto found = entries_.find(token.hash);
+        if (found == entries_.end()) continue;
+        auto& [spam, good] = found->second.counts;
+        std::uint32_t& seen = isSpam ? spam : good;
+        seen -= std::min(seen, count);
+        if (spam == 0 && good == 0) entries_.erase(found);
+    }
+}
+
+LearnedMark BayesianDatabase::getLearned(const MailTrace& mail) const {
+    if (const auto note = notes_.find(mail.id); note != notes_.end()) return getMark(note->second);
+    return chapters_.contains(mail.mark.chapter) ? mail.mark : LearnedMark();
+}
+void BayesianDatabase::learnAgain(bool isSpam, const Tokens& tokens, const MailTrace& mail) {
+    const LearnedMark before = getLearned(mail);
+    if (!(isSpam ? before.asSpam : before.asNonSpam)) (void)learn(isSpam, tokens);
+    if (isSpam ? before.asNonSpam : before.asSpam) unlearn(!isSpam, tokens);
+    notes_[mail.id] = isSpam;
+    ++changes_;
 }
 
 std::vector<BayesianDatabase::Counts> BayesianDatabase::lookupCounts(const Tokens& tokens, double goodWeight) {
@@ -122,35 +153,58 @@ std::size_t BayesianDatabase::expire(unsigned days) {
 bool BayesianDatabase::read(std::string_view file) {
     *this = {};
     std::int32_t version = 0;
-    std::uint32_t count = 0;
+    std::uint32_t count = 0, chapters = 0, notes = 0;
     if (!takeNumber(file, version) || version != bayesVersion || !takeNumber(file, spamMessages_) ||
         !takeNumber(file, goodMessages_) || !takeNumber(file, count) || file.size() < reservedInBayes) {
         *this = {};
         return false;
     }
+    std::string_view reserved = file.substr(0, reservedInBayes);
+    (void)(takeNumber(reserved, chapters) && takeNumber(reserved, notes));
     file.remove_prefix(reservedInBayes);
-    for (; count > 0; --count) {
-        std::uint8_t length = 0;
-        if (!takeNumber(file, length) || length > longestStoredText || file.size() < length) break;
-        const BayesToken token(file.substr(0, length));
-        file.remove_prefix(length);
-        Entry entry;
-        entry.text = token.text;
-        if (!takeNumber(file, entry.counts.spam) || !takeNumber(file, entry.counts.good) ||
-            !takeNumber(file, entry.day) || !takeNumber(file, entry.reserved))
-            break;
-        entries_.emplace(token.hash, std::move(entry));
-    }
+    while (count > 0 && readEntry(file)) --count;
+    if (count == 0) readMessages(file, chapters, notes);
     return true;
 }
 
-BayesianDatabase::Snapshot BayesianDatabase::takeSnapshot() const {
+bool BayesianDatabase::readEntry(std::string_view& file) {
+    std::uint8_t length = 0;
+    if (!takeNumber(file, length) || length > longestStoredText || file.size() < length) return false;
+    const BayesToken token(file.substr(0, length));
+    file.remove_prefix(length);
+    Entry entry;
+    entry.text = token.text;
+    if (!takeNumber(file, entry.counts.spam) || !takeNumber(file, entry.counts.good) || !takeNumber(file, entry.day) ||
+        !takeNumber(file, entry.reserved))
+        return false;
+    entries_.emplace(token.hash, std::move(entry));
+    return true;
+}
+
+// Of an older file no chapters are known. What it has learned stands in the marks that name none.
+void BayesianDatabase::readMessages(std::string_view file, std::uint32_t chapters, std::uint32_t notes) {
+    if (chapters == 0 && (spamMessages_ > 0 || goodMessages_ > 0)) chapters_.insert(0);
+    for (; chapters > 0 && takeNumber(file, chapter_); --chapters) chapters_.insert(chapter_);
+    std::uint64_t id = 0;
+    std::uint8_t isSpam = 0;
+    for (; notes > 0 && takeNumber(file, id) && takeNumber(file, isSpam); --notes) notes_[id] = isSpam != 0;
+}
+
+BayesianDatabase::Snapshot BayesianDatabase::takeSnapshot() {
+    isChapterOpen_ = false;
     Snapshot all;
     appendNumber(all.header, bayesVersion);
     appendNumber(all.header, spamMessages_);
     appendNumber(all.header, goodMessages_);
     appendNumber(all.header, std::uint32_t(entries_.size()));
-    all.header.append(reservedInBayes, '\0');
+    appendNumber(all.header, std::uint32_t(chapters_.size()));
+    appendNumber(all.header, std::uint32_t(notes_.size()));
+    all.header.append(reservedInBayes - 2 * sizeof(std::uint32_t), '\0');
+    for (const std::uint32_t chapter : chapters_) appendNumber(all.messages, chapter);
+    for (const auto& [id, isSpam] : notes_) {
+        appendNumber(all.messages, id);
+        appendNumber(all.messages, std::uint8_t(isSpam));
+    }
     all.places.reserve(entries_.size());
     all.entries.reserve(entries_.size() * 24);  // more than most need
     for (const auto& [hash, entry] : entries_) {
@@ -169,9 +223,10 @@ std::string BayesianDatabase::Snapshot::makeFile() {
     constexpr std::size_t bytesBesideText = 13;
     std::ranges::sort(places);
     std::string file = std::move(header);
-    file.reserve(file.size() + entries.size());
+    file.reserve(file.size() + entries.size() + messages.size());
     for (const auto& [hash, start] : places)
         file.append(entries, start, bytesBesideText + static_cast<unsigned char>(entries[start]));
+    file += messages;
     return file;
 }
 

@@ -75,21 +75,30 @@ BayesianFilter::Score BayesianFilter::score(MailReader& mail) {
     return {Score::scored, combine(evidence, parameters.interestingCount, tokens.size())};
 }
 
-void BayesianFilter::learn(bool isSpam, const BayesianTokenizer& tokenizer) {
-    std::scoped_lock hold(lock_);
-    database_.learn(isSpam, tokenizer.tokens());
-}
-bool BayesianFilter::learnMail(bool isSpam, MailReader& mail) {
+LearnedMark BayesianFilter::learnMail(bool isSpam, MailReader& mail) {
     BayesianTokenizer tokenizer(parameters().maxTokens);
-    if (!tokenizer.tokenizeMail(mail)) return false;
-    learn(isSpam, tokenizer);
-    return true;
+    if (!tokenizer.tokenizeMail(mail)) return {};
+    std::scoped_lock hold(lock_);
+    return database_.learn(isSpam, tokenizer.tokens());
 }
-bool BayesianFilter::learnFile(bool isSpam, std::string_view path) {
+bool BayesianFilter::learnFile(bool isSpam, std::string_view path, const MailTrace& mail) {
     BayesianTokenizer tokenizer(parameters().maxTokens);
     if (!tokenizer.tokenizeFile(path)) return false;
-    learn(isSpam, tokenizer);
+    std::scoped_lock hold(lock_);
+    database_.learnAgain(isSpam, tokenizer.tokens(), mail);
     return true;
+}
+LearnedMark BayesianFilter::getLearned(const MailTrace& mail) const {
+    std::scoped_lock hold(lock_);
+    return database_.getLearned(mail);
+}
+LearnedMark BayesianFilter::getMark(bool isSpam) const {
+    std::scoped_lock hold(lock_);
+    return database_.getMark(isSpam);
+}
+void BayesianFilter::setMarked(const std::vector<std::uint64_t>& ids) {
+    std::scoped_lock hold(lock_);
+    for (const std::uint64_t id : ids) database_.dropNote(id);
 }
 
 platform::Done BayesianFilter::load() {

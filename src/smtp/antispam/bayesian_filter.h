@@ -34,9 +34,15 @@ public:
         }
     };
     Score score(MailReader& mail);
-    // False when the message cannot be read; then nothing was learned.
-    [[nodiscard]] bool learnMail(bool isSpam, MailReader& mail);
-    [[nodiscard]] bool learnFile(bool isSpam, std::string_view path);
+    // One that has just arrived. No mark when it cannot be read; then nothing was learned.
+    [[nodiscard]] LearnedMark learnMail(bool isSpam, MailReader& mail);
+    // One that may be known: what it counted as before is taken back. False when it cannot be read.
+    [[nodiscard]] bool learnFile(bool isSpam, std::string_view path, const MailTrace& mail);
+    LearnedMark getLearned(const MailTrace& mail) const;
+    // The mark for messages that `learnFile` was given, once what it learned is saved. Until they have it the filter
+    // remembers them itself.
+    LearnedMark getMark(bool isSpam) const;
+    void setMarked(const std::vector<std::uint64_t>& ids);
 
     platform::Done load();   // a missing file is an empty database
     SaveOutcome save();      // when it is loaded and has changed
@@ -57,7 +63,6 @@ public:
 
 private:
     Parameters parameters() const;
-    void learn(bool isSpam, const BayesianTokenizer& tokenizer);
 
     const std::string path_;
     platform::Mutex fileLock_;  // held while the file is read, written or deleted; taken before lock_

@@ -36,7 +36,7 @@ protected:
     bool learn(bool isSpam, std::string_view text, int times = 1) {
         const auto mail = TestEmails::make("Subject: x\n\n" + std::string(text));
         bool all = true;
-        for (int i = 0; i < times; ++i) all &= filter.learnMail(isSpam, mail->getReader());
+        for (int i = 0; i < times; ++i) all &= bool(filter.learnMail(isSpam, mail->getReader()));
         return all;
     }
     BayesianFilter::Score score(std::string_view text) {
@@ -117,13 +117,14 @@ private:
 
 TEST_F(Bayesian, IsTaughtFromFolders) {
     MailMaker mails;
+    std::uint64_t id = 0;
     for (const bool isSpam : {true, false}) {
         const std::string folder = emails.folder() / (isSpam ? "spam" : "good");
         ASSERT_TRUE(platform::makeFolder(folder));
         for (int i = 0; i < 60; ++i)
             ASSERT_TRUE(platform::replaceFile(folder + "/" + std::to_string(i) + ".txt", mails.make(isSpam)));
         const auto files = platform::listFolder(folder);
-        for (const auto& file : *files) ASSERT_TRUE(filter.learnFile(isSpam, folder + "/" + file.name));
+        for (const auto& file : *files) ASSERT_TRUE(filter.learnFile(isSpam, folder + "/" + file.name, {++id, {}}));
     }
     int right = 0;
     for (int i = 0; i < 200; ++i) {
@@ -166,7 +167,7 @@ TEST_F(Bayesian, KeepsWhatItLearned) {
     EXPECT_EQ(filter.save(), Saved::unchanged);
     const std::string file = platform::readFile(path).value();
     EXPECT_EQ(file.substr(0, 16), std::string("\1\0\0\0\x1A\0\0\0\x1E\0\0\0\3\0\0\0", 16));
-    EXPECT_EQ(file.size(), 1040 + 3 * 13 + std::string("pillsagendaSubject*x").size());
+    EXPECT_EQ(file.size(), 1040 + 3 * 13 + std::string("pillsagendaSubject*x").size() + sizeof(LearnedMark::chapter));
 
     BayesianFilter again(path);
     ASSERT_TRUE(again.load());
@@ -179,13 +180,51 @@ TEST_F(Bayesian, KeepsWhatItLearned) {
         EXPECT_TRUE(platform::replaceFile(path, content));
         return again.load();
     };
-    EXPECT_TRUE(loadFrom(file.substr(0, file.size() - 1)));
+    EXPECT_TRUE(loadFrom(file.substr(0, file.size() - 5)));
     EXPECT_EQ(again.getTokenCount(), 2u);
     EXPECT_FALSE(loadFrom("\2" + file.substr(1)));
     EXPECT_FALSE(loadFrom(""));
     EXPECT_FALSE(again.isLoaded());
     EXPECT_TRUE(again.reset());
     EXPECT_FALSE(platform::fileExists(path));
+}
+
+// Killed at any moment it knows exactly the messages whose words it has.
+TEST_F(Bayesian, KnowsWhatItHasLearnedFrom) {
+    ASSERT_TRUE(filter.load());
+    const auto teach = [&](bool isSpam, const MailTrace& mail) {
+        ASSERT_TRUE(platform::replaceFile(emails.folder() / "mail", "Subject: x\r\n\r\npills"));
+        ASSERT_TRUE(filter.learnFile(isSpam, emails.folder() / "mail", mail));
+    };
+    teach(true, {1, {}});
+    ASSERT_TRUE(filter.save());
+    const LearnedMark saved = filter.getMark(true);
+    const LearnedMark lost = filter.learnMail(true, TestEmails::make("Subject: x\n\nwatches")->getReader());
+    teach(false, {2, {}});
+    EXPECT_TRUE(filter.getLearned({3, lost}).asSpam && filter.getLearned({2, {}}).asNonSpam);
+    ASSERT_TRUE(filter.load());
+    EXPECT_FALSE(filter.getLearned({3, lost}) || filter.getLearned({2, {}}));
+    EXPECT_TRUE(filter.getLearned({1, {}}).asSpam);  // its mark was not written yet
+    EXPECT_EQ(filter.getLearned({9, saved}), saved);
+
+    teach(false, {9, saved});  // the other way
+    const auto status = filter.getStatus();
+    EXPECT_EQ(std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages), "0/1");
+    ASSERT_TRUE(filter.reset() && filter.load());
+    EXPECT_FALSE(filter.getLearned({1, {}}) || filter.getLearned({9, saved}));
+}
+
+// Marks of before name no chapter. They hold for a database of that time until it is reset; one that had been reset
+// then, and not taught since, has forgotten them.
+TEST_F(Bayesian, KnowsWhatAnOlderServerHasLearned) {
+    const LearnedMark older{.asSpam = true, .asNonSpam = true};
+    const std::string words("\5pills\1\0\0\0\1\0\0\0\0\0\0\0", 18);
+    for (const char learned : {'\1', '\0'}) {
+        const std::string header{1, 0, 0, 0, learned, 0, 0, 0, learned, 0, 0, 0, 1, 0, 0, 0};
+        ASSERT_TRUE(platform::replaceFile(path, header + std::string(1024, '\0') + words));
+        ASSERT_TRUE(filter.load());
+        EXPECT_EQ(bool(filter.getLearned({1, older})), learned != 0);
+    }
 }
 
 TEST_F(Bayesian, ServesManyThreadsWhileItIsSaved) {

@@ -89,7 +89,7 @@ void SMTPMaintenance::perform(const BayesLearnSource& source, const SMTPSettings
     using Action = BayesLearnSource::Action;
     switch (source.action) {
         case Action::save: return saveBayes(Origin::manual);
-        case Action::reset: return learning(settings).reset(source);
+        case Action::reset: return learning(settings).reset();
         case Action::removeExpiredTokens: return expireBayes(Origin::manual);
         case Action::learnSpam: return learning(settings).learnManually(true, source);
         case Action::learnNonSpam: return learning(settings).learnManually(false, source);
