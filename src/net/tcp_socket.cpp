@@ -20,6 +20,20 @@ using std::chrono::milliseconds;
 namespace {
 constexpr milliseconds shortageWait(100);
 
+// Finds within three minutes that the other side is gone without a word, as after a power cut: by asking when all has
+// been quiet for two, which spares a phone's battery, or when nobody takes what was sent.
+void watchOverPeer(int fd) {
+    constexpr std::chrono::seconds quiet(120), betweenQuestions(10), patience(165);
+    const auto set = [&](int level, int option, int value) {
+        (void)::setsockopt(fd, level, option, &value, sizeof value);
+    };
+    set(IPPROTO_TCP, TCP_KEEPIDLE, int(quiet.count()));
+    set(IPPROTO_TCP, TCP_KEEPINTVL, int(betweenQuestions.count()));
+    set(IPPROTO_TCP, TCP_KEEPCNT, int((patience - quiet) / betweenQuestions));
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(milliseconds(patience).count()));
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+}
+
 milliseconds deadlineAfter(milliseconds limit) {
     const milliseconds now = platform::steadyNow();
     return limit < milliseconds::max() - now ? now + limit : milliseconds::max();
@@ -132,6 +146,7 @@ void TCPSocket::adopt(int fd, State state) {
     if (state == State::connected) {
         const int on = 1;  // callers send whole replies: none should wait for the next
         (void)::setsockopt(fd_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        watchOverPeer(fd_);
     }
     SocketAddress local, remote;
     socklen_t size = SocketAddress::mostSize;

@@ -1,7 +1,10 @@
 #include "net/tcp_socket.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <array>
@@ -79,6 +82,25 @@ TEST(TCPSocket, ReceivesUntilThePeerCloses) {
     EXPECT_EQ(pair.server.getBytesReceived(), 5u);
     EXPECT_FALSE(pair.server.send("x"));
     EXPECT_EQ(pair.server.getError(), SocketError::notConnected);
+}
+
+// Cutting a line needs more rights than a test has: the system does it, if it is told to.
+TEST(TCPSocket, APeerWhoIsGoneIsFoundWithinThreeMinutes) {
+    ConnectedPair<TCPSocket> pair;
+    for (const TCPSocket* socket : {&pair.client, &pair.server}) {
+        const auto get = [&](int level, int option) {
+            int value = 0;
+            socklen_t size = sizeof value;
+            EXPECT_EQ(::getsockopt(socket->descriptor(), level, option, &value, &size), 0);
+            return value;
+        };
+        EXPECT_TRUE(get(SOL_SOCKET, SO_KEEPALIVE));
+        const int untilLastQuestion =
+            get(IPPROTO_TCP, TCP_KEEPIDLE) + get(IPPROTO_TCP, TCP_KEEPCNT) * get(IPPROTO_TCP, TCP_KEEPINTVL);
+        const int withDataUnderWay = get(IPPROTO_TCP, TCP_USER_TIMEOUT);
+        EXPECT_TRUE(untilLastQuestion > 0 && untilLastQuestion < 180) << untilLastQuestion;
+        EXPECT_TRUE(withDataUnderWay > 0 && withDataUnderWay < 180'000) << withDataUnderWay;
+    }
 }
 
 TEST(TCPSocket, SignalsEndWaits) {
