@@ -113,6 +113,7 @@ bool IPAddress::parse(std::string_view text) {
 }
 
 bool IPAddress::isZero() const { return bytes_ == Bytes{}; }
+bool IPAddress::isLoopback() const { return isIPv4() ? getByte(0) == 127 : *this == IPAddress("::1"); }
 
 std::string IPAddress::toString() const {
     if (!isIPv4()) return formatIPv6(bytes_, false);

@@ -32,8 +32,12 @@ bool matchesLookup(const IPGateEntry& entry, DNSResolver& dns, const IPAddress& 
 }  // namespace
 
 bool IPGate::matchesIP(DNSResolver& dns, const IPAddress& remote, const IPAddress& local, GatePurpose purpose) const {
+    static const IPAddress ip4("127.0.0.1"), ip6("::1");  // a program that says "localhost" means either
+    const auto isListed = [&](const IPAddress& client) {
+        return std::ranges::any_of(entries_, [&](const auto& entry) { return matchesAddress(entry, client, local); });
+    };
     // What the list itself knows comes first: look-ups take time.
-    return std::ranges::any_of(entries_, [&](const auto& entry) { return matchesAddress(entry, remote, local); }) ||
+    return isListed(remote) || (remote == ip6 && isListed(ip4)) ||
            std::ranges::any_of(entries_, [&](const auto& entry) { return matchesLookup(entry, dns, remote, purpose); });
 }
 

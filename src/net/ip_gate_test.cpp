@@ -61,6 +61,7 @@ TEST(IPGate, MatchesAddresses) {
         {"10.0.0.0-10.0.0.255", "::ffff:a00:1", false, false},
         {"localip", "192.168.1.5", true, true},
         {"localip", "127.0.0.1", false, false},
+        {"127.0.0.1", "::1", true, true},  // whoever names one means this machine
         {"h=mx1.example.org", "192.0.2.1", true, true},
         {"h=mx1.example.org", "192.0.2.2", false, false},
         {"r=*.example.org", "192.0.2.1", true, true},

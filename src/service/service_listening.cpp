@@ -1,10 +1,11 @@
 #include "service/service_listening.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "core/text/strings.h"
-#include "net/dns/name_resolution.h"
+#include "net/local_address.h"
 #include "net/tls_context.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -26,15 +27,25 @@ void addEndpoints(ListenEndpoints& all, const ExtensionList& ports, bool implici
         const auto port = std::uint16_t(textToInt(text));
         for (const std::string& address : addresses.items()) all.push_back({port, address, Family::v4, implicitTLS});
         if (!addresses.empty()) continue;
-        if (mode != IPLookupMode::ip6) all.push_back({port, {}, Family::v4, implicitTLS});
-        if (mode != IPLookupMode::ip4) all.push_back({port, {}, Family::v6, implicitTLS});
+        for (const Family family : familiesToListenOn(mode)) all.push_back({port, {}, family, implicitTLS});
     }
 }
 
-std::string listNumbers(const ListenEndpoints& endpoints) {
-    ExtensionList numbers;
-    for (const ListenEndpoint& endpoint : endpoints) numbers.add(uintToString(endpoint.port));
-    return numbers.join();
+// "25;587 of 192.0.2.7 and 25 of 192.0.2.8"; without an address where it is all of them.
+std::string listPorts(const ListenEndpoints& endpoints) {
+    std::map<std::string, ExtensionList> byAddress;
+    for (const ListenEndpoint& endpoint : endpoints) {
+        const std::string port = uintToString(endpoint.port);
+        const bool isIPv6Alone = endpoint.family == IPAddress::Family::v6 && !byAddress[""].contains(port);
+        byAddress[isIPv6Alone ? "::" : endpoint.address].add(port);
+    }
+    std::string text;
+    for (const auto& [address, ports] : byAddress) {
+        if (ports.empty()) continue;
+        text.append(text.empty() ? "" : " and ").append(ports.join());
+        if (!address.empty()) text.append(" of ").append(address);
+    }
+    return text;
 }
 
 }  // namespace
@@ -94,7 +105,7 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     const bool ranBefore = std::exchange(initialised_, initialised_ || accepts);
     if (!closed.empty() || !accepts) {
         tellTrouble(portTrouble_, "Init Listening Ports",
-                    "Unable to listen on port " + (closed.empty() ? ports : listNumbers(closed)) + ".");
+                    "Unable to listen on port " + (closed.empty() ? ports : listPorts(closed)) + ".");
         return portNotOpened_;
     }
     if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);

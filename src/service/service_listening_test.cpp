@@ -326,6 +326,17 @@ TEST_F(ServiceListeningTest, ReopensItsPortsAndKeepsItsConnections) {
     EXPECT_EQ(service.statusText(), "Offline.");
 }
 
+TEST_F(ServiceListeningTest, AnswersOverIPv4AndIPv6) {
+    start();
+    service.change([&](GreetingSettings& s) {
+        s.ports = ExtensionList(std::to_string(port()));
+        s.bindMethod.value = s.allAddresses;
+    });
+    ASSERT_TRUE(service.init());
+    for (const std::string_view host : {"127.0.0.1", "::1"})
+        EXPECT_TRUE(TCPSocket().connect(host, std::uint16_t(port()))) << host;
+}
+
 TEST_F(ServiceListeningTest, ATakenPortIsAnErrorAndTheOthersAreOpen) {
     start();
     GreetingService other(systems);
@@ -359,10 +370,13 @@ TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {
     };
     EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
     EXPECT_FALSE(change("0;" + taken, "127.0.0.1"));
-    expectOnceInLog("Details=[Unable to listen on port " + taken + ".]");
+    expectOnceInLog("Details=[Unable to listen on port " + taken + " of 127.0.0.1.]");
     EXPECT_EQ(service.listeningPorts(), before);
     EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
-    EXPECT_THAT(service.statusText(), HasSubstr("Unable to listen on port " + taken + "."));
+    EXPECT_THAT(service.statusText(), HasSubstr("Unable to listen on port " + taken + " of 127.0.0.1."));
+    EXPECT_FALSE(change("0", "127.0.0.1;203.0.113.7"));  // an address that is not there
+    expectOnceInLog("Details=[Unable to listen on port 0 of 203.0.113.7.]");
+    EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
 
     // All addresses exclude each single one on the same port, and both are this service's.
     const std::string own = std::to_string(port());

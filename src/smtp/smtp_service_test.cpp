@@ -106,7 +106,8 @@ TEST_F(SMTPService, LoadsAndSavesItsDatabases) {
 TEST_F(SMTPService, SaysOnceWhyItIsOffline) {
     TCPSocket other;
     ASSERT_TRUE(other.listenOn(0, IPAddress("127.0.0.1")));
-    const std::string taken = std::to_string(other.getLocalPort()), told = "Unable to listen on port " + taken + ".";
+    const std::string taken = std::to_string(other.getLocalPort()),
+                      told = "Unable to listen on port " + taken + " of 127.0.0.1.";
     settings.ports = ExtensionList(taken);
     EXPECT_FALSE(start());
     EXPECT_FALSE(smtp.init());

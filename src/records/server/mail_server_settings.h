@@ -74,7 +74,7 @@ struct MailServerSettings {
     CutText<20>     odbcEnabledField  = "enabled";
     bool            performAntivirusFilterFirst = false;
     unsigned        threadPoolSize              = 200;
-    Choice<0, 3, 0> ipLookupMode;
+    Choice<0, 3, 2> ipLookupMode;  // an IPLookupMode
 
     bool operator==(const MailServerSettings&) const = default;
 

@@ -61,7 +61,7 @@ TEST(MailServerSettings, ReadsFilesOfEarlierVersions) {
     const auto s = SettingsStoreIni<MailServerSettings>::read(file);
     EXPECT_FALSE(s.useMailLoopProtection);
     EXPECT_TRUE(s.startupNonServiceGUI);
-    EXPECT_EQ(s.ipLookupMode.value, 0u);
+    EXPECT_EQ(s.ipLookupMode.value, 2u);
     EXPECT_THAT(s.insertCopyOfLoopedMailsInto.items, ElementsAre(EmailAddress("a@example.org")));
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <list>
 
+#include "net/local_address.h"
 #include "records/remoteadmin/remote_admin_settings.h"
 #include "records/webmail/web_mail_settings.h"
 #include "tools/diagnostics/test_run.h"
@@ -61,13 +62,11 @@ private:
     std::optional<Problem> openEverywhere() {
         using Family = IPAddress::Family;
         for (const Port& port : ports())
-            for (const Family family : {Family::v4, Family::v6}) {
-                if (mode_ == (family == Family::v4 ? IPLookupMode::ip6 : IPLookupMode::ip4)) continue;
+            for (const Family family : familiesToListenOn(mode_))
                 if (!sockets_.emplace_back(mode_).listenAny(port.number(), family))
                     return Problem{(family == Family::v4 ? "Unable to listen on IP4 " : "Unable to listen on IP6 ") +
                                        port.kind + port.text + ".",
                                    "This port may be in use by another application."};
-            }
         return {};
     }
 
