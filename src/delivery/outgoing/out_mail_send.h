@@ -28,7 +28,7 @@ private:
         bool isRelayBatch = false;  // that is: of several domains
         std::vector<EmailAddress> recipients;
         OutgoingRoute route;
-        std::string localIp;                 // to come from; empty: any
+        std::string localIp;                 // to come from; empty: one of the server's own
         std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
         bool leadsBack = false;          // the last host was this server

@@ -528,6 +528,12 @@ TEST_F(RouteTest, GivesDomainsAndSendersWaysOfTheirOwn) {
     deliver({"a@one.example"});
     EXPECT_EQ(reasonOf(0), "Unable to connect to the destination SMTP due to a server IP binding error.");
     settings.useDefaultLocalIp = false;
+    systems.set([](MailServerSettings& s) {
+        s.useBindIPs = true;
+        s.bindIPs = ExtensionList("::1;127.0.0.9");
+    });
+    deliver({"a@one.example"});
+    EXPECT_THAT(server.takeCommands(), testing::Contains("(connection) 127.0.0.9"));
     const std::pair<std::string, std::string_view> hosts[] = {
         {"", "The email servers relay settings are invalid."},
         {"nowhere.example", "Unable to connect to the destination SMTP."},

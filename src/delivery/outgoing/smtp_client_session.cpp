@@ -5,6 +5,7 @@
 #include "core/catalogue/message_store.h"
 #include "core/text/base64.h"
 #include "core/text/strings.h"
+#include "net/local_address.h"
 namespace ovx {
 namespace {
 using Verdict = RecipientOutcome::Verdict;
@@ -19,6 +20,11 @@ constexpr std::string_view badCredentials = "SMTP Auth login details were not ac
 std::string addressLiteral(const IPAddress& address) {
     return (address.isIPv4() ? "[" : "[IPv6:") + address.toString() + "]";
 }
+// Whoever has said at which addresses the server is reached has named those after it, too.
+std::string findOwnAddress(const MailServerSettings& general, const IPAddress& remote) {
+    const auto own = general.useBindIPs ? chooseLocalAddress(general.bindIPs, remote) : std::nullopt;
+    return own ? own->toString() : std::string();
+}
 }  // namespace
 
 OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_view host, const IPAddress& address,
@@ -28,6 +34,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       route_(errand.route),
       host_(host),
       address_(address.toString()),
+      localIp_(errand.localIp.empty() ? findOwnAddress(*send.systems().general.get(), address) : errand.localIp),
       plainPort_(port),
       port_(port) {}
 
@@ -50,13 +57,13 @@ void OutMailSend::Session::converse() {
 bool OutMailSend::Session::connect() {
     if (route_.useSsl && route_.useImplicitSsl && connectWithTLS()) return true;
     port_ = plainPort_;
-    if (send_.connect(address_, std::uint16_t(port_), errand_.localIp)) {
+    if (send_.connect(address_, std::uint16_t(port_), localIp_)) {
         connected_ = true;
         log("Connection accepted.", true);
         return true;
     }
-    if (!errand_.localIp.empty() && send_.bindFailed()) {
-        log("Connection failed, unable to bind to local IP '" + errand_.localIp + "'.");
+    if (!localIp_.empty() && send_.bindFailed()) {
+        log("Connection failed, unable to bind to local IP '" + localIp_ + "'.");
         return fail("Unable to connect to the destination SMTP due to a server IP binding error.");
     }
     log("Connection failed.");
@@ -65,7 +72,7 @@ bool OutMailSend::Session::connect() {
 
 bool OutMailSend::Session::connectWithTLS() {
     port_ = route_.implicitSslPort;
-    if (!send_.connect(address_, std::uint16_t(port_), errand_.localIp)) return false;
+    if (!send_.connect(address_, std::uint16_t(port_), localIp_)) return false;
     connected_ = true;
     log("Connection accepted.", true);
     log("Starting SSL.", true);
@@ -119,7 +126,7 @@ bool OutMailSend::Session::protect() {
 }
 
 bool OutMailSend::Session::reconnectInTheClear() {
-    if (!send_.connect(address_, std::uint16_t(port_), errand_.localIp)) {
+    if (!send_.connect(address_, std::uint16_t(port_), localIp_)) {
         send_.logTransfer(errand_, host_, port_, {}, "Reconnection failed.", false);
         return fail(cannotConnect);
     }

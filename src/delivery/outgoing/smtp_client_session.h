@@ -57,6 +57,7 @@ private:
     Errand& errand_;
     const OutgoingRoute& route_;
     const std::string host_, address_;
+    const std::string localIp_;  // to come from; empty: any
     const int plainPort_;
     int port_;
     bool connected_ = false;
