@@ -1,7 +1,9 @@
 #include "store/mail_state.h"
 
+#include "core/crypto/digests.h"
 #include "core/crypto/random_text.h"
 #include "core/files/paths.h"
+#include "core/text/base64.h"
 #include "core/text/strings.h"
 #include "core/time/date_time.h"
 #include "core/time/mail_dates.h"
@@ -15,6 +17,13 @@ bool isWrittenAsUsual(std::string_view name, const MailState& mail) {
         name.remove_prefix(digits.size() + 1);
     }
     return name.starts_with(mail.suffix) && name.substr(mail.suffix.size()) == ".txt";
+}
+
+constexpr std::size_t markLength = 10;
+std::string markOf(std::string_view messageId) {
+    std::string mark = base64Encode(digest(DigestType::sha256, messageId));
+    std::erase_if(mark, [](char c) { return c == '+' || c == '/'; });
+    return mark.substr(0, markLength);
 }
 }  // namespace
 
@@ -40,8 +49,14 @@ std::optional<MessageFileName> MessageFileName::parse(std::string_view nameOrPat
 std::string MessageFileName::text() const {
     return std::to_string(uid) + "_" + std::to_string(flags.bits) + "_" + suffix + ".txt";
 }
-std::string MessageFileName::makeSuffix(std::uint32_t uid) {
-    return std::to_string(uid) + randomAlnum(10) + DateTime::now().toText();
+std::string MessageFileName::makeSuffix(std::uint32_t uid, std::string_view messageId) {
+    return std::to_string(uid) + (messageId.empty() ? randomAlnum(markLength) : markOf(messageId)) +
+           DateTime::now().toText();
+}
+bool MessageFileName::isOf(std::string_view messageId) const {
+    constexpr std::size_t behindNumber = markLength + 14;
+    return !messageId.empty() && suffix.size() > behindNumber &&
+           suffix.compare(suffix.size() - behindNumber, markLength, markOf(messageId)) == 0;
 }
 
 platform::Outcome<MailState> MailState::fromFile(std::string_view path) {

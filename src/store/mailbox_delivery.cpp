@@ -195,15 +195,30 @@ private:
     // A folder that is not there is no reason to lose a message.
     Status put(Access& access, const Email& mail, std::string& folder, MailFlags flags, Stored& stored,
                bool wasPromised = false) const {
-        if (const Status room = access.makeRoomFor(mail.getSizeBytes(), wasPromised); !room) return room;
         auto place = access->folders.find(folder);
         if (!place) place = access->folders.find(inboxName);
         if (!place) return place.status();
         folder = place->entry.name;
-        const auto made =
-            access->mails.store(*place, flags, [&](const std::string& path) { return mail.linkSafelyTo(path); });
+        if (mail.mayHaveArrived()) {
+            const auto isThere = holds(*place, mail);
+            if (!isThere || *isThere) return accessStatus(isThere ? platform::Done() : isThere.cause());
+        }
+        if (const Status room = access.makeRoomFor(mail.getSizeBytes(), wasPromised); !room) return room;
+        const auto made = access->mails.store(
+            *place, flags, [&](const std::string& path) { return mail.linkSafelyTo(path); }, mail.getUniqueId());
         if (made) stored.emplace_back(*place, made->uid);
         return made.status();
+    }
+
+    // Whole, that is: a power cut can leave the start of it.
+    static platform::Outcome<bool> holds(const MailFolder& folder, const Email& mail) {
+        const auto names = platform::listNames(folder.path);
+        if (!names) return names.isAbsent() ? platform::Outcome<bool>(false) : names.cause();
+        return std::ranges::any_of(*names, [&](const std::string& file) {
+            const auto name = MessageFileName::parse(file);
+            return name && name->isOf(mail.getUniqueId()) &&
+                   platform::getFileSize(folder.path + file).value_or(0) == mail.getSizeBytes();
+        });
     }
 
     void answer() {

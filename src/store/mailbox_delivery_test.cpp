@@ -66,6 +66,24 @@ TEST_F(AccountDelivery, StoresAMessageOnce) {
                                          "Details=[From=bob@example.net, For Directory=Archive]"));
 }
 
+TEST_F(AccountDelivery, StoresOnceWhatWasUnderWayWhenTheProcessEnded) {
+    const EmailPtr mail = makeMail("one"), next = makeMail("two"), twin = makeMail("one");
+    EXPECT_EQ(deliver(*mail), "ok");
+    EXPECT_EQ(deliver(*next), "ok");
+    mail->setMayHaveArrived(true);
+    twin->setMayHaveArrived(true);
+    EXPECT_EQ(deliver(*mail), "ok");
+    EXPECT_EQ(countOf("Inbox"), 2u);
+    EXPECT_EQ(deliver(*twin), "ok");
+    EXPECT_EQ(countOf("Inbox"), 3u);
+
+    // A power cut has left the start of it.
+    const std::string path = account->viewDirectory("TEST", "Inbox")->getMail(0).resolvePath();
+    ASSERT_TRUE(platform::replaceFile(path, "From: Bob"));
+    EXPECT_EQ(deliver(*mail), "ok");
+    EXPECT_EQ(countOf("Inbox"), 4u);
+}
+
 TEST_F(AccountDelivery, FollowsTheOwnersFilters) {
     AccountFilter filter;
     AccountCustomFilter rule;

@@ -321,6 +321,9 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     loaded.mail = createEmail(fields.getBool("trustedatcreation").value_or(false),
                               IPAddress(fields.getValue("remoteip").value_or("")));
     if (loaded.mail) restore(fields, *loaded.mail);
+    // Whoever lets it wait puts it back, and has noted how far it came.
+    const bool wasUnderWay = front->cutShort > 0 || loaded.record.stage == SortingStage::accepted;
+    if (loaded.mail) loaded.mail->setMayHaveArrived(wasUnderWay);
     if (!loaded.mail || !loaded.mail->appendFileAsIs(path, textAt) || !loaded.mail->finishData()) {
         putBack(place);
         return {notNow, withCause("no copy can be made in the folder \"temp\"", whyNoEmailIsMade())};

@@ -148,10 +148,12 @@ void MailFiles::follow(const MailFolder& folder, const std::vector<MailState>& g
         known->content.follow(gone, come);
 }
 
-Result<MailState> MailFiles::store(const MailFolder& folder, MailFlags flags, const Put& put) {
+Result<MailState> MailFiles::store(const MailFolder& folder, MailFlags flags, const Put& put,
+                                   std::string_view messageId) {
     if (Status ready = prepareTarget(folder); !ready) return ready;
     const std::uint32_t uid = data_->counters.nextMailUid;
-    const std::string path = folder.path + MessageFileName{uid, flags, MessageFileName::makeSuffix(uid)}.text();
+    const std::string path =
+        folder.path + MessageFileName{uid, flags, MessageFileName::makeSuffix(uid, messageId)}.text();
     if (const auto stored = put(path); !stored) return accessStatus(stored);
     const auto mail = MailState::fromFile(path);
     if (mail) follow(folder, {}, {*mail});

@@ -28,9 +28,10 @@ public:
     void lookForChanges();  // in the folders whose listings were asked for
 
     // --- Changing ---
-    // Makes a new message of what `put` links or writes to the path that it is given. It is safe on disk afterwards.
+    // Makes a new message of what `put` links or writes to the path that it is given. It is safe on disk afterwards,
+    // and its name tells `messageId`.
     using Put = std::function<platform::Done(const std::string& path)>;
-    Result<MailState> store(const MailFolder& folder, MailFlags flags, const Put& put);
+    Result<MailState> store(const MailFolder& folder, MailFlags flags, const Put& put, std::string_view messageId = {});
 
     // What became of several messages, in the order of `uids`.
     struct Walk {
