@@ -41,10 +41,9 @@ void SMTP::applyGuardLimits() {
 }
 
 Status SMTP::init() {
-    stopping_.clear();
     const auto now = settings().get();
     shared_.stores.applySettings(now->spam);
-    if (const Status status = shared_.stores.load(*now, stopping_); !status) return status;
+    (void)shared_.stores.load(*now);  // the maintenance job tries again
 
     Status status = ServiceListening::init();
     if (!AntiSpamStores::Use(*now).any()) {
@@ -61,7 +60,6 @@ Status SMTP::init() {
 }
 
 void SMTP::requestStop() {
-    stopping_.set();
     maintenance_->requestStop();
     ServiceListening::requestStop();
 }
@@ -99,6 +97,11 @@ std::optional<std::string> SMTP::currentActionText() const {
     return action;
 }
 
+std::string SMTP::statusText() const {
+    const std::string trouble = shared_.stores.troubleText();
+    return ServiceListening::statusText() + (trouble.empty() ? "" : " " + trouble);
+}
+
 std::string SMTP::bayesStatusText() const {
     if (const auto action = currentActionText()) return *action;
     const auto now = settings().get();
@@ -106,7 +109,8 @@ std::string SMTP::bayesStatusText() const {
     if (!filter.isLoaded()) {
         if (now->spam.useBayes && !now->enabled) return "Not Loaded (SMTP Not Enabled)";
         if (now->spam.useBayes && !isInitialised()) return "Not Loaded (SMTP Not Initialised)";
-        return "Not Loaded";
+        const std::string trouble = shared_.stores.troubleText();
+        return "Not Loaded" + (trouble.empty() ? "" : ". " + trouble);
     }
     const auto [tokens, spam, good] = filter.getStatus();
     std::string learned = uintToString(spam) + " SPAM and " + uintToString(good) + " non-SPAM.";

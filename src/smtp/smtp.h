@@ -22,11 +22,13 @@ public:
     SMTP(GenSystems& systems, MessageIntake& intake);
     ~SMTP() override;
 
-    // Starts with the databases that the settings ask for; when one cannot be loaded no port is opened.
+    // Starts with the databases that the settings ask for. Without one that cannot be read it does without that check,
+    // and the status tells.
     Status init() override;
     void requestStop() override;
     void deinit() override;  // saves the databases
     std::optional<std::string> currentActionText() const override;
+    std::string statusText() const override;
 
     // What all sessions share. Each part locks itself.
     struct Shared : AntiSpamMemory {
@@ -61,7 +63,6 @@ private:
     void applyGuardLimits();
 
     Shared shared_;
-    platform::WakeUp stopping_;
     const PoolJob<SMTPMaintenance> maintenance_;
 };
 

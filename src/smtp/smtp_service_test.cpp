@@ -94,13 +94,6 @@ TEST_F(SMTPService, LoadsAndSavesItsDatabases) {
     ASSERT_TRUE(start());
     EXPECT_TRUE(stores.spamTrap.isTrapped(IPAddress("192.0.2.7")));
     EXPECT_EQ(stores.greyList.recordCount(), 1u);
-
-    smtp.deinit();
-    ASSERT_TRUE(platform::replaceFile(AntiSpamStores::greyListPath, "damaged"));
-    const Status status = start();
-    ASSERT_FALSE(status);
-    EXPECT_EQ(status.error(), MessageId::greyListDatabaseNotLoaded);
-    EXPECT_TRUE(smtp.listeningPorts().empty());
 }
 
 TEST_F(SMTPService, SaysOnceWhyItIsOffline) {
@@ -116,38 +109,39 @@ TEST_F(SMTPService, SaysOnceWhyItIsOffline) {
     EXPECT_EQ(text.find(told), text.rfind(told));
 }
 
-TEST_F(SMTPService, SetsADamagedBayesianDatabaseAside) {
-    ASSERT_TRUE(platform::replaceFile(AntiSpamStores::bayesPath, "damaged"));
-    platform::WakeUp noStop;
-    ASSERT_TRUE(smtp.shared().stores.load(
-        *[&] {
-            smtp.applySettings(settings);
-            return smtp.settings().get();
-        }(),
-        noStop, 0ms));
-    EXPECT_TRUE(smtp.shared().stores.bayes.isLoaded());
+TEST_F(SMTPService, SetsDamagedDatabasesAside) {
+    settings.spam.useGreyList = true;
+    for (const auto path : {AntiSpamStores::bayesPath, AntiSpamStores::greyListPath})
+        ASSERT_TRUE(platform::replaceFile(path, "damaged"));
+    AntiSpamStores& stores = smtp.shared().stores;
+    EXPECT_FALSE(stores.load(settings));  // somebody may be copying them there
+    const platform::ClockShift clock(1min);
+    EXPECT_TRUE(stores.load(settings));
+    EXPECT_TRUE(stores.bayes.isLoaded() && stores.greyList.isLoaded());
     EXPECT_THAT(log(), HasSubstr("Attempting database reset."));
     const auto files = platform::listNames("config\\spam").value();
-    ASSERT_EQ(files.size(), 1u);
-    EXPECT_EQ(platform::readFile("config\\spam\\" + files[0]), "damaged");
+    ASSERT_EQ(files.size(), 2u);
+    for (const auto& file : files) EXPECT_EQ(platform::readFile("config\\spam\\" + file), "damaged");
 }
 
-TEST_F(SMTPService, TakesNoDatabaseForEmptyThatCannotBeLookedAt) {
+TEST_F(SMTPService, DoesWithoutAnUnreadableDatabaseUntilItCanBeRead) {
     settings.spam.useGreyList = settings.spam.useSpamTrap = true;
-    platform::WakeUp noStop;
-    const std::pair<std::string, MessageId> files[] = {
-        {std::string(AntiSpamStores::bayesPath), MessageId::bayesianDatabaseNotLoaded},
-        {std::string(AntiSpamStores::greyListPath), MessageId::greyListDatabaseNotLoaded},
-        {settings.spam.spamTrapFilePath, MessageId::spamTrapDatabaseNotLoaded}};
-    for (const auto& [file, error] : files) {
-        const UnreachableFolder hidden(file);
-        const Status status = smtp.shared().stores.load(settings, noStop, 0ms);
-        ASSERT_FALSE(status) << file;
-        EXPECT_EQ(status.error(), error);
-        EXPECT_THAT(status.cause(), HasSubstr("symbolic links"));
+    const std::pair<std::string, std::string> files[] = {
+        {std::string(AntiSpamStores::bayesPath), "The Bayesian filter is off, since bayesian.tdb cannot be read: "},
+        {std::string(AntiSpamStores::greyListPath), "Grey listing is off, since greylist.rdb cannot be read: "},
+        {settings.spam.spamTrapFilePath, "The SPAM trap is off, since spamtrap.txt cannot be read: "}};
+    for (const auto& [file, trouble] : files) {
+        std::optional<UnreachableFolder> hidden(std::in_place, file);
+        ASSERT_TRUE(start());
+        EXPECT_THAT(smtp.statusText(), HasSubstr(trouble + "too many levels of symbolic links."));
+        EXPECT_THAT(log(), HasSubstr("Details=[" + file + ": too many levels of symbolic links]"));
+        EXPECT_FALSE(smtp.listeningPorts().empty());
+        (void)smtp.queueBayesAction({});
+        hidden.reset();
+        smtp.applySettings(settings);  // wakes the job, which would look in half a minute
+        waitUntil([&] { return smtp.statusText().find("cannot be read") == std::string::npos; });
+        smtp.deinit();
     }
-    EXPECT_THAT(log(), HasSubstr("symbolic links"));
-    EXPECT_TRUE(smtp.shared().stores.load(settings, noStop, 0ms));
 }
 
 TEST_F(SMTPService, SavesAndTidiesUpAtItsTimes) {

@@ -1,20 +1,51 @@
 #include "smtp/antispam/anti_spam_stores.h"
 
-#include <array>
+#include <algorithm>
+#include <cstdlib>
 #include <utility>
 
+#include "core/files/paths.h"
 #include "core/text/strings.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
 
-std::string counted(std::string_view what, std::size_t count) { return std::string(what) + "=" + uintToString(count); }
-
 std::string actionName(AntiSpamStores::Origin origin, std::string_view action) {
     return (origin == AntiSpamStores::Origin::automatic ? "Auto-" : "") + std::string(action);
 }
-
 std::string asideOf(std::string_view file) { return std::string(file) + ".aside"; }
+
+// What was set aside for a restore, unless there is a new one. The server may have ended in the middle of it, and a
+// database that is still aside is not an empty one.
+platform::Done putBack(std::string_view file) {
+    platform::Done done = platform::moveFile(asideOf(file), file);
+    if (done.cause().isTaken()) done = platform::removeFile(asideOf(file));
+    return done.isAbsent() ? platform::Done() : done;
+}
+
+// What people read of each, in the order of their kinds.
+struct Texts {
+    std::string_view name, counted, check;
+    MessageId notLoaded;
+    std::string details(std::size_t count) const { return std::string(counted) + "=" + uintToString(count); }
+};
+constexpr Texts texts[] = {{"Bayesian Database", "Tokens", "The Bayesian filter", MessageId::bayesianDatabaseNotLoaded},
+                           {"Grey Listing Database", "Records", "Grey listing", MessageId::greyListDatabaseNotLoaded},
+                           {"SPAM Trap Database", "Records", "The SPAM trap", MessageId::spamTrapDatabaseNotLoaded}};
+
+// Perhaps somebody copies it there this very moment.
+bool isJustWritten(std::string_view path) {
+    const auto time = platform::lastWriteTime(path);
+    constexpr platform::FileTime writing = 10'000'000'000;  // 10 seconds
+    return !time || std::abs(platform::now() - *time) < writing;
+}
+
+std::size_t countIn(const BayesianFilter& filter) { return filter.getTokenCount(); }
+template <class List>
+std::size_t countIn(const List& list) {
+    return list.recordCount();
+}
 
 }  // namespace
 
@@ -24,62 +55,55 @@ void AntiSpamStores::applySettings(const SPAMSettings& settings) {
                       settings.greyListLifeTimeDays);
 }
 
-// What was set aside for a restore, unless there is a new one.
-platform::Done AntiSpamStores::putBack(std::string_view file) const {
-    platform::Done done = platform::moveFile(asideOf(file), file);
-    if (done.cause().isTaken()) done = platform::removeFile(asideOf(file));
-    if (done || done.isAbsent()) return {};
-    log_.logResult("Put Database Back", asideOf(file), done);
-    return done;
+bool AntiSpamStores::load(const SMTPSettings& settings) {
+    std::scoped_lock hold(loading_);
+    return filesSetAside_ || loadOnes(Use(settings), settings, "Load ");
+}
+bool AntiSpamStores::loadOnes(const Use& use, const SMTPSettings& settings, std::string_view verb) {
+    const std::string& trapPath = settings.spam.spamTrapFilePath;
+    const bool areLoaded[] = {loadOne(Kind::bayes, use.bayes, bayes, bayesPath, verb),
+                              loadOne(Kind::greyList, use.greyList, greyList, greyListPath, verb),
+                              loadOne(Kind::spamTrap, use.spamTrap, spamTrap, trapPath, verb, trapPath)};
+    return std::ranges::count(areLoaded, false) == 0;
 }
 
-Status AntiSpamStores::loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause) {
-    constexpr std::string_view action = "Load Bayesian Database";
-    constexpr MessageId error = MessageId::bayesianDatabaseNotLoaded;
-    platform::Done loaded = bayes.load();
-    if (!loaded) {
-        log_.logError(action, "", statusOf(loaded, error));
-        if (stop.wait(pause)) return statusOf(loaded, error);
-        loaded = bayes.load();
+template <class Store, class... Path>
+bool AntiSpamStores::loadOne(Kind kind, bool isUsed, Store& store, std::string_view path, std::string_view verb,
+                             const Path&... ownPath) {
+    if (!isUsed || store.isLoaded()) {
+        setTrouble(kind, "");
+        return true;
     }
-    if (loaded.cause() != platform::Cause::malformed())
-        return logLoad(action, "Tokens", bayes.getTokenCount(), loaded, error);
-
-    log_.logError(action, "Attempting database reset.", error);
+    const Texts& text = texts[std::size_t(kind)];
+    const std::string action = std::string(verb).append(text.name);
+    platform::Done loaded = putBack(path);
+    if (loaded) loaded = store.load(ownPath...);
+    if (loaded) {
+        setTrouble(kind, "");
+        log_.logResult(action, text.details(countIn(store)), true);
+        return true;
+    }
+    const std::string trouble = std::string(text.check) + " is off, since " + std::string(getFileNamePart(path)) +
+                                " cannot be read: " + loaded.cause().text() + ".";
+    if (setTrouble(kind, trouble) != trouble)  // the log tells it once, though it may last for days
+        log_.logError(action, path, statusOf(loaded, text.notLoaded));
+    if (loaded.cause() != platform::Cause::malformed() || isJustWritten(path)) return false;
+    log_.logError(action, "Attempting database reset.", text.notLoaded);
     // Somebody may still save what is in it.
-    loaded = platform::renameOver(bayesPath, std::string(bayesPath) + "." + DateTime::now().toText() + ".damaged");
-    if (loaded) loaded = bayes.load();
-    if (loaded) return logLoad(action, "Tokens", bayes.getTokenCount(), loaded, error);
-    log_.logError(action, "Reset failed.", statusOf(loaded, error));
-    return statusOf(loaded, error);
+    const std::string damaged = std::string(path) + "." + DateTime::now().toText() + ".damaged";
+    return platform::renameOver(path, damaged) && loadOne(kind, isUsed, store, path, verb, ownPath...);
 }
 
-Status AntiSpamStores::load(const SMTPSettings& settings, const platform::WakeUp& stop,
-                            std::chrono::milliseconds pause) {
-    const Use use(settings);
-    // The server may have ended in the middle of a restore. A database that is still aside is not an empty one.
-    const platform::Done bayesBack = putBack(bayesPath), greyListBack = putBack(greyListPath),
-                         spamTrapBack = putBack(settings.spam.spamTrapFilePath);
-    Status status;
-    if (use.bayes && !bayes.isLoaded())
-        status = bayesBack ? loadBayes(stop, pause) : statusOf(bayesBack, MessageId::bayesianDatabaseNotLoaded);
-    if (status && use.greyList && !greyList.isLoaded())
-        status = greyListBack ? loadGreyList("Load") : statusOf(greyListBack, MessageId::greyListDatabaseNotLoaded);
-    if (status && use.spamTrap && !spamTrap.isLoaded())
-        status = spamTrapBack ? loadSpamTrap("Load", settings)
-                              : statusOf(spamTrapBack, MessageId::spamTrapDatabaseNotLoaded);
-    return status;
+std::string AntiSpamStores::setTrouble(Kind kind, std::string text) {
+    std::scoped_lock hold(lock_);
+    return std::exchange(troubles_[std::size_t(kind)], std::move(text));
 }
-
-Status AntiSpamStores::loadGreyList(std::string_view verb) {
-    const std::string action = std::string(verb) + " Grey Listing Database";
-    const platform::Done loaded = greyList.load();
-    return logLoad(action, "Records", greyList.recordCount(), loaded, MessageId::greyListDatabaseNotLoaded);
-}
-Status AntiSpamStores::loadSpamTrap(std::string_view verb, const SMTPSettings& settings) {
-    const std::string action = std::string(verb) + " SPAM Trap Database";
-    const platform::Done loaded = spamTrap.load(settings.spam.spamTrapFilePath);
-    return logLoad(action, "Records", spamTrap.recordCount(), loaded, MessageId::spamTrapDatabaseNotLoaded);
+std::string AntiSpamStores::troubleText() const {
+    std::scoped_lock hold(lock_);
+    std::string all;
+    for (const std::string& text : troubles_)
+        if (!text.empty()) all += (all.empty() ? "" : " ") + text;
+    return all;
 }
 
 // One that could not be saved stays as it is, for another try.
@@ -87,41 +111,45 @@ void AntiSpamStores::unload(const SMTPSettings& settings) {
     if (saveBayes(Origin::manual)) bayes.clear();
     if (saveGreyList(Origin::manual)) greyList.clear();
     if (saveSpamTrap(Origin::manual, settings)) spamTrap.clear();
+    std::scoped_lock hold(lock_);
+    troubles_ = {};
 }
 
 void AntiSpamStores::setAside(const SMTPSettings& settings) {
+    std::scoped_lock hold(loading_);
     unload(settings);
+    filesSetAside_.emplace();
     for (const std::string_view file : {bayesPath, greyListPath, std::string_view(settings.spam.spamTrapFilePath)})
-        if (platform::renameOver(file, asideOf(file))) filesSetAside_.emplace_back(file);
+        if (platform::renameOver(file, asideOf(file))) filesSetAside_->emplace_back(file);
 }
 
 void AntiSpamStores::putFilesBack() {
-    for (const std::string& file : std::exchange(filesSetAside_, {})) (void)putBack(file);
+    std::scoped_lock hold(loading_);
+    if (filesSetAside_)
+        for (const std::string& file : *filesSetAside_) (void)putBack(file);
+    filesSetAside_.reset();
 }
 void AntiSpamStores::reloadAll(const SMTPSettings& settings) {
-    // One that is still aside stays unloaded, or an empty one would be saved in its place.
-    const auto isBack = [](std::string_view file) { return platform::fileIsAbsent(asideOf(file)); };
+    std::scoped_lock hold(loading_);
     bayes.clear();
-    if (isBack(bayesPath)) {
-        const platform::Done loaded = bayes.load();
-        (void)logLoad("Reload Bayesian Database", "Tokens", bayes.getTokenCount(), loaded,
-                      MessageId::bayesianDatabaseNotLoaded);
-    }
-    if (isBack(greyListPath)) (void)loadGreyList("Reload");
-    if (isBack(settings.spam.spamTrapFilePath)) (void)loadSpamTrap("Reload", settings);
+    greyList.clear();
+    spamTrap.clear();
+    Use all(settings);
+    all.bayes = all.greyList = all.spamTrap = true;
+    (void)loadOnes(all, settings, "Reload ");
 }
 
 bool AntiSpamStores::saveBayes(Origin origin) {
     const SaveOutcome outcome = bayes.save();
-    return logSave(actionName(origin, "Save Bayesian Database"), "Tokens", bayes.getTokenCount(), outcome);
+    return logSave(Kind::bayes, origin, bayes.getTokenCount(), outcome);
 }
 bool AntiSpamStores::saveGreyList(Origin origin) {
     const SaveOutcome outcome = greyList.save();
-    return logSave(actionName(origin, "Save Grey Listing Database"), "Records", greyList.recordCount(), outcome);
+    return logSave(Kind::greyList, origin, greyList.recordCount(), outcome);
 }
 bool AntiSpamStores::saveSpamTrap(Origin origin, const SMTPSettings& settings) {
     const SaveOutcome outcome = spamTrap.save(settings.spam.spamTrapFilePath);
-    return logSave(actionName(origin, "Save SPAM Trap Database"), "Records", spamTrap.recordCount(), outcome);
+    return logSave(Kind::spamTrap, origin, spamTrap.recordCount(), outcome);
 }
 
 bool AntiSpamStores::expireBayes(Origin origin) {
@@ -137,20 +165,10 @@ void AntiSpamStores::expireGreyList(Origin origin) {
     if (removed > 0) saveGreyList(origin);
 }
 
-Status AntiSpamStores::logLoad(std::string_view action, std::string_view what, std::size_t count, platform::Done loaded,
-                               MessageId error) const {
-    if (loaded) {
-        log_.logResult(action, counted(what, count), true);
-        return {};
-    }
-    log_.logError(action, "", statusOf(loaded, error));
-    return statusOf(loaded, error);
-}
-
-bool AntiSpamStores::logSave(std::string_view action, std::string_view what, std::size_t count,
-                             SaveOutcome outcome) const {
+bool AntiSpamStores::logSave(Kind kind, Origin origin, std::size_t count, SaveOutcome outcome) const {
+    const std::string action = actionName(origin, "Save " + std::string(texts[std::size_t(kind)].name));
     if (!outcome) log_.logResult(action, outcome.cause().text(), false);
-    if (outcome == Saved::written) log_.logResult(action, counted(what, count), true);
+    if (outcome == Saved::written) log_.logResult(action, texts[std::size_t(kind)].details(count), true);
     return bool(outcome);
 }
 

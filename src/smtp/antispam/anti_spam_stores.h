@@ -1,12 +1,13 @@
 #pragma once
-#include <chrono>
+#include <array>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/logs/logging.h"
-#include "core/result.h"
-#include "platform/wake_up.h"
+#include "core/message_id.h"
+#include "platform/mutex.h"
 #include "records/smtp/smtp_settings.h"
 #include "smtp/antispam/bayesian_filter.h"
 #include "smtp/antispam/grey_list_filter.h"
@@ -36,10 +37,11 @@ public:
         bool any() const { return bayes || greyList || spamTrap; }
     };
     void applySettings(const SPAMSettings& settings);
-    // Loads those that are asked for and not loaded yet. A Bayesian database that cannot be read gets a second try
-    // after `pause`, unless `stop` is set before; then, if it is damaged, it is set aside and a new one begins.
-    Status load(const SMTPSettings& settings, const platform::WakeUp& stop,
-                std::chrono::milliseconds pause = std::chrono::seconds(5));
+    // Loads those that are asked for and not loaded yet. One that cannot be read is left alone, and the server does
+    // without its check. Call it now and then: false while one is missing. A damaged one is set aside, and a new one
+    // begins.
+    bool load(const SMTPSettings& settings);
+    std::string troubleText() const;            // which checks are missing and why; empty when none is
     void unload(const SMTPSettings& settings);  // saves what has changed and empties them
 
     // Around a restore of the server's files, which may bring databases of its own: those that it does not bring are
@@ -57,16 +59,19 @@ public:
     void expireGreyList(Origin origin);             // and saves it
 
 private:
-    platform::Done putBack(std::string_view file) const;
-    Status loadBayes(const platform::WakeUp& stop, std::chrono::milliseconds pause);
-    Status loadGreyList(std::string_view verb);
-    Status loadSpamTrap(std::string_view verb, const SMTPSettings& settings);
-    Status logLoad(std::string_view action, std::string_view what, std::size_t count, platform::Done loaded,
-                   MessageId error) const;
-    bool logSave(std::string_view action, std::string_view what, std::size_t count, SaveOutcome outcome) const;
+    enum class Kind { bayes, greyList, spamTrap };
+    bool loadOnes(const Use& use, const SMTPSettings& settings, std::string_view verb) NEEDS_LOCK(loading_);
+    template <class Store, class... Path>
+    bool loadOne(Kind kind, bool isUsed, Store& store, std::string_view path, std::string_view verb,
+                 const Path&... ownPath);
+    std::string setTrouble(Kind kind, std::string text);  // answers the one before
+    bool logSave(Kind kind, Origin origin, std::size_t count, SaveOutcome outcome) const;
 
     const Logging log_;
-    std::vector<std::string> filesSetAside_;
+    platform::Mutex loading_;  // held while files are read; taken before lock_
+    std::optional<std::vector<std::string>> filesSetAside_ GUARDED_BY(loading_);  // while a restore is at work
+    mutable platform::Mutex lock_;
+    std::array<std::string, 3> troubles_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

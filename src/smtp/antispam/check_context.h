@@ -5,6 +5,7 @@
 
 #include "core/logs/logging.h"
 #include "message/email.h"
+#include "platform/wake_up.h"
 #include "records/smtp/spam_settings.h"
 #include "service/anti_hammering.h"
 #include "service/gen_systems.h"

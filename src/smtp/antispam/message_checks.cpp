@@ -47,10 +47,11 @@ SpamVerdict MessageChecks::check() {
 }
 
 SpamVerdict MessageChecks::checkGreyList() const {
+    GreyListFilter& list = context_.memory.stores.greyList;
+    if (!list.isLoaded()) return {};
     bool isKnown = true;
     for (const RecipientFindings& recipient : sender_.getRecipients())  // all: each has to be remembered
-        if (recipient.greyListAtEnd &&
-            !context_.memory.stores.greyList.check(context_.remote, mail_.getEnvelopeSender(), recipient.address))
+        if (recipient.greyListAtEnd && !list.check(context_.remote, mail_.getEnvelopeSender(), recipient.address))
             isKnown = false;
     if (isKnown) return {};
     context_.logRefusedMessage("Grey List temp fail.");
@@ -58,9 +59,9 @@ SpamVerdict MessageChecks::checkGreyList() const {
 }
 
 SpamVerdict MessageChecks::checkBayes() {
-    if (!spam_.useBayes) return {};
-    const Logging& log = context_.log;
     BayesianFilter& filter = context_.memory.stores.bayes;
+    if (!spam_.useBayes || !filter.isLoaded()) return {};
+    const Logging& log = context_.log;
     const auto score = filter.score(mail_.getReader());
     if (!score) {
         log.logResult("Bayesian Scoring", score.failureText(), false);

@@ -57,7 +57,8 @@ SpamVerdict RecipientChecks::checkGreyList() {
         found_.greyListAtEnd = true;
         return {};
     }
-    if (context_.memory.stores.greyList.check(context_.remote, sender, found_.address)) return {};
+    GreyListFilter& list = context_.memory.stores.greyList;
+    if (!list.isLoaded() || list.check(context_.remote, sender, found_.address)) return {};
     logRefused("Grey List temp fail.");
     return refuse(spam_.greyListTempRefuseMailMsg, SpamRefusal::forNow);
 }

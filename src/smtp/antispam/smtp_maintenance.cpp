@@ -37,10 +37,11 @@ void SMTPMaintenance::run() {
         } else if (!beginDueWork()) {
             platform::waitForAny({&stopSignal(), &work_});
         } else {
+            const bool isComplete = stores_.load(*settings);
             const bool worked = doWhatIsDue(*settings);
             end();
-            const auto next =
-                std::min({nextSave_.remaining(), nextExpiry_.remaining(), schedule_.timeLeft(DateTime::now())});
+            auto next = std::min({nextSave_.remaining(), nextExpiry_.remaining(), schedule_.timeLeft(DateTime::now())});
+            if (!isComplete) next = std::min<std::chrono::milliseconds>(next, unreadablePeriod);
             if (!worked) platform::waitForAny({&stopSignal(), &work_}, next);
         }
     }
@@ -49,20 +50,21 @@ void SMTPMaintenance::run() {
 
 // --- What is asked for
 
-Status SMTPMaintenance::takesRequest() const {
+Status SMTPMaintenance::takesRequest(BayesLearnSource::Action action) const {
     if (suspended_) return MessageId::bayesianBusy;
-    if (!accepting_ || !settings_.get()->spam.useBayes) return MessageId::bayesianNotActive;
+    const bool canDo = stores_.bayes.isLoaded() || action == BayesLearnSource::Action::reset;
+    if (!accepting_ || !settings_.get()->spam.useBayes || !canDo) return MessageId::bayesianNotActive;
     return request_ ? Status(MessageId::bayesianBusy) : Status();
 }
 
 Status SMTPMaintenance::canQueue() const {
     std::scoped_lock hold(lock_);
-    return takesRequest();
+    return takesRequest(BayesLearnSource::Action::learnFromUsers);
 }
 
 Result<std::uint32_t> SMTPMaintenance::queue(const BayesLearnSource& source, std::shared_ptr<BayesFailures> failures) {
     std::scoped_lock hold(lock_);
-    if (const Status taken = takesRequest(); !taken) return taken;
+    if (const Status taken = takesRequest(source.action); !taken) return taken;
     if (++lastNumber_ == 0) ++lastNumber_;
     request_ = Request{lastNumber_, source, std::move(failures)};
     work_.set();
@@ -111,7 +113,7 @@ bool SMTPMaintenance::doWhatIsDue(const SMTPSettings& settings) {
     const DateTime now = DateTime::now();
     schedule_.follow(settings.spam, now);
     if (schedule_.isDue(now)) {
-        if (use.bayes) learning(settings).learnFromUsers();
+        if (use.bayes && stores_.bayes.isLoaded()) learning(settings).learnFromUsers();
         schedule_.setDone(DateTime::now());
         nextSave_.set();
     } else if (nextSave_.isExpired()) {

@@ -30,7 +30,7 @@ public:
     [[nodiscard]] bool ensureRunning();  // also when it was asked to stop
     void settingsChanged() { work_.set(); }
 
-    Status canQueue() const;
+    Status canQueue() const;  // something to learn
     Result<std::uint32_t> queue(const BayesLearnSource& source,
                                 std::shared_ptr<BayesFailures> failures);  // the request's number
     void cancel(std::uint32_t number);
@@ -51,7 +51,7 @@ private:
     };
     void run() override;
     void accept(bool requests);
-    Status takesRequest() const NEEDS_LOCK(lock_);
+    Status takesRequest(BayesLearnSource::Action action) const NEEDS_LOCK(lock_);
     std::optional<BayesLearnSource> beginRequest();
     bool beginDueWork();  // false while it is suspended
     void end();
@@ -73,6 +73,7 @@ private:
 
     // Belong to the job while it runs.
     static constexpr std::chrono::hours savePeriod{2}, expiryPeriod{6};
+    static constexpr std::chrono::seconds unreadablePeriod{30};  // to look at a database again
     TimedEvent nextSave_{savePeriod}, nextExpiry_{expiryPeriod};
     LearningSchedule schedule_{DateTime::now()};
 

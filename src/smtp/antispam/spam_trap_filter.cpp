@@ -38,8 +38,8 @@ platform::Done SPAMTrapFilter::load(std::string_view path) {
     Addresses addresses;
     const platform::Done readable = readFile(path, addresses);
     std::scoped_lock hold(lock_);
+    addresses.insert(pending_.begin(), pending_.end());
     addresses_.swap(addresses);
-    pending_.clear();
     loaded_ = readable;
     fileTime_ = readable ? time : 0;
     return readable;
