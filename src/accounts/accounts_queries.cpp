@@ -68,6 +68,11 @@ bool Accounts::lookupRecipient(const EmailAddress& address, std::string* group) 
 bool Accounts::isStandardLocalDomain(std::string_view domain) const {
     return state_->get()->isStandardLocalDomain(domain);
 }
+bool Accounts::isBackupDomain(std::string_view domain) const {
+    const auto registry = state_->get();
+    const RegistryDomain* found = registry->findDomain(domain);
+    return found && (*found)->enabled && (*found)->mode == DomainMode::backup;
+}
 std::vector<EmailAddress> Accounts::getReceivingAddresses(const EmailAddress& account) const {
     return state_->get()->collectAddressesOf(account.getLocalPart(), account.getDomain());
 }

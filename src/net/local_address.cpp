@@ -46,6 +46,10 @@ std::vector<IPAddress::Family> familiesToListenOn(IPLookupMode mode) {
     return all;
 }
 
+bool isOfThisMachine(const IPAddress& address) {
+    return address.isLoopback() || Probe(address.family()).findSource(address) == address;
+}
+
 std::optional<IPAddress> chooseLocalAddress(const ExtensionList& own, const IPAddress& remote) {
     if (own.empty()) return {};
     const IPLookupMode sameKind = remote.isIPv4() ? IPLookupMode::ip4 : IPLookupMode::ip6;

@@ -23,5 +23,10 @@ TEST(LocalAddress, IsOneOfTheServersOwnThatLeadsThere) {
     }
 }
 
+TEST(LocalAddress, IsOfThisMachineOrNot) {
+    for (const char* own : {"127.0.0.9", "::1"}) EXPECT_TRUE(isOfThisMachine(IPAddress(own)));
+    for (const char* other : {"203.0.113.7", "2001:db8::1"}) EXPECT_FALSE(isOfThisMachine(IPAddress(other)));
+}
+
 }  // namespace
 }  // namespace ovx

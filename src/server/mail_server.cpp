@@ -27,6 +27,7 @@ MailServer::MailServer(ThreadPool& pool)
                .sendUsage = sendUsage_,
                .automaticAnswers = automaticAnswers_} {
     systems_.loginPasswords = systems_.accounts = &accounts_;
+    systems_.smtp = &services_.smtp;
     services_.sorter.setLog(log());
     accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
     accounts_.setSettingsWithNames(*names_);

@@ -16,6 +16,7 @@ class DNSResolver;
 class LoginPasswords;
 class MailSendUsage;
 class MessageStore;
+class ServiceListening;
 class ThreadPool;
 
 // What every service and job of the server may ask. The server fills it before anything runs and outlives them all.
@@ -33,6 +34,9 @@ struct GenSystems {
     // Both are the account registry, which is built after this record since it needs it.
     LoginPasswords* loginPasswords = nullptr;
     Accounts*       accounts       = nullptr;
+
+    // To which other servers bring mail. Null before the services are built.
+    const ServiceListening* smtp = nullptr;
 
     LogShares                 logShares{};               // of all clients
     std::atomic<bool>         running{false};            // the mail services are initialised

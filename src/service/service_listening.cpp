@@ -181,6 +181,20 @@ bool ServiceListening::isInitialised() const {
     return initialised_;
 }
 
+bool ServiceListening::isReachedAt(const IPAddress& address, std::uint16_t port) const {
+    const auto settings = listeningSettings();
+    const auto general = systems().general.get();
+    if (!settings->enabled || !settings->ports.contains(uintToString(port))) return false;
+    const ExtensionList* const own = findBindAddresses(*settings, *general);
+    if (!own) return isOfThisMachine(address);
+    const IPLookupMode sameKind = address.isIPv4() ? IPLookupMode::ip4 : IPLookupMode::ip6;
+    return std::ranges::any_of(own->items(), [&](const std::string& one) {
+        const auto bound = resolveHostAddress(sameKind, one);
+        const bool isAny = bound == IPAddress("0.0.0.0") || bound == IPAddress("::");
+        return bound == address || (isAny && isOfThisMachine(address));
+    });
+}
+
 void ServiceListening::settingsChanged() { connections_->wakeAll(); }
 
 std::vector<int> ServiceListening::listeningPorts() const {

@@ -49,6 +49,8 @@ public:
 
     std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
     std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
+    // Whether its settings have it answer there, without TLS.
+    bool isReachedAt(const IPAddress& address, std::uint16_t port) const;
     bool hasTraffic() const override { return true; }
     Traffic getTraffic() const override;
     std::string statusText()

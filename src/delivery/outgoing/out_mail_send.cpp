@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "core/text/strings.h"
 #include "delivery/outgoing/smtp_client_session.h"
 #include "net/dns/dns_resolver.h"
@@ -108,25 +109,37 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     const MXHosts mx = findMXHosts(errand);
     // Some routers say so of every name while they are offline: it counts when it is said again.
     if (mx.isMissing && mail().getAttemptCount(errand.domain) > 1) errand.whyNever = "The domain does not exist.";
-    if (mx.hosts.size() == 1 && mx.hosts.front().text.empty()) {
+    if (mx.records.size() == 1 && mx.records.front().text.empty()) {
         errand.whyNever = "The domain takes no mail.";
         return fail(errand, errand.whyNever);
     }
-    bool connected = false;
-    for (const auto& record : mx.hosts) {
-        if (errand.recipients.empty() || shouldStop() || errand.silentHosts >= mostSilentHosts) return;
-        if (connected && route.tryOnlyFirstMxHostThatConnects) return;
-        connected = tryHost(errand, record.text, mxPort_);
-        // Whoever comes after this server is a backup too and would bring the mail back. But where it stands first
-        // itself, the others may know whom it does not.
-        if (errand.leadsBack && record.value > mx.hosts.front().value) return;
-    }
-    if (!mx.hosts.empty()) return;
+    if (!mx.records.empty()) return deliverToExchangers(errand, {systems(), mx.records, circumstancesOf(errand)});
     // A name server that is out of reach says nothing about the domain, whose mail must not go astray meanwhile.
     if (mx.isKnown && route.tryDomainIfNoMxFound)
         (void)tryHost(errand, errand.domain, mxPort_, true);
     else if (!mx.failure.empty())
         fail(errand, mx.failure);
+}
+
+void OutMailSend::deliverToExchangers(Errand& errand, MailExchangers exchangers) {
+    auto host = exchangers.next();
+    if (!host) return fail(errand, leadsBack);
+    for (; host && !errand.recipients.empty() && !shouldStop(); host = exchangers.next()) {
+        const bool connected = tryAddresses(errand, host->name, host->addresses, mxPort_);
+        if (errand.silentHosts >= mostSilentHosts) return;
+        if (errand.leadsHere)
+            exchangers.wasThisServer();
+        else if (connected && errand.route.tryOnlyFirstMxHostThatConnects)
+            return;
+    }
+}
+MailExchangers::Circumstances OutMailSend::circumstancesOf(const Errand& errand) const {
+    const Accounts* const accounts = systems().accounts;
+    const bool isBackedUp = accounts && accounts->isBackupDomain(errand.domain);
+    const OutMailEnvelope& envelope = mail().getEnvelope();
+    return {.isBackedUp = isBackedUp,
+            .broughtBy = isBackedUp && envelope.isFromHost ? envelope.originalFromIp : IPAddress(),
+            .port = mxPort_};
 }
 
 OutMailSend::MXHosts OutMailSend::findMXHosts(const Errand& errand) {
@@ -137,7 +150,7 @@ OutMailSend::MXHosts OutMailSend::findMXHosts(const Errand& errand) {
         DNSAnswer answer = lookUpMX(route, errand.domain, server);
         out.isKnown |= answer.outcome != Outcome::failed;
         if (answer.outcome != Outcome::failed) out.isMissing = answer.outcome == Outcome::noSuchName;
-        out.hosts = std::move(answer.records);
+        out.records = std::move(answer.records);
         return answer.outcome == Outcome::found;
     };
     if (route.useDns) {
@@ -176,14 +189,17 @@ DNSAnswer OutMailSend::lookUpMX(const OutgoingRoute& route, std::string domain, 
 
 bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool everyAddress) {
     std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // of an address in place of a domain
-    const auto addresses = resolveHostAddresses(getLookupMode(), host);
+    return tryAddresses(errand, host, resolveHostAddresses(getLookupMode(), host), port, everyAddress);
+}
+bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const std::vector<IPAddress>& addresses,
+                               int port, bool everyAddress) {
     if (addresses.empty()) {
         logTransfer(errand, host, port, {}, "Host IP lookup failed.", false);
         fail(errand, "Unable to connect to the destination SMTP.");
         return false;
     }
     bool connected = false, wasSilent = false;
-    errand.leadsBack = false;
+    errand.leadsHere = false;
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
         if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
         const std::chrono::milliseconds begin = platform::steadyNow(),

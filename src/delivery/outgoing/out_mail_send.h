@@ -7,15 +7,15 @@
 
 #include "delivery/outgoing/out_mail_transfer.h"
 #include "net/dns/dns_message.h"
+#include "service/mail_exchangers.h"
 namespace ovx {
 
 // Delivers a queued message over SMTP: finds the servers of each recipient domain, or the relay, and talks to them
 // until everybody has the message or nobody is left to ask.
 class OutMailSend : public OutMailTransfer {
 public:
-    static constexpr std::uint16_t smtpPort = 25;
     // `mxPort` is where the servers of domains listen; `timeout` is for each whole reply.
-    explicit OutMailSend(OutMailOrder order, std::uint16_t mxPort = smtpPort,
+    explicit OutMailSend(OutMailOrder order, std::uint16_t mxPort = MailExchangers::smtpPort,
                          std::chrono::milliseconds timeout = defaultTimeout);
 
 protected:
@@ -31,16 +31,17 @@ private:
         std::string localIp;                 // to come from; empty: one of the server's own
         std::chrono::milliseconds patience;  // with each host, from the connection to DATA
         unsigned silentHosts = 0;
-        bool leadsBack = false;          // the last host was this server
+        bool leadsHere = false;          // the last host was this server, by a way that only a router knows
         std::string_view whyNever = {};  // nobody will ever take it; empty while somebody may
     };
     struct MXHosts {
-        std::vector<DNSAnswer::Record> hosts;
+        std::vector<DNSAnswer::Record> records;
         bool isKnown = false;      // a name server has answered, be it that there is nothing
         bool isMissing = false;    // there is no such domain
         std::string_view failure;  // what to tell of recipients when nobody else is asked
     };
     class Session;  // one conversation with one server
+    static constexpr std::string_view leadsBack = "The email would only come back to this server.";
 
     // --- Who is asked, and in which order.
     void deliverEverywhere();
@@ -50,10 +51,14 @@ private:
     void deliverToGeneralRelay(std::vector<EmailAddress> recipients);
     void deliverToRelay(Errand& errand);
     void deliverToDomainServers(Errand& errand);
+    void deliverToExchangers(Errand& errand, MailExchangers exchangers);
     MXHosts findMXHosts(const Errand& errand);
+    MailExchangers::Circumstances circumstancesOf(const Errand& errand) const;
     DNSAnswer lookUpMX(const OutgoingRoute& route, std::string domain, std::string_view server);
     // Whether the host accepted a connection. The first address that does is the last one tried, unless all shall be.
     bool tryHost(Errand& errand, std::string host, int port, bool everyAddress = false);
+    bool tryAddresses(Errand& errand, const std::string& host, const std::vector<IPAddress>& addresses, int port,
+                      bool everyAddress = false);
 
     // --- What the log and the queue hear. A failure that is not temporary also goes to the failures log.
     void logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip, std::string_view text,

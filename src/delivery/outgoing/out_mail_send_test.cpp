@@ -394,15 +394,15 @@ TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
     }
 }
 
-// Mail for a domain that this server backs up must not come in again, nor go on to another backup that brings it back.
+// By a way that only a router knows. The mail must not come in again, nor go on to another backup that brings it back.
 TEST_F(TwoServersTest, MailThatLeadsBackHereWaits) {
     SMTPTestServer third("127.0.0.3", server.port());
     dns.addMX("one.example", 30, "127.0.0.3");
-    server.answer("(connection)", {"421 busy"});
+    server.answer("(connection)", {"421 busy", "421 busy"});
     second.answer("(connection)", {"220 x ESMTP (" + systems.messages.getFullServerName() + ")"});
     second.answer("NOOP " + systems.selfQuestion, {"250 " + systems.selfAnswer, "250 OK"});
     deliver({"a@one.example"});
-    EXPECT_THAT(waiting(), ElementsAre("a@one.example: The email would only come back to this server."));
+    EXPECT_THAT(waiting(), ElementsAre("a@one.example: Rejected with: 421 busy"));
     EXPECT_THAT(third.takeCommands(), IsEmpty());
     deliver({"a@one.example"});  // now it is another one of the same make
     EXPECT_THAT(waiting(), IsEmpty());

@@ -55,6 +55,9 @@ OutMailEnvelope::OutMailEnvelope(const Email& mail)
       queueEntryTime(platform::now()) {
     for (const Recipient& recipient : mail.getRecipients())
         if (!recipient.broughtBy.empty()) holder = toLowerCase(recipient.broughtBy);
+    const EmailEnvelope& envelope = mail.getEnvelope();
+    isFromHost = !envelope.smtpFromHost.empty() && envelope.login.empty() && !envelope.isListCopy &&
+                 std::ranges::all_of(mail.getRecipients(), &Recipient::isNamed);
 }
 
 std::string OutMailStatus::servedLine(std::size_t place) {
@@ -78,6 +81,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
     NameList owners;  // older files name them for all recipients together
     readValue(file, "redirectedby", owners);
     status.originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
+    status.isFromHost = file.getBool("isfromhost").value_or(false);
     if (const SettingsFileIni* section = file.getSection("sentto"))
         for (std::size_t i = 0; i < section->getValueCount(); ++i)
             status.sentTo.emplace_back().loadAddressAt(*section, i);
@@ -131,6 +135,7 @@ std::string OutMailStatus::text() const {
     if (isOfServer) file.setBool("isofserver", true);
     file.setValue("holder", holder);
     file.setValue("originalfromip", originalFromIp.toString());
+    if (isFromHost) file.setBool("isfromhost", true);
     SettingsFileIni* section = file.addSection("notsentto");
     for (const Waiting& waiting : notSentTo) {
         SettingsFileIni* entry = section->addSection("-");

@@ -13,6 +13,7 @@ namespace ovx {
 // What holds for a queued message from its first moment to its last.
 struct OutMailEnvelope {
     IPAddress originalFromIp;  // of the client that handed the message in
+    bool isFromHost = false;   // that is another server, and named all recipients itself
     EmailAddress from;         // the envelope sender
     bool tellsSender = true;   // he may get notices
     bool isOfServer = false;   // an answer or a notice, which comes after people's mail

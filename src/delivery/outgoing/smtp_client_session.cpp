@@ -86,16 +86,18 @@ bool OutMailSend::Session::connectWithTLS() {
 
 bool OutMailSend::Session::awaitGreeting() { return awaitReply() && (code_ == 220 || reject()); }
 
-// A domain may name this server as its backup: there the mail would only come in again, round and round. The greeting
-// says who is worth the question.
+// A router may lead back to this server by an address that it does not know for its own. The mail would only come in
+// again, round and round. The greeting says who is worth the question.
 bool OutMailSend::Session::isElsewhere() {
     const GenSystems& own = send_.systems();
     if (reply_.find(own.messages.getFullServerName()) == std::string::npos) return true;
     if (!say("NOOP " + own.selfQuestion)) return false;
     if (reply_ != "250 " + own.selfAnswer) return true;
-    errand_.leadsBack = true;
+    errand_.leadsHere = true;
     log("This is the server itself.");
-    return fail("The email would only come back to this server.");
+    // What is wrong with the others says more.
+    send_.note(errand_, errand_.recipients, batchStart_, {Verdict::untried, leadsBack, host_});
+    return false;
 }
 
 bool OutMailSend::Session::sayHello() {

@@ -1,0 +1,86 @@
+#include "service/mail_exchangers.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "testing/net/dns_test_server.h"
+#include "testing/service/greeting_service.h"
+#include "testing/service/test_systems.h"
+
+using namespace ovx;
+
+namespace {
+
+// This server listens at 127.0.0.2 and greets as "us.example".
+class MailExchangersTest : public testing::Test {
+protected:
+    MailExchangersTest() {
+        systems.set([](MailServerSettings& general) { general.primaryDomain = "us.example"; });
+        service.change([](GreetingSettings& settings) {
+            settings.ports = ExtensionList("25");
+            settings.bindIPs = ExtensionList("127.0.0.2");
+        });
+        systems.smtp = &service;
+        dns.addAddress("us.example", "192.0.2.2");  // as a router's other side knows it
+        dns.addAddress("one.example", "192.0.2.1");
+        dns.addAddress("three.example", "192.0.2.3");
+    }
+    static std::vector<DNSAnswer::Record> read(std::string_view text) {  // "10 host 20 host"
+        std::vector<DNSAnswer::Record> records;
+        std::istringstream words{std::string(text)};
+        for (DNSAnswer::Record record; words >> record.value >> record.text;) records.push_back(record);
+        return records;
+    }
+
+    DNSTestServer dns;
+    NameServerInstead instead{dns.address()};
+    TestSystems systems;
+    GreetingService service{systems};
+};
+
+TEST_F(MailExchangersTest, MailGoesOnlyToWhoeverIsBetter) {
+    struct Case {
+        std::string_view records;
+        bool isBackedUp;
+        std::string_view broughtBy, expected;
+    };
+    const Case cases[] = {
+        {"10 one.example 20 three.example", false, "", "one.example three.example"},
+        {"10 one.example 20 127.0.0.2 30 three.example", false, "", "one.example"},
+        {"10 one.example 20 three.example 20 127.0.0.2", true, "", "one.example"},
+        {"10 one.example 20 three.example 30 127.0.0.2", true, "", "one.example three.example"},
+        {"10 one.example 20 us.example 30 three.example", false, "", "one.example"},
+        // A router may hide which one it is.
+        {"10 one.example 20 three.example 30 192.0.2.9", true, "", "one.example"},
+        // The first server may greet by the same name.
+        {"10 us.example 20 three.example", true, "", "us.example"},
+        // Where this one stands first, others may know whom it does not.
+        {"10 127.0.0.2 20 three.example", false, "", "three.example"},
+        {"10 127.0.0.2 20 three.example", true, "", "three.example"},
+        {"10 127.0.0.2 10 one.example 20 three.example", true, "", "one.example"},
+        {"10 127.0.0.2", false, "", ""},
+        {"10 one.example 10 three.example 10 127.0.0.2", true, "192.0.2.3", "one.example"},
+        {"10 one.example 20 127.0.0.2", true, "192.0.2.1", ""},
+    };
+    for (const auto& [records, isBackedUp, broughtBy, expected] : cases) {
+        MailExchangers exchangers(systems, read(records), {isBackedUp, IPAddress(broughtBy)});
+        std::string found;
+        while (const auto host = exchangers.next()) found += (found.empty() ? "" : " ") + host->name;
+        EXPECT_EQ(found, expected) << records;
+    }
+}
+
+TEST_F(MailExchangersTest, OneCanTurnOutToBeThisServer) {
+    MailExchangers later(systems, read("10 one.example 20 192.0.2.9 20 three.example"));
+    EXPECT_EQ(later.next()->name, "one.example");
+    EXPECT_EQ(later.next()->name, "192.0.2.9");
+    later.wasThisServer();
+    EXPECT_FALSE(later.next());
+    MailExchangers first(systems, read("10 192.0.2.9 20 three.example"), {.isBackedUp = true});
+    EXPECT_TRUE(first.next());
+    first.wasThisServer();
+    EXPECT_EQ(first.next()->name, "three.example");
+}
+
+}  // namespace
