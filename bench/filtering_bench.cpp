@@ -60,15 +60,49 @@ void filterWith200Rules(benchmark::State& state) {
     const platform::WakeUp stop;
     const ContentFilteringSettings settings = makeRules();
     EmailPtr mail = makeMail();
-    std::vector<EmailPtr> newMails;
+    std::vector<EmailPtr> newMails, parts;
     for (auto _ : state)
-        (void)ContentFilter(settings, systems, Logging(log, systems.messages), stop).run(mail, newMails);
+        (void)ContentFilter(settings, systems, Logging(log, systems.messages), stop).run(mail, newMails, parts);
     if (mail->isSpamFlagged()) state.SkipWithError("a rule matched");
+    state.SetBytesProcessed(std::int64_t(state.iterations() * mailSize));
+}
+
+// Three rules, each about half of a thousand recipients: eight parts.
+void partAmong1000Recipients(benchmark::State& state) {
+    const TestEmails folder;
+    TestSystems systems;
+    LogFile log;
+    log.setLevel(LogFile::Level::nothing);
+    const platform::WakeUp stop;
+    ContentFilteringSettings settings;
+    for (const char* digits : {"1;3;5;7;9", "2;3;6;7", "4;5;6;7"}) {
+        ContentFilterRuleSettings& rule = settings.rules.items.emplace_back();
+        rule.name = digits;
+        ContentFilterConditionSettings& condition = rule.conditions.emplace_back().condition;
+        condition.type = ConditionType::anySmtpRecipient;
+        condition.match.type.value = StringCompare::startsWith;
+        condition.match.setText(digits);
+        condition.match.useStringList = true;
+        ContentFilterActionSettings& action = rule.actions.emplace_back();
+        action.type = FilterActionType::addCustomEvent;
+        action.text1.text = digits;
+    }
+    const EmailPtr original = makeMail();
+    for (int i = 0; i < 1000; ++i)
+        (void)original->addRecipient(EmailAddress(std::to_string(i) + "@far.example"), 1000, false);
+    std::vector<EmailPtr> newMails, parts;
+    for (auto _ : state) {
+        EmailPtr mail = copyEmail(*original);
+        parts.clear();
+        (void)ContentFilter(settings, systems, Logging(log, systems.messages), stop).run(mail, newMails, parts);
+        if (parts.size() + 1 > 8) state.SkipWithError("too many parts");
+    }
     state.SetBytesProcessed(std::int64_t(state.iterations() * mailSize));
 }
 
 BENCHMARK(readOnce)->Unit(benchmark::kMicrosecond);
 BENCHMARK(filterWith200Rules)->Unit(benchmark::kMicrosecond);
+BENCHMARK(partAmong1000Recipients)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 BENCHMARK_MAIN();

@@ -13,6 +13,14 @@
 namespace ovx {
 namespace {
 
+// Parts every mail: the first recipient has his own.
+struct PartingFilters : NoFilters {
+    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>&, std::vector<EmailPtr>& parts) override {
+        parts.push_back(mail->takeOut({true, false}));
+        return parts[0] ? FilterResult::passed : (parts.clear(), FilterResult::notNow);
+    }
+};
+
 class KilledServer : public ::testing::Test, protected TestDelivery {
 protected:
     static constexpr unsigned mails = 1000, senders = 8;
@@ -36,7 +44,7 @@ protected:
                 for (unsigned number = sender; number < mails; number += senders) {
                     if (accepted.contains(number)) continue;
                     const std::string subject = "Number " + std::to_string(number) + ".";
-                    if (sorter.addEmail("SMTP", false,
+                    if (sorter.addEmail("SMTP", number % 4 > 1,
                                         makeMail({number % 2 ? "ann@a.com" : "bob@a.com", "x@far.org"}, "", subject)))
                         (void)!::write(pipe, &number, sizeof number);
                 }
@@ -45,7 +53,7 @@ protected:
         ::pause();
     }
 
-    NoFilters filters;
+    PartingFilters filters;
     Sorter sorter{systems, outMail, filters, filters};
 };
 

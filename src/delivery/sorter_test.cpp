@@ -21,9 +21,11 @@ namespace {
 // Both kinds of filters; a test says what they do.
 struct TestFilters : EmailFiltering, EmailScanning {
     std::function<FilterResult(EmailPtr&, std::vector<EmailPtr>&)> content, antivirus;
+    std::function<std::vector<EmailPtr>(Email&)> part;
 
-    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) override {
+    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, std::vector<EmailPtr>& parts) override {
         note("content ");
+        if (part) parts = part(*mail);
         return content ? content(mail, newMails) : FilterResult::passed;
     }
     bool hasScanners() const override { return true; }
@@ -148,6 +150,51 @@ TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
     EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
     EXPECT_EQ(filters.takeCalls(), "scan-remote ");
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+}
+
+// Each part has its own way from then on: none waits for another, and none begins anew because of another.
+TEST_F(SorterTest, PartsOfAMailAreAllThereOrNone) {
+    neverGiveUp();
+    filters.part = [](Email& mail) {
+        std::vector<EmailPtr> parts;
+        parts.push_back(mail.takeOut({false, true, false}));
+        parts.back()->setDeliveryFolder("Sent");
+        return parts;
+    };
+    filters.antivirus = [](EmailPtr& mail, std::vector<EmailPtr>&) {
+        return mail->getRecipient(0).getAddress() == "bob@a.com" ? FilterResult::notNow : FilterResult::passed;
+    };
+    start();
+    ASSERT_TRUE(submit(makeMail({"ann@a.com", "bob@a.com", "x@far.org"}), true));
+    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "x@far.org " && listSpool().size() == 1; }));
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    sorter.deinit();
+    filters.antivirus = nullptr;
+    filters.takeCalls();
+    ASSERT_TRUE(sorter.init());
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(filters.takeCalls(), "scan ");
+    EXPECT_EQ(inbox("ann").size(), 1u);
+    EXPECT_EQ((*accounts.openAccount("TEST", "bob", "a.com", false))->viewDirectory("TEST", "Sent")->getCount(), 1u);
+
+    // As if the process had ended before the last of them was safe, and right after.
+    const std::string root = config();
+    for (const bool isLastSafe : {false, true}) {
+        AcceptedMailSpool spool(root);
+        const EmailPtr one = makeMail({"ann@a.com"}), other = makeMail({"bob@a.com"});
+        const SortingRecord record;
+        auto whole = spool.add({{one.get(), &record}});
+        ASSERT_TRUE(whole);
+        const std::string file = root + "accepted\\" + whole->at(0).name();
+        const auto text = platform::readFile(file);
+        ASSERT_TRUE(spool.divide(whole->at(0), {{one.get(), &record}, {other.get(), &record}}));
+        ASSERT_TRUE(isLastSafe || platform::replaceFile(file, *text));
+        AcceptedMailSpool next(root);
+        auto all = next.takeAll();
+        ASSERT_EQ(all->size(), isLastSafe ? 2u : 1u);
+        EXPECT_EQ(listSpool().size(), all->size());
+        for (auto& place : *all) next.remove(std::move(place));
+    }
 }
 
 TEST_F(SorterTest, AFilterWithoutTimeIsAskedAgainAndNoOther) {

@@ -1,5 +1,8 @@
 #include "filtering/content_filter.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "filtering/filter_action.h"
 #include "message/email_troubles.h"
 namespace ovx {
@@ -17,43 +20,116 @@ ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystem
     }
 }
 
-FilterResult ContentFilter::run(EmailPtr& mail, std::vector<EmailPtr>& newMails) {
+FilterResult ContentFilter::run(EmailPtr& mail, std::vector<EmailPtr>& newMails, std::vector<EmailPtr>& parts) {
+    parts_.clear();
+    parts_.push_back({std::move(mail), std::make_shared<LineConditions>(lines_)});
     for (const Rule& rule : rules_) {
-        const std::string& name = rule.settings.name;
         if (const Status valid = rule.settings.validate(); !valid) {
-            log_.logError("Check Rule Settings", name, valid.error());
+            log_.logError("Check Rule Settings", rule.settings.name, valid.error());
             continue;
         }
-        const Outcome outcome = evaluate(rule, *mail);
-        if (outcome == Outcome::unknown) return FilterResult::notNow;
-        if (outcome == Outcome::doesNotHold) continue;
-        log_.logResult("Rule Triggered", name, true);
-        for (const ContentFilterActionSettings& action : rule.settings.actions)
-            if (FilterAction(action, rule.tags, systems_, log_).run(mail, newMails) ==
-                FilterAction::Then::stopFiltering)
-                return mail ? FilterResult::passed : FilterResult::dropped;
-        if (!mail) return FilterResult::dropped;
+        for (std::size_t i = parts_.size(); i-- > 0;) {
+            if (parts_[i].isDone || apply(rule, i, newMails)) continue;
+            mail = std::move(parts_.front().mail);
+            return FilterResult::notNow;
+        }
+        joinAlike();
     }
-    return FilterResult::passed;
+    return finish(mail, parts);
+}
+
+bool ContentFilter::apply(const Rule& rule, std::size_t part, std::vector<EmailPtr>& newMails) {
+    const auto whom = forWhom(rule, parts_[part]);
+    if (!whom) return false;
+    const auto count = std::ranges::count(*whom, true);
+    if (count == 0) return true;
+    if (count < std::ssize(*whom)) {
+        EmailPtr own = parts_[part].mail->takeOut(*whom);
+        if (!own) {
+            log_.logError("Rule Triggered", rule.settings.name, Status(MessageId::accessFailed, whyNoEmailIsMade()));
+            return false;
+        }
+        parts_.push_back({std::move(own), parts_[part].lines});
+        part = parts_.size() - 1;
+    }
+    log_.logResult("Rule Triggered", rule.settings.name, true);
+    act(rule, parts_[part], newMails);
+    return true;
 }
 
 // Every condition is tested, whatever the others say: a program that one of them runs may have more to do than answer.
-ContentFilter::Outcome ContentFilter::evaluate(const Rule& rule, const Email& mail) {
-    std::vector<bool> answers;
+std::optional<ContentFilter::Whom> ContentFilter::forWhom(const Rule& rule, const Part& part) const {
+    const Email& mail = *part.mail;
+    std::vector<Whom> answers;
+    std::size_t most = 1;
     std::size_t nextLineCondition = rule.firstLineCondition;
-    for (const auto& entry : rule.settings.conditions) {
-        const bool aboutLines = isLineCondition(entry.condition);
+    for (const auto& [condition, open, close] : rule.settings.conditions) {
+        if (isAboutRecipients(condition) && mail.getRecipientCount() > 0) {
+            answers.push_back(conditions_.testRecipients(condition, mail, rule.tags));
+            most = answers.back().size();
+            continue;
+        }
+        const bool aboutLines = isLineCondition(condition);
         const auto answer =
-            aboutLines ? lines_.test(nextLineCondition++, mail) : conditions_.test(entry.condition, mail, rule.tags);
+            aboutLines ? part.lines->test(nextLineCondition++, mail) : conditions_.test(condition, mail, rule.tags);
         if (!answer) {
             if (aboutLines)
                 log_.logError("Evaluate Conditions", rule.settings.name,
                               Status(MessageId::accessFailed, whyUnreadable(mail)));
-            return Outcome::unknown;
+            return {};
         }
-        answers.push_back(*answer);
+        answers.push_back({*answer});
     }
-    return joinConditions(rule.settings.conditions, answers) ? Outcome::holds : Outcome::doesNotHold;
+    Whom whom;
+    std::vector<bool> ofOne(answers.size());
+    for (std::size_t i = 0; i < most; ++i) {
+        for (std::size_t at = 0; at < answers.size(); ++at) ofOne[at] = answers[at][answers[at].size() == 1 ? 0 : i];
+        whom.push_back(joinConditions(rule.settings.conditions, ofOne));
+    }
+    return whom;
+}
+
+void ContentFilter::act(const Rule& rule, Part& part, std::vector<EmailPtr>& newMails) const {
+    const std::string text = part.mail->getTempFilePath();
+    part.hasChanged = true;
+    for (const ContentFilterActionSettings& action : rule.settings.actions) {
+        part.isDone = FilterAction(action, rule.tags, systems_, log_).run(part.mail, newMails) ==
+                      FilterAction::Then::stopFiltering;
+        if (part.isDone) break;
+    }
+    if (!part.mail)
+        part.isDone = true;
+    else if (part.mail->getTempFilePath() != text)
+        part.lines = std::make_shared<LineConditions>(lines_);
+}
+
+void ContentFilter::joinAlike() {
+    for (std::size_t i = parts_.size(); i-- > 0;) {
+        const Part& one = parts_[i];
+        if (!std::exchange(parts_[i].hasChanged, false) || !one.mail) continue;
+        const auto isAlike = [&](const Part& other) {
+            if (&other == &one || !other.mail || other.lines != one.lines || other.isDone != one.isDone) return false;
+            EmailEnvelope envelope = other.mail->getEnvelope();
+            envelope.recipients = one.mail->getRecipients();
+            envelope.learned = one.mail->getLearned();  // only one of them carries it
+            return envelope == one.mail->getEnvelope();
+        };
+        const auto other = std::ranges::find_if(parts_, isAlike);
+        if (other == parts_.end()) continue;
+        other->mail->takeBack(*one.mail);
+        parts_.erase(parts_.begin() + std::ptrdiff_t(i));
+    }
+}
+
+FilterResult ContentFilter::finish(EmailPtr& mail, std::vector<EmailPtr>& parts) {
+    for (Part& part : parts_) part.isDone = part.hasChanged = true;
+    joinAlike();
+    for (Part& part : parts_)
+        if (part.mail && mail)
+            parts.push_back(std::move(part.mail));
+        else if (part.mail)
+            mail = std::move(part.mail);
+    return mail ? FilterResult::passed : FilterResult::dropped;
 }
 
 }  // namespace ovx

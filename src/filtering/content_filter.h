@@ -1,4 +1,6 @@
 #pragma once
+#include <memory>
+#include <optional>
 #include <vector>
 
 #include "core/logs/logging.h"
@@ -11,12 +13,18 @@
 namespace ovx {
 
 // Passes one message through the rules, in their order. The settings outlive it.
+//
+// Here alone is decided for whom a rule acts: for each recipient for whom it would if the message were his alone. Who
+// else stands on the envelope is up to its sender, and changes nothing for him. So a condition about recipients is
+// asked for each of them, and all others, also those about the To and Cc that the header shows, for the whole message.
+// Where a rule acts for some, they go on with a part of their own; as soon as parts are alike again, they are one.
 class ContentFilter {
 public:
     ContentFilter(const ContentFilteringSettings& settings, GenSystems& systems, const Logging& log,
                   const platform::WakeUp& stop);
 
-    FilterResult run(EmailPtr& mail, std::vector<EmailPtr>& newMails);
+    // As `EmailFiltering` says.
+    FilterResult run(EmailPtr& mail, std::vector<EmailPtr>& newMails, std::vector<EmailPtr>& parts);
 
 private:
     struct Rule {
@@ -24,14 +32,26 @@ private:
         FilterTagContext tags;
         std::size_t firstLineCondition;
     };
-    enum class Outcome { holds, doesNotHold, unknown };
-    Outcome evaluate(const Rule& rule, const Email& mail);
+    struct Part {
+        EmailPtr mail;
+        std::shared_ptr<LineConditions> lines;  // parts with the same text have the same
+        bool isDone = false;                    // no further rule is for it
+        bool hasChanged = false;                // by the rule at hand
+    };
+    using Whom = std::vector<bool>;  // of the recipients, or a single answer for the whole message
+
+    bool apply(const Rule& rule, std::size_t part, std::vector<EmailPtr>& newMails);  // false: not now
+    std::optional<Whom> forWhom(const Rule& rule, const Part& part) const;
+    void act(const Rule& rule, Part& part, std::vector<EmailPtr>& newMails) const;
+    void joinAlike();  // those that have changed with any other
+    FilterResult finish(EmailPtr& mail, std::vector<EmailPtr>& parts);
 
     GenSystems& systems_;
     const Logging log_;
     ContentFilterCondition conditions_;
-    LineConditions lines_;
+    LineConditions lines_;     // of no text yet
     std::vector<Rule> rules_;  // those that are enabled
+    std::vector<Part> parts_;
 };
 
 }  // namespace ovx

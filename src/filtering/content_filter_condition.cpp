@@ -77,6 +77,12 @@ bool isBeyond(const ContentFilterConditionSettings& condition, std::uint64_t val
 
 }  // namespace
 
+bool isAboutRecipients(const ContentFilterConditionSettings& condition) {
+    return condition.type == ConditionType::anySmtpRecipient ||
+           (condition.type == ConditionType::accountsExist &&
+            condition.accountQueryWho.value != ContentFilterConditionSettings::sender);
+}
+
 std::optional<bool> ContentFilterCondition::test(const ContentFilterConditionSettings& condition, const Email& mail,
                                                  const FilterTagContext& tags) const {
     const MailReader& reader = mail.getReader();
@@ -84,10 +90,11 @@ std::optional<bool> ContentFilterCondition::test(const ContentFilterConditionSet
     switch (condition.type) {
         case ConditionType::allEmails: return true;
         case ConditionType::smtpSender: return match.matches(mail.getEnvelopeSender().getAddress());
-        case ConditionType::anySmtpRecipient:
-            return std::ranges::any_of(mail.getRecipients(),
-                                       [&](const EmailAddress& to) { return match.matches(to.getAddress()); });
-        case ConditionType::accountsExist: return testAccounts(condition, mail);
+        case ConditionType::anySmtpRecipient: return false;  // it has none
+        case ConditionType::accountsExist:
+            if (isAboutRecipients(condition))
+                return condition.accountQueryWho.value == ContentFilterConditionSettings::allRecipients;
+            return exists(mail.getEnvelopeSender(), condition);
         case ConditionType::smtpHostname: return match.matches(mail.getSMTPFromHost());
         case ConditionType::remoteIPAddress: return match.matches(mail.getRemoteIp().toString());
         case ConditionType::reverseDnsLookup: return testReverseName(condition, match, mail);
@@ -107,20 +114,18 @@ std::optional<bool> ContentFilterCondition::test(const ContentFilterConditionSet
     }
 }
 
-// Mail to a whole group or domain goes to accounts here.
-bool ContentFilterCondition::testAccounts(const ContentFilterConditionSettings& condition, const Email& mail) const {
-    if (!systems_.accounts) return false;
-    const auto isWanted = [&](const EmailAddress& address) {
-        return systems_.accounts->lookupRecipient(address) == condition.accountQueryExists;
-    };
-    const bool hasGroups = !mail.getRecipientGroups().empty() || !mail.getRecipientDomains().empty();
-    switch (condition.accountQueryWho.value) {
-        case ContentFilterConditionSettings::sender: return isWanted(mail.getEnvelopeSender());
-        case ContentFilterConditionSettings::anyRecipient:
-            return (hasGroups && condition.accountQueryExists) || std::ranges::any_of(mail.getRecipients(), isWanted);
-        default:
-            return (!hasGroups || condition.accountQueryExists) && std::ranges::all_of(mail.getRecipients(), isWanted);
-    }
+std::vector<bool> ContentFilterCondition::testRecipients(const ContentFilterConditionSettings& condition,
+                                                         const Email& mail, const FilterTagContext& tags) const {
+    const StringCompare match = tags.fillTags(mail, condition.match);
+    std::vector<bool> answers;
+    for (const EmailAddress& to : mail.getRecipients())
+        answers.push_back(condition.type == ConditionType::anySmtpRecipient ? match.matches(to.getAddress())
+                                                                            : exists(to, condition));
+    return answers;
+}
+bool ContentFilterCondition::exists(const EmailAddress& address,
+                                    const ContentFilterConditionSettings& condition) const {
+    return systems_.accounts && systems_.accounts->lookupRecipient(address) == condition.accountQueryExists;
 }
 
 bool ContentFilterCondition::testReverseName(const ContentFilterConditionSettings& condition,

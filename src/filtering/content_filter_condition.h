@@ -10,7 +10,10 @@
 #include "service/gen_systems.h"
 namespace ovx {
 
-// Tests the conditions that look at a message as a whole. A test that fails to find out answers no and logs why.
+// Whether it names recipients, and not what the message says of them.
+bool isAboutRecipients(const ContentFilterConditionSettings& condition);
+
+// Tests the conditions that look at no lines. A test that fails to find out answers no and logs why.
 class ContentFilterCondition {
 public:
     ContentFilterCondition(GenSystems& systems, Logging log, const platform::WakeUp& stop)
@@ -20,8 +23,12 @@ public:
     std::optional<bool> test(const ContentFilterConditionSettings& condition, const Email& mail,
                              const FilterTagContext& tags) const;
 
+    // The answer for each recipient, of a condition that is about them.
+    std::vector<bool> testRecipients(const ContentFilterConditionSettings& condition, const Email& mail,
+                                     const FilterTagContext& tags) const;
+
 private:
-    bool testAccounts(const ContentFilterConditionSettings& condition, const Email& mail) const;
+    bool exists(const EmailAddress& address, const ContentFilterConditionSettings& condition) const;  // as it asks
     bool testReverseName(const ContentFilterConditionSettings& condition, const StringCompare& match,
                          const Email& mail) const;
     std::optional<bool> testApplication(const ContentFilterConditionSettings& condition, const Email& mail,

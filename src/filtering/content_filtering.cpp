@@ -18,13 +18,14 @@ void ContentFiltering::deinit() {
     isInitialised_ = false;
 }
 
-FilterResult ContentFiltering::filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) {
+FilterResult ContentFiltering::filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails,
+                                           std::vector<EmailPtr>& parts) {
     if (areSettingsUnknown()) return FilterResult::notNow;
     const auto now = settings().get();
     if (!now->enabled || now->rules.countEnabled() == 0) return FilterResult::passed;
     if (stop_.isSet()) return FilterResult::notNow;
     log().logResult(getDisplayName(), "Email accepted for filtering.", true);
-    return ContentFilter(*now, systems(), log(), stop_).run(mail, newMails);
+    return ContentFilter(*now, systems(), log(), stop_).run(mail, newMails, parts);
 }
 
 }  // namespace ovx

@@ -15,7 +15,7 @@ public:
     explicit ContentFiltering(GenSystems& systems);
 
     // Not now: once the service is asked to stop, until it starts again.
-    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails) override;
+    FilterResult filterEmail(EmailPtr& mail, std::vector<EmailPtr>& newMails, std::vector<EmailPtr>& parts) override;
 
     Status init() override;
     void requestStop() override { stop_.set(); }  // ends the programs that conditions run

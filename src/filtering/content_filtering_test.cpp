@@ -64,6 +64,7 @@ protected:
     ContentFilteringTest() {
         around_.domain("example.com");
         around_.user("bob", "example.com");
+        around_.user("tim", "example.com");
         (void)around_.load();
         std::filesystem::create_directories("config/logs");
         filtering_.setBaseFolder("config\\");
@@ -100,7 +101,8 @@ protected:
     }
     FilterResult filter(EmailPtr& mail) {
         newMails_.clear();
-        return filtering_.filterEmail(mail, newMails_);
+        parts_.clear();
+        return filtering_.filterEmail(mail, newMails_, parts_);
     }
     // The custom events of a plain mail after it went through the rules.
     std::vector<std::string> eventsOf(EmailPtr mail) {
@@ -121,7 +123,7 @@ protected:
 
     TestAccounts around_;
     ContentFiltering filtering_{around_.systems};
-    std::vector<EmailPtr> newMails_;
+    std::vector<EmailPtr> newMails_, parts_;
 };
 
 // --- The stock rules ---
@@ -341,6 +343,106 @@ TEST_F(ContentFilteringTest, AMessageThatCannotBeReadIsKept) {
     ASSERT_TRUE(platform::removeFile(mail->getTempFilePath()));
     EXPECT_EQ(filter(mail), FilterResult::notNow);
     EXPECT_THAT(log(), HasSubstr("Action=[Evaluate Conditions], Details=[Lines: no such file or directory], Error="));
+}
+
+// --- For whom ---
+
+// Who else stands on the envelope changes nothing for anybody.
+TEST_F(ContentFilteringTest, EachRecipientFaresAsIfTheMailWereHisAlone) {
+    const std::vector<std::string> all = {"tim@example.com", "bob@example.com", "carl@far.example"};
+    const auto recipient = [](std::string_view text, unsigned how = StringCompare::contains) {
+        return condition(Type::anySmtpRecipient, text, how);
+    };
+    const auto exist = [](Condition::Who who, bool exists) {
+        Condition made = condition(Type::accountsExist);
+        made.accountQueryWho.value = who;
+        made.accountQueryExists = exists;
+        return made;
+    };
+    Condition list = recipient("tim@;carl@", StringCompare::startsWith);
+    list.match.useStringList = true;
+    const std::vector<std::vector<ContentFilterConditionSettingsEx>> conditions = {
+        {{recipient("tim")}},
+        {{no(recipient("tim"))}},
+        {{recipient("tim", StringCompare::doesNotContain)}},
+        {{list}},
+        {{recipient("tim")}, {orNext(recipient("bob"))}},
+        {{recipient("example.com")}, {no(recipient("bob"))}, {header("Subject", "Hello")}},
+        {{condition(Type::spamFlagSet)}, {orNext(recipient("far")), 1, 0}, {condition(Type::allEmails), 0, 1}},
+        {{exist(Condition::anyRecipient, true)}},
+        {{exist(Condition::allRecipients, false)}},
+        {{header("To", "bob")}},  // of the header: it is about the whole mail
+    };
+    const auto to = [](FilterActionType type, std::string_view address) {
+        Action made = action(type);
+        made.addresses = {EmailAddress(address)};
+        return made;
+    };
+    const std::vector<std::vector<Action>> actions = {
+        {action(FilterActionType::deleteEmail)},
+        {to(FilterActionType::redirectTo, "eve@far.example")},
+        {to(FilterActionType::addRecipients, "eve@far.example")},
+        {action(FilterActionType::placeInAccountDirectory, "Other"), action(FilterActionType::stopFiltering)},
+        {action(FilterActionType::editHeaderLine, "X-Mark", "yes"), action(FilterActionType::setSpamFlag)},
+        {action(FilterActionType::addSignature, "Bye.", "<p>Bye.</p>")},
+        {to(FilterActionType::sendCopyTo, "archive@example.com")},
+    };
+    // What each gets of a mail: with the marks on its envelope.
+    const auto send = [&](const std::vector<std::string>& recipients) {
+        EmailPtr mail = make(plainMail, recipients[0]);
+        for (std::size_t i = 1; i < recipients.size(); ++i)
+            (void)mail->addRecipient(EmailAddress(recipients[i]), 100, false);
+        (void)filter(mail);
+        if (mail) parts_.push_back(std::move(mail));
+        std::multiset<std::string> got;
+        for (const EmailPtr& part : parts_)
+            for (const EmailAddress& one : part->getRecipients())
+                got.insert(one.getAddress() + " " + part->getDeliveryFolder() +
+                           (part->isSpamFlagged() ? " spam " : " ") +
+                           ::testing::PrintToString(part->getCustomEvents()) + TestEmails::textOf(*part));
+        return got;
+    };
+    for (const auto& when : conditions)
+        for (const auto& then : actions) {
+            filtering_.applySettings({});
+            addRule("First", when, then);
+            addRule("Next", {{recipient("bob")}}, {markEvent("next")});
+            const auto together = send(all);
+            EXPECT_LE(parts_.size(), 3U);
+            std::set<std::string> alone;  // whom a rule brings in for several has the mail once
+            for (const std::string& one : all) alone.merge(send({one}));
+            EXPECT_THAT(together, ::testing::ElementsAreArray(alone))
+                << when[0].condition.describe() << " " << then[0].describe();
+        }
+}
+
+TEST_F(ContentFilteringTest, PartsAreNoMoreThanTheDifferences) {
+    const auto makeForMany = [] {
+        EmailPtr mail = make(plainMail, "0@far.example");
+        for (int i = 1; i < 1000; ++i)
+            (void)mail->addRecipient(EmailAddress(std::to_string(i) + "@far.example"), 1000, false);
+        return mail;
+    };
+    Action copy = action(FilterActionType::sendCopyTo);
+    copy.addresses = {EmailAddress("archive@example.com")};
+    const auto ends = [](std::string_view digits) {
+        Condition made = condition(Type::anySmtpRecipient, digits, StringCompare::startsWith);
+        made.match.useStringList = true;
+        return made;
+    };
+    for (const Action& last : {markEvent("z"), copy}) {
+        filtering_.applySettings({});
+        addRule("1", {{ends("1;3;5;7;9")}}, {markEvent("x")});
+        addRule("2", {{ends("2;3;6;7")}}, {last});
+        addRule("3", {{ends("4;5;6;7")}}, {last});
+        EmailPtr mail = makeForMany();
+        EXPECT_EQ(filter(mail), FilterResult::passed);
+        std::size_t served = mail->getRecipientCount();
+        for (const EmailPtr& part : parts_) served += part->getRecipientCount();
+        EXPECT_EQ(served, 1000U);
+        EXPECT_EQ(parts_.size(), last.type == copy.type ? 1U : 3U);  // besides the one that came back
+        EXPECT_LE(newMails_.size(), 4U);
+    }
 }
 
 // --- Programs ---

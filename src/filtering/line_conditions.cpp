@@ -107,7 +107,7 @@ std::optional<bool> LineConditions::test(std::size_t number, const Email& mail) 
 }
 
 bool LineConditions::isCurrent(const Email& mail) const {
-    return readFile_ == mail.getTempFilePath() && (!hasTags_ || envelope_ == mail.getEnvelope());
+    return isRead_ && (!hasTags_ || envelope_ == mail.getEnvelope());
 }
 bool LineConditions::read(std::size_t first, const Email& mail) {
     const auto rest = std::span(tests_).subspan(first);
@@ -115,11 +115,9 @@ bool LineConditions::read(std::size_t first, const Email& mail) {
         test.match = test.tags->fillTags(mail, test.condition->match);
         test.result = false;
     }
-    readFile_.clear();
-    if (!Pass(rest).read(mail.getTempFilePath())) return false;
-    readFile_ = mail.getTempFilePath();
+    isRead_ = Pass(rest).read(mail.getTempFilePath());
     if (hasTags_) envelope_ = mail.getEnvelope();
-    return true;
+    return isRead_;
 }
 
 }  // namespace ovx

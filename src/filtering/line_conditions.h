@@ -12,8 +12,8 @@ namespace ovx {
 // Whether a condition looks at the lines of a message as they stand in its file.
 bool isLineCondition(const ContentFilterConditionSettings& condition);
 
-// The line conditions of many rules, tested in one pass over the message. The answers hold until a rule's actions
-// change what they depend on; then the next question costs another pass.
+// The line conditions of many rules, tested in one pass over the text of a message. The answers hold until a rule's
+// actions change the envelope, and conditions with tags depend on it; then the next question costs another pass.
 class LineConditions {
 public:
     // What it refers to outlives it.
@@ -21,7 +21,7 @@ public:
     std::size_t count() const { return tests_.size(); }
 
     // Whether some line matches the condition with this number, counted from 0; nothing when the message cannot be
-    // read. Questions come in the order of the numbers.
+    // read. Questions come in the order of the numbers, and about messages with the same text.
     std::optional<bool> test(std::size_t number, const Email& mail);
 
 private:
@@ -37,8 +37,8 @@ private:
 
     std::vector<Test> tests_;
     bool hasTags_ = false;  // so the envelope matters too
-    std::string readFile_;  // what the results are of; empty before the first pass
-    EmailEnvelope envelope_;
+    bool isRead_ = false;
+    EmailEnvelope envelope_;  // that it was read with
 };
 
 }  // namespace ovx

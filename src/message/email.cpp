@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <set>
 #include <utility>
 
 #include "core/crypto/random_text.h"
@@ -88,9 +89,9 @@ EmailPtr copyEmail(const Email& source, LongLines longLines) {
     if (!copy) return nullptr;
     copy->copyEnvelopeFrom(source);
     copy->setLearned({});
-    const std::string& path = source.getTempFilePath();
-    const bool isWritten = longLines == LongLines::kept ? copy->appendFileAsIs(path) : copy->appendFile(path);
-    return isWritten && copy->finishData() ? std::move(copy) : nullptr;
+    const bool isDone = longLines == LongLines::kept ? copy->shareTextOf(source)
+                                                     : copy->appendFile(source.getTempFilePath()) && copy->finishData();
+    return isDone ? std::move(copy) : nullptr;
 }
 
 Email::Email(Key, bool trustedSender, const IPAddress& remoteIp)
@@ -121,6 +122,49 @@ bool Email::reset(bool deleteOldFile) {
     uniqueId_.clear();
     failure_ = openNewFile() ? platform::Cause() : file_.whyNotOpen();
     return !failure_;
+}
+// Nobody writes to a finished text.
+bool Email::shareTextOf(const Email& source) {
+    file_.close();
+    if (!platform::removeFile(path_) || !source.linkFileTo(path_)) return false;
+    size_ = source.size_;
+    isAsIs_ = true;
+    hasLongLines_ = source.hasLongLines_;
+    hasChangedLines_ = source.hasChangedLines_;
+    isFlushed_ = source.isFlushed_;
+    uniqueId_ = makeUniqueId();
+    if (!reader_.readFile(path_)) return false;
+    if (reader_.lacksMemory()) readInTurn();
+    return true;
+}
+void Email::succeed(const Email& former) {
+    uniqueId_ = former.uniqueId_;
+    mayHaveArrived_ = former.mayHaveArrived_;
+    companions_ = former.companions_;
+}
+EmailPtr Email::takeOut(const std::vector<bool>& recipients) {
+    EmailPtr own = copyEmail(*this);
+    if (!own) return nullptr;
+    own->succeed(*this);
+    const auto keep = [&](Email& mail, bool wanted) {
+        std::size_t next = 0;
+        std::erase_if(mail.envelope_.recipients, [&](const Recipient&) { return recipients[next++] != wanted; });
+    };
+    keep(*own, true);
+    keep(*this, false);
+    return own;
+}
+void Email::takeBack(const Email& part) {
+    std::vector<Recipient>& all = envelope_.recipients;
+    all.reserve(all.size() + part.getRecipientCount());
+    std::set<std::string_view, LessNoCase> here;
+    for (const Recipient& one : all) here.insert(one.getAddress());
+    for (const Recipient& one : part.getRecipients())
+        if (here.insert(one.getAddress()).second)
+            all.push_back(one);
+        else
+            (void)addRecipient(one, SIZE_MAX, true);  // joins the two
+    if (envelope_.learned == LearnedMark()) envelope_.learned = part.envelope_.learned;
 }
 bool Email::openNewFile() {
     for (int attempt = 0; attempt < 3; ++attempt) {

@@ -16,6 +16,7 @@ namespace {
 using platform::Cause, platform::Done, platform::File, platform::Outcome;
 
 constexpr std::string_view ending = ".mail", damagedEnding = ".damaged";
+constexpr std::string_view partOfKey = "partof";
 constexpr std::size_t usualSize = 16'384;    // of a new file: it holds most messages without growing
 constexpr std::size_t largestKept = 65'536;  // of a file that is used again
 constexpr std::size_t mostFree = 128;
@@ -116,6 +117,7 @@ std::string writeEnvelope(const AcceptedMailSpool::Item& item) {
     file.setValue("uniqueid", mail.getUniqueId());
     file.setValue("remoteip", mail.getRemoteIp().toString());
     file.setBool("trustedatcreation", mail.wasSenderTrustedAtCreation());
+    if (!item.partOf.empty()) file.setValue(partOfKey, item.partOf);
     file.setInt("filetime", platform::lastWriteTime(mail.getTempFilePath()).value_or(0));
     writeFields(*file.addSection("envelope"), mail.getEnvelope(), {});
     if (mail.fromPersonalData() != SenderPersonalData()) {
@@ -196,7 +198,26 @@ Outcome<std::vector<AcceptedMailSpool::Place>> AcceptedMailSpool::takeAll() {
         else
             all.push_back(std::move(place));
     }
+    removeUnfinishedParts(all);
     return all;
+}
+// The process ended between the first part and the moment when all were safe: the message begins anew.
+void AcceptedMailSpool::removeUnfinishedParts(std::vector<Place>& all) {
+    std::unordered_set<std::string> digests;
+    std::vector<std::string> origins;
+    for (const Place& place : all) {
+        File file(pathOf(place), File::Open::read);
+        const auto front = readFront(file);
+        SettingsFileIni fields(true);
+        if (front && containsText(front->envelope, partOfKey)) fields.parse(front->envelope);
+        origins.emplace_back(fields.getValue(partOfKey).value_or(""));
+        if (front) digests.insert(front->head.digest);
+    }
+    for (std::size_t i = all.size(); i-- > 0;) {
+        if (!digests.contains(origins[i])) continue;
+        remove(std::move(all[i]));
+        all.erase(all.begin() + std::ptrdiff_t(i));
+    }
 }
 
 // --- Files ---
@@ -296,6 +317,17 @@ Done AcceptedMailSpool::replace(Place& place, const Email& mail, const SortingRe
     std::swap(place, fresh->front());
     remove(std::move(fresh->front()));
     return {};
+}
+
+Outcome<std::vector<AcceptedMailSpool::Place>> AcceptedMailSpool::divide(Place& place, const std::vector<Item>& parts) {
+    File file(pathOf(place), File::Open::read);
+    const auto front = readFront(file);
+    file.close();
+    std::vector<Item> all = parts;
+    for (Item& part : all) part.partOf = front ? front->head.digest : "";
+    auto places = add(all);
+    if (places) remove(std::move(place));
+    return places;
 }
 
 AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {

@@ -81,11 +81,14 @@ public:
     struct Item {
         const Email* mail;
         const SortingRecord* record;
+        std::string partOf = {};  // a digest of what it was taken from; it means nothing while that is there
     };
     platform::Outcome<std::vector<Place>> add(const std::vector<Item>& items);
     // Another state of the same message. When it fails the old one stays.
     platform::Done replace(Place& place, const Email& mail, const SortingRecord& record);
     void remove(Place place);
+    // Several messages in place of one, whenever the process ends: until all of them are safe, it alone counts.
+    platform::Outcome<std::vector<Place>> divide(Place& place, const std::vector<Item>& parts);
 
     struct Loaded {
         enum class Outcome { yes, notNow, gone, damaged } outcome;
@@ -110,6 +113,7 @@ public:
 private:
     std::string folder() const { return root_ + "accepted\\"; }
     std::string pathOf(const Place& place) const { return folder() + place.name(); }
+    void removeUnfinishedParts(std::vector<Place>& all);
     platform::Outcome<Place> takeFreeFile();
     platform::Outcome<Place> makeFile();
     platform::Outcome<Place> writeInto(platform::Outcome<Place> place, const Item& item) const;

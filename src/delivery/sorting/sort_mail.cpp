@@ -94,6 +94,11 @@ void SortMail::route(AcceptedMail& item) {
     }
     while (next == Next::goOn && item.record.stage != Stage::served) next = takeStep(item);
     if (next == Next::nothing) return;
+    if (next == Next::goOnInParts) {
+        if (saveCaused(item) && saveParts(item)) return;
+        if (inFile) around_.spool.putBack(item.place);
+        return around_.tryLater(std::move(item), {retryDelay});  // the whole message is still in its file
+    }
 
     if (item.record.stage == Stage::served) item.mail.reset();
     if (saveCaused(item)) {
@@ -141,6 +146,7 @@ void SortMail::tellTrouble(AcceptedMail& item, std::string_view action, const st
 // --- From stage to stage ---
 
 SortMail::Next SortMail::takeStep(AcceptedMail& item) {
+    if (!item.parts.empty()) return Next::goOnInParts;
     const auto watch = around_.spool.watchForCrash(item.place);
     switch (item.record.stage) {
         case Stage::accepted: return count(item);
@@ -202,11 +208,11 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
         if (passed == Stage::scanned && !mayScan(item)) return Next::whenScansEnd;
         EmailEnvelope envelope = item.mail->getEnvelope();
         const std::string text = item.mail->getTempFilePath();
-        std::vector<EmailPtr> made;
+        std::vector<EmailPtr> made, parts;
         const FilterResult result =
             passed == Stage::scanned
                 ? around_.antivirus.scanEmail(item.mail, made, {noLocalRecipient, isLastTry, &item.waitsForScanner})
-                : around_.content.filterEmail(item.mail, made);
+                : around_.content.filterEmail(item.mail, made, parts);
         item.scanPlace.reset();
         if (result == FilterResult::notNow) {
             if (item.mail && item.mail->getTempFilePath() == text)
@@ -221,6 +227,10 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
             return Next::goOn;
         }
         item.record.stage = item.record.stage == Stage::described ? passed : Stage::filtered;
+        if (parts.empty()) continue;
+        item.record.failingSince = 0;
+        item.parts = std::move(parts);
+        return Next::goOnInParts;
     }
     item.record.failingSince = 0;
     return Next::goOn;
@@ -347,6 +357,34 @@ bool SortMail::saveCaused(AcceptedMail& item) {
     for (std::size_t i = places->size(); i-- > 0;)
         open_.push_back({std::move((*places)[i]), std::move(item.caused[i]), record});
     item.caused.clear();
+    return true;
+}
+
+// From here on each part has a life of its own. To mailing lists all are one message, which nobody is to get twice.
+bool SortMail::saveParts(AcceptedMail& item) {
+    std::vector<EmailPtr> all = std::move(item.parts);
+    all.push_back(std::move(item.mail));
+    std::vector<EmailAddress> originalRecipients;
+    for (const EmailPtr& part : all)
+        originalRecipients.insert(originalRecipients.end(), part->getRecipients().begin(), part->getRecipients().end());
+    std::vector<AcceptedMailSpool::Item> items;
+    for (const EmailPtr& part : all) {
+        EmailEnvelope envelope = part->getEnvelope();
+        envelope.originalRecipients = originalRecipients;
+        part->setEnvelope(std::move(envelope));
+        items.push_back({part.get(), &item.record});
+    }
+    auto places = around_.spool.divide(item.place, items);
+    if (!places) {
+        tellTrouble(item, "Save Accepted Email", places.cause().text());
+        item.mail = std::move(all.back());
+        all.pop_back();
+        item.parts = std::move(all);
+        return false;
+    }
+    for (std::size_t i = 0; i < all.size(); ++i)
+        open_.push_back(
+            {.place = std::move((*places)[i]), .mail = std::move(all[i]), .record = item.record, .room = item.room});
     return true;
 }
 

@@ -30,6 +30,7 @@ struct AcceptedMail {
     EmailPtr mail = {};  // null before it is served: the file has it, with its record
     SortingRecord record = {};
     std::vector<EmailPtr> caused = {};                   // that have no files yet
+    std::vector<EmailPtr> parts = {};                    // of it, for its other recipients, that have none either
     std::string toldTrouble = {};                        // with its file; the log tells each once
     std::string holder = {};                             // of a place to be scanned; known once it has asked for one
     ScanPlace scanPlace = {};                            // while it is scanned, or about to be
@@ -71,7 +72,7 @@ public:
 
 private:
     // What comes after a step.
-    enum class Next { goOn, later, whenFiltersWork, whenMailboxIsFree, whenScansEnd, nothing };
+    enum class Next { goOn, goOnInParts, later, whenFiltersWork, whenMailboxIsFree, whenScansEnd, nothing };
     // What can change in a message that has to wait.
     struct Progress {
         SortingRecord record;
@@ -102,6 +103,7 @@ private:
     static Next waitFor(AcceptedMail& item, std::vector<Recipient> waiting, Next wait);  // if anybody does
     Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
     bool saveCaused(AcceptedMail& item);
+    bool saveParts(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);
 
     const Surroundings& around_;

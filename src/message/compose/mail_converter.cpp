@@ -410,6 +410,7 @@ EmailPtr MailConverter::convert(const Email& source, const EmailAddress& tagSend
 bool MailConverter::convertAndReplace(EmailPtr& message, const EmailAddress& tagSender) const {
     EmailPtr changed = convert(*message, tagSender);
     if (!changed) return false;
+    changed->succeed(*message);
     message = std::move(changed);
     return true;
 }

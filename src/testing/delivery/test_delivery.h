@@ -26,7 +26,9 @@ inline std::vector<std::string> listAcceptedMails(const std::string& configurati
 
 // For tests: every mail passes.
 struct NoFilters : EmailFiltering, EmailScanning {
-    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&) override { return FilterResult::passed; }
+    FilterResult filterEmail(EmailPtr&, std::vector<EmailPtr>&, std::vector<EmailPtr>&) override {
+        return FilterResult::passed;
+    }
     bool hasScanners() const override { return false; }
     FilterResult scanEmail(EmailPtr&, std::vector<EmailPtr>&, Circumstances) override { return FilterResult::passed; }
 };
