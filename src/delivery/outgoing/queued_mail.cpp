@@ -88,6 +88,7 @@ QueuedMail::Loaded QueuedMail::load(std::string_view fileName) {
     const std::scoped_lock hold(lock_);
     take(OutMailStatus::parse(*text));
     isTextFlushed_ = isSaved_ = true;
+    isOwnText_ = false;
     notLoaded_ = platform::getFileSize(getBodyPath()).cause();
     if (notLoaded_.isAbsent() || (places_.empty() && sentTo_.empty())) return Loaded::damaged;
     return notLoaded_ ? Loaded::notNow : Loaded::yes;
@@ -274,13 +275,14 @@ platform::Done QueuedMail::write() {
         std::size_t next = 0;
         for (Place& place : places_)
             if (place.stage != Stage::left) place.inFile = next++;
+        isOwnText_ = true;
         if (!std::exchange(isSaved_, true)) (void)platform::removeFile(getSparePath());
     }
     settled_.notify_all();
     return saved;
 }
 platform::Done QueuedMail::append(std::string_view lines) {
-    if (isSaved_) {
+    if (isSaved_ && isOwnText_) {
         platform::File file(getStatusPath(), platform::File::Open::write);
         if (file.isOpen() && file.write(lines) && file.flushData()) return {};
     }

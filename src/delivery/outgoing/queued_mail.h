@@ -88,7 +88,7 @@ private:
         Recipient address;
         Known known;
         Stage stage = Stage::waits;
-        std::size_t inFile = 0;  // where he stands in the status as it was last written
+        std::size_t inFile = 0;  // where he stands in the status, as this object wrote it
     };
     using Places = std::vector<std::size_t>;
 
@@ -122,6 +122,7 @@ private:
     bool warningSent_ GUARDED_BY(lock_) = false;
     bool isTextFlushed_ GUARDED_BY(lock_) = false;
     bool isSaved_ GUARDED_BY(lock_) = false;
+    bool isOwnText_ GUARDED_BY(lock_) = true;  // this object wrote the status, not one before it
     bool isRemoved_ GUARDED_BY(lock_) = false;
 };
 using QueuedMailPtr = std::shared_ptr<QueuedMail>;

@@ -109,6 +109,20 @@ TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     EXPECT_EQ(mail.getStatus().notSentTo.size(), 3u);
 }
 
+TEST(QueuedMail, OneStartAfterTheOtherKnowsWhoHasIt) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    for (const char* address : {"a@b.org", "b@b.org", "c@b.org", "d@b.org"})
+        ASSERT_TRUE(email->addRecipient(EmailAddress(address), 10, false));
+    QueuedMail first(emails.folder().path()), second(emails.folder().path()), third(emails.folder().path());
+    ASSERT_TRUE(first.create(*email, "", 0) && first.save());
+    first.noteServed({EmailAddress("a@b.org")}, false);
+    ASSERT_EQ(second.load(first.getFileName()), QueuedMail::Loaded::yes);
+    for (const char* address : {"c@b.org", "b@b.org"}) second.noteServed({EmailAddress(address)}, false);
+    ASSERT_EQ(third.load(first.getFileName()), QueuedMail::Loaded::yes);
+    EXPECT_EQ(show(third.getStatus()), "d@b.org=Unreachable. | a@b.org c@b.org b@b.org");
+}
+
 TEST(QueuedMail, KnowsTheZoneOfItsTimes) {
     const TestFolder folder;
     const auto queuedAt = [&](std::string_view digits, std::string_view zone) {
