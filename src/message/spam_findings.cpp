@@ -37,7 +37,10 @@ std::optional<std::string> checkDKIM(Email& mail, const SPAMSettings& settings, 
     mail.setDKIMResult(result);
 
     const Outcome outcome = result.getOutcome();
-    if (outcome != Outcome::none && outcome != Outcome::pass) letClientWait(stop, std::chrono::seconds(5));
+    const auto counts = [](const SpamActions& actions) { return actions.refuse || actions.setSpamFlag; };
+    if (outcome == Outcome::tempError || (outcome == Outcome::permError && counts(settings.dkimPermError)) ||
+        (outcome == Outcome::fail && counts(settings.dkimFail)))
+        letClientWait(stop, std::chrono::seconds(5));
     std::optional<std::string> refuseText;
     switch (outcome) {
         case Outcome::none: mark(mail, settings.dkimNoneEvent); break;

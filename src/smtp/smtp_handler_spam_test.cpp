@@ -298,9 +298,14 @@ TEST_F(SMTPSpamTest, ChecksSignatures) {
     EXPECT_THAT(takeOne()->getCustomEvents(), ElementsAre("SPAM-DKIM-NONE", "ORIGIN-SMTP"));
     EXPECT_EQ(send(*dialogue, *field + "\r\n" + text), accepted);
     EXPECT_THAT(takeOne()->getCustomEvents(), ElementsAre("SPAM-DKIM-PASS", "ORIGIN-SMTP"));
-    // A mailing list's footer. Whoever wants to may refuse it, though nothing of which the server broke the signature.
+    // A mailing list's footer. Whoever wants to may mark or refuse it, but nothing of which the server broke the
+    // signature.
     const std::string withFooter = *field + "\r\n" + text + "more\r\n";
-    EXPECT_EQ(send(*dialogue, withFooter), accepted);
+    setSpam([](SPAMSettings& s) { s.applyLevelMinimal(), s.useSpamRBL = s.useSPF = false; });
+    EXPECT_EQ(send(*connect(), withFooter), accepted);
+    EXPECT_FALSE(takeOne()->isSpamFlagged());
+    setSpam([](SPAMSettings& s) { s.dkimFail.setSpamFlag = true; });
+    EXPECT_EQ(send(*connect(), withFooter), accepted);
     EXPECT_TRUE(takeOne()->isSpamFlagged());
     setSpam([](SPAMSettings& s) { s.dkimFail.refuse = true; });
     const auto strict = connect();

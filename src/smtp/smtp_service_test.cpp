@@ -2,6 +2,7 @@
 
 #include "net/tcp_socket.h"
 #include "platform/clock.h"
+#include "records/store/account_filter.h"
 #include "smtp/smtp.h"
 #include "testing/accounts/test_accounts.h"
 #include "testing/test_waiting.h"
@@ -166,7 +167,13 @@ TEST_F(SMTPService, LearnsFromWhatUsersSorted) {
     spam.bayesLearnByMailsOnlyOfAgeDays = 2;
     putMails("ann", "Junk", 3, "pills");
     putMails("ann", "Inbox", 2, "hello");
-    putMails("ann", "Sent", 2, "answer");
+    for (const auto* ignored : {"Sent", "Deleted Messages", "Drafts", "Trash.Old", "Suspects"})
+        putMails("ann", ignored, 2, "answer");
+    (void)open("ann")->change<AccountFilter>([](AccountFilter& filter) {
+        filter.useFlaggedAsSpam = true;
+        filter.flaggedAsSpamIntoDir = "Suspects";
+        return Status();
+    });
     putMails("ben", "spam", 1, "pills");
     ASSERT_TRUE(start());
     ask({.action = Action::learnFromUsers});

@@ -138,6 +138,23 @@ TEST(SPAMSettings, ReadsFilesOfEarlierVersions) {
     EXPECT_EQ(SettingsStoreIni<SMTPSettings>::read(written).spam, s);  // nothing is appended a second time
 }
 
+// A server of before wrote what was usual then, also where nobody had chosen it.
+TEST(SPAMSettings, OlderUsualValuesGetTheirNewMeaning) {
+    const std::string dirs =
+        "bayesignoregooddirs=Sent;Sent Items;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted E-mail;"
+        "Deleted Mail;Deleted Email;Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can\r\n";
+    const std::string marks = "usedkimfailrefusemail=0\r\ndkimfailsetflagspam=1\r\n";
+    const auto read = [](const std::string& text) {
+        SettingsFileIni file(true);
+        file.parse(text);
+        return SettingsStoreIni<SMTPSettings>::read(file).spam;
+    };
+    const SPAMSettings upgraded = read(dirs + marks);
+    EXPECT_TRUE(upgraded.bayesIgnoreGoodDirs.contains("Deleted Messages") && !upgraded.dkimFail.setSpamFlag);
+    const SPAMSettings chosen = read("bayesignoregooddirs=Trash\r\n" + marks);
+    EXPECT_TRUE(!chosen.bayesIgnoreGoodDirs.contains("Deleted Messages") && chosen.dkimFail.setSpamFlag);
+}
+
 TEST(SPAMSettings, KeepsItsBlackListsInOrderAndApart) {
     SPAMSettings s;
     for (const auto* name : {"a", "b", "c"}) EXPECT_TRUE(s.addSpamRBL(listNamed(name)));
@@ -158,10 +175,10 @@ TEST(SPAMSettings, KeepsItsBlackListsInOrderAndApart) {
 
 TEST(SPAMSettings, EachLevelIsValidAndBuildsOnTheOneBelow) {
     SPAMSettings s;
-    s.dkimFail.refuse = true;
+    s.dkimFail.refuse = s.dkimFail.setSpamFlag = true;
     s.applyLevelMaximum();
     s.applyLevelGood();
-    EXPECT_FALSE(s.dkimFail.refuse);
+    EXPECT_FALSE(s.dkimFail.refuse || s.dkimFail.setSpamFlag);
     EXPECT_TRUE(s.validate());
     EXPECT_EQ(s.spamRBLs.size(), 9u);
     EXPECT_EQ(s.spamRBLs.back().name, "UCEPROTECT");

@@ -18,10 +18,9 @@ void SPAMSettings::applyLevelDisabled() {
 void SPAMSettings::applyLevelMinimal() {
     applyLevelDisabled();
     useSpam = useSpamBlackList = useSpamRBL = useDKIM = useSPF = useTarpitting = useHost = true;
-    for (SpamActions* actions : {&dkimFail, &dkimPermError, &spfPermError}) {
-        actions->refuse = false;
-        actions->setSpamFlag = true;
-    }
+    dkimFail.refuse = dkimFail.setSpamFlag = dkimPermError.refuse = dkimPermError.setSpamFlag = false;
+    spfPermError.refuse = false;
+    spfPermError.setSpamFlag = true;
     for (const unsigned preset : {1, 2, 3, 4, 5, 6, 7, 9}) addSpamRBLPreset(preset);
     spamRBLTriggerCount = 3;
     tarpittingTriggerCount = 50;

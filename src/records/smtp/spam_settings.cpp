@@ -22,6 +22,11 @@ void switchOffIfRetired(SPAMRBL& entry) {
     if (!containsTextNoCase(entry.name, terminated)) entry.name.append(" ").append(terminated);
 }
 
+// What was usual while a broken signature still marked a mail. No file of today has this very list.
+constexpr std::string_view formerIgnoredDirs =
+    "Sent;Sent Items;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted E-mail;Deleted Mail;Deleted Email;"
+    "Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can";
+
 bool isTimeOfDay(std::string_view text) {
     return text.size() == 5 && text[2] == ':' && isAllDigits(text.substr(0, 2)) && isAllDigits(text.substr(3));
 }
@@ -178,6 +183,11 @@ void SPAMSettings::readValues(const SettingsFileIni& file) {
         const auto readAgain = [&](std::string_view key, auto& value) { readValue(file, key, value); };
         CustomEvent::eachField(spfNoneEvent, "spfnoneonly", readAgain);
         CustomEvent::eachField(spfNeutralEvent, "spfneutralonly", readAgain);
+    }
+    if (bayesIgnoreGoodDirs == ExtensionList(formerIgnoredDirs)) {
+        bayesIgnoreGoodDirs = SPAMSettings().bayesIgnoreGoodDirs;
+        for (SpamActions* actions : {&dkimFail, &dkimPermError})
+            if (!actions->refuse && !actions->event.add) actions->setSpamFlag = false;
     }
     // The actions were once the same for all black lists.
     const auto setFlag = file.getBool("usespamrblsetflagspam"), addEvent = file.getBool("usespamrblsetflagrbl"),

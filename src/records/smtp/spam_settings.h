@@ -34,11 +34,12 @@ struct SPAMSettings {
     IPGate      spamBlackList;  // clients, senders and recipients
     SpamActions spamBlackListActions{true, "This mail was Black Listed.", true, {false, "SPAM-BLACK"}};
 
-    // A mailing list's footer breaks signatures, so a wrong one alone refuses nothing (RFC 6376 6.1).
+    // A mailing list's footer breaks signatures, so a broken one counts as none (RFC 6376 6.1) unless somebody chooses
+    // otherwise.
     bool        useDKIM = false;
     CustomEvent dkimPassEvent{false, "SPAM-DKIM-PASS"};
-    SpamActions dkimFail{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-FAIL"}};
-    SpamActions dkimPermError{false, "DKIM failed: ####DKIMRESULTDETAIL####", true, {false, "SPAM-DKIM-PERMERROR"}};
+    SpamActions dkimFail{false, "DKIM failed: ####DKIMRESULTDETAIL####", false, {false, "SPAM-DKIM-FAIL"}};
+    SpamActions dkimPermError{false, "DKIM failed: ####DKIMRESULTDETAIL####", false, {false, "SPAM-DKIM-PERMERROR"}};
     CustomEvent dkimTempErrorEvent{false, "SPAM-DKIM-TEMPERROR"};
     CustomEvent dkimNoneEvent{false, "SPAM-DKIM-NONE"};
 
@@ -108,8 +109,9 @@ struct SPAMSettings {
     bool          useBayesObtainGoodFromApprDirs = true;  // all but the ignored ones; else only those named below
     bool          useBayesIgnoreGoodDirs         = true;
     ExtensionList bayesIgnoreGoodDirs{
-        "Sent;Sent Items;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted E-mail;Deleted Mail;"
-        "Deleted Email;Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can"};
+        "Sent;Sent Items;Sent Messages;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted Messages;"
+        "Deleted E-mail;Deleted Mail;Deleted Email;Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can;"
+        "Bin;Drafts;Draft;Templates;Outbox"};
     ExtensionList bayesObtainGoodFromDirs;
 
     bool          useHost = false;  // blocks clients that call themselves by one of these names

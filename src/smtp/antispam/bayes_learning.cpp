@@ -7,6 +7,7 @@
 #include "core/files/little_endian.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
+#include "records/store/account_filter.h"
 #include "records/store/account_options.h"
 #include "store/account_control.h"
 namespace ovx {
@@ -125,10 +126,12 @@ Status BayesLearning::learnFromAccount(std::string_view user, std::string_view d
     if (!folders) return folders.error();
     const auto options = (*account)->load<AccountOptions>();
     if (!options) return options.error();
+    const auto filter = (*account)->load<AccountFilter>();
+    if (!filter) return filter.error();
 
     for (const DirListEntry& folder : *folders) {
         if (control_.isCancelled()) return {};
-        const auto how = howToLearn(folder.name, *options);
+        const auto how = howToLearn(folder.name, *options, *filter);
         if (!how) continue;
         // What goes wrong in one folder does not keep the others from being learned.
         (void)learnFromFolder(**account, folder.name, *how, how->isSpam ? counts.spam : counts.nonSpam);
@@ -136,20 +139,29 @@ Status BayesLearning::learnFromAccount(std::string_view user, std::string_view d
     return {};
 }
 
-// Nothing for a folder that says nothing about its messages.
-std::optional<BayesLearning::Folder> BayesLearning::howToLearn(std::string_view folder,
-                                                               const AccountOptions& options) const {
+// Nothing for a folder that says nothing about its messages, nor for those below it.
+std::optional<BayesLearning::Folder> BayesLearning::howToLearn(std::string_view folder, const AccountOptions& options,
+                                                               const AccountFilter& filter) const {
     const SPAMSettings& s = settings_;
     const unsigned age = s.bayesLearnByMailsOnlyOfAgeDays;
+    const Folder good{false, false, age, Origin::automatic};
     if (s.useBayesObtainSpamFromDirs && s.bayesObtainSpamFromDirs.contains(folder))
         return Folder{true, s.bayesDeleteSpamMailsAfterLearn, age, Origin::automatic};
-    const bool isDeleted = options.usePutDeletedIntoDir && equalsNoCase(folder, options.putDeletedIntoDir.str());
-    const bool isSent = options.useSaveCopiesOfSentToDir && equalsNoCase(folder, options.saveCopiesOfSentToDir.str());
-    const bool isIgnored = s.useBayesIgnoreGoodDirs && s.bayesIgnoreGoodDirs.contains(folder);
-    const bool isGood = s.useBayesObtainGoodFromApprDirs ? !isDeleted && !isSent && !isIgnored
-                                                         : s.bayesObtainGoodFromDirs.contains(folder);
-    if (!isGood) return {};
-    return Folder{false, false, age, Origin::automatic};
+    if (!s.useBayesObtainGoodFromApprDirs)
+        return s.bayesObtainGoodFromDirs.contains(folder) ? std::optional(good) : std::nullopt;
+
+    std::vector<std::string> ignored = s.bayesObtainSpamFromDirs.items();
+    const auto ignore = [&](bool isUsed, const std::string& name) {
+        if (isUsed) ignored.push_back(name);
+    };
+    for (const std::string& name : s.bayesIgnoreGoodDirs.items()) ignore(s.useBayesIgnoreGoodDirs, name);
+    ignore(options.usePutDeletedIntoDir, options.putDeletedIntoDir.str());
+    ignore(options.useSaveCopiesOfSentToDir, options.saveCopiesOfSentToDir.str());
+    ignore(options.useSaveDraftsIntoDir, options.saveDraftsIntoDir);
+    ignore(filter.useFlaggedAsSpam && filter.useFlaggedAsSpamIntoDir, filter.flaggedAsSpamIntoDir.str());
+    const bool isIgnored = std::ranges::any_of(
+        ignored, [&](const std::string& name) { return equalsNoCase(folder, name) || isBelowDir(folder, name); });
+    return isIgnored ? std::nullopt : std::optional(good);
 }
 
 Status BayesLearning::learnFromFolder(AccountControl& account, const std::string& name, const Folder& how,

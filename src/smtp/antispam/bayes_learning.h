@@ -15,6 +15,7 @@
 #include "records/smtp/spam_settings.h"
 #include "smtp/antispam/anti_spam_stores.h"
 namespace ovx {
+struct AccountFilter;
 struct AccountOptions;
 
 // Teaches the filter a message that has just arrived, when its score leaves no doubt by the settings, and marks the
@@ -57,7 +58,8 @@ private:
     void tellIfFull(std::string_view action);
     void learnFromUser(std::string_view user, std::string_view domain, const std::string& shownName);
     Status learnFromAccount(std::string_view user, std::string_view domain, Counts& counts);
-    std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options) const;
+    std::optional<Folder> howToLearn(std::string_view folder, const AccountOptions& options,
+                                     const AccountFilter& filter) const;
     Status learnFromFolder(AccountControl& account, const std::string& name, const Folder& how, unsigned& learned);
     void learnFromFiles(bool isSpam, const BayesLearnSource& source);
     platform::Outcome<std::vector<std::string>> findFiles(const BayesLearnSource& source) const;
