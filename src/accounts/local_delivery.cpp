@@ -121,6 +121,7 @@ private:
             return true;
         }
         if (destination) {  // a domain that is backed up
+            mail_.noteBackedUp(index);
             if (destination.converted) mail_.readdress(index, joinAddress(destination.user, destination.domainName));
             return false;
         }

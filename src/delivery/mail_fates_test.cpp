@@ -133,6 +133,40 @@ TEST_F(MailFates, NoMailIsNowhere) {
             }
 }
 
+// Strangers hear nothing of their mail, and the first server of its domain will not have it.
+TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
+    domain("backed.org", DomainMode::backup);
+    load();
+    const auto bring = [&](const char* sender, const std::string& subject) {
+        EmailPtr mail = makeMail({"x@backed.org"}, sender, subject);
+        mail->setSenderTrusted(false);
+        ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+        ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
+    };
+    change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("ann@a.com"); });
+    nextHop.answer("x@backed.org", "550 I know better");
+    bring("eve@other.org", "Refused");
+    nextHop.answer("x@backed.org", "450 Later");
+    bring("", "Too old");
+    changeOutMail([](OutMailSettings& settings) { settings.enabled = false; });
+    bring("eve@other.org", "Switched off");
+    changeOutMail([](OutMailSettings& settings) { settings.enabled = true; });
+    const auto kept = inbox("ann");
+    ASSERT_EQ(kept.size(), 3u);
+    EXPECT_TRUE(containsText(kept[0], "x@backed.org - Rejected with: 550 I know better"));
+    EXPECT_TRUE(containsText(kept[0], "message/rfc822") && containsText(kept[0], "Subject: Refused"));
+    EXPECT_TRUE(containsText(kept[1], "Subject: Too old") && containsText(kept[2], "Subject: Switched off"));
+
+    // Nor will he take it where he reads his mail: it waits on the disk.
+    change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("x@backed.org"); });
+    nextHop.answer("x@backed.org", "550 Never");
+    EmailPtr mail = makeMail({"x@backed.org"}, "eve@other.org", "Unwanted");
+    mail->setSenderTrusted(false);
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+    ASSERT_TRUE(waitUntil([&] { return later(10), find("Unwanted").starts_with("queue") && listQueue().size() == 2; }));
+    EXPECT_TRUE(listQueue()[0].ends_with(".damaged"));
+}
+
 // They name the accounts that sent a mail on once, for all its recipients.
 TEST_F(MailFates, FilesOfAnOlderVersionAreTakenUp) {
     returns.reset();

@@ -3,6 +3,7 @@
 #include <map>
 #include <tuple>
 
+#include "accounts/accounts.h"
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/outgoing/recipient_fail_application.h"
@@ -198,6 +199,7 @@ EmailPtr OutMail::compose(OutMailNotice kind, const QueuedMail& mail, const std:
         return composeOutMailNotice(kind, mail, failed, limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
     };
+    if (kind == OutMailNotice::keepsake) return make(true);
     EmailPtr notice = make(attach);
     return notice || !attach ? std::move(notice) : make(false);
 }
@@ -213,10 +215,19 @@ void OutMail::giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipi
                      const OutMailQueue::Limits& limits) {
     const OutMailEnvelope& envelope = mail->getEnvelope();
     const bool mayTell = envelope.tellsSender && settings().get()->useSendFailureMails;
-    std::vector<QueuedMail::Waiting> told;
+    std::vector<QueuedMail::Waiting> told, kept;
     std::vector<Recipient> returning;
-    for (const QueuedMail::Waiting& one : recipients) {
+    for (QueuedMail::Waiting& one : recipients) {
+        one.address.isBackedUp |= systems().accounts->isBackupDomain(one.address.getDomain());  // older files lack it
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
+        if (fate.waits) {  // no longer here, but for a person to find
+            (void)mail->save();
+            mail->setAside();
+            return log().logResult(
+                "Set Aside Email",
+                mail->getFileName() + ", To=" + one.address.getAddress() + ": " + one.outcome.text.str(), false);
+        }
+        if (fate.isKept) kept.push_back(one);
         if (fate.isTold) told.push_back(one);
         if (fate.goesBack) returning.push_back(one.address);
         log().logResult("Process Email",
@@ -225,6 +236,7 @@ void OutMail::giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipi
     }
     OutMailReturn done{OutMailNotice::failure, std::move(mail), std::move(recipients)};
     if (!told.empty()) done.mails.push_back(compose(done.kind, *done.mail, told, limits));
+    if (!kept.empty()) done.mails.push_back(compose(OutMailNotice::keepsake, *done.mail, kept, limits));
     if (!returning.empty()) done.mails.push_back(composeReturnedMail(*done.mail, returning));
     const bool isLast = !done.mail->hasWaiting();
     logStep(*done.mail, !isLast              ? "Some recipients were refused."
@@ -269,7 +281,8 @@ void OutMail::othersKnow(OutMailReturn done) {
     switch (done.kind) {
         case OutMailNotice::delay: mail->noteWarning(); return putBack(std::move(mail));
         case OutMailNotice::success: return remove(std::move(mail));
-        case OutMailNotice::failure: break;
+        case OutMailNotice::failure:
+        case OutMailNotice::keepsake: break;
     }
     for (const QueuedMail::Waiting& one : done.givenUp) runRecipientFailApplication(*settings, one.address);
     mail->endGivingUp(true);

@@ -5,7 +5,10 @@
 namespace ovx {
 
 Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold) {
-    const Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.isNamed};
+    if (recipient.isLastReader) return {.waits = true};
+    Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.isNamed};
+    // A copy that an account or a mailing list has sent is not the only one.
+    end.isKept = end.ends() && recipient.isBackedUp && recipient.isNamed && !recipient.isMember;
     const bool canWait = obstacle == Obstacle::busy || obstacle == Obstacle::passing ||
                          (obstacle == Obstacle::lasting && !end.isTold) ||
                          (obstacle == Obstacle::overdue && end.ends());
@@ -18,6 +21,7 @@ std::string describeFate(const EmailAddress& sender, const Unserved& unserved, c
     if (unserved.obstacle == Obstacle::overdue) text += " Given up after many tries.";
     if (fate.goesBack) text += " Back to " + unserved.recipient.sentOnBy.join() + ".";
     if (fate.isTold) text += " The sender is told.";
+    if (fate.isKept) text += " The administrator gets it.";
     if (fate.ends()) text += " Nobody is told.";
     return text;
 }
@@ -36,25 +40,29 @@ std::vector<Recipient> settle(Email& mail, const std::vector<Unserved>& unserved
     const bool mayTell = maySenderBeTold(mail);
     std::vector<Recipient> waiting, returning;
     std::vector<std::string> lines;
-    std::string told;
+    std::string told, kept;
     for (const Unserved& one : unserved) {
         const Fate fate = fateOf(one.recipient, one.obstacle, mayTell && one.isNoticeWanted);
         if (fate.waits) waiting.push_back(one.recipient);
         if (fate.goesBack) returning.push_back(one.recipient);
-        if (fate.isTold) told += one.recipient.getAddress() + " - " + one.reason + "\r\n";
+        if (fate.isTold || fate.isKept)
+            (fate.isTold ? told : kept) += one.recipient.getAddress() + " - " + one.reason + "\r\n";
         if (!fate.waits) lines.push_back(describeFate(mail.getEnvelopeSender(), one, fate));
     }
 
-    EmailPtr notice, returned;
-    if (!told.empty()) notice = composeUndeliverableNotice(mail, told, *systems.general.get(), systems.messages);
+    EmailPtr notice, keepsake, returned;
+    const auto general = systems.general.get();
+    if (!told.empty()) notice = composeUndeliverableNotice(mail, told, *general, systems.messages);
+    if (!kept.empty()) keepsake = composeForAdministrator(mail, kept, *general, systems.messages);
     if (!returning.empty()) returned = copyEmail(mail);
-    if ((!told.empty() && !notice) || (!returning.empty() && !returned)) {
+    if ((!told.empty() && !notice) || (!kept.empty() && !keepsake) || (!returning.empty() && !returned)) {
         waiting.clear();
         for (const Unserved& one : unserved) waiting.push_back(one.recipient);
         return waiting;
     }
     for (const std::string& line : lines) log.logResult("Deliver Email", line, false);
     if (notice) newMails.push_back(std::move(notice));
+    if (keepsake) newMails.push_back(std::move(keepsake));
     if (returned) {
         EmailEnvelope envelope = mail.getEnvelope();
         const NameList owners = addressToOwners(returning, envelope);

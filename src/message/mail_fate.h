@@ -25,12 +25,15 @@ enum class Obstacle {
 //     overdue       goes back                 is told                    waits on: a mailbox here can always wait
 //     final         goes back                 is told                    ends, and the log says so
 //
-// Where both the sender and an account have named him, each gets what is his.
+// Where both the sender and an account have named him, each gets what is his. Where neither would hear of a mail that
+// this server took as the backup of another one, the administrator gets it, with the reason. That mail waits for him
+// whatever happens.
 struct Fate {
     bool waits = false;     // with all that was promised to its recipient
     bool goesBack = false;  // to those who sent it on, and stays there
     bool isTold = false;    // the sender, by a notice
-    bool ends() const { return !waits && !goesBack && !isTold; }
+    bool isKept = false;    // by the administrator
+    bool ends() const { return !waits && !goesBack && !isTold && !isKept; }
 };
 Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold);
 

@@ -18,9 +18,11 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
     Recipient both("x@far.org");
     both.join(sentOn("x@far.org", "ann@a.com"));
     const Recipient named("x@far.org"), owned = sentOn("x@far.org", "ann@a.com");
+    Recipient backedUp = named, lastReader = named;
+    backedUp.isBackedUp = lastReader.isLastReader = true;
     const auto show = [](const Fate& fate) {
         return std::string(fate.waits ? "waits" : "") + (fate.goesBack ? "back" : "") + (fate.isTold ? "told" : "") +
-               (fate.ends() ? "ends" : "");
+               (fate.isKept ? "kept" : "") + (fate.ends() ? "ends" : "");
     };
     struct Row {
         Obstacle obstacle;
@@ -36,6 +38,9 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
         EXPECT_EQ(show(fateOf(named, row.obstacle, true)), row.told);
         EXPECT_EQ(show(fateOf(both, row.obstacle, true)), row.both);
         EXPECT_EQ(show(fateOf(named, row.obstacle, false)), row.neither);
+        EXPECT_EQ(show(fateOf(backedUp, row.obstacle, true)), row.told);
+        EXPECT_EQ(show(fateOf(backedUp, row.obstacle, false)), row.obstacle < Obstacle::overdue ? "waits" : "kept");
+        EXPECT_EQ(show(fateOf(lastReader, row.obstacle, true)), "waits");
     }
 }
 

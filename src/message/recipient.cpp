@@ -21,6 +21,8 @@ void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
     recipient.isMember = section.getBool("ismember").value_or(false);
     recipient.isWarned = section.getBool("iswarned").value_or(false);
     recipient.hasRoom = section.getBool("hasroom").value_or(false);
+    recipient.isBackedUp = section.getBool("isbackedup").value_or(false);
+    recipient.isLastReader = section.getBool("islastreader").value_or(false);
 }
 void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     writeValue(section, "sentonby", recipient.sentOnBy, {});
@@ -29,6 +31,8 @@ void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     if (recipient.isMember) section.setBool("ismember", true);
     if (recipient.isWarned) section.setBool("iswarned", true);
     if (recipient.hasRoom) section.setBool("hasroom", true);
+    if (recipient.isBackedUp) section.setBool("isbackedup", true);
+    if (recipient.isLastReader) section.setBool("islastreader", true);
 }
 
 void readValue(const SettingsFileIni& file, std::string_view key, std::vector<Recipient>& list) {

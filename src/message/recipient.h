@@ -30,6 +30,8 @@ struct Recipient : EmailAddress {
     bool isNamed = true;         // by the sender too; else only others have brought him in
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
+    bool isBackedUp = false;     // this server took it for the first one of his domain
+    bool isLastReader = false;   // the administrator, with a mail that nobody else got
 
     bool isWarned = false;  // that his mailbox is full and this waits
 

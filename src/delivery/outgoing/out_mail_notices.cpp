@@ -71,7 +71,8 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
     replaceAll(subject, "\r\n", "");
 
     MailCreator notice;
-    notice.addTo(mail.getEnvelope().from);
+    const bool isForAdministrator = kind == OutMailNotice::keepsake;
+    notice.addTo(isForAdministrator ? general.adminEmail : mail.getEnvelope().from);
     notice.setBodyText(tags.fill(texts.getText(templates.body)));
     notice.setSubject(subject);
     if (!general.adminEmail.empty()) notice.setFrom(general.adminEmail, false);
@@ -80,6 +81,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
     auto created = notice.createEmail(true, mail.getEnvelope().originalFromIp);
     if (!created) return nullptr;
     (*created)->setWrittenAt(mail.getEnvelope().queueEntryTime);
+    if (isForAdministrator) (*created)->noteLastReader();
     return std::move(*created);
 }
 

@@ -9,6 +9,7 @@ namespace ovx {
 enum class OutMailNotice {
     delay,
     failure,
+    keepsake,  // the failure, to the administrator, with the message
     success,
 };
 

@@ -6,9 +6,9 @@
 
 namespace ovx {
 
-EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
-                                    const MessageStore& texts) {
-    if (mail.getEnvelopeSender().empty()) return nullptr;
+namespace {
+EmailPtr compose(const EmailAddress& reader, bool withMail, const Email& mail, std::string_view recipients,
+                 const MailServerSettings& settings, const MessageStore& texts) {
     FailureTagProcessor tags;
     tags.setContextFromEmail(mail.getRemoteIp(), settings.adminEmail, &mail);
     const auto fill = [&](MessageId id) {
@@ -19,15 +19,29 @@ EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipien
     };
 
     MailCreator notice;
-    notice.addTo(mail.getEnvelopeSender());
+    notice.addTo(reader);
     notice.setFrom(settings.adminEmail, false);
     notice.setSubject(fill(MessageId::failureUndeliverableSubject));
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
     notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());
+    if (withMail) notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", mail.getTempFilePath());
     auto created = notice.createEmail(true, mail.getRemoteIp());
     if (!created) return nullptr;
     (*created)->setWrittenAt(mail.getEnvelope().writtenAt);
     return std::move(*created);
+}
+}  // namespace
+
+EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
+                                    const MessageStore& texts) {
+    if (mail.getEnvelopeSender().empty()) return nullptr;
+    return compose(mail.getEnvelopeSender(), false, mail, recipients, settings, texts);
+}
+EmailPtr composeForAdministrator(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
+                                 const MessageStore& texts) {
+    EmailPtr notice = compose(settings.adminEmail, true, mail, recipients, settings, texts);
+    if (notice) notice->noteLastReader();
+    return notice;
 }
 
 }  // namespace ovx

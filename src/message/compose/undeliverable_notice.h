@@ -10,5 +10,8 @@ namespace ovx {
 // its line end. Null when the message has no sender, and when no notice can be made.
 EmailPtr composeUndeliverableNotice(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
                                     const MessageStore& texts);
+// The same with the message itself, for whom nobody else will tell of it. Null when it cannot be made now.
+EmailPtr composeForAdministrator(const Email& mail, std::string_view recipients, const MailServerSettings& settings,
+                                 const MessageStore& texts);
 
 }  // namespace ovx
