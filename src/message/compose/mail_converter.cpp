@@ -124,14 +124,13 @@ private:
             return reader_.partHasFileName(part, PartNames::attachments);
         });
         if (c_.addNotice_ && named != stripped_.end()) noticePart_ = *named;
-        const bool hasText = reader_.hasTextPart() && !isSealed(reader_.getTextPartIndex());
-        if (c_.addHtmlBody_ && hasText && !reader_.hasHtmlPart() &&
-            RewrittenText::canBeRewritten(reader_, reader_.getTextPartIndex()))
-            rewriteText(reader_.getTextPartIndex());
-        else if (c_.addSignature_ && hasText)
-            sign(reader_.getTextPartIndex(), c_.signatureText_);
-        if (c_.addSignature_ && reader_.hasHtmlPart() && !isSealed(reader_.getHtmlPartIndex()))
-            sign(reader_.getHtmlPartIndex(), c_.signatureHtml_);
+        const int text = findText("plain");
+        if (c_.addHtmlBody_ && text != MailReader::none && htmlPart_ == MailReader::none &&
+            RewrittenText::canBeRewritten(reader_, text))
+            rewriteText(text);
+        else if (c_.addSignature_ && text != MailReader::none)
+            sign(text, c_.signatureText_);
+        if (c_.addSignature_ && htmlPart_ != MailReader::none) sign(htmlPart_, c_.signatureHtml_);
         std::stable_sort(changes_.begin(), changes_.end(),
                          [](const Change& a, const Change& b) { return a.offset < b.offset; });
     }
@@ -146,12 +145,34 @@ private:
         else if (reader_.getPartLineCount(part) > 0)
             changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
     }
-    // In a part that its sender has signed or encrypted, which a single new letter would spoil.
+    // The text of that kind that the message says, and not a file that came with it, whatever its type. None where a
+    // single new letter would spoil what its sender has signed or encrypted.
+    int findText(std::string_view subtype) const {
+        std::string inFile;  // what the parts of an attached container begin with
+        for (int part = firstPart(); part < reader_.getPartCount(); ++part) {
+            const std::string& id = reader_.getPartId(part);
+            if (!inFile.empty() && id.starts_with(inFile)) continue;
+            if (isFile(part))
+                inFile = id + ".";
+            else if (isText(part, subtype))
+                return isSealed(part) ? MailReader::none : part;
+        }
+        return MailReader::none;
+    }
+    bool isText(int part, std::string_view subtype) const {
+        const MailHeader& header = reader_.getPartHeader(part);
+        if (!header.getMediaType().empty() && !header.isType("text")) return false;
+        return equalsNoCase(header.getMediaSubtype().empty() ? "plain" : header.getMediaSubtype(), subtype);
+    }
+    bool isFile(int part) const {
+        const std::string& disposition = reader_.getPartHeader(part).getDisposition();
+        return reader_.isPartNestedMessage(part) || reader_.partHasFileName(part, PartNames::given) ||
+               (!disposition.empty() && !equalsNoCase(disposition, "inline"));
+    }
     bool isSealed(int part) const {
         const auto isSeal = [&](int container) {
             const MailHeader& header = reader_.getPartHeader(container);
-            return header.isType("multipart") && (equalsNoCase(header.getMediaSubtype(), "signed") ||
-                                                  equalsNoCase(header.getMediaSubtype(), "encrypted"));
+            return header.isType("multipart", "signed") || header.isType("multipart", "encrypted");
         };
         std::string_view id = reader_.getPartId(part);
         for (std::size_t dot; (dot = id.rfind('.')) != id.npos;) {
@@ -306,7 +327,7 @@ private:
     // --- Texts that are written anew, since their charset cannot hold what is added.
 
     RewrittenText rewritten(int part) const {
-        const std::string& signature = part == reader_.getHtmlPartIndex() ? c_.signatureHtml_ : c_.signatureText_;
+        const std::string& signature = part == htmlPart_ ? c_.signatureHtml_ : c_.signatureText_;
         return {reader_, part, signature, c_.addHtmlBody_ ? boundary_ : ""};
     }
     bool rewritePart(int part) {
@@ -393,6 +414,7 @@ private:
     const EmailAddress& tagSender_;
     Email& target_;
     MessageLines lines_;
+    const int htmlPart_ = findText("html");
     std::vector<Change> changes_;  // in the order of the source
     std::set<int> stripped_;
     int noticePart_ = MailReader::none;  // the one whose place the notice takes

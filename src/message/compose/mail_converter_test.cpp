@@ -160,6 +160,30 @@ TEST_F(MailConverterTest, LeavesSignedAndEncryptedPartsAlone) {
     }
 }
 
+TEST_F(MailConverterTest, WritesIntoNoFileThatCameWithAMail) {
+    converter_.setSignature("bye", "<b>bye</b>");
+    const auto wrap = [](std::string_view part) {
+        return "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + std::string(part) + "--b--\n";
+    };
+    for (const std::string file :
+         {"Content-Type: text/csv\n\n1,2\n", "Content-Type: text/calendar; method=REQUEST\n\nBEGIN:VCALENDAR\n",
+          "Content-Type: text/plain\nContent-Disposition: attachment\n\n1\n",
+          "Content-Type: text/plain; name=notes.txt\n\n1\n", "Content-Disposition: inline; filename=a.html\n\n1\n",
+          "Content-Type: text/html\nContent-Disposition: attachment\n\n1\n", "Content-Type: text/x\n\n1\n"}) {
+        for (const bool addsHtml : {false, true}) {
+            converter_.setAddHtmlBody(addsHtml);
+            EXPECT_EQ(convert(file), file);
+            EXPECT_EQ(convert(wrap(file)), wrap(file));
+        }
+        converter_.setAddHtmlBody(false);
+        EXPECT_EQ(convert(wrap(file + "--b\n\ntext\n")), wrap(file + "--b\n\ntext\nbye\n\n"));  // that alone
+    }
+    const std::string folder =
+        "Content-Type: multipart/mixed; boundary=c\nContent-Disposition: attachment\n\n"
+        "--c\n\ntext\n--c--\n";
+    EXPECT_EQ(convert(wrap(folder)), wrap(folder));
+}
+
 TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
     converter_.setSignature("gr\xC3\xBC\xC3\x9F", "");
     const std::string latin = "Content-Type: text/plain; charset=iso-8859-1; format=flowed\n\nsch\xF6n\n";

@@ -28,8 +28,7 @@ bool RewrittenText::canBeContinued(const MailReader& reader, int part) {
         return equalsNoCase(header.getContentTransferEncoding(), name);
     };
     const auto isCharset = [&](std::string_view start) { return startsWithNoCase(charsetOf(header), start); };
-    return (header.isType("text") || header.getMediaType().empty()) &&
-           std::ranges::any_of(knownEncodings, isEncoding) && std::ranges::none_of(wideCharsets, isCharset);
+    return std::ranges::any_of(knownEncodings, isEncoding) && std::ranges::none_of(wideCharsets, isCharset);
 }
 bool RewrittenText::canBeRewritten(const MailReader& reader, int part) {
     return canBeContinued(reader, part) && isKnownCharset(charsetOf(reader.getPartHeader(part))) &&

@@ -8,7 +8,7 @@ namespace ovx {
 // beside it. What it refers to outlives it.
 class RewrittenText {
 public:
-    // Whether the part is a text at all, in an encoding in which lines of ASCII can follow it.
+    // Whether lines of ASCII can follow the text in its encoding and charset.
     static bool canBeContinued(const MailReader& reader, int part);
     // Whether such a text can be decoded, and is small enough to be held in memory.
     static bool canBeRewritten(const MailReader& reader, int part);
