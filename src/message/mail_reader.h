@@ -117,7 +117,7 @@ public:
     // --- File names, decoded and fit for a file system.
 
     std::optional<std::string> getPartFileName(int part, PartNames names) const;
-    // Every name that the part goes by: conditions on file names test them all.
+    // Every name that the part goes by, also as others may read it: conditions on file names test them all.
     std::vector<std::string> collectPartFileNames(int part, PartNames names) const;
     bool partHasFileName(int part, PartNames names) const;
     bool hasAttachments(PartNames names, bool countNestedMessages) const;

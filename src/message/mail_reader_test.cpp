@@ -280,6 +280,10 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
         {"Content-Type: image/x; name=a.txt; name*=utf-8'en'a%2Eexe", "a.exe", "a.exe"},
         {"Content-Disposition: inline; filename*1=.e; filename*0*=''a%20b; filename*2*=%78e", "a b.exe", "a b.exe"},
         {"Content-Type: image/x; name=a.x; name=b.x\nContent-Type: image/x; name=c.x", "a.x", "a.x"},
+        {"Content-Type: image/x; name=\"a.exe . \"", "a.exe", "a.exe"},
+        {"Content-Type: image/x; name=\"=?utf-8?Q?a.exe=20=01?=\"", "a.exe", "a.exe"},
+        {"Content-Disposition: inline; filename*=''a.exe%2E%20%0A", "a.exe", "a.exe"},
+        {"Content-Type: image/x; name=\"a.exe ;\"", "a.exe", "a.exe"},
         {"Content-Type: message/x", "", ""},
         {"Content-Type: text/plain", "", ""},  // the text itself
     };
@@ -299,6 +303,9 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
     const auto repeated =
         read("Content-Type: a/b; name=a; name=b\nContent-Type: a/b; name=c\nContent-Disposition: x; filename=d\n\nx");
     EXPECT_EQ(repeated->collectPartFileNames(0, PartNames::given), (std::vector<std::string>{"d", "a", "b", "c"}));
+    const auto ambiguous = read("Content-Disposition: x; filename*=''a.%01exe.\n\nx");
+    EXPECT_EQ(ambiguous->collectPartFileNames(0, PartNames::given),
+              (std::vector<std::string>{"a. exe", "a. exe.", "a.exe"}));
     const auto text = read("Subject: s\n\nx");
     EXPECT_EQ(masked(text->getPartFileName(0, PartNames::attachmentsAndTexts)), "1_#.dat");
 }

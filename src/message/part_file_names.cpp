@@ -1,5 +1,7 @@
 #include "message/part_file_names.h"
 
+#include <algorithm>
+
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "message/mail_reader.h"
@@ -60,13 +62,20 @@ std::string makeStem(const MailPart& part) {
 }
 std::string makeName(const MailPart& part) { return makeStem(part).append(".").append(extensionFor(part.header)); }
 
+// Some systems leave them out when they open the file.
+std::string withoutDotsAndBlanksAtEnd(std::string name) {
+    name.resize(name.find_last_not_of(". ") + 1);
+    return name;
+}
+
 // The name that a sender gave, without what a file system could take amiss. When nothing but dots or an extension is
 // left of it, the rest is made up.
 std::string cleanName(const MailPart& part, std::string given) {
     (void)decodeEncodedWords(given);
     std::string name = toReadableFileName(given);
     std::erase_if(name, [](char c) { return (c & 0x80) == 0 && !isMadeOf({&c, 1}, " !$^()+={}~][',@_-.`"); });
-    if (name.find_first_not_of(". ") == std::string::npos) return makeName(part);
+    name = withoutDotsAndBlanksAtEnd(std::move(name));
+    if (name.empty()) return makeName(part);
     const bool lostStem = name.starts_with('.') && !given.starts_with('.');
     return lostStem ? makeStem(part) + name : name;
 }
@@ -113,20 +122,28 @@ std::string toReadableFileName(std::string name) {
     for (const char last : std::string_view("\xAA\xAB\xAC\xAD\xAE"))
         replaceAll(name, std::string("\xE2\x80") + last, "");
     for (const char last : std::string_view("\xA6\xA7\xA8\xA9")) replaceAll(name, std::string("\xE2\x81") + last, "");
-    return name;
+    return withoutDotsAndBlanksAtEnd(std::move(name));
 }
 
 std::optional<std::string> findReadableFileName(const MailHeader& header) {
     const auto given = givenNames(header);
     if (given.empty()) return {};
-    const std::string name = toReadableFileName(given.front());
-    if (name.find_first_not_of(". ") == std::string::npos) return {};
+    std::string name = toReadableFileName(given.front());
+    if (name.empty()) return {};
     return name;
 }
 
 std::vector<std::string> MailReader::collectPartFileNames(int part, PartNames names) const {
     std::vector<std::string> out;
-    for (const std::string& given : givenNames(getPartHeader(part))) out.push_back(cleanName(parts_[part], given));
+    for (std::string& given : givenNames(getPartHeader(part))) {
+        (void)decodeEncodedWords(given);
+        out.push_back(cleanName(parts_[part], given));
+        if (trimRight(given).ends_with('.')) out.push_back(out.back() + ".");
+        const auto controls = std::ranges::remove_if(given, [](unsigned char c) { return c < 32 || c == 127; });
+        if (controls.empty()) continue;
+        given.erase(controls.begin(), given.end());  // as some programs do
+        out.push_back(cleanName(parts_[part], given));
+    }
     if (out.empty() && getsMadeUpName(parts_[part], names)) out.push_back(makeName(parts_[part]));
     return out;
 }
