@@ -53,7 +53,9 @@ Status AccountControl::deleteDirectory(std::string_view client, std::string_view
         const auto folder = account->folders.find(given);
         if (!folder) return folder.status();
         name = folder->entry.name;
-        return account->folders.remove(*folder, recursive);
+        const Status removed = account->folders.remove(*folder, recursive);
+        if (removed) followFolder(account, name, {});
+        return removed;
     });
 }
 
@@ -65,7 +67,9 @@ Status AccountControl::emptyAndDeleteDirectory(std::string_view client, std::str
         name = folder->entry.name;
         if (account->folders.isPermanent(name)) return MessageId::permanentDirectoryNotDeleted;
         const MailChange emptied = remove(account, name, nullptr, false, false);
-        return emptied ? account->folders.remove(*folder, true) : emptied.status;
+        const Status removed = emptied ? account->folders.remove(*folder, true) : emptied.status;
+        if (removed) followFolder(account, name, {});
+        return removed;
     });
 }
 
@@ -76,7 +80,10 @@ DirChange AccountControl::renameDirectory(std::string_view client, std::string_v
     const std::string details = "From=" + (areLegal ? *oldName : std::string(givenOld)) +
                                 ", To=" + (areLegal ? *newName : std::string(givenNew));
     return perform({client, "Rename Directory"}, details, [&](Access& account) {
-        return areLegal ? account->folders.rename(*oldName, *newName) : DirChange{MessageId::illegalDirectory};
+        const DirChange renamed =
+            areLegal ? account->folders.rename(*oldName, *newName) : DirChange{MessageId::illegalDirectory};
+        if (renamed || renamed.partial) followFolder(account, *oldName, *newName);
+        return renamed;
     });
 }
 

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "records/retrieval/pop3_retr_server_state.h"
+#include "records/store/folder_names.h"
 #include "store/account_access.h"
 #include "store/mailbox_files.h"
 namespace ovx {
@@ -147,6 +148,27 @@ private:
     AccountControl& control_;
     const bool encryptPasswords_ = control_.surroundings_.general.get()->encryptPasswords;
 };
+
+// What cannot be read or written now names a folder that is not there, and its mail goes to the inbox.
+void AccountControl::followFolder(Access& account, const std::string& oldName, const std::string& newName) {
+    const AccountOptions& options = account->data->choices.options;
+    // Many mail programs delete a folder by moving it there.
+    const bool isDeleted =
+        newName.empty() || (options.usePutDeletedIntoDir && isBelowDir(newName, options.putDeletedIntoDir.str()));
+    const auto next = [&](const std::string& given) -> std::optional<std::string> {
+        const std::string name = cleanStoreName(given).value_or("");
+        const bool isIt = equalsNoCase(name, oldName) || (!newName.empty() && isBelowDir(name, oldName));
+        if (!isIt || account->data->findDir(name)) return {};
+        const DirListEntry* now = account->data->findDir(newName + name.substr(oldName.size()));
+        return isDeleted || !now ? std::string() : now->name;
+    };
+    Settings settings(*this);
+    AccountFilter filter;
+    if (settings.read(account, placeOf<AccountFilter>, filter) && followFolders(filter, next))
+        (void)settings.write(account, placeOf<AccountFilter>, filter);
+    if (AccountOptions changed = options; followFolders(changed, next))
+        (void)Settings::write(account, AmongData(), changed);
+}
 
 template <class Record>
 Result<Record> AccountControl::Setting<Record>::load(AccountControl& control) {

@@ -54,6 +54,37 @@ TEST(AccountSettings, EachRecordIsWhatWasSavedLast) {
     EXPECT_EQ(*a->load<Signatures>(), Signatures());  // no file yet
 }
 
+TEST(AccountSettings, FollowTheirFolders) {
+    TestAccount a;
+    a.group.usePermanentDirs = false;
+    a.open();
+    for (const char* name : {"Work.Bills", "News", "Drafts", "Deleted"}) (void)a->createDirectory("TEST", name);
+    AccountFilter filter;
+    for (const char* folder : {"work.bills", "News", "Inbox"}) {
+        AccountCustomFilter custom;
+        custom.intoDir = folder;
+        filter.customFilters.push_back(custom);
+    }
+    ASSERT_TRUE(a->save(filter));
+    const auto folders = [&] {
+        std::string all;
+        for (const AccountCustomFilter& custom : a->load<AccountFilter>()->customFilters)
+            all += custom.intoDir.str() + " ";
+        const auto options = a->load<AccountOptions>();
+        return all + options->saveDraftsIntoDir + " " + options->putDeletedIntoDir.str();
+    };
+    ASSERT_TRUE(a->renameDirectory("TEST", "Work", "Job.Old"));
+    ASSERT_TRUE(a->renameDirectory("TEST", "Drafts", "Begun"));
+    EXPECT_EQ(folders(), "Job.Old.Bills News Inbox Begun Deleted");
+    ASSERT_TRUE(a->deleteDirectory("TEST", "Begun", true));  // the next draft makes it anew
+    ASSERT_TRUE(a->deleteDirectory("TEST", "News", true));
+    EXPECT_EQ(folders(), "Job.Old.Bills Inbox Inbox Begun Deleted");
+    ASSERT_TRUE(a->renameDirectory("TEST", "Job.Old.Bills", "Deleted.Bills"));
+    EXPECT_EQ(folders(), "Inbox Inbox Inbox Begun Deleted");
+    ASSERT_TRUE(a->renameDirectory("TEST", "Deleted", "Bin"));
+    EXPECT_EQ(folders(), "Inbox Inbox Inbox Begun Bin");
+}
+
 TEST(AccountSettings, AllAtOnce) {
     TestAccount a;
     AccountSettings settings;
