@@ -134,13 +134,15 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
             "Update record",
             [&](ODBCAccess& access) { return access.updatePassword(userName, domainName, row.password); },
             "Successfully updated password.");
-        if (!table->status()) return {.status = table->status()};
+        if (!table->status() && !turn.keepForLater(*table, changed, domainName)) return {.status = table->status()};
     }
     state_->writer.setPassword(turn, userName, domainName, changed.password);
     return {};
 }
 
-bool Accounts::hasChangedPasswords() const { return state_->writer.getPasswordChangeCount() > 0; }
+bool Accounts::hasChangedPasswords() const {
+    return state_->writer.getPasswordChangeCount() > 0 || state_->userSource.hasWaiting();
+}
 
 bool Accounts::saveChangedPasswords(Errors& errors) {
     const auto settings = state_->systems.general.get();
@@ -148,7 +150,10 @@ bool Accounts::saveChangedPasswords(Errors& errors) {
         errors.push_back(MessageId::accountDirectoryAccessFailed);
         return false;
     }
-    if (state_->writer.dropPasswordCountUnlessWaiting()) return true;
+    Status brought;
+    if (state_->userSource.hasWaiting()) brought = UserSource::Turn(state_->userSource).bringWaiting();
+    if (!brought) errors.push_back(brought.error());
+    if (state_->writer.dropPasswordCountUnlessWaiting()) return bool(brought);
     const UserSource::Turn turn(state_->userSource);  // a session that is to begin waits, and is not refused
     const std::string root = getAccountRoot();
     if (!equalsNoCase(root, settings->accountPath.str())) return true;  // they wait for a later save

@@ -47,9 +47,17 @@ EditHandle Accounts::beginEdit(bool failOnLoadError, Errors& errors) {
     if (state_->get()->accountRoot.empty()) return refuse(MessageId::accountDirectoryAccessFailed);  // never loaded
     const auto joined = state_->editLock.join(root);
     if (!joined) return refuse(joined.error());
-    if (*joined == EditLock::Joined::first && !state_->writer.load(turn, *settings, errors) && failOnLoadError) {
-        state_->editLock.leave();
-        return nullptr;
+    if (*joined == EditLock::Joined::first) {
+        Errors found;
+        const bool loaded = state_->writer.load(turn, *settings, found);
+        // A silent database has told who there is: somebody must be disabled, perhaps.
+        const bool isDatabaseSilent = state_->get()->isWhollyKnown() &&
+                                      std::ranges::count(found, MessageId::odbcConnectFailed) == std::ssize(found);
+        if (!isDatabaseSilent) std::ranges::copy(found, std::back_inserter(errors));
+        if (!loaded && !isDatabaseSilent && failOnLoadError) {
+            state_->editLock.leave();
+            return nullptr;
+        }
     }
     return std::make_unique<EditSession>(*this);
 }

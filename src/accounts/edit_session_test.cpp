@@ -547,6 +547,57 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     EXPECT_TRUE(deleted.filesNotDeleted);
 }
 
+// He may have been dismissed, or his password stolen: that does not wait for a database.
+TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
+    const TestFolder place;
+    ASSERT_TRUE(platform::makeFolder(place / "db"));
+    change([&](MailServerSettings& settings) {
+        settings.odbcConnectString = "Driver=SQLite3;Database=" + platform::nativePath(place / "db\\users.db");
+        settings.useODBC = true;
+        EXPECT_EQ(createODBCUserTable(settings), "");
+    });
+    EXPECT_TRUE(accounts.load(errors));
+    EditHandle session = begin();
+    for (const std::string_view name : {"ann", "bob", "eve"}) EXPECT_EQ(told(session->addUser(newUser(name))), "");
+    EXPECT_TRUE(accounts.endEdit(session, errors));
+
+    ASSERT_TRUE(platform::moveFile(place / "db", place / "away"));
+    session = begin();
+    ASSERT_TRUE(session);
+    UserEdit ann = get("ann");
+    ann.user.enabled = false;
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
+    EXPECT_TRUE(accounts.endEdit(session, errors));
+    EXPECT_TRUE(accounts.changePassword("bob", "a.com", "newbob", "other", "other").status);
+    session = begin();
+    UserEdit eve = get("eve");
+    eve.user.enabled = false;
+    EXPECT_EQ(told(session->saveUser("eve", "a.com", eve)), "");
+    EXPECT_EQ(told(session->addUser(newUser("new"))).substr(0, 9), "made, 177");
+    accounts.cancelEdit(session);
+    const auto logins = [](Accounts& from) {
+        std::string text;
+        for (const auto& [login, password] :
+             {std::pair("ann", "newann"), std::pair("bob", "other"), std::pair("eve", "neweve")})
+            if (from.logIn("TEST", std::string(login) + "@a.com", password, true)) text.append(login).append(" ");
+        return text;
+    };
+    EXPECT_EQ(logins(accounts), "bob eve ");
+    EXPECT_FALSE(accounts.saveChangedPasswords(errors));
+    EXPECT_TRUE(accounts.hasChangedPasswords());
+
+    // A new start knows it, and so does the database once it is back.
+    ASSERT_TRUE(platform::moveFile(place / "away", place / "db"));
+    errors.clear();
+    Accounts restarted(systems);
+    EXPECT_TRUE(restarted.load(errors));
+    EXPECT_EQ(logins(restarted), "bob eve ");
+    EXPECT_TRUE(accounts.saveChangedPasswords(errors));
+    EXPECT_FALSE(accounts.hasChangedPasswords());
+    EXPECT_TRUE(accounts.load(errors));
+    EXPECT_EQ(logins(accounts), "bob eve ");
+}
+
 TEST_F(AccountsEditing, ChecksAWholeUser) {
     UserEdit edit = newUser("eve");
     ASSERT_TRUE(edit.addAlias(EmailAddress("B@x.com")));

@@ -123,6 +123,8 @@ export const errors: ErrorTable = {
     errorLoadFailed: "The server could not read this. It may have been deleted or renamed.",
     errorInUse: "It cannot be deleted while it is in use here: {usedBy}.",
     errorSaveFailed: seeLog("The server could not store this."),
+    errorDatabaseSilent:
+        "The users' database does not answer, so nothing was changed. Meanwhile you can disable users and change their passwords: that counts at once.",
     errorReinitFailed: "Not everything could be started. A port may be in use: the overview shows what is offline, and the logs tell why.",
     errorText: "The test failed.",
 

@@ -45,8 +45,7 @@ void leaveOutWhatIsPersonal(AccountSettings& settings) {
     options.webMailReplyTo = options.webMailDefaultFromAddress = {};
 }
 
-void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, const UserEdit& edit,
-                  AccountChange& change) {
+void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, const UserEdit& edit) {
     if (renaming) {
         // Both or none, or else the account would be lost with its old row.
         users.run("Delete old record", [&](ODBCAccess& access) {
@@ -58,7 +57,6 @@ void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, c
         std::string error = users.write(access, edit.user, edit.domain.str());
         return error.empty() ? access.commit() : error;
     });
-    users.warn(change);
 }
 
 void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change,
@@ -148,8 +146,13 @@ private:
         auto& series = session_.changes_->series;
         if (series && !renaming_) session_.changes_->joinUserSteps();
         auto table = series && series->table ? std::move(series->table) : turn.openTable("Update User");
-        if (table) writeUserRow(*table, renaming_, edit_, made);
-        if (series && table && table->status()) series->table = std::move(table);
+        if (!table) return made;
+        writeUserRow(*table, renaming_, edit_);
+        // A silent database is no reason to let somebody in who was just disabled.
+        const bool mayWait = !isNew() && !renaming_ && !series;
+        if (table->status() || !mayWait || !turn.keepForLater(*table, edit_.user, edit_.domain.str()))
+            table->warn(made);
+        if (series && table->status()) series->table = std::move(table);
         return made;
     }
 

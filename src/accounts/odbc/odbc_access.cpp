@@ -4,12 +4,15 @@
 #include <atomic>
 #include <deque>
 #include <future>
+#include <map>
 #include <set>
 #include <system_error>
 #include <thread>
 
 #include "accounts/odbc/odbc_statement.h"
 #include "core/text/strings.h"
+#include "platform/clock.h"
+#include "platform/mutex.h"
 
 namespace ovx {
 namespace {
@@ -18,6 +21,30 @@ constexpr std::string_view databaseNotOpened = "Unable to open database.", table
                            notModifying = "Not currently modifying users.",
                            badSettings = "Please check mail server settings.",
                            tooLate = "The database did not answer in time.";
+
+constexpr std::chrono::milliseconds longestOpening = std::chrono::seconds(odbcLoginSeconds + 1);
+
+// The databases that have kept somebody waiting in vain.
+class SilentDatabases {
+public:
+    bool has(const std::string& connectString) const {
+        const std::scoped_lock hold(lock_);
+        const auto known = until_.find(connectString);
+        return known != until_.end() && platform::steadyNow() < known->second;
+    }
+    void note(const std::string& connectString, bool isSilent) {
+        const std::scoped_lock hold(lock_);
+        if (isSilent)
+            until_[connectString] = platform::steadyNow() + std::chrono::seconds(30);
+        else
+            until_.erase(connectString);
+    }
+
+private:
+    mutable platform::Mutex lock_;
+    std::map<std::string, std::chrono::milliseconds> until_ GUARDED_BY(lock_);
+};
+SilentDatabases silentDatabases;
 
 SQLCHAR* sqlText(const std::string& text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str())); }
 }  // namespace
@@ -205,7 +232,7 @@ struct ODBCAccess::State {
         return error;
     }
 
-    std::string writeUser(const ODBCUserRow& row) {
+    std::string writeUser(const ODBCUserRow& row, bool onlyIfThere) {
         const ODBCStatement::Values values{row.domain, row.user, row.password, row.group, row.directory, row.enabled};
         std::string columns, changes, marks;
         for (int i = 0; i < columnCount; ++i) {
@@ -217,7 +244,7 @@ struct ODBCAccess::State {
         std::size_t found = 0;
         if (std::string error = changeRows({{domain, row.domain}, {user, row.user}},
                                            "UPDATE " + tableText() + " SET " + changes, values, notUpdated, &found);
-            !error.empty() || found > 0)
+            !error.empty() || found > 0 || onlyIfThere)
             return error;
         return runChange("INSERT INTO " + tableText() + " (" + columns + ") VALUES (" + marks + ")", values,
                          notUpdated);
@@ -246,7 +273,8 @@ void ODBCAccess::close() {
 }
 
 // Many drivers wait for a silent connection as long as the network does, and nothing can wake them.
-std::string ODBCAccess::inTime(Work work) {
+std::string ODBCAccess::inTime(Work work, std::chrono::milliseconds limit) {
+    wasSilent_ = false;
     std::packaged_task<std::string()> task([state = state_, work = std::move(work)] { return work(*state); });
     std::future<std::string> answer = task.get_future();
     try {
@@ -254,7 +282,8 @@ std::string ODBCAccess::inTime(Work work) {
     } catch (const std::system_error& error) {
         return error.what();
     }
-    if (answer.wait_for(deadline_) == std::future_status::ready) return answer.get();
+    if (answer.wait_for(limit) == std::future_status::ready) return answer.get();
+    wasSilent_ = true;
     state_->isGivenUp = true;
     state_ = std::make_shared<State>(*state_);
     return std::string(tooLate);
@@ -263,8 +292,17 @@ std::string ODBCAccess::change(Work work) {
     return isModifying() ? inTime(std::move(work)) : std::string(notModifying);
 }
 
-std::string ODBCAccess::open() {
-    return inTime([](State& s) { return s.connect(); });
+std::string ODBCAccess::open(Ask ask) {
+    const std::string database = state_->connectString;
+    if (ask == Ask::unlessSilent && silentDatabases.has(database)) {
+        wasSilent_ = true;
+        return std::string(tooLate);
+    }
+    const std::chrono::milliseconds begin = platform::steadyNow();
+    std::string error = inTime([](State& s) { return s.connect(); }, std::min(deadline_, longestOpening));
+    const bool hasWaited = platform::steadyNow() - begin >= std::chrono::seconds(odbcLoginSeconds - 1);
+    silentDatabases.note(database, !error.empty() && hasWaited);
+    return error;
 }
 std::string ODBCAccess::openTable(bool forReading) {
     return inTime([=](State& s) { return s.openTable(forReading); });
@@ -310,7 +348,10 @@ std::string ODBCAccess::commit() {
 }
 
 std::string ODBCAccess::writeUser(const ODBCUserRow& row) {
-    return change([row](State& s) { return s.writeUser(row); });
+    return change([row](State& s) { return s.writeUser(row, false); });
+}
+std::string ODBCAccess::updateUser(const ODBCUserRow& row) {
+    return change([row](State& s) { return s.writeUser(row, true); });
 }
 std::string ODBCAccess::updatePassword(std::string_view user, std::string_view domain, std::string_view stored) {
     return change([user = std::string(user), domain = std::string(domain), stored = std::string(stored)](State& s) {

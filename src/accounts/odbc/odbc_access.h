@@ -22,7 +22,10 @@ public:
     ODBCAccess(const ODBCAccess&) = delete;
     ODBCAccess& operator=(const ODBCAccess&) = delete;
 
-    [[nodiscard]] std::string open();
+    // Whoever was kept waiting by a silent database spares the next the same: `unlessSilent` asks it again only half a
+    // minute later.
+    enum class Ask { always, unlessSilent };
+    [[nodiscard]] std::string open(Ask ask = Ask::always);
     [[nodiscard]] std::string openTable(bool forReading);
     void close();
 
@@ -35,7 +38,8 @@ public:
     bool isModifying() const;
     [[nodiscard]] std::string beginTransaction();
     [[nodiscard]] std::string commit();
-    [[nodiscard]] std::string writeUser(const ODBCUserRow& row);  // updates or inserts it
+    [[nodiscard]] std::string writeUser(const ODBCUserRow& row);   // updates or inserts it
+    [[nodiscard]] std::string updateUser(const ODBCUserRow& row);  // if it is there
     [[nodiscard]] std::string updatePassword(std::string_view user, std::string_view domain, std::string_view stored);
     [[nodiscard]] std::string deleteUser(std::string_view user, std::string_view domain);
     [[nodiscard]] std::string deleteDomainUsers(std::string_view domain);
@@ -44,14 +48,18 @@ public:
 
     [[nodiscard]] std::string createTable();  // connects for it
 
+    bool wasSilent() const { return wasSilent_; }  // the last operation was given up
+
 private:
     struct State;
     using Work = std::function<std::string(State&)>;  // owns what it needs: it may outlive its caller
-    std::string inTime(Work work);
+    std::string inTime(Work work) { return inTime(std::move(work), deadline_); }
+    std::string inTime(Work work, std::chrono::milliseconds limit);
     std::string change(Work work);  // refused unless users are being changed
 
     const std::chrono::milliseconds deadline_;
     std::shared_ptr<State> state_;
+    bool wasSilent_ = false;
 };
 
 // For the settings pages; both check the settings first.

@@ -35,7 +35,7 @@ private:
 
 inline bool odbcSucceeded(SQLRETURN result) { return result == SQL_SUCCESS || result == SQL_SUCCESS_WITH_INFO; }
 // A database that does not answer holds up whoever loads or edits users. Most drivers keep these limits.
-constexpr SQLULEN odbcLoginSeconds = 10, odbcStatementSeconds = 15;
+constexpr SQLULEN odbcLoginSeconds = 5, odbcStatementSeconds = 15;
 // One line with all that the driver says about a handle's last failure.
 std::string odbcDiagnosticText(SQLSMALLINT handleType, SQLHANDLE handle, std::string_view otherwise);
 

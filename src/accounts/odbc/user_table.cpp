@@ -2,8 +2,12 @@
 namespace ovx {
 
 UserTable::UserTable(const MailServerSettings& settings, const Logging& log, std::string_view action)
-    : log_(log), action_(action), scramble_(settings.encryptPasswords), database_(settings) {
-    if (std::string error = database_.open(); !error.empty()) {
+    : log_(log),
+      action_(action),
+      scramble_(settings.encryptPasswords),
+      database_(settings),
+      note_(settings.accountPath.str()) {
+    if (std::string error = database_.open(ODBCAccess::Ask::unlessSilent); !error.empty()) {
         fail(MessageId::odbcConnectFailed, "Open ODBC connection", std::move(error));
         return;
     }
@@ -13,11 +17,25 @@ UserTable::UserTable(const MailServerSettings& settings, const Logging& log, std
         fail(MessageId::odbcTableNotOpened, "Open user table", std::move(error));
     else
         log_.logResult(action_, "Open user table.", true);
+    if (!error_ && hasWaiting()) bringWaiting();
 }
 UserTable::~UserTable() {
     if (!isConnected_) return;
     database_.close();
     log_.logResult(action_, "ODBC connection closed.", true);
+}
+
+void UserTable::bringWaiting() {
+    const std::string error = note_.bringTo(database_, scramble_);
+    log_.logResult(action_, withCause("Update records that waited for the database.", error), error.empty());
+}
+bool UserTable::keepForLater(const User& user, std::string_view domain) {
+    if (error_ != MessageId::odbcConnectFailed && !database_.wasSilent()) return false;
+    const bool isKept = note_.keep(domain, user);
+    log_.logResult(action_,
+                   joinAddress(user.name.str(), domain) + ": In force here, and written once the database answers.",
+                   isKept);
+    return isKept;
 }
 
 void UserTable::fail(MessageId error, std::string_view what, std::string said) {
@@ -36,27 +54,35 @@ bool UserTable::run(std::string_view what, const Work& work, std::string_view wh
     return true;
 }
 
-std::string UserTable::write(ODBCAccess& table, const User& user, std::string_view domain) const {
+std::string UserTable::write(ODBCAccess& table, const User& user, std::string_view domain) {
     ODBCUserRow row;
     user.toOdbcRow(row, scramble_);
     row.domain = domain;
-    return table.writeUser(row);
+    std::string error = table.writeUser(row);
+    if (error.empty()) note_.forget(domain, row.user);
+    return error;
 }
 
 void UserTable::follow(const Registry& before, const Registry& after) {
-    run("Update records", [&](ODBCAccess& table) {
+    const auto eachChange = [&](auto&& change) {
         static const RegistryDomain none;
-        std::string error = table.beginTransaction();
         NamedList<RegistryDomain>::eachDifference(
             before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) {
                 const std::string domain = (a ? a : b)->settings->name;
-                NamedList<User>::eachDifference(
-                    (b ? b : &none)->users, (a ? a : &none)->users, [&](const User* was, const User* is) {
-                        if (!error.empty()) return;
-                        error = is ? write(table, *is, domain) : table.deleteUser(was->name.str(), domain);
-                    });
+                NamedList<User>::eachDifference((b ? b : &none)->users, (a ? a : &none)->users,
+                                                [&](const User* was, const User* is) { change(domain, was, is); });
             });
+    };
+    const bool isDone = run("Update records", [&](ODBCAccess& table) {
+        std::string error = table.beginTransaction();
+        eachChange([&](const std::string& domain, const User* was, const User* is) {
+            if (error.empty()) error = is ? write(table, *is, domain) : table.deleteUser(was->name.str(), domain);
+        });
         return error.empty() ? table.commit() : error;
+    });
+    if (isDone || !hasWaiting()) return;
+    eachChange([&](const std::string& domain, const User* was, const User* is) {
+        if (was && is) keepForLater(*is, domain);
     });
 }
 

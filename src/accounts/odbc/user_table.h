@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "accounts/account_change.h"
+#include "accounts/odbc/database_note.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/registry.h"
 #include "core/logs/logging.h"
@@ -23,7 +24,11 @@ public:
     // `whenDone` is said instead when it worked.
     using Work = std::function<std::string(ODBCAccess& table)>;
     bool run(std::string_view what, const Work& work, std::string_view whenDone = {});
-    std::string write(ODBCAccess& table, const User& user, std::string_view domain) const;
+    std::string write(ODBCAccess& table, const User& user, std::string_view domain);
+    // After a failure: whether the database has not answered and gets the record of this user, who is there, once it
+    // does.
+    bool keepForLater(const User& user, std::string_view domain);
+    bool hasWaiting() const { return !note_.waiting().empty(); }
     // Whatever became another user on the way from one state to the other.
     void follow(const Registry& before, const Registry& after);
 
@@ -31,12 +36,14 @@ public:
     void warn(AccountChange& change) const;  // of a failure, unless there is a warning
 
 private:
+    void bringWaiting();
     void fail(MessageId error, std::string_view what, std::string said);
 
     const Logging& log_;
     const std::string action_;
     const bool scramble_;
     ODBCAccess database_;
+    DatabaseNote note_;
     bool isConnected_ = false;
     std::optional<MessageId> error_;
     std::string detail_;

@@ -47,10 +47,6 @@ private:
     bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
     LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
-    // A note in the account root tells the next start that an empty table is none of a new installation.
-    static bool hadUsersInDatabase(const std::string& root);
-    static void noteUsersInDatabase(const std::string& root, bool hasUsers);
-
     bool isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const;
 
     struct Stored {

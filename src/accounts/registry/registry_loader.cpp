@@ -3,7 +3,7 @@
 #include <set>
 #include <utility>
 
-#include "accounts/odbc/odbc_access.h"
+#include "accounts/odbc/database_note.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/registry/registry_files.h"
 #include "core/files/lock_file.h"
@@ -241,20 +241,27 @@ private:
         if (!readsDatabase_) return false;
         files_.isDatabaseRead_ = false;
         ODBCAccess database(settings_);
-        if (const std::string error = database.open(); !error.empty()) {
+        if (const std::string error = database.open(ODBCAccess::Ask::unlessSilent); !error.empty()) {
             log_.logResult("Load", "Load users. Open ODBC connection (" + error + ").", false);
             errors_.push_back(MessageId::odbcConnectFailed);
             return false;
         }
         log_.logResult("Load", "Load users. Open ODBC connection.", true);
-        const bool read = readUserTable(database);
+        DatabaseNote note(registry_.accountRoot);
+        if (!note.waiting().empty()) bringWaiting(note, database);
+        const bool read = readUserTable(database, note);
         log_.logResult("Load", "Load users. ODBC connection closed.", true);
         return read;
     }
-    bool readUserTable(ODBCAccess& database) {
+    void bringWaiting(DatabaseNote& note, ODBCAccess& database) {
+        std::string error = database.openTable(false);
+        if (error.empty()) error = note.bringTo(database, settings_.encryptPasswords);
+        log_.logResult("Load", withCause("Update records that waited for the database.", error), error.empty());
+    }
+    bool readUserTable(ODBCAccess& database, const DatabaseNote& note) {
         if (const std::string error = database.openTable(true); !error.empty()) {
             log_.logResult("Load", "Load users. Open user table (" + error + ").", false);
-            errors_.push_back(MessageId::odbcTableNotOpened);
+            errors_.push_back(database.wasSilent() ? MessageId::odbcConnectFailed : MessageId::odbcTableNotOpened);
             return false;
         }
         log_.logResult("Load", "Load users. Open user table.", true);
@@ -278,22 +285,23 @@ private:
                        "Load users. Successfully read " + std::to_string(good) + " records, " + std::to_string(bad) +
                            " bad records found.",
                        true);
-        if (users.empty() && !isEmptyForGood()) {
+        if (users.empty() && !isEmptyForGood(note)) {
             log_.logResult("Load", "Load users. The table is empty and had users before, so it is read again.", false);
             errors_.push_back(MessageId::usersNotLoaded);
             return false;
         }
         files_.emptySince_.reset();
-        files_.noteUsersInDatabase(registry_.accountRoot, !users.empty());
+        note.setUsers(!users.empty());
+        for (const auto& [domain, user] : note.waiting())
+            if (const auto found = users.find(domain); found != users.end() && found->second.contains(user.name.str()))
+                takeUser(users, domain, user, {}, nullptr);
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
         return files_.isDatabaseRead_ = true;
     }
     // A table that is being filled anew has nobody for a moment, and nobody's mail is refused for that.
-    bool isEmptyForGood() {
-        const bool mayHaveHad = registry_.isKnown(RecordKind::users)
-                                    ? registry_.countUsers() > 0
-                                    : RegistryFiles::hadUsersInDatabase(registry_.accountRoot);
+    bool isEmptyForGood(const DatabaseNote& note) {
+        const bool mayHaveHad = registry_.isKnown(RecordKind::users) ? registry_.countUsers() > 0 : note.saysUsers();
         if (!mayHaveHad) return true;
         const auto now = platform::steadyNow();
         if (!files_.emptySince_) files_.emptySince_ = now;
@@ -391,16 +399,6 @@ private:
     std::set<RecordKind> asStored_;      // read now, and nothing in them calls for a save
 };
 
-namespace {
-std::string databaseNote(const std::string& root) { return root + "usersindatabase.txt"; }
-}  // namespace
-bool RegistryFiles::hadUsersInDatabase(const std::string& root) { return platform::fileExists(databaseNote(root)); }
-void RegistryFiles::noteUsersInDatabase(const std::string& root, bool hasUsers) {
-    if (hadUsersInDatabase(root) == hasUsers) return;
-    (void)(hasUsers ? platform::replaceFile(databaseNote(root), {}).cause()
-                    : platform::removeFile(databaseNote(root)).cause());
-}
-
 bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
     const std::string source =
         settings.useODBC ? settings.odbcConnectString.str() + "\n" + settings.odbcTable.str() : std::string();
@@ -411,7 +409,7 @@ bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& 
         return false;
     } else {
         registry.forgetUsers();  // they were another source's
-        noteUsersInDatabase(registry.accountRoot, false);
+        DatabaseNote(registry.accountRoot).setUsers(false);
     }
     registry.useODBC = settings.useODBC;
     odbcSource_ = source;

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -33,16 +34,31 @@ public:
             table->warn(change);
         }
 
+        // After a failure of the database: see `UserTable::keepForLater`.
+        bool keepForLater(UserTable& table, const User& user, std::string_view domain) const {
+            const bool isKept = table.keepForLater(user, domain);
+            if (isKept) source_.hasWaiting_ = true;
+            return isKept;
+        }
+        Status bringWaiting() const {
+            const auto table = openTable("Save Waiting Users");
+            source_.hasWaiting_ = table && table->hasWaiting();
+            return table ? table->status() : Status();
+        }
+
     private:
-        const UserSource& source_;
+        UserSource& source_;
         const std::scoped_lock<std::mutex> hold_;
     };
+
+    bool hasWaiting() const { return hasWaiting_; }  // the database lacks what is in force here; it never waits
 
 private:
     const RegistryInForce& registry_;
     const SettingsStoreIni<MailServerSettings>& general_;
     const Logging& log_;
     std::mutex lock_;
+    std::atomic<bool> hasWaiting_ = false;
 };
 
 }  // namespace ovx

@@ -455,6 +455,9 @@ TEST_F(AdminAccountsTest, WorksWithUsersInADatabaseAndTellsWhenThatRefuses) {
         post("group", {{"originalGroup", "staff"}, {"group", "crew"}}),
         post("groups/delete", {{"names", R"(["staff"])"}})};
     EXPECT_THAT(refusals, testing::Each("errorSaveFailed"));
+    refusing.odbcConnectString = "Driver=SQLite3;Database=/nowhere/users.db";
+    server.getContext().general.set(refusing);
+    EXPECT_EQ(addUser("new"), "errorDatabaseSilent");
     EXPECT_EQ(users() + "| " + users("b.com"), "bob/staff | eve/<Default> ");
     EXPECT_EQ(user("bob")["aliasAddresses"] + user("bob")["townCity"], R"(["bob@x.org"])");
     EXPECT_EQ(read(root + "aliases.ini") + read(root + "domains.ini") + read(root + "groups.ini"), registry);

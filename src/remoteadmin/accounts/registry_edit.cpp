@@ -3,6 +3,12 @@
 #include "core/text/strings.h"
 namespace ovx {
 
+namespace {
+std::string_view keyOfFailure(MessageId error) {
+    return error == MessageId::odbcConnectFailed ? "errorDatabaseSilent" : RegistryEdit::saveFailed;
+}
+}  // namespace
+
 RegistryEdit::RegistryEdit(RAApi& api, Length length)
     : api_(api), turn_(api.context().changingAccounts, std::defer_lock), edit_(api.accounts()) {
     if (length == Length::brief) turn_.lock();
@@ -20,7 +26,7 @@ bool RegistryEdit::begin(std::string_view action, std::string_view details) {
     const Status begun = edit_.begin();
     if (begun) return true;
     isLocked_ = begun.error() == MessageId::accountsDirectoryLocked;
-    return fail(action, details, begun, saveFailed);
+    return fail(action, details, begun, keyOfFailure(begun.error()));
 }
 
 bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, std::string_view details) {
@@ -33,6 +39,7 @@ bool RegistryEdit::accept(const AccountChange& change, std::string_view action, 
     if (!change) return fail(action, details, change.status, usedBy_.empty() ? errorKeyOf(change.error(), errors) : inUse);
     if (!change.warning) return true;
     edit_.cancel();
+    error_ = keyOfFailure(*change.warning);
     api_.log().logResult(action, std::string(details) + " (minor update failure: " + change.detail + ")", false);
     return false;
 }
