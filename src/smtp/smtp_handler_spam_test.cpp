@@ -247,7 +247,7 @@ TEST_F(SMTPSpamTest, AsksAndCountsEachBlackListOnce) {
     names.addAddress("2.0.0.127.listing.test", "127.0.0.4");
     names.addAddress("2.0.0.127.off.test", "127.0.0.4");
     expect(std::string(annAccepted) + std::string(annAccepted));
-    EXPECT_EQ(names.getQueryCount(), 3u);
+    EXPECT_EQ(names.getQueryCount(), 4u);  // and the domain's own servers
 
     names.addAddress("2.0.0.127.dead.test", "127.0.0.4");
     expect("> RCPT TO:<ann@example.com>\n< 530 Recipient refused. Your IP is listed in one of our RBL servers.\n");
@@ -262,6 +262,37 @@ TEST_F(SMTPSpamTest, AsksAndCountsEachBlackListOnce) {
     setSpam([](SPAMSettings& s) { s.useSpamRBLBlock = true; });
     expect("> RCPT TO:<ann@example.com>\n< 421 Connection refused, IP blocked due to RBL listing.\n< (gone)\n");
     EXPECT_EQ(SMTPDialogue(port(), client).hear(), "421 Connection refused, your IP is blocked.");
+}
+
+// A backup server brings what strangers have sent, and cannot help whom that is for.
+TEST_F(SMTPSpamTest, HoldsNothingAgainstTheOtherServersOfItsDomains) {
+    setSpam([](SPAMSettings& s) {
+        s.useSpamRBL = s.useSPF = s.useGreyList = s.useTarpitting = s.useSpamTrap = s.useSpamBlackList = true;
+        s.spamRBLs.push_back(makeRBL("list"));
+        s.spamTrapAddresses.add("trap@example.com");
+        s.spamBlackList = IPGate("127.0.0.2;s=black@*");
+        s.tarpittingTriggerCount = 1;
+    });
+    names.addAddress("2.0.0.127.list.test", "127.0.0.4");
+    names.addTXT("other.org", "v=spf1 -all");
+    names.addMX("example.com", 10, "127.0.0.1");
+    names.addMX("example.com", 20, "backup.example.com");
+    names.addAddress("backup.example.com", client);
+    const auto backup = connect();
+    backup->follow("> RCPT TO:<nobody@example.com>\n<\n> RCPT TO:<trap@example.com>\n<\n");
+    EXPECT_EQ(send(*backup), accepted);
+    const auto mail = takeOne();
+    ASSERT_TRUE(mail);
+    EXPECT_FALSE(mail->isSpamFlagged());
+    EXPECT_THAT(mail->getCustomEvents(), ElementsAre("ORIGIN-SMTP"));
+    // It could have refused this one itself.
+    constexpr std::string_view refused =
+        "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. This mail was Black Listed.\n";
+    backup->follow("> MAIL FROM:<black@other.org>\n<\n");
+    EXPECT_EQ(backup->follow(refused), refused);
+    SMTPDialogue stranger(port(), "127.0.0.3");
+    stranger.follow("<\n> HELO x\n<\n> MAIL FROM:<eve@other.org>\n<\n");
+    EXPECT_THAT(stranger.follow("> RCPT TO:<ann@example.com>\n<\n"), HasSubstr("451 Recipient refused."));
 }
 
 TEST(BlackListQueries, NameTheClientAsTheListWantsIt) {

@@ -1,5 +1,8 @@
 #include "smtp/antispam/client_checks.h"
 
+#include "accounts/accounts.h"
+#include "net/dns/dns_resolver.h"
+#include "service/mail_exchangers.h"
 #include "smtp/antispam/black_list_queries.h"
 namespace ovx {
 
@@ -13,8 +16,21 @@ void ClientChecks::delayGreeting() const {
 }
 
 void ClientChecks::countRefusedRecipient() const {
-    if (context.settings.useSpam && context.settings.useTarpitting)
+    if (context.settings.useSpam && context.settings.useTarpitting && !isColleague_)
         context.memory.tarpitting.recordFailure(context.remote);
+}
+
+void ClientChecks::meetDomain(std::string_view domain) {
+    if (isColleague_ || !context.systems.accounts->domainExists(domain)) return;
+    const SPAMSettings& spam = context.settings;
+    DNSResolver& dns = context.systems.dns;
+    const DNSOptions options{.stop = &context.stop, .limit = std::chrono::seconds(5)};
+    DNSAnswer answer;
+    if (!spam.useDNS) answer = dns.queryMXAnyServer(domain, options);
+    for (const std::string& server : spam.dns.items())
+        if (spam.useDNS && !answer) answer = dns.queryMX(domain, server, options);
+    isColleague_ = MailExchangers(context.systems, std::move(answer.records)).include(context.remote);
+    if (isColleague_) context.logWhite("It is another server of " + std::string(domain) + ".");
 }
 
 // --- Lists of the administrator
@@ -61,6 +77,7 @@ ClientChecks::Listed ClientChecks::findName(std::string_view host) const {
 // --- What others say of its address
 
 bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
+    if (isColleague_) return false;
     if (isInSpamTrap_) return true;
     SPAMTrapFilter& trap = context.memory.stores.spamTrap;
     if (trap.isTrapped(context.remote)) {
@@ -75,6 +92,8 @@ bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
 }
 
 const std::vector<const SPAMRBL*>& ClientChecks::getBlackListings() {
+    static const std::vector<const SPAMRBL*> none;
+    if (isColleague_) return none;
     if (!blackListings_) blackListings_ = askBlackLists();
     return *blackListings_;
 }

@@ -9,6 +9,9 @@ namespace ovx {
 
 // What is known of one client, by its address and by the name that it calls itself: nothing here depends on whose mail
 // it brings. It lives as long as the connection.
+//
+// Another server of a domain that this one serves, as the MX records say, brings what others have sent. Nothing that
+// judges a client by its mail is held against it.
 class ClientChecks {
 public:
     explicit ClientChecks(CheckContext surroundings) : context(std::move(surroundings)) {}
@@ -20,12 +23,15 @@ public:
     bool admitsHost(const Email& mail, std::string_view host);  // false when that name got the client blocked
     void countRefusedRecipient() const;
 
+    void meetDomain(std::string_view domain);  // of somebody whom it has mail for
+    bool isColleague() const { return isColleague_; }
+
     bool isWhite() const { return address_.isWhite || name_.isWhite; }
-    bool isBlack() const { return address_.isBlack || name_.isBlack; }
+    bool isBlack() const { return !isColleague_ && (address_.isBlack || name_.isBlack); }
     const std::string& getHost() const { return host_; }  // as it last called itself
 
     // Whoever writes to a spam trap once is remembered by his address.
-    bool isInSpamTrap() const { return isInSpamTrap_; }
+    bool isInSpamTrap() const { return isInSpamTrap_ && !isColleague_; }
     bool checkSpamTrap(const EmailAddress& recipient);
 
     // The real-time black lists that name the client; none when they are too few to count. They are asked once.
@@ -40,7 +46,7 @@ private:
 
     Listed address_, name_;
     std::string host_;
-    bool isInSpamTrap_ = false;
+    bool isColleague_ = false, isInSpamTrap_ = false;
     std::optional<std::vector<const SPAMRBL*>> blackListings_;
 };
 

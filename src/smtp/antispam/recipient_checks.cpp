@@ -9,6 +9,7 @@ SpamVerdict RecipientChecks::check() {
         context_.logWhite("Recipient is white listed.");
         return {};
     }
+    client_.meetDomain(found_.address.getDomain());
     if (auto refusal = checkBlackList()) return refusal;
     if (auto refusal = checkTarpitting()) return refusal;
     if (auto refusal = checkSenderDomain()) return refusal;
@@ -34,7 +35,9 @@ SpamVerdict RecipientChecks::checkBlackList() {
 }
 
 SpamVerdict RecipientChecks::checkTarpitting() const {
-    if (!spam_.useTarpitting || !context_.memory.tarpitting.isBlocked(context_.remote, context_.local)) return {};
+    if (!spam_.useTarpitting || client_.isColleague() ||
+        !context_.memory.tarpitting.isBlocked(context_.remote, context_.local))
+        return {};
     logRefused("Tarpitting triggered.");
     return refuse("Tarpitting triggered.", SpamRefusal::forNow);  // others may send from there too
 }
@@ -45,7 +48,7 @@ SpamVerdict RecipientChecks::checkSenderDomain() const {
 }
 
 SpamVerdict RecipientChecks::checkGreyList() {
-    if (!spam_.useGreyList) return {};
+    if (!spam_.useGreyList || client_.isColleague()) return {};
     const EmailAddress& sender = mail_.getEnvelopeSender();
     const IPGate& exempt = spam_.greyListWhiteIPs;
     if (spam_.useGreyListWhiteIPs &&

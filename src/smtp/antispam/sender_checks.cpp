@@ -54,7 +54,7 @@ void SenderChecks::markBySPF() const {
 
 SenderChecks::Policy SenderChecks::askSPF() const {
     const SPAMSettings& spam = context_.settings;
-    if (!spam.useSPF) return {};
+    if (!spam.useSPF || client_.isColleague()) return {};
     DNSResolver& dns = context_.systems.dns;
     if (spam.useSPFWhiteIPs &&
         (spam.spfWhiteIPs.matchesHostName(client_.getHost()) ||
