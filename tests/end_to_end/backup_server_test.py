@@ -1,0 +1,74 @@
+"""A company with two domains and three servers. While the first one is away the two others take its mail, and whatever
+they have taken is in its mailbox in the end, or with somebody who can read why not."""
+import contextlib
+import random
+import smtplib
+import socket
+import unittest
+
+from mail_server import LIMIT, MailServer, run_tests, settings_files, wait_until
+from name_server import NameServer
+
+EVEN, UNEVEN = "example.org", "example.com"  # its backups have the same preference; one comes before the other
+NETWORK = f"127.{random.randrange(1, 255)}.{random.randrange(1, 255)}."
+FIRST, SECOND, THIRD, STRANGER = (NETWORK + str(host) for host in (1, 2, 3, 4))
+
+
+class CompanyServer(MailServer):
+    """Answers on port 25 of an address of its own, as other servers expect."""
+
+    def __init__(self, names, address, domain, others):
+        self.DOMAIN, self.address = domain, address
+        lookups = {"usedns": True, "dns": names.address}
+        super().__init__({"ann": "secret"}, {
+            "mailserver": {"bindips": address},
+            "smtp": {"ports": 25, "usespam": True, "usespf": True, "usegreylist": address == FIRST} | lookups,
+            "outmail": {"route": lookups, "resenddelaymins": 1}})
+        settings_files.write(self.config / "accounts/domains.ini", {"-": [
+            {"enabled": True, "domain": domain, "dir": f"config\\accounts\\{domain}\\"},
+            *({"enabled": True} | other for other in others)]})
+
+    def take(self, recipient, subject):
+        """From a stranger."""
+        with smtplib.SMTP(self.address, 25, "stranger.test", LIMIT, (STRANGER, 0)) as client:
+            client.sendmail("friend@strict.test", [recipient], f"Subject: {subject}\r\n\r\nHello\r\n")
+
+
+class BackupServers(unittest.TestCase):
+    def setUp(self):
+        try:
+            socket.create_server((FIRST, 25)).close()
+        except OSError as error:
+            self.skipTest(f"port 25 is not free: {error}")
+        held = contextlib.ExitStack()
+        self.addCleanup(held.close)
+        names = held.enter_context(NameServer())
+        names.txt("strict.test", f"v=spf1 ip4:{STRANGER} -all")
+        for domain, preferences in (EVEN, (10, 20, 20)), (UNEVEN, (10, 20, 30)):
+            for preference, address in zip(preferences, (FIRST, SECOND, THIRD)):
+                names.mx(domain, preference, address)
+        backed_up = [{"domain": EVEN, "mode": 2}, {"domain": UNEVEN, "mode": 2}]
+        self.first = CompanyServer(names, FIRST, EVEN, [{"domain": UNEVEN, "mode": 1, "convertdomain": EVEN}])
+        self.backups = [CompanyServer(names, SECOND, "second.test", backed_up),
+                        CompanyServer(names, THIRD, "third.test", backed_up)]
+        for server in self.first, *self.backups:
+            held.enter_context(server)
+
+    def test_no_mail_is_lost_while_the_first_server_is_away(self):
+        self.first.stop()
+        sent = []
+        for backup in self.backups:
+            for domain in EVEN, UNEVEN:
+                sent.append(f"For {domain} by {backup.address}")
+                backup.take(f"ann@{domain}", sent[-1])
+            backup.take(f"nobody@{EVEN}", "For nobody")
+        wait_until(lambda: sum(backup.log("outmail").count(": Connection failed.") for backup in self.backups) >= 6, "tries")
+        self.first.start()
+        wait_until(lambda: len(self.first.subjects("ann")) == len(sent), "the mail at the first server", 100)
+        self.assertEqual(self.first.subjects("ann"), dict.fromkeys(sent, 1))
+        for backup in self.backups:
+            wait_until(lambda: backup.subjects("ann"), "the mail to the administrator")
+
+
+if __name__ == "__main__":
+    run_tests()
