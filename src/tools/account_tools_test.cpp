@@ -414,12 +414,19 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
         const auto account = accounts.logIn("test", address, "secret", true);
         ASSERT_TRUE((*account)->markEmailsRead("test", "Inbox"));
     }
-    edit([&](EditSession& session) { (void)session.deleteUsers({"bob"}, "alt.test", false); });
+    edit([&](EditSession& session) { (void)session.deleteUsers({"bob"}, "alt.test", true); });
+    for (const auto* folder : {"Inbox", "Deleted"})  // the second is where the first one's mail may have gone
+        (void)(*accounts.logIn("test", "cid@alt.test", "secret", true))->deleteEmails("test", folder, false);
     write(from + "Alt.Test\\ann\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
-    EXPECT_THAT(takeOver(older.path()), IsEmpty());
-    EXPECT_EQ(count("ann"), 2u);
-    EXPECT_EQ(count("bob"), 1u);
-    EXPECT_EQ(count("cid"), 1u);
+    write(from + "users.ini", people + person("eve", "config\\accounts\\alt.test\\eve\\"));
+    for (int again = 0; again < 2; ++again) {
+        EXPECT_THAT(takeOver(older.path()), IsEmpty());
+        EXPECT_EQ(count("ann"), 2u);
+        EXPECT_EQ(count("cid"), 0u);
+        EXPECT_EQ(count("eve"), 0u);
+        EXPECT_FALSE(accounts.getUserRecord("bob", "alt.test"));
+        EXPECT_FALSE(platform::folderExists(root + "Alt.Test\\bob"));
+    }
     EXPECT_FALSE(platform::folderExists("C:"));
 }
 

@@ -13,6 +13,7 @@
 #include "records/webmail/web_mail_settings.h"
 #include "server/mail_system.h"
 #include "tools/anti_spam_data_at_rest.h"
+#include "tools/older_installation/former_imports.h"
 #include "tools/older_installation/older_accounts.h"
 #include "tools/older_installation/older_files.h"
 #include "tools/registry_held_alone.h"
@@ -92,7 +93,8 @@ private:
             else if (!atRest)
                 atRest.emplace(server_);
         };
-        files_.copy(*older_, begin, [&](const std::string& path, const Status& failure) { went(path, failure); });
+        files_.copy(*older_, former_, begin,
+                    [&](const std::string& path, const Status& failure) { went(path, failure); });
     }
 
     bool copyAndLoad() {
@@ -128,7 +130,7 @@ private:
         set("accountpath", root);
         if (login_ == AdminLogin::staysAsItIs && !now.getValue("adminuser").value_or("").empty())
             for (const std::string_view key : {"adminuser", "adminpass"}) set(key, now.getValue(key).value_or(""));
-        if (const Status brought = older_->bringRegistry(root, hasUsers); !brought || !read) return brought;
+        if (const Status brought = older_->bringRegistry(root, hasUsers, former_); !brought || !read) return brought;
         return statusOf(next.save(file), MessageId::importCopyFailed);
     }
 
@@ -178,6 +180,7 @@ private:
     const AdminLogin login_;
     const OlderFiles files_;
     std::optional<OlderAccounts> older_;
+    FormerImports former_;
 };
 
 OVXTransferTool::OVXTransferTool(MailSystem& system)

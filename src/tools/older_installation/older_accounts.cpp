@@ -9,6 +9,7 @@
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/joint_replacement.h"
+#include "tools/older_installation/former_imports.h"
 namespace ovx {
 namespace {
 
@@ -113,12 +114,13 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
     return converted;
 }
 
-Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers) const {
+Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers, FormerImports& former) const {
     LockFileGateway lock;
     const platform::Done made = createFolderPath(target);
     if (const auto held = made ? lockRegistryFiles(lock, target) : made; !held)
         return statusOf(held, MessageId::accountsDirectoryAccessFailed);
     platform::JointReplacement change(target);
+    std::vector<std::string> brought;
     for (std::size_t i = 0; i < recordKinds; ++i) {
         const auto kind = RecordKind(i);
         const std::string name(textsOf(kind).file);
@@ -131,12 +133,17 @@ Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers) co
             known.insert(keyOf(merged.getSectionAt(at), kind));
         for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
             const SettingsFileIni& record = files_[i].getSectionAt(at);
-            if (!known.contains(keyOf(record, kind))) merged.addSection("-")->parse(convertRecord(record).text());
+            const std::string key = keyOf(record, kind), identity = name + "\n" + key;
+            brought.push_back(identity);
+            if (!known.contains(key) && !(staysHere && former.brought(identity)))
+                merged.addSection("-")->parse(convertRecord(record).text());
         }
         if (merged.getSectionCount() == 0) continue;
         if (const auto added = change.add(name, merged.text()); !added) return {textsOf(kind).notSaved, added.cause()};
     }
-    return statusOf(change.takePlace(), MessageId::usersNotSaved);
+    const platform::Done saved = change.takePlace();
+    if (saved) std::ranges::for_each(brought, [&](const std::string& identity) { former.note(identity); });
+    return statusOf(saved, MessageId::usersNotSaved);
 }
 
 }  // namespace ovx

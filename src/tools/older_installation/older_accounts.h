@@ -6,6 +6,7 @@
 #include "core/result.h"
 #include "core/settings/settings_file.h"
 namespace ovx {
+class FormerImports;
 
 // The accounts of an older installation on their way here. Its settings may hold full paths of another computer: those
 // below its own folder become paths of this one. All are looked at before anything is taken over.
@@ -24,8 +25,9 @@ public:
     bool holds(std::string_view file) const;  // below the root, or where a record has its own place
 
     // Adds them to the registry at `target`, once the folders are here: one that was spelled in two ways is one. What
-    // the registry has already stays; but the groups, while it has no user, are the older ones.
-    Status bringRegistry(const std::string& target, bool hasUsers) const;
+    // the registry has already stays, and what it has no more stays away; but the groups, while it has no user, are the
+    // older ones.
+    Status bringRegistry(const std::string& target, bool hasUsers, FormerImports& former) const;
 
 private:
     void findFormerFolder(const std::string& path);

@@ -10,6 +10,7 @@
 #include "core/text/strings.h"
 #include "platform/files.h"
 #include "store/mail_state.h"
+#include "tools/older_installation/former_imports.h"
 #include "tools/older_installation/older_accounts.h"
 namespace ovx {
 namespace {
@@ -47,6 +48,13 @@ bool isOfRegistry(std::string_view name) {
     for (std::size_t kind = 0; kind < recordKinds; ++kind)
         if (equalsNoCase(textsOf(RecordKind(kind)).file, name)) return true;
     return false;
+}
+
+// What tells a file of an account from all others, wherever its owner has moved a message within the mailbox.
+std::string identityOf(const std::string& file, std::uint64_t size) {
+    const auto mail = MessageFileName::parse(file);
+    if (!mail || mail->suffix.empty()) return file;
+    return std::string(getFolderPart(getFolderPart(file))) + "\n" + mail->suffix + "\n" + uintToString(size);
 }
 
 // The messages that a mailbox had before any came to it, wherever its owner has moved them since. Their suffix never
@@ -109,27 +117,42 @@ std::uint64_t OlderFiles::measure() const {
     return bytes;
 }
 
-void OlderFiles::copy(const OlderAccounts& accounts, const Progress& tell, const Failure& fail) const {
+void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, const Progress& tell,
+                      const Failure& fail) const {
     const std::string& accountRoot = accounts.root();
     KnownMail known;
     const auto enter = [&](const std::string& folder) {
         tell(folder);
+        const bool isOfAccount = accounts.holds(folder + "\\");
+        if (isOfAccount && former.brought(folder)) return true;  // who has deleted it gets it again with new mail alone
         const auto made = createFolderPath(findTargetFolder(folder));
+        if (made && isOfAccount) former.note(folder);
         if (!made) fail(folder, statusOf(made, MessageId::importDirectoryNotCreated));
         return bool(made);
     };
     const auto copyFile = [&](const std::string& file) {
         const std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
-        if (equalsNoCase(target, "config\\mailserver.ini")) return true;
+        if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file)) return true;
         // Or the administrator would lose the page that shows him how it went.
         if (equalsNoCase(target, "config\\remoteadmin.ini") && platform::fileExists(target)) return true;
-        if (accounts.holds(file) &&
-            ((startsWithNoCase(file, accountRoot) && file.size() == accountRoot.size() + getFileNamePart(file).size() &&
-              isOfRegistry(getFileNamePart(file))) ||
-             platform::fileExists(target) || known.has(folder_ + file, target)))
-            return true;
+        const bool isOfAccount = accounts.holds(file);
+        std::string identity;
+        if (isOfAccount) {
+            if (startsWithNoCase(file, accountRoot) &&
+                file.size() == accountRoot.size() + getFileNamePart(file).size() && isOfRegistry(getFileNamePart(file)))
+                return true;
+            identity = identityOf(file, platform::getFileSize(folder_ + file).value_or(0));
+            if (former.brought(identity)) return true;
+            if (platform::fileExists(target) || known.has(folder_ + file, target)) {
+                former.note(identity);
+                return true;
+            }
+            (void)createFolderPath(getFolderPart(target));
+        }
         if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
+        else if (isOfAccount)
+            former.note(identity);
         return true;
     };
     if (const auto walked = walk(copyFile, enter); !walked) fail("All", statusOf(walked, MessageId::importCopyFailed));

@@ -9,6 +9,7 @@
 #include "platform/wake_up.h"
 namespace ovx {
 
+class FormerImports;
 class OlderAccounts;
 
 // What an older installation has to give. It comes from a disk on which letter case did not count.
@@ -19,11 +20,11 @@ public:
     Status check() const;           // it is there, is not this one, and is of a version that can be taken over
     std::uint64_t measure() const;  // bytes
 
-    // Into the program's folder, over what is there. Where accounts lie, what is there stays: a second time
-    // brings new mail alone. Their registry and the general settings are left to the caller.
+    // Into the program's folder, over what is there. Where accounts lie, what is there stays, and what is there no more
+    // stays away: a second time brings new mail alone. Their registry and the general settings are left to the caller.
     using Progress = std::function<void(std::string_view what)>;
     using Failure = std::function<void(const std::string& target, const Status& failure)>;
-    void copy(const OlderAccounts& accounts, const Progress& tell, const Failure& fail) const;
+    void copy(const OlderAccounts& accounts, FormerImports& former, const Progress& tell, const Failure& fail) const;
 
 private:
     platform::Done walk(const WalkStep& visit, const WalkStep& enter) const;

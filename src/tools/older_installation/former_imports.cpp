@@ -1,0 +1,24 @@
+#include "tools/older_installation/former_imports.h"
+
+#include <charconv>
+#include <string>
+namespace ovx {
+
+FormerImports::FormerImports() {
+    if (FileAccessTxt list; list.open(file))
+        for (std::string line; list.readLine(line);) {
+            std::size_t number = 0;
+            if (std::from_chars(line.data(), line.data() + line.size(), number, 16).ec == std::errc())
+                known_.insert(number);
+        }
+    (void)list_.open(file, FileOpen::append);
+}
+
+void FormerImports::note(std::string_view thing) {
+    const std::size_t number = HashNoCase()(thing);
+    char text[16];
+    if (!known_.contains(number))
+        (void)list_.writeLine({text, std::to_chars(text, text + sizeof text, number, 16).ptr});
+}
+
+}  // namespace ovx
