@@ -300,7 +300,7 @@ void BayesLearning::reset() {
 void BayesLearning::save(Origin origin) {
     control_.showAction("Saving database...");
     nextSave_.set();
-    if (!stores_.saveBayes(origin)) return;
+    if (!stores_.saveBayes(origin) || !stores_.bayes.isLoaded()) return;
     for (const Lesson& lesson : std::exchange(lessons_, {})) finish(lesson);
 }
 

@@ -62,7 +62,8 @@ function Database() {
         tell(done);
     }
     async function reset() {
-        const text = "All that the filter has learned is lost.";
+        const text =
+            "All that the filter has learned is lost. It can learn again from the emails that users still have.";
         if (await confirm({ title: "Reset the Bayesian database?", text, action: "Reset", danger: true }))
             await ask("bayesreset", "The database is being reset.");
     }

@@ -160,10 +160,17 @@ const tabs: Tabs<Records["spam"]> = {
             "DomainKeys Identified Mail",
             "Verifies the signatures of incoming email. Signing is set up under Services › Outgoing email.",
         ),
-        flag("useDKIM", "Enable DKIM", "Stops email that was forged or changed on its way."),
+        flag(
+            "useDKIM",
+            "Enable DKIM",
+            "Tells whose email is genuine. A broken signature counts as none, unless you choose more.",
+        ),
         when(
             "useDKIM",
-            section("On FAIL", "The signature does not fit: the email is forged or was changed."),
+            section(
+                "On FAIL",
+                "The signature does not fit: a mailing list has added a footer, or the email is forged.",
+            ),
             verdictRows("DKIMFAIL", "dkimFAIL"),
             section("On PERMERROR", "The signature or its key is invalid."),
             verdictRows("DKIMPERMERROR", "dkimPERMERROR"),
