@@ -140,9 +140,6 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
     check.score = score.value;
     mail.setBayesianScore(float(score.value));
 
-    for (const auto& [details, isLearned] : bayesLearnByScore(mail, score.value, filter, spam))
-        if (!isLearned) log().logResult("Bayesian Auto-Learn (POP3 Retrievals)", details, false);
-
     check.detected = score.value >= spam.bayesSpamDetectedScore;
     if (!check.detected) return check;
     const SpamActions& actions = spam.bayesSpamDetectedActions;
@@ -153,6 +150,11 @@ BayesianCheck SMTP::checkBayesian(const EmailAddress& sender, Email& mail) {
     if (actions.setSpamFlag) mail.setSpamFlag(true);
     if (actions.event.add) mail.addCustomEvent(actions.event.text);
     return check;
+}
+
+void SMTP::learnFrom(Email& mail) {
+    const auto result = bayesLearnByScore(mail, shared_.stores.bayes, settings().get()->spam);
+    if (result) log().logResult("Bayesian Auto-Learn (POP3 Retrievals)", result->details, result->isLearned);
 }
 
 // --- Restoring the server's files

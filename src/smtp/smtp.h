@@ -39,6 +39,7 @@ public:
 
     void registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login) override;
     BayesianCheck checkBayesian(const EmailAddress& sender, Email& mail) override;
+    void learnFrom(Email& mail) override;
 
     // --- What administrators ask of the Bayesian filter; one thing at a time ---
     using BayesRequest = std::uint32_t;  // never 0

@@ -355,6 +355,7 @@ TEST_F(SMTPService, ScoresRetrievedMail) {
     smtp.applySettings(settings);
     const BayesianCheck check = smtp.checkBayesian(admin, *mail);
     EXPECT_TRUE(check.checked && check.detected && check.refuse);
+    smtp.learnFrom(*mail);
     EXPECT_TRUE(mail->isSpamFlagged() && mail->getLearned().asSpam && mail->hasBayesianScore());
     EXPECT_THAT(mail->getCustomEvents(), ::testing::Contains("SPAM-BAYES"));
     EXPECT_THAT(check.text, Not(HasSubstr("####")));

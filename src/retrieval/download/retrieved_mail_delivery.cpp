@@ -98,6 +98,7 @@ RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr m
     if (envelope.recipients.empty()) return isForLater ? Outcome::noTaker : Outcome::toStay;
     if (!isForAll) mail->setEnvelope(std::move(envelope));
     (void)around_.systems.accounts->keepRoomFor(*mail);
+    learnFrom(*mail);
     const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
     if (!isTaken) return Outcome::notNow;
     return isForAll ? Outcome::delivered : Outcome::toStay;
@@ -191,11 +192,16 @@ bool RetrievedMailDelivery::isRefusedByBayes(Email& mail) const {
         return false;
     }
     around_.logTransfer("Bayesian Scoring: Score=" + floatToString(check.score, 2) + "%", true);
-    if (mail.getLearned().asSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
-    if (mail.getLearned().asNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
     if (!check.detected) return false;
     around_.logTransfer("SPAM Detection Triggered: The mail's bayesian score passed the detection threshold.", true);
+    if (check.refuse) learnFrom(mail);
     return check.refuse;
+}
+
+void RetrievedMailDelivery::learnFrom(Email& mail) const {
+    around_.neighbours.scoring.learnFrom(mail);
+    if (mail.getLearned().asSpam) around_.logTransfer("Bayesian Auto-Learn: Type=SPAM", true);
+    if (mail.getLearned().asNonSpam) around_.logTransfer("Bayesian Auto-Learn: Type=Non-SPAM", true);
 }
 
 }  // namespace ovx

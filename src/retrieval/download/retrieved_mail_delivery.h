@@ -59,6 +59,7 @@ private:
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;
     bool isRefusedByBayes(Email& mail) const;
+    void learnFrom(Email& mail) const;
     void logWhite(std::string_view what) const { around_.log.logResult("SPAM White List Check", what, true); }
     void logSpam(std::string_view what) const { around_.log.logResult("SPAM Detection Triggered", what, true); }
 

@@ -121,6 +121,7 @@ TEST_F(RetrievedMailTest, KeepsMailThereForAFullMailbox) {
     fetch(byHeader);
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com"));
     EXPECT_THAT(remote.ids(), ElementsAre("2"));
+    EXPECT_EQ(spam.learned, 2);  // each once, however often it was fetched
 }
 
 TEST_F(RetrievedMailTest, KeepsMailThereForWhoeverIsNotHereNow) {

@@ -55,20 +55,15 @@ std::string_view bayesLearnIfRoom(Email& mail, BayesianFilter& filter, unsigned 
 
 }  // namespace
 
-std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
-                                                const SPAMSettings& settings) {
-    std::vector<BayesLearnResult> results;
-    const auto learn = [&](bool isSpam) {
-        const auto error = bayesLearnIfRoom(mail, filter, settings.bayesMaxTokens, isSpam);
-        std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
-        if (!error.empty()) details.append(", Error=").append(error);
-        results.push_back({std::move(details), error.empty()});
-    };
-    if (settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore)
-        learn(true);
-    else if (settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore)
-        learn(false);
-    return results;
+std::optional<BayesLearnResult> bayesLearnByScore(Email& mail, BayesianFilter& filter, const SPAMSettings& settings) {
+    if (!mail.hasBayesianScore()) return {};
+    const double score = mail.getBayesianScore();
+    const bool isSpam = settings.useBayesLearnSpamByScore && score >= settings.bayesLearnSpamByScore;
+    if (!isSpam && !(settings.useBayesLearnGoodByScore && score < settings.bayesLearnGoodByScore)) return {};
+    const auto error = bayesLearnIfRoom(mail, filter, settings.bayesMaxTokens, isSpam);
+    std::string details = isSpam ? "Type=SPAM" : "Type=Non-SPAM";
+    if (!error.empty()) details.append(", Error=").append(error);
+    return BayesLearnResult{std::move(details), error.empty()};
 }
 
 BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,

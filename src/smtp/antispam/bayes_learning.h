@@ -18,14 +18,13 @@ namespace ovx {
 struct AccountFilter;
 struct AccountOptions;
 
-// Teaches the filter a message that has just arrived, when its score leaves no doubt by the settings, and marks the
-// message with what it was learned as. Answers what the log is to tell, a line for each attempt.
+// Teaches the filter a message that has just arrived, when its score leaves no doubt by the settings, and marks it.
+// Only for one that is taken or refused for good: the others come again. Answers what the log is to tell, if anything.
 struct BayesLearnResult {
     std::string details;
     bool isLearned = false;
 };
-std::vector<BayesLearnResult> bayesLearnByScore(Email& mail, double score, BayesianFilter& filter,
-                                                const SPAMSettings& settings);
+std::optional<BayesLearnResult> bayesLearnByScore(Email& mail, BayesianFilter& filter, const SPAMSettings& settings);
 
 // Teaches the filter stored messages, many at a time. None is learned twice as the same kind, and whoever teaches the
 // other kind takes the first back. First the database is safe; then the messages are marked, or deleted. Make one for

@@ -69,20 +69,24 @@ SpamVerdict MessageChecks::checkBayes() {
     }
     log.logResult("Bayesian Scoring", "Score=" + floatToString(score.value, 2) + "%", true);
     mail_.setBayesianScore(float(score.value));
-    for (const auto& [details, isLearned] : bayesLearnByScore(mail_, score.value, filter, spam_))
-        log.logResult("Bayesian Auto-Learn", details, isLearned);
-
     if (score.value < spam_.bayesSpamDetectedScore) return {};
     isBayesSpam_ = true;
     context_.logSpam("The mail's bayesian score passed the detection threshold.");
     if (!spam_.bayesSpamDetectedActions.refuse) return {};
+    learnByScore();
     context_.logRefusedMessage("SPAM detected by the mail's bayesian score passing the detection threshold.");
     return context_.refuse(mail_, spam_.bayesSpamDetectedActions.refuseText);
+}
+
+void MessageChecks::learnByScore() const {
+    if (const auto result = bayesLearnByScore(mail_, context_.memory.stores.bayes, spam_))
+        context_.log.logResult("Bayesian Auto-Learn", result->details, result->isLearned);
 }
 
 void MessageChecks::markAsFound() const {
     if (!context_.applyTo(mail_)) return;
     if (isWhite()) return mark(mail_, spam_.spamWhiteListEvent);
+    learnByScore();
     if (isBlack()) mark(mail_, spam_.spamBlackListActions);
     if (sender_.isDomainForged()) mark(mail_, spam_.senderDomainCheckActions);
     if (client_.isInSpamTrap()) mark(mail_, spam_.spamTrapActions);

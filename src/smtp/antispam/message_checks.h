@@ -9,7 +9,7 @@ public:
 
     SpamVerdict checkStart();  // before its text is asked for
     SpamVerdict check();       // once that is finished
-    void markAsFound() const;  // after that
+    void markAsFound() const;  // after that, once it is to be taken; the filter learns from it
 
 private:
     bool isWhite() const;
@@ -17,6 +17,7 @@ private:
     SpamVerdict checkEarlierRecipients();
     SpamVerdict checkGreyList() const;
     SpamVerdict checkBayes();
+    void learnByScore() const;
 
     SenderChecks& sender_;
     ClientChecks& client_ = sender_.client();

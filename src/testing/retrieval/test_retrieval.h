@@ -1,6 +1,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -17,8 +18,10 @@ struct TestSpamService : SettingsOwner<SMTPSettings>, SpamScoring {
     const SettingsStoreIni<SMTPSettings>& settings() const override { return store; }
     void applySettings(SMTPSettings record) override { store.set(std::move(record)); }
     BayesianCheck checkBayesian(const EmailAddress&, Email&) override { return bayes; }
+    void learnFrom(Email&) override { ++learned; }
     SettingsStoreIni<SMTPSettings> store;
     BayesianCheck bayes;
+    std::atomic<int> learned = 0;  // so many messages
 };
 
 // For tests: the retrieval service with a remote mailbox, for the users "ann" and "bob" of the domain "example.com".
