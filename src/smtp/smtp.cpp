@@ -98,8 +98,11 @@ std::optional<std::string> SMTP::currentActionText() const {
 }
 
 std::string SMTP::statusText() const {
-    const std::string trouble = shared_.stores.troubleText();
-    return ServiceListening::statusText() + (trouble.empty() ? "" : " " + trouble);
+    std::string text = ServiceListening::statusText();
+    using Kind = AntiSpamStores::Kind;
+    for (const Kind kind : {Kind::bayes, Kind::greyList, Kind::spamTrap})
+        if (const std::string trouble = shared_.stores.troubleText(kind); !trouble.empty()) text += " " + trouble;
+    return text;
 }
 
 std::string SMTP::bayesStatusText() const {
@@ -109,7 +112,7 @@ std::string SMTP::bayesStatusText() const {
     if (!filter.isLoaded()) {
         if (now->spam.useBayes && !now->enabled) return "Not Loaded (SMTP Not Enabled)";
         if (now->spam.useBayes && !isInitialised()) return "Not Loaded (SMTP Not Initialised)";
-        const std::string trouble = shared_.stores.troubleText();
+        const std::string trouble = shared_.stores.troubleText(AntiSpamStores::Kind::bayes);
         return "Not Loaded" + (trouble.empty() ? "" : ". " + trouble);
     }
     const auto [tokens, spam, good] = filter.getStatus();

@@ -287,6 +287,12 @@ TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {
     ask({.action = Action::learnNonSpam, .fileFolder = "mails", .extensions = {"*.eml;txt"}});
     EXPECT_THAT(log(), HasSubstr("Action=[Manual Learn], Details=[Emails=3]"));
     EXPECT_TRUE(failures->get().empty());
+    // The same messages, by the files that they are: they counted as spam.
+    const BayesLearnSource files{.action = Action::learnNonSpam,
+                                 .fileFolder = *open("ben")->viewDirectory("TEST", "Inbox")->getMail(0).folder,
+                                 .extensions = {"txt"}};
+    ask(files);
+    EXPECT_EQ(smtp.shared().stores.bayes.getStatus().spamMessages, 0u);
     const BayesLearnSource nowhere[] = {
         {.action = Action::learnSpam, .user = "nobody", .domain = "a.com", .folder = "Inbox"},
         {.action = Action::learnSpam, .user = "ben", .domain = "a.com", .folder = "Nowhere"},
@@ -298,7 +304,7 @@ TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {
         EXPECT_THAT(log(), HasSubstr("Failed: Action=[Manual Learn], Details=[" + failures->get()[0].details));
     }
     const auto status = smtp.shared().stores.bayes.getStatus();
-    EXPECT_EQ(std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages), "2/3");
+    EXPECT_EQ(std::to_string(status.spamMessages) + "/" + std::to_string(status.goodMessages), "0/5");
 }
 
 TEST_F(SMTPService, DoesOneThingAtATimeAndCancelsOnlyThat) {

@@ -98,12 +98,9 @@ std::string AntiSpamStores::setTrouble(Kind kind, std::string text) {
     std::scoped_lock hold(lock_);
     return std::exchange(troubles_[std::size_t(kind)], std::move(text));
 }
-std::string AntiSpamStores::troubleText() const {
+std::string AntiSpamStores::troubleText(Kind kind) const {
     std::scoped_lock hold(lock_);
-    std::string all;
-    for (const std::string& text : troubles_)
-        if (!text.empty()) all += (all.empty() ? "" : " ") + text;
-    return all;
+    return troubles_[std::size_t(kind)];
 }
 
 // One that could not be saved stays as it is, for another try.

@@ -41,7 +41,8 @@ public:
     // without its check. Call it now and then: false while one is missing. A damaged one is set aside, and a new one
     // begins.
     bool load(const SMTPSettings& settings);
-    std::string troubleText() const;            // which checks are missing and why; empty when none is
+    enum class Kind { bayes, greyList, spamTrap };
+    std::string troubleText(Kind kind) const;   // why this check is missing; empty when it is not
     void unload(const SMTPSettings& settings);  // saves what has changed and empties them
 
     // Around a restore of the server's files, which may bring databases of its own: those that it does not bring are
@@ -59,7 +60,6 @@ public:
     void expireGreyList(Origin origin);             // and saves it
 
 private:
-    enum class Kind { bayes, greyList, spamTrap };
     bool loadOnes(const Use& use, const SMTPSettings& settings, std::string_view verb) NEEDS_LOCK(loading_);
     template <class Store, class... Path>
     bool loadOne(Kind kind, bool isUsed, Store& store, std::string_view path, std::string_view verb,

@@ -31,8 +31,9 @@ MailTrace traceOf(const MailState& mail) {
     return traceFrom(mail.suffix + " " + std::to_string(mail.size) + " " + std::to_string(mail.time),
                      mail.flags.learned());
 }
-// Files of others are given no mark.
+// Files of others are given no mark. Somebody may also have named the folder of an account.
 platform::Outcome<MailTrace> traceOfFile(const std::string& path) {
+    if (const auto stored = MailState::fromFile(path); stored && !stored->oddName) return traceOf(*stored);
     const auto content = platform::readFile(path);
     if (!content) return content.cause();
     return traceFrom(std::string(getFileNamePart(path)) + "\n" + *content, {});
