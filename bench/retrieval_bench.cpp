@@ -74,17 +74,22 @@ private:
     std::string line_;
 };
 
-void collect(benchmark::State& state) {
-    constexpr int count = 2000;
+std::string textOf10KB() {
     std::string text = "From: <eve@far.org>\r\nSubject: Hello\r\n\r\n";
     while (text.size() < 10240) text += std::string(70, 'x') + "\r\n";
+    return text;
+}
+double secondsToCollect(Server& server, int count) {
+    for (int i = 0; i < count; ++i) server.remote.add("id" + std::to_string(i), textOf10KB());
+    return secondsFor(1, [&] { server.fetch(); });
+}
+
+void collect(benchmark::State& state) {
+    constexpr int count = 2000;
     double plain = 0, own = 0;
     for (auto _ : state) {
         Server server;
-        const auto fill = [&] {
-            for (int i = 0; i < count; ++i) server.remote.add("id" + std::to_string(i), text);
-        };
-        fill();
+        for (int i = 0; i < count; ++i) server.remote.add("id" + std::to_string(i), textOf10KB());
         plain += secondsFor(1, [&] {
             PlainClient client(server.remote.port());
             for (int i = 1; i <= count; ++i) {
@@ -95,12 +100,28 @@ void collect(benchmark::State& state) {
                 client.ask("DELE " + number);
             }
         });
-        fill();
-        own += secondsFor(1, [&] { server.fetch(); });
+        own += secondsToCollect(server, count);
         if (server.inbox("ann").size() != count) return state.SkipWithError("not all arrived");
     }
     state.counters["mails_per_second"] = double(state.iterations()) * count / own;
     state.counters["share_of_plain_rate"] = plain / own;
+}
+
+// Somebody moves in. Ten times the mail should take ten times as long.
+void moveIn(benchmark::State& state) {
+    const bool isKept = state.range(0) != 0;
+    double few = 0, many = 0;
+    for (auto _ : state) {
+        for (const auto& [count, seconds] : {std::pair(1000, &few), std::pair(10'000, &many)}) {
+            Server server;
+            server.mailbox.useLeaveCopyOnServer = isKept;
+            server.mailbox.useDeleteAfterCount = false;
+            *seconds += secondsToCollect(server, count);
+            if (server.inbox("ann").size() != std::size_t(count)) return state.SkipWithError("not all arrived");
+        }
+    }
+    state.counters["seconds_for_10000"] = many / double(state.iterations());
+    state.counters["growth"] = many / few;
 }
 
 void pollKeptMail(benchmark::State& state) {
@@ -132,6 +153,7 @@ void pollKeptMail(benchmark::State& state) {
 }
 
 BENCHMARK(collect)->Iterations(3)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(moveIn)->ArgName("kept")->Arg(0)->Arg(1)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(pollKeptMail)->Iterations(20)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -83,12 +83,15 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
     }
     SortingRecord record{.source = std::string(source), .filter = filter};
     auto places = spool_.add({{mail.get(), &record}});
-    if (!places) {
+    const platform::Done noted = places ? mail->getNoteOnceSafe().write() : places.cause();
+    if (!noted) {
         around_.log.logError("Accept Email", "From=" + mail->getEnvelopeSender().getAddress(),
-                             Status(MessageId::accessFailed, places.cause()));
+                             Status(MessageId::accessFailed, noted.cause()));
+        if (places) spool_.remove(std::move(places->front()));
         jobEnded();
         return false;
     }
+    mail->setNoteOnceSafe({});
     start({std::move(places->front()), std::move(mail), std::move(record)});
     return true;
 }
@@ -170,6 +173,7 @@ void Sorter::readSpool() {
         if (isSuspect)
             around_.log.logResult("Route Email", place.name() + ": Often cut short, it begins later.", false);
         AcceptedMail mail{std::move(place)};
+        (void)spool_.readNoteOnceSafe(mail.place).write();
         if (const auto envelope = spool_.readEnvelope(mail.place))
             mail.room = systems().accounts->keepPromisedRoom(envelope->recipients, spool_.getSizeKb(mail.place));
         tryLater(std::move(mail), {Time(isSuspect ? platform::randomBelow(60'000) : 0)});

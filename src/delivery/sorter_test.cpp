@@ -372,6 +372,24 @@ TEST_F(SorterTest, WhatWasAcceptedIsTakenUpAtTheNextStart) {
     EXPECT_EQ(inbox("ann").size(), 1u);
 }
 
+TEST_F(SorterTest, WhoeverHandsMailInHasItNotedAlsoAfterAKill) {
+    const std::string notes = config() + "notes";
+    const auto makeNotedMail = [&](std::string_view text, std::uint64_t size) {
+        EmailPtr mail = makeMail({"ann@a.com"});
+        mail->setNoteOnceSafe({notes, size, std::string(text)});
+        return mail;
+    };
+    EXPECT_FALSE(submit(makeNotedMail("No such file.", 0)));
+    ASSERT_TRUE(platform::replaceFile(notes, "First.\r\n"));
+    leaveInSpool(makeNotedMail("Second.\r\n", 8));
+    leaveInSpool(makeNotedMail("It has been written, and the file went on.\r\n", 5));
+    start();
+    EXPECT_TRUE(submit(makeNotedMail("Third.\r\n", 17)));
+    EXPECT_EQ(platform::readFile(notes), "First.\r\nSecond.\r\nThird.\r\n");
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(inbox("ann").size(), 3u);
+}
+
 TEST_F(SorterTest, OnlyAMailThatItselfEndsTheProcessIsSetAside) {
     SortingRecord record;
     record.filter = true;

@@ -58,8 +58,10 @@ bool POP3Client::login() {
     return answer == Answer::accepted;
 }
 
-void POP3Client::quit() {
-    if (ask("QUIT") != Answer::none) disconnect();
+bool POP3Client::quit() {
+    const Answer answer = ask("QUIT");
+    if (answer != Answer::none) disconnect();
+    return answer == Answer::accepted;
 }
 
 POP3Client::Answer POP3Client::ask(std::string_view command) {

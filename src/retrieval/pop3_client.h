@@ -42,7 +42,7 @@ protected:
     // Whether each reply until now has ended in LF alone, which must be allowed.
     bool speaksInBareLFs() const { return !hasSentCRLF_; }
     [[nodiscard]] bool readLine(std::string& line);  // of an answer that has several
-    void quit();
+    bool quit();  // true: what was deleted is gone
 
 private:
     enum class Protection { unknown, fromTheStart, bySTLS, none };

@@ -94,8 +94,8 @@ class Retrieval(unittest.TestCase):
                     wait_until(lambda: len(files_of(self.here, "ann")) == 4, "the delivery here")
                 self.here.stop()
 
-    def test_kills_lose_nothing(self):
-        count, kills, per_connection = 1000, 6, 25
+    def test_kills_lose_and_double_nothing(self):
+        count, kills = 1000, 6
         self.offer([f"Subject: {number}\r\n\r\nHello\r\n" for number in range(count)])
         self.name_mailbox()
         self.here.start()
@@ -109,7 +109,9 @@ class Retrieval(unittest.TestCase):
             wait_until(lambda: self.here.log("server").count("Action=[Init]") > starts, "the new start")
         self.fetch(self.log_in_by_pop3)
         wait_until(lambda: len(self.here.subjects("ann")) == count, "all mail")
-        self.assertLessEqual(self.here.subjects("ann").total(), count + kills * per_connection)
+        wait_until(lambda: not any(file.read_bytes()[:1] != b"-" for file in self.here.config.glob("accepted/*.mail")),
+                   "the end of all deliveries")
+        self.assertEqual(self.here.subjects("ann").total(), count)
         self.assertEqual(files_of(self.there, "bob"), [])
 
 

@@ -120,6 +120,12 @@ std::string writeEnvelope(const AcceptedMailSpool::Item& item) {
     if (!item.partOf.empty()) file.setValue(partOfKey, item.partOf);
     file.setInt("filetime", platform::lastWriteTime(mail.getTempFilePath()).value_or(0));
     writeFields(*file.addSection("envelope"), mail.getEnvelope(), {});
+    if (const FileNote& note = mail.getNoteOnceSafe(); !note.path.empty()) {
+        SettingsFileIni* section = file.addSection("noteoncesafe");
+        section->setMultiLineValue("path", note.path);
+        section->setInt("size", std::int64_t(note.size));
+        section->setMultiLineValue("text", note.text);
+    }
     if (mail.fromPersonalData() != SenderPersonalData()) {
         SettingsFileIni* section = file.addSection("frompersonaldata");
         eachCardField(mail.fromPersonalData(),
@@ -366,13 +372,26 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     return loaded;
 }
 
-std::optional<EmailEnvelope> AcceptedMailSpool::readEnvelope(const Place& place) const {
+std::optional<SettingsFileIni> AcceptedMailSpool::fieldsOf(const Place& place) const {
     File file(pathOf(place), File::Open::read);
     const auto front = readFront(file);
     if (!front) return {};
-    SettingsFileIni fields(true);
-    fields.parse(front->envelope);
-    return envelopeIn(fields);
+    std::optional<SettingsFileIni> fields(true);
+    fields->parse(front->envelope);
+    return fields;
+}
+std::optional<EmailEnvelope> AcceptedMailSpool::readEnvelope(const Place& place) const {
+    const auto fields = fieldsOf(place);
+    return fields ? std::optional(envelopeIn(*fields)) : std::nullopt;
+}
+FileNote AcceptedMailSpool::readNoteOnceSafe(const Place& place) const {
+    const auto fields = fieldsOf(place);
+    const SettingsFileIni* section = fields ? fields->getSection("noteoncesafe") : nullptr;
+    if (!section) return {};
+    std::int64_t size = -1;
+    readValue(*section, "size", size);
+    return {section->getMultiLineValue("path").value_or(""), std::uint64_t(size),
+            section->getMultiLineValue("text").value_or("")};
 }
 std::int64_t AcceptedMailSpool::getSizeKb(const Place& place) const {
     File file(pathOf(place), File::Open::read);

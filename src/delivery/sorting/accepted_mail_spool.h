@@ -98,6 +98,7 @@ public:
     };
     Loaded load(const Place& place) const;
     std::optional<EmailEnvelope> readEnvelope(const Place& place) const;  // also of a damaged file, as far as it goes
+    FileNote readNoteOnceSafe(const Place& place) const;                  // an empty one when there is none
     std::int64_t getSizeKb(const Place& place) const;                     // of the message; 0 when it cannot be read
     platform::Done setAside(const Place& place) const;                    // for a person to look at
 
@@ -114,6 +115,7 @@ private:
     std::string folder() const { return root_ + "accepted\\"; }
     std::string pathOf(const Place& place) const { return folder() + place.name(); }
     void removeUnfinishedParts(std::vector<Place>& all);
+    std::optional<SettingsFileIni> fieldsOf(const Place& place) const;
     platform::Outcome<Place> takeFreeFile();
     platform::Outcome<Place> makeFile();
     platform::Outcome<Place> writeInto(platform::Outcome<Place> place, const Item& item) const;

@@ -153,10 +153,10 @@ TEST_F(StateFiles, RememberEachMessage) {
     ASSERT_TRUE(next.load(path) && next.find("new")->isDownloaded);
     ASSERT_TRUE(platform::replaceFile(path, after.substr(0, after.size() - 30)));
     ASSERT_TRUE(next.load(path) && next.find("AbC\\\n")->isDownloaded);
-    next.markDownloaded("new", noon);
-    ASSERT_TRUE(next.save(path) && next.load(path));
+    ASSERT_TRUE(next.hasUnsavedChanges() && next.save(path));
+    ASSERT_TRUE(next.noteDownloaded("new", noon, true).write() && next.load(path));
     EXPECT_EQ(next.size(), 2u);
-    EXPECT_TRUE(next.find("new")->isDownloaded);
+    EXPECT_TRUE(next.find("new")->isDownloaded && next.find("new")->isToStay);
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ bool POP3RetrServerState::Order::operator()(std::string_view a, std::string_view
 }
 
 platform::Done POP3RetrServerState::load(std::string_view path) {
+    path_ = path;
     entries_.clear();
     markSaved();
     needsWholeFile_ = true;
@@ -52,7 +53,7 @@ platform::Done POP3RetrServerState::load(std::string_view path) {
         std::string uidl = section.getMultiLineValue("uidl").value_or("");
         if (entries_.size() < most || entries_.contains(uidl)) entries_[std::move(uidl)] = entry;
     }
-    needsWholeFile_ = !content->ends_with(sectionEnd);  // a crash or a full disk has cut what was appended
+    isChanged_ = needsWholeFile_ = !content->ends_with(sectionEnd);  // a crash or a full disk has cut what was appended
     return {};
 }
 
@@ -65,22 +66,31 @@ void write(SettingsFileIni& file, std::string_view uidl, const POP3RetrServerSta
 }  // namespace
 
 platform::Done POP3RetrServerState::save(std::string_view path) const {
-    if (!needsWholeFile_ && platform::fileExists(path)) return append(path);
     SettingsFileIni file(true);
+    if (!needsWholeFile_ && platform::fileExists(path)) {
+        for (const std::string& uidl : appendable_)
+            if (const Entry* entry = find(uidl)) write(file, uidl, *entry);
+        return noteFor(path, file).write();
+    }
     for (const auto& [uidl, entry] : entries_) write(file, uidl, entry);
     return file.save(path);
 }
-platform::Done POP3RetrServerState::append(std::string_view path) const {
+FileNote POP3RetrServerState::noteFor(std::string_view path, const SettingsFileIni& added) {
+    return {std::string(path), platform::getFileSize(path).value_or(0),
+            added.text().substr(SettingsFileIni(true).text().size())};
+}
+FileNote POP3RetrServerState::noteDownloaded(std::string_view uidl, DateTime now, bool isToStay) const {
+    const Entry* known = find(uidl);
+    Entry entry = known ? *known : Entry();
+    if (!known) entry.firstSeenTime = now;
+    entry.come(now, isToStay);
     SettingsFileIni added(true);
-    const std::string start = added.text();
-    for (const std::string& uidl : appendable_)
-        if (const Entry* entry = find(uidl)) write(added, uidl, *entry);
-    platform::File file(path, platform::File::Open::write);
-    if (!file.isOpen()) return file.whyNotOpen();
-    const std::uint64_t size = file.size();
-    const platform::Done written = file.write(std::string_view(added.text()).substr(start.size()));
-    if (!written) (void)file.truncate(size);
-    return written;
+    write(added, uidl, entry);
+    return noteFor(path_, added);
+}
+void POP3RetrServerState::markNoted(std::string_view uidl, DateTime now, bool isToStay) {
+    const auto found = entries_.find(uidl);
+    if (found != entries_.end()) found->second.come(now, isToStay);
 }
 void POP3RetrServerState::markSaved() {
     isChanged_ = needsWholeFile_ = false;
@@ -92,29 +102,28 @@ void POP3RetrServerState::noteChange(std::string_view uidl) {
     if (!needsWholeFile_) appendable_.emplace(uidl);
 }
 
+void POP3RetrServerState::Entry::come(DateTime now, bool toStay) {
+    isDownloaded = seen = true;
+    isToStay = isToStay || toStay;
+    downloadedTime = now;
+}
 void POP3RetrServerState::clearSeenMarks() {
     for (auto& [uidl, entry] : entries_) entry.seen = false;
 }
 void POP3RetrServerState::markSeen(std::string_view uidl, DateTime now) {
     if (Entry* entry = findOrAdd(uidl, now)) entry->seen = true;
 }
-void POP3RetrServerState::markDownloaded(std::string_view uidl, DateTime now) {
+void POP3RetrServerState::markDownloaded(std::string_view uidl, DateTime now, bool isToStay) {
     Entry* entry = findOrAdd(uidl, now);
     if (!entry) return;
-    entry->isDownloaded = entry->seen = true;
-    entry->downloadedTime = now;
-    noteChange(uidl);
-}
-void POP3RetrServerState::markToStay(std::string_view uidl, DateTime now) {
-    Entry* entry = findOrAdd(uidl, now);
-    if (!entry) return;
-    entry->isToStay = true;
+    entry->come(now, isToStay);
     noteChange(uidl);
 }
 void POP3RetrServerState::recordFailedDownload(std::string_view uidl, DateTime now) {
     Entry* entry = findOrAdd(uidl, now);
     if (!entry) return;
     ++entry->failedDownloadCount;
+    entry->hasFailedNow = true;
     noteChange(uidl);
 }
 void POP3RetrServerState::pruneUnseen() {

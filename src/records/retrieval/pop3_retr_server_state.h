@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/files/file_note.h"
 #include "core/time/date_time.h"
 #include "records/retrieval/pop3_retr_connection.h"
 namespace ovx {
@@ -24,16 +25,19 @@ public:
 
     // A missing file is an empty history. It fails when it cannot be looked at or read.
     platform::Done load(std::string_view path);
-    // The folder must exist. When it fails the old file stays. A few changes are appended, which is cheap enough for
-    // each message: so a crash brings none of them again.
+    // The folder must exist. When it fails the old file stays. A few changes are appended.
     platform::Done save(std::string_view path) const;
     bool hasUnsavedChanges() const { return isChanged_; }  // since it was loaded, or called saved
     void markSaved();
 
     void clearSeenMarks();
     void markSeen(std::string_view uidl, DateTime now);
-    void markDownloaded(std::string_view uidl, DateTime now);
-    void markToStay(std::string_view uidl, DateTime now);  // never delete it there: not everybody has it
+    // With `isToStay` it is never deleted there: not everybody has it.
+    void markDownloaded(std::string_view uidl, DateTime now, bool isToStay = false);
+    // For a message that is about to be handed over: what says in the file, which was loaded or saved before, that it
+    // has come. Whoever makes the message safe writes it, so that no crash brings it again. `markNoted` follows.
+    FileNote noteDownloaded(std::string_view uidl, DateTime now, bool isToStay) const;
+    void markNoted(std::string_view uidl, DateTime now, bool isToStay);
     void recordFailedDownload(std::string_view uidl, DateTime now);
     void pruneUnseen();
 
@@ -43,6 +47,9 @@ public:
         bool isToStay = false;
         bool seen = false;  // by this session; not stored
         std::uint32_t failedDownloadCount = 0;
+        bool hasFailedNow = false;  // in this session; not stored
+
+        void come(DateTime now, bool toStay);
         bool operator==(const Entry&) const = default;
 
         template <class Record, class Field>
@@ -64,9 +71,10 @@ private:
         bool operator()(std::string_view a, std::string_view b) const;
     };
     Entry* findOrAdd(std::string_view uidl, DateTime now);  // null when there are too many
-    platform::Done append(std::string_view path) const;
+    static FileNote noteFor(std::string_view path, const SettingsFileIni& added);
     void noteChange(std::string_view uidl);
 
+    std::string path_;  // of the file that was loaded
     std::map<std::string, Entry, Order> entries_;
     bool isChanged_ = false;
     std::set<std::string, std::less<>> appendable_;  // what has changed, while that alone need be written

@@ -1,7 +1,6 @@
 #include "retrieval/download/mailbox_listing.h"
 
 #include <algorithm>
-#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -21,6 +20,9 @@ std::optional<NumberedLine> split(std::string_view line) {
     const auto blank = line.find(' ');
     if (blank == line.npos || blank == 0 || blank + 1 == line.size()) return {};
     return NumberedLine{textToULong(line.substr(0, blank), true), line.substr(blank + 1)};
+}
+std::string readId(std::string_view text) {  // as the history keeps it
+    return isValidUtf8(text) ? std::string(text) : toUtf8(text);
 }
 }  // namespace
 
@@ -47,8 +49,16 @@ std::string_view MailboxListing::addIdLine(std::string_view line) {
     if (!entry) return badIds;
     Message& message = messages_[idLines_ - 1];
     if (entry->number != message.number) return otherNumbers;
-    message.id = isValidUtf8(entry->rest) ? std::string(entry->rest) : toUtf8(entry->rest);  // as the history keeps it
-    return {};
+    message.id = readId(entry->rest);
+    idBytes_ += message.id.size();
+    return idBytes_ > mostIdBytes ? badIds : "";
+}
+
+std::optional<std::string> MailboxListing::findId(std::string_view reply, std::uint32_t number) {
+    const auto answer = split(reply);  // "+OK 5 ID"
+    const auto entry = answer ? split(answer->rest) : std::nullopt;
+    if (!entry || entry->number != number) return {};
+    return readId(entry->rest);
 }
 
 // Else the second would count as downloaded with the first, and be deleted unread.

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -10,8 +11,9 @@ namespace ovx {
 // leaves UIDL to the server; here it must have it, or kept mail would come again each time.
 class MailboxListing {
 public:
-    static constexpr std::size_t most = 20000;         // the others are seen once these are gone
-    static constexpr std::size_t mostLines = 2000000;  // an answer with more has no end
+    static constexpr std::size_t most = 500000;            // as many as a history holds
+    static constexpr std::size_t mostLines = 2000000;      // an answer with more has no end
+    static constexpr std::size_t mostIdBytes = 70 * most;  // an id has 70 characters at the most
 
     struct Message {
         std::uint32_t number = 0;
@@ -29,12 +31,15 @@ public:
 
     const std::vector<Message>& messages() const { return messages_; }
 
+    // The id in the answer to "UIDL NUMBER"; nothing when it is no such answer.
+    static std::optional<std::string> findId(std::string_view reply, std::uint32_t number);
+
 private:
     void tellTwinsApart();
 
     std::vector<Message> messages_;
     std::unordered_set<std::uint32_t> numbers_;
-    std::size_t sizeLines_ = 0, idLines_ = 0;
+    std::size_t sizeLines_ = 0, idLines_ = 0, idBytes_ = 0;
 };
 
 }  // namespace ovx

@@ -9,9 +9,9 @@
 #include "store/account_control.h"
 namespace ovx {
 namespace {
-constexpr unsigned mostConnections = 1001;
-constexpr unsigned mostFailures = 3;        // then a message is given up, and stays on its server for good
-constexpr std::uint64_t spareBytes = 2048;  // for what the server adds to a message
+constexpr unsigned mostConnections = 100'000;  // with five messages each it takes this many for a full listing
+constexpr unsigned mostFailures = 3;           // then a message is given up, and stays on its server for good
+constexpr std::uint64_t spareBytes = 2048;     // for what the server adds to a message
 // A message that is slower than 1 KB a second over some minutes waits until the others are here.
 constexpr std::chrono::seconds slowFor = std::chrono::minutes(5);
 
@@ -49,9 +49,15 @@ void POP3Download::runSession() {
     if (!checkUser() || !loadState()) return;
     Visit last = Visit::moreToFetch;
     for (unsigned i = 0; i < mostConnections && last == Visit::moreToFetch; ++i) {
+        const unsigned before = downloaded_;
         last = visit();
-        saveState();  // first: QUIT makes the deletions final
-        if (isConnected()) quit();
+        (void)saveState();  // first: QUIT makes the deletions final
+        const bool isCutOff = !isConnected();
+        isListed_ = !isCutOff && quit() && isListed_ && !listsEachTime_;
+        if (isListed_) renumber();
+        // Some servers end a connection after so many messages or minutes.
+        if (isCutOff && downloaded_ > before && settings_.ifMaxMailsReachedReconnect && !stopSignal().isSet())
+            last = Visit::moreToFetch;
     }
     logTransfer("Retrieval complete, downloaded " + uintToString(downloaded_) + " emails.",
                 last != Visit::failed || downloaded_ > 0);
@@ -86,8 +92,8 @@ bool POP3Download::loadState() {
     return true;
 }
 
-void POP3Download::saveState() {
-    if (!state_.hasUnsavedChanges()) return;
+bool POP3Download::saveState() {
+    if (!state_.hasUnsavedChanges()) return true;
     Status saved;
     if (account_) {
         saved = account_->savePop3RetrServerState(mailbox(), state_);
@@ -96,10 +102,9 @@ void POP3Download::saveState() {
         saved =
             statusOf(state_.save(POP3RetrServerState::statePath(order_.stateRoot, mailbox())), MessageId::accessFailed);
     }
-    if (saved)
-        state_.markSaved();
-    else
-        fail(withCause("Unable to save server state.", saved.cause()));
+    if (!saved) return fail(withCause("Unable to save server state.", saved.cause()));
+    state_.markSaved();
+    return true;
 }
 
 // --- One connection
@@ -107,20 +112,60 @@ void POP3Download::saveState() {
 POP3Download::Visit POP3Download::visit() {
     if (!open()) return Visit::failed;
     delivery_.checkServer(getRemoteIp(), getLocalIp());
-    MailboxListing listing;
-    if (!login() || !listMessages(listing)) return Visit::failed;
+    if (!login()) return Visit::failed;
+    isListed_ = isListed_ && isStillAsListed();
+    if (!isConnected()) {
+        listsEachTime_ = true;
+        return Visit::moreToFetch;
+    }
+    return isListed_ || takeListing() ? fetchMessages() : Visit::failed;
+}
 
+// When the first and the last that are left stand where they should, so do all between them.
+bool POP3Download::isStillAsListed() {
+    const auto [first, last] = std::ranges::minmax_element(toFetch_, {}, &Message::number);
+    return isInItsPlace(*first) && isInItsPlace(*last);
+}
+bool POP3Download::isInItsPlace(const Message& message) {
+    if (ask("UIDL " + uintToString(message.number)) != Answer::accepted) return false;
+    const auto id = MailboxListing::findId(reply(), message.number);
+    if (!id) disconnect();  // it does not know the short form, and may be listing all
+    return id == message.id;
+}
+// Without those that are gone, as the server does for each connection.
+void POP3Download::renumber() {
+    std::ranges::sort(deleted_);
+    for (Message& message : toFetch_)
+        message.number -= std::uint32_t(std::ranges::lower_bound(deleted_, message.number) - deleted_.begin());
+    deleted_.clear();
+}
+
+bool POP3Download::takeListing() {
+    MailboxListing listing;
+    if (!listMessages(listing)) return false;
     // Only a whole listing says what is gone: else a server that is down once would bring all kept mail again.
     listedAt_ = DateTime::now();
     state_.clearSeenMarks();
     for (const Message& message : listing.messages()) state_.markSeen(message.id, listedAt_);
     state_.pruneUnseen();
-    std::vector<Message> messages(listing.messages().begin(), listing.messages().end());
-    std::ranges::stable_partition(messages, [this](const Message& message) {
+
+    deleted_.clear();
+    toFetch_.clear();
+    leftOnServer_ = listing.messages().size();
+    for (const Message& message : listing.messages()) {
+        listsEachTime_ = listsEachTime_ || message.hasLaterTwin;  // only their order tells them apart
+        if (isHandled(message)) {
+            if (!deleteIfDue(message)) return false;
+        } else if (const auto* known = state_.find(message.id); !known || !known->hasFailedNow) {
+            toFetch_.push_back(message);
+        }
+    }
+    std::ranges::stable_partition(toFetch_, [this](const Message& message) {
         const POP3RetrServerState::Entry* known = state_.find(message.id);
-        return !known || known->isDownloaded || known->failedDownloadCount == 0;  // the others keep nothing waiting
+        return !known || known->failedDownloadCount == 0;  // the others keep nothing waiting
     });
-    return workThrough(messages);
+    isListed_ = true;
+    return toFetch_.empty() || saveState();  // each that comes is noted in the file
 }
 
 bool POP3Download::listMessages(MailboxListing& listing) {
@@ -140,50 +185,41 @@ bool POP3Download::listMessages(MailboxListing& listing) {
     return list("LIST", &MailboxListing::addSizeLine) && list("UIDL", &MailboxListing::addIdLine);
 }
 
-POP3Download::Visit POP3Download::workThrough(std::span<const Message> messages) {
-    const unsigned most = std::max(settings_.maxMailsPerConnection, POP3RetrSettings::fewestMailsPerConnection);
-    unsigned fetched = 0;
-    std::size_t leftOnServer = messages.size();
-    for (; !messages.empty(); messages = messages.subspan(1)) {
-        if (settings_.useMaxMailsPerConnection && fetched >= most) break;
-        const Message& message = messages.front();
-        const Due due = whatIsDue(message);
-        if (due == Due::noRoom) continue;
-        if (due == Due::fetch) {
-            const Fetch fetch = retrieveMessage(message);
-            if (fetch == Fetch::failed) return Visit::failed;
-            if (fetch == Fetch::notNow) continue;
-            state_.markDownloaded(message.id, DateTime::now());
-            saveState();  // or it would come again after a crash
-            ++fetched;
-            ++downloaded_;
+POP3Download::Visit POP3Download::fetchMessages() {
+    const std::size_t most = settings_.useMaxMailsPerConnection
+                                 ? std::max(settings_.maxMailsPerConnection, POP3RetrSettings::fewestMailsPerConnection)
+                                 : SIZE_MAX;
+    std::size_t fetched = 0;
+    for (auto next = toFetch_.begin(); next != toFetch_.end(); ++next) {
+        if (!hasRoomFor(*next)) continue;
+        if (fetched == most) {
+            toFetch_.erase(toFetch_.begin(), next);
+            return settings_.ifMaxMailsReachedReconnect ? Visit::moreToFetch : Visit::complete;
         }
-        if (!isDeletionDue(message, leftOnServer)) continue;
-        const Answer answer = ask("DELE " + uintToString(message.number));
-        if (answer == Answer::none) return Visit::failed;
-        if (answer == Answer::refused) continue;
-        logTransfer("Deleted mail " + uintToString(message.number) + ".", true);
-        --leftOnServer;
+        const Fetch fetch = retrieveMessage(*next);
+        if (fetch == Fetch::failed) return Visit::failed;
+        if (fetch == Fetch::notNow) continue;
+        ++fetched;
+        ++downloaded_;
+        if (!deleteIfDue(*next)) return Visit::failed;
     }
-    const auto isToFetch = [&](const Message& message) { return whatIsDue(message) == Due::fetch; };
-    const bool goesOn = settings_.ifMaxMailsReachedReconnect && std::ranges::any_of(messages, isToFetch);
-    return goesOn ? Visit::moreToFetch : Visit::complete;
+    return Visit::complete;
 }
 
 // --- One message
 
-POP3Download::Due POP3Download::whatIsDue(const Message& message) {
+bool POP3Download::isHandled(const Message& message) {
     const POP3RetrServerState::Entry* known = state_.find(message.id);
-    if (known && known->isDownloaded) return Due::handled;
-    if (known && known->failedDownloadCount >= mostFailures) {
-        state_.markDownloaded(message.id, DateTime::now());
-        fail("Ignoring email (UID=" + message.id + ") due to " + uintToString(mostFailures) + " transfer failures.");
-        return Due::handled;
-    }
-    // What delivery would refuse is better off where it is.
-    if (!account_ || message.size + spareBytes <= freeBytes_) return Due::fetch;
-    fail("User account full: " + request_.user.getAddress());
-    return Due::noRoom;
+    if (!known || known->isDownloaded) return known;
+    if (known->failedDownloadCount < mostFailures) return false;
+    state_.markDownloaded(message.id, DateTime::now());
+    fail("Ignoring email (UID=" + message.id + ") due to " + uintToString(mostFailures) + " transfer failures.");
+    return true;
+}
+// What delivery would refuse is better off where it is.
+bool POP3Download::hasRoomFor(const Message& message) const {
+    return !account_ || message.size + spareBytes <= freeBytes_ ||
+           fail("User account full: " + request_.user.getAddress());
 }
 
 POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
@@ -212,13 +248,21 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     logTransfer("Retrieved email " + uintToString(message.number) + ": " + uintToString(mail->getSizeKB()) + " KB",
                 true);
 
-    using Outcome = RetrievedMailDelivery::Outcome;
+    using enum RetrievedMailDelivery::Verdict;
+    const auto verdict = delivery_.check(*mail, text);
+    if (verdict == notNow) return failHere(accessError);
+    if (verdict == noTaker) return Fetch::notNow;
+    const DateTime now = DateTime::now();
+    if (verdict == dropped || verdict == toStay) {
+        state_.markDownloaded(message.id, now, verdict == toStay);
+        (void)saveState();
+        return Fetch::done;
+    }
     const std::uint64_t size = mail->getSizeBytes();
-    const Outcome outcome = delivery_.checkAndDeliver(std::move(mail), text);
-    if (outcome == Outcome::notNow) return failHere(accessError);
-    if (outcome == Outcome::noTaker) return Fetch::notNow;
-    if (outcome == Outcome::toStay) state_.markToStay(message.id, DateTime::now());
-    if (outcome == Outcome::delivered) freeBytes_ -= std::min(freeBytes_, size);
+    mail->setNoteOnceSafe(state_.noteDownloaded(message.id, now, verdict == forSome));
+    if (!delivery_.deliver(std::move(mail))) return failHere(accessError);
+    state_.markNoted(message.id, now, verdict == forSome);
+    freeBytes_ -= std::min(freeBytes_, size);
     return Fetch::done;
 }
 
@@ -255,13 +299,23 @@ POP3Download::Text POP3Download::receiveText(IncomingText& text, std::uint64_t s
     return isWhole ? Text::whole : isTooSlow ? Text::tooSlow : Text::brokenOff;
 }
 
-bool POP3Download::isDeletionDue(const Message& message, std::size_t leftOnServer) const {
+bool POP3Download::deleteIfDue(const Message& message) {
+    if (!isDeletionDue(message)) return true;
+    const Answer answer = ask("DELE " + uintToString(message.number));
+    if (answer == Answer::accepted) {
+        logTransfer("Deleted mail " + uintToString(message.number) + ".", true);
+        deleted_.push_back(message.number);
+        --leftOnServer_;
+    }
+    return answer != Answer::none;
+}
+bool POP3Download::isDeletionDue(const Message& message) const {
     const POP3RetrServerState::Entry* known = state_.find(message.id);
     const bool isGivenUp = known && (known->isToStay || known->failedDownloadCount >= mostFailures);
     if (isGivenUp || message.hasLaterTwin) return false;
     const POP3RetrConnection& rules = mailbox();
     if (!rules.useLeaveCopyOnServer) return true;
-    if (rules.useDeleteAfterCount && leftOnServer > rules.deleteAfterCount) return true;
+    if (rules.useDeleteAfterCount && leftOnServer_ > rules.deleteAfterCount) return true;
     return rules.useDeleteAfterDays && known && known->downloadedTime.diffDays(listedAt_) >= rules.deleteAfterDays;
 }
 

@@ -2,9 +2,9 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "records/retrieval/pop3_retr_server_state.h"
 #include "retrieval/download/mailbox_listing.h"
@@ -13,8 +13,10 @@
 namespace ovx {
 class AccountControl;
 
-// One retrieval of one remote mailbox, in as many connections as it takes. A message is handed over first, then marked
-// in the mailbox's history, and only then deleted on the server. It keeps the settings that it began with.
+// One retrieval of one remote mailbox, in as many connections as it takes. The mailbox is listed once, and again only
+// where a server has ended a connection or numbers its messages in another way than expected. A message is handed over
+// first, which marks it in the mailbox's history in the same step, and only then deleted on the server. It keeps the
+// settings that it began with.
 class POP3Download : public POP3Client {
 public:
     struct Order {
@@ -35,23 +37,28 @@ public:
 private:
     using Message = MailboxListing::Message;
     enum class Visit { failed, complete, moreToFetch };
-    enum class Due { fetch, handled, noRoom };
     enum class Fetch { done, notNow, failed };
 
     void transfer() override;
     void runSession();
     bool checkUser();
     bool loadState();
-    void saveState();
+    bool saveState();
 
     Visit visit();  // one connection, up to its QUIT
+    bool takeListing();
     bool listMessages(MailboxListing& listing);
-    Visit workThrough(std::span<const Message> messages);
-    Due whatIsDue(const Message& message);
+    bool isStillAsListed();
+    bool isInItsPlace(const Message& message);
+    void renumber();
+    Visit fetchMessages();
+    bool isHandled(const Message& message);
+    bool hasRoomFor(const Message& message) const;
     Fetch retrieveMessage(const Message& message);
     enum class Text { whole, brokenOff, tooSlow };
     Text receiveText(IncomingText& text, std::uint64_t size, bool& isWritten);
-    bool isDeletionDue(const Message& message, std::size_t leftOnServer) const;
+    bool isDeletionDue(const Message& message) const;
+    bool deleteIfDue(const Message& message);  // false when the connection is gone
 
     void tell(Event event, std::string_view reply) override;
     void logTransfer(std::string_view text, bool success) const;
@@ -66,8 +73,14 @@ private:
     std::shared_ptr<AccountControl> account_;  // of a user's retrieval, while the session lasts
     std::uint64_t freeBytes_ = 0;              // in that account
     POP3RetrServerState state_;
-    DateTime listedAt_;  // by the connection of now
     unsigned downloaded_ = 0;
+
+    // What the last listing has left to do. The numbers are those of the connection of now.
+    bool isListed_ = false, listsEachTime_ = false;
+    DateTime listedAt_;
+    std::vector<Message> toFetch_;
+    std::vector<std::uint32_t> deleted_;  // by this connection
+    std::size_t leftOnServer_ = 0;
     std::atomic<bool> hasEnded_{false};
 };
 

@@ -17,6 +17,7 @@ using ::testing::Property;
 using ::testing::SizeIs;
 using ::testing::StartsWith;
 using ::testing::UnorderedElementsAre;
+using ::testing::UnorderedElementsAreArray;
 
 namespace {
 
@@ -236,7 +237,7 @@ TEST_F(POP3DownloadTest, ForgetsNothingOverABadAnswer) {
     fetch();
     std::string endless = "+OK\r\n";
     for (std::size_t i = 1; i <= MailboxListing::mostLines + 1; ++i)
-        endless += i <= 20000 ? uintToString(i) + " 1\r\n" : "\r\n";
+        endless += i <= MailboxListing::most ? uintToString(i) + " 1\r\n" : "\r\n";
     const struct {
         std::string to, with, line;
         bool quits;
@@ -270,11 +271,64 @@ TEST_F(POP3DownloadTest, ForgetsNothingOverABadAnswer) {
     EXPECT_THAT(takeSubjects(), ElementsAre("a", "b"));
 }
 
-TEST_F(POP3DownloadTest, SeesTheFirstMessagesOfAHugeMailbox) {
-    offer(numbers(20002));
-    settings.ifMaxMailsReachedReconnect = false;
+TEST_F(POP3DownloadTest, SeesWhatIsNewInAHugeMailbox) {
+    const std::vector<std::string> all = numbers(20'002);
+    offer(all);
+    POP3RetrServerState history;
+    for (const std::string& id : all)
+        if (id != "20001") history.markDownloaded(id, DateTime::now());
+    const auto account = accounts.openAccount("TEST", "ann", "example.com", false);
+    ASSERT_TRUE(account && (*account)->savePop3RetrServerState(mailbox, history));
+    mailbox.useLeaveCopyOnServer = true;
+    mailbox.useDeleteAfterCount = false;
     fetch();
-    EXPECT_EQ(takeSubjects(), numbers(25));
+    EXPECT_THAT(takeSubjects(), ElementsAre("20001"));
+}
+
+TEST_F(POP3DownloadTest, ListsAMailboxOnceUnlessItIsAnotherOneThen) {
+    settings.maxMailsPerConnection = 5;
+    const struct {
+        std::string to, with;
+        std::size_t listings;
+    } cases[] = {
+        {"none", "", 1},
+        {"UIDL ", "-ERR no such message\r\n", 3},
+        {"UIDL ", "+OK 1 other\r\n", 3},
+        {"UIDL ", "+OK\r\n1 1\r\n.\r\n", 3},  // it knows only the long form
+        {"UIDL ", "!", 3},
+    };
+    unsigned round = 0;
+    for (const auto& [to, with, listings] : cases) {
+        for (const bool isKept : {false, true}) {
+            SCOPED_TRACE(with);
+            mailbox.useLeaveCopyOnServer = isKept;
+            std::vector<std::string> ids;
+            for (const std::string& number : numbers(12)) ids.push_back(uintToString(++round) + "." + number);
+            offer(ids);
+            answer(to, with);
+            EXPECT_THAT(fetch(), HasSubstr("downloaded 12 emails."));
+            EXPECT_EQ(countOf("LIST", remote.takeTalk()), listings);
+            EXPECT_EQ(takeSubjects(), ids);
+            EXPECT_THAT(remote.ids(), SizeIs(isKept ? 12 : 0));
+            mailbox.useLeaveCopyOnServer = false;
+            remote.setScript({});
+            fetch();
+            remote.takeTalk();
+        }
+    }
+}
+
+TEST_F(POP3DownloadTest, GoesOnWhereTheServerEndsEachConnectionAfterSomeMessages) {
+    offer(numbers(12));
+    remote.setScript([asked = std::make_shared<int>()](std::string_view command, std::string& reply) {
+        if (command.starts_with("RETR") && ++*asked % 5 == 0) reply = "!";
+    });
+    fetch();
+    EXPECT_THAT(remote.ids(), ElementsAre("5", "10"));  // each time it could have been the message
+    remote.setScript({});
+    fetch();
+    EXPECT_THAT(takeSubjects(), UnorderedElementsAreArray(numbers(12)));
+    EXPECT_THAT(remote.ids(), IsEmpty());
 }
 
 TEST_F(POP3DownloadTest, ProtectsTheConversationAsItsRecordAsks) {

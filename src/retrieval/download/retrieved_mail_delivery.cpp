@@ -66,42 +66,45 @@ bool RetrievedMailDelivery::addReceivedLine(IncomingText& text, const IPAddress&
 }
 
 // Its sender is whoever the header names, so he never hears of what becomes of it.
-RetrievedMailDelivery::Outcome RetrievedMailDelivery::checkAndDeliver(EmailPtr mail, const IncomingText& text) {
-    if (!fillEnvelope(*mail)) return Outcome::notNow;
-    if (mail->getRecipientCount() == 0) {
+RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const IncomingText& text) {
+    if (!fillEnvelope(mail)) return Verdict::notNow;
+    if (mail.getRecipientCount() == 0) {
         around_.logTransfer("Retrieved email contained no recipients.", false);
-        return Outcome::toStay;
+        return Verdict::toStay;
     }
     if (text.isTooLarge()) {
         const bool isGeneral = text.maxSizeKB() == around_.general.maxMailSizeKB;
         around_.logTransfer("Retrieved email exceeded the " + std::string(isGeneral ? "general" : "user's") +
                                 " maximum email size of " + uintToString(text.maxSizeKB()) + " KB.",
                             false);
-        return notices_.sendTooLarge(*mail) ? Outcome::dropped : Outcome::notNow;
+        return notices_.sendTooLarge(mail) ? Verdict::dropped : Verdict::notNow;
     }
     if (text.hasMoreHopsThan(around_.settings.maxHopCount)) {
         around_.logTransfer("Retrieved mail exceeded maximum hop count (" + uintToString(text.hopCount()) + " hops).",
                             false);
-        return Outcome::toStay;
+        return Verdict::toStay;
     }
-    const bool isRefused = isRefusedAsSpam(*mail);
-    if (around_.stop.isSet()) return Outcome::notNow;  // it may have cut a check short
-    if (isRefused) return Outcome::dropped;
-    EmailEnvelope envelope = mail->getEnvelope();
+    const bool isRefused = isRefusedAsSpam(mail);
+    if (around_.stop.isSet()) return Verdict::notNow;  // it may have cut a check short
+    if (isRefused) return Verdict::dropped;
+    EmailEnvelope envelope = mail.getEnvelope();
     bool isForAll = true, isForLater = false;
     std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
-        const Taking taking = askRecipient(recipient, *mail);
+        const Taking taking = askRecipient(recipient, mail);
         isForAll = isForAll && taking == Taking::now;
         isForLater = isForLater || taking == Taking::later;
         return taking != Taking::now;
     });
-    if (envelope.recipients.empty()) return isForLater ? Outcome::noTaker : Outcome::toStay;
-    if (!isForAll) mail->setEnvelope(std::move(envelope));
+    if (envelope.recipients.empty()) return isForLater ? Verdict::noTaker : Verdict::toStay;
+    if (isForAll) return Verdict::forAll;
+    mail.setEnvelope(std::move(envelope));
+    return Verdict::forSome;
+}
+
+bool RetrievedMailDelivery::deliver(EmailPtr mail) {
     (void)around_.systems.accounts->keepRoomFor(*mail);
     learnFrom(*mail);
-    const bool isTaken = around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
-    if (!isTaken) return Outcome::notNow;
-    return isForAll ? Outcome::delivered : Outcome::toStay;
+    return around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));
 }
 
 bool RetrievedMailDelivery::hasTakers() const {

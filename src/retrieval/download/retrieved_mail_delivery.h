@@ -33,17 +33,19 @@ public:
     void checkServer(const IPAddress& remote, const IPAddress& local);
     [[nodiscard]] bool addReceivedLine(IncomingText& text, const IPAddress& remote) const;
 
-    enum class Outcome {
-        delivered,  // safe on disk
+    enum class Verdict {
+        forAll,   // `deliver` brings it to everybody whom it names here
+        forSome,  // the same, but not everybody gets it from here: the other server keeps it as well
         // Too large or refused as spam. It counts as fetched and may be deleted there, which is meant: it would fill
         // the mailbox in the end. A notice that replaces it is safe.
         dropped,
-        toStay,   // it names nobody here, or somebody who does not get it from here: the other server keeps it
+        toStay,   // it names nobody here: the other server keeps it
         noTaker,  // their mailboxes here are full, or disabled: it is worth another look later
         notNow,   // nothing is decided, and the remote server must keep it
     };
-    // Takes a finished message, which `text` has written.
-    Outcome checkAndDeliver(EmailPtr mail, const IncomingText& text);
+    // Judges a finished message, which `text` has written, and leaves those on its envelope who get it.
+    Verdict check(Email& mail, const IncomingText& text);
+    [[nodiscard]] bool deliver(EmailPtr mail);  // true: it is safe on disk
 
 private:
     struct Checks {

@@ -20,7 +20,7 @@ public:
     };
     bool addEmail(std::string_view source, bool filter, EmailPtr mail) override {
         std::scoped_lock hold(lock_);
-        if (refuses) return false;
+        if (refuses || !mail->getNoteOnceSafe().write()) return false;
         all_.push_back({std::string(source), filter, std::move(mail)});
         return true;
     }

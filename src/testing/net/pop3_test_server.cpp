@@ -89,9 +89,10 @@ std::string POP3TestServer::replyTo(std::string_view command) {
                 .append("\r\n");
         return reply + ".\r\n";
     }
-    if (command.starts_with("RETR ") || command.starts_with("DELE ")) {
+    if (command.starts_with("RETR ") || command.starts_with("DELE ") || command.starts_with("UIDL ")) {
         const std::size_t place = std::size_t(textToULong(command.substr(5))) - 1;
         if (place >= messages_.size() || deleted_.contains(place)) return "-ERR no such message\r\n";
+        if (command.starts_with("UIDL")) return "+OK " + std::to_string(place + 1) + " " + messages_[place].id + "\r\n";
         if (command.starts_with("RETR")) return reply + messages_[place].text + ".\r\n";
         deleted_.insert(place);
     }
