@@ -13,15 +13,17 @@ namespace ovx {
 Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
     : systems(genSystems),
       log(logFile, systems.messages),
-      openAccounts([this] { return get(); },
-                   {.general = systems.general,
-                    .texts = systems.messages,
-                    .automaticAnswers = systems.automaticAnswers,
-                    .mergeSharedAddressBooks =
-                        [&accounts](std::string_view group, AddressBook& book) {
-                            (void)accounts.mergeGroupSharedAddressBooks(group, book);
-                        },
-                    .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); }}),
+      openAccounts(
+          [this] { return get(); },
+          {.general = systems.general,
+           .texts = systems.messages,
+           .automaticAnswers = systems.automaticAnswers,
+           .mergeSharedAddressBooks =
+               [&accounts](std::string_view group, AddressBook& book) {
+                   (void)accounts.mergeGroupSharedAddressBooks(group, book);
+               },
+           .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); },
+           .provideMailbox = [this](const std::string& folder) { return accountRoot.provideMailbox(folder); }}),
       userSource(registry, systems.general, log),
       writer(registry, openAccounts, systems.general, accountRoot, log),
       namesElsewhere(listLocks, openAccounts, log) {

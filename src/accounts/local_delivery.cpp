@@ -3,6 +3,7 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/list_round.h"
+#include "accounts/state/mailbox_folders.h"
 #include "core/files/paths.h"
 #include "store/hurry.h"
 
@@ -211,12 +212,12 @@ Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) con
 bool Accounts::isReachable(const EmailAddress& recipient) const {
     const auto registry = state_->get();
     const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    std::string place = destination.localUser     ? destination.localUser->dir
-                        : destination.mailingList ? destination.mailingList->file.str()
-                                                  : std::string();
+    const std::string place = destination.localUser     ? destination.localUser->dir
+                              : destination.mailingList ? destination.mailingList->file.str()
+                                                        : std::string();
     if (place.empty() || platform::folderExists(place)) return true;
-    while (place.ends_with('\\')) place.pop_back();
-    return !platform::folderIsAbsent(std::string(getFolderPart(place)) + "\\");
+    const std::string above = folderAbove(place);
+    return !platform::folderIsAbsent(above) && !state_->accountRoot.isDiskGone(above);
 }
 std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
     const OpenAccount account = openMailboxOf(recipient);

@@ -5,6 +5,8 @@
 
 #include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
+#include "core/files/folders.h"
+#include "platform/random.h"
 #include "records/store/redirection.h"
 #include "store/hurry.h"
 #include "testing/accounts/test_accounts.h"
@@ -162,6 +164,38 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
     EXPECT_FALSE(misled.load(errors));
     EXPECT_FALSE(misled.canTellIfLocal(ann));
     EXPECT_TRUE(platform::folderIsAbsent(emails.folder() / "nowhere"));
+}
+
+// It may be mounted on the very folder of one domain: an empty one is there without it.
+TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
+    const std::string note = emails.folder() / "accountroot.txt", place = root() + "b.com\\";
+    const std::string mounted = "/dev/shm/ovx test " + std::to_string(platform::randomBelow(1'000'000'000)) + "/";
+    accounts.setBaseFolder(emails.folder().path());
+    domain("b.com");
+    user("eve", "b.com");
+    user("far", "b.com");
+    User far = *registry.findUser("far", "b.com");
+    far.setDir(mounted);
+    registry.putUser("b.com", far);
+    load();
+    EmailPtr mail = make({"eve@b.com", "far@b.com"});
+    EXPECT_EQ(deliver(*mail), "");
+    EXPECT_TRUE(deleteFolder(mounted));
+    const std::string noted = platform::readFile(note).value_or("");
+    EXPECT_EQ(noted.ends_with("\\dev\\shm\\\r\n"), platform::isMountPoint("/dev/shm")) << noted;
+
+    const auto wasMounted = [&] { return platform::replaceFile(note, noted + place + "\r\n"); };
+    ASSERT_TRUE(wasMounted());
+    EXPECT_TRUE(accounts.isReachable(EmailAddress("eve@b.com")));
+    ASSERT_TRUE(platform::moveFile(place, root() + "elsewhere") && platform::makeFolder(place));
+    EXPECT_FALSE(accounts.isReachable(EmailAddress("eve@b.com")));
+    EXPECT_TRUE(accounts.isReachable(EmailAddress("ann@a.com")));
+    EXPECT_EQ(accounts.logIn("TEST", "eve@b.com", "secret", true).error(), MessageId::accountAccessFailed);
+    mail = make({"ann@a.com", "eve@b.com"});
+    EXPECT_EQ(deliver(*mail), "eve@b.com ");
+    EXPECT_TRUE(platform::listNames(place).value_or({"?"}).empty());
+    ASSERT_TRUE(platform::removeFolder(place) && platform::moveFile(root() + "elsewhere", place));
+    EXPECT_EQ(deliver(*mail), "");
 }
 
 TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {

@@ -45,7 +45,8 @@ Status AccountControl::Access::begin(Purpose purpose, Hurry* hurry, bool evenIfD
 void AccountControl::Access::takeOver(std::shared_ptr<const ParkedRecords::Records> latest) {
     const std::string& folder = latest->user.dir;
     if (!state_.inUse_ || state_.inUse_->user.dir != folder) {
-        state_.mailbox_ = std::make_unique<Mailbox>(folder, state_.lock_, state_.watchers, state_.logging);
+        state_.mailbox_ = std::make_unique<Mailbox>(folder, account_.surroundings_.provideMailbox, state_.lock_,
+                                                    state_.watchers, state_.logging);
         state_.countedKb = State::notCounted;
     }
     state_.mailbox_->data.setGroup({latest, &latest->group});

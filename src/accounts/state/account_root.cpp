@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "accounts/registry/registry_files.h"
+#include "accounts/state/mailbox_folders.h"
 #include "core/files/folders.h"
 #include "core/text/strings.h"
+#include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 bool holdsDomains(const std::string& root) {
@@ -14,9 +16,15 @@ bool isStillNew(const std::string& root) {
     const auto domains = platform::readFile(root + std::string(textsOf(RecordKind::domains).file));
     return domains && domains->find('{') == domains->npos;
 }
+// A line for the root, and one for each disk.
+std::vector<std::string> readLines(const std::string& file) {
+    std::vector<std::string> lines = splitString(stripCarriageReturns(platform::readFile(file).value_or("")), '\n');
+    std::erase(lines, "");
+    return lines;
+}
 std::string readNote(const std::string& file) {
-    const std::string text = platform::readFile(file).value_or("");
-    return text.substr(0, text.find_first_of("\r\n"));
+    const auto lines = readLines(file);
+    return lines.empty() ? std::string() : lines.front();
 }
 }  // namespace
 
@@ -44,7 +52,29 @@ Status AccountRoot::provide(const std::string& root) const {
 void AccountRoot::note(const std::string& root) {
     const std::string file = noteFile_.get();
     if (file.empty() || equalsNoCase(noted_.get(), root) || !holdsDomains(root)) return;
+    const std::scoped_lock hold(noting_);
     if (readNote(file) == root || platform::replaceFile(file, root + "\r\n")) noted_.set(root);
+}
+
+platform::Done AccountRoot::provideMailbox(const std::string& folder) {
+    const std::string place = folderAbove(folder);
+    if (platform::isMountPoint(place)) noteDisk(place);
+    if (!platform::folderExists(folder) && isDiskGone(place)) return platform::Cause::absent();
+    return makeMailboxFolder(folder);
+}
+bool AccountRoot::isDiskGone(const std::string& folder) const {
+    if (platform::isMountPoint(folder)) return false;
+    const auto names = platform::listNames(folder);
+    return names && names->empty() && std::ranges::count(readLines(noteFile_.get()), folder) > 0;
+}
+void AccountRoot::noteDisk(const std::string& folder) {
+    const std::string file = noteFile_.get();
+    const std::scoped_lock hold(noting_);
+    const auto lines = readLines(file);
+    if (lines.empty() || std::ranges::count(lines, folder) > 0) return;
+    std::string text;
+    for (const std::string& line : lines) text += line + "\r\n";
+    (void)platform::replaceFile(file, text + folder + "\r\n").cause();
 }
 
 }  // namespace ovx

@@ -7,12 +7,12 @@
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 namespace ovx {
-namespace {
 std::string folderAbove(std::string_view path) {
     while (path.ends_with('\\') || path.ends_with('/')) path.remove_suffix(1);
     return std::string(getFolderPart(path)) + "\\";
 }
 
+namespace {
 // An empty folder on the way there may be one on which a disk is to be mounted, and "C:" is no folder here.
 bool mayHoldNewFolders(const Registry& registry, const std::string& given) {
     if (given.size() > 1 && given[1] == ':') return false;

@@ -6,6 +6,8 @@
 #include "core/logs/logging.h"
 namespace ovx {
 
+std::string folderAbove(std::string_view path);  // with its trailing "\"
+
 // Makes the folders in which the mailboxes and lists lie that `after` has and `before` had not. That is the only time:
 // when one is missing later, its disk is not there, and mail waits for that. Answers what was made.
 std::vector<std::string> provideMailboxFolders(const Registry& before, const Registry& after, const Logging& log);

@@ -11,8 +11,10 @@ namespace {
 constexpr platform::FileTime missing = -1;
 }  // namespace
 
-AccountDataFile::AccountDataFile(std::string accountFolder, AccountLock& lock, Watchers& watchers, const Logging& log)
+AccountDataFile::AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock,
+                                 Watchers& watchers, const Logging& log)
     : folder_(std::move(accountFolder)),
+      provideFolder_(provideFolder),
       lock_(lock),
       watchers_(watchers),
       log_(log),
@@ -62,7 +64,8 @@ Status AccountDataFile::read() {
     return accessStatus(take(file, *written));
 }
 platform::Done AccountDataFile::makeOwnFolders() const {
-    const std::string_view names[] = {"", inboxName, logsFolderName, fileStoreFolderName, retrievalsFolderName};
+    if (const auto made = provideFolder_(folder_); !made) return made;
+    const std::string_view names[] = {inboxName, logsFolderName, fileStoreFolderName, retrievalsFolderName};
     for (const std::string_view name : names)
         if (const auto made = makeMailboxFolder(folder_ + std::string(name)); !made) return made;
     return {};

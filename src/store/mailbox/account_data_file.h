@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -21,7 +22,9 @@ public:
     static constexpr std::uint32_t uidReserve =
         500;  // left free when the next message's number had to be found on disk
 
-    AccountDataFile(std::string accountFolder, AccountLock& lock, Watchers& watchers, const Logging& log);
+    using MakeFolder = std::function<platform::Done(const std::string& folder)>;  // the account's own
+    AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock, Watchers& watchers,
+                    const Logging& log);
     void setGroup(std::shared_ptr<const Group> group);  // before all else; the account has that group's folders
     const Group& group() const { return *group_; }
     const std::string& accountFolder() const { return folder_; }  // ends in a backslash
@@ -53,6 +56,7 @@ private:
     platform::Done write();
 
     const std::string folder_;
+    const MakeFolder& provideFolder_;
     AccountLock& lock_;
     Watchers& watchers_;
     const Logging& log_;

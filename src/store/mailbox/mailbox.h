@@ -11,8 +11,9 @@ namespace ovx {
 // All that lies in an account's folder; each member changes its files and what it remembers of them together. For
 // whoever has entered the account's lock.
 struct Mailbox {
-    Mailbox(const std::string& folder, AccountLock& lock, Watchers& watchers, const Logging& log)
-        : data(folder, lock, watchers, log),
+    Mailbox(const std::string& folder, const AccountDataFile::MakeFolder& provideFolder, AccountLock& lock,
+            Watchers& watchers, const Logging& log)
+        : data(folder, provideFolder, lock, watchers, log),
           files(folder + std::string(fileStoreFolderName) + "\\"),
           settings(folder) {}
     Mailbox(const Mailbox&) = delete;
