@@ -524,6 +524,12 @@ TEST_F(RouteTest, GivesDomainsAndSendersWaysOfTheirOwn) {
     EXPECT_THAT(server.takeCommands(), ElementsAre("(connection) 127.0.0.8", _, _, "RCPT TO:<a@one.example>",
                                                    "RCPT TO:<c@off.example>", _, _));
 
+    SMTPTestServer sixth("::1", server.port());
+    settings.route.relayHost = "::1";
+    deliver({"a@one.example"});
+    EXPECT_THAT(sixth.takeCommands(), testing::Contains("(connection) ::1"));
+
+    settings.route.relayHost = "127.0.0.1";
     settings.defaultLocalIp = "192.0.2.1";
     deliver({"a@one.example"});
     EXPECT_EQ(reasonOf(0), "Unable to connect to the destination SMTP due to a server IP binding error.");

@@ -20,8 +20,11 @@ constexpr std::string_view badCredentials = "SMTP Auth login details were not ac
 std::string addressLiteral(const IPAddress& address) {
     return (address.isIPv4() ? "[" : "[IPv6:") + address.toString() + "]";
 }
-// Whoever has said at which addresses the server is reached has named those after it, too.
-std::string findOwnAddress(const MailServerSettings& general, const IPAddress& remote) {
+// Whoever has said at which addresses the server is reached has named those after it, too. One that was `chosen` for
+// outgoing mail comes first; but an IPv4 address says nothing about IPv6.
+std::string findOwnAddress(const std::string& chosen, const MailServerSettings& general, const IPAddress& remote) {
+    IPAddress address;
+    if (!chosen.empty() && (!address.parse(chosen) || address.family() == remote.family())) return chosen;
     const auto own = general.useBindIPs ? chooseLocalAddress(general.bindIPs, remote) : std::nullopt;
     return own ? own->toString() : std::string();
 }
@@ -34,7 +37,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       route_(errand.route),
       host_(host),
       address_(address.toString()),
-      localIp_(errand.localIp.empty() ? findOwnAddress(*send.systems().general.get(), address) : errand.localIp),
+      localIp_(findOwnAddress(errand.localIp, *send.systems().general.get(), address)),
       plainPort_(port),
       port_(port) {}
 
