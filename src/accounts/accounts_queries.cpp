@@ -52,6 +52,13 @@ bool Accounts::canTellIfLocal(const EmailAddress& address) const {
     return registry->isWhollyKnown() && !(domain && domain->hasUnknownRecipients());
 }
 
+std::optional<EmailAddress> Accounts::findBackedUp(const EmailAddress& address) const {
+    const auto registry = state_->get();
+    const auto destination = registry->resolveRecipient(address.getLocalPart(), address.getDomain());
+    if (!destination || destination.localUser || destination.mailingList) return {};
+    return EmailAddress(joinAddress(destination.user, destination.domainName));
+}
+
 Reach Accounts::reachOf(const EmailAddress& address) const {
     return state_->get()->reachOf(address.getLocalPart(), address.getDomain());
 }

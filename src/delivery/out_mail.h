@@ -12,6 +12,7 @@
 #include "delivery/outgoing/out_mail_notices.h"
 #include "delivery/outgoing/out_mail_queue.h"
 #include "delivery/outgoing/out_mail_transfer.h"
+#include "delivery/outgoing/recipient_inquiries.h"
 #include "platform/mutex.h"
 #include "platform/wake_up.h"
 #include "records/delivery/out_mail_settings.h"
@@ -48,6 +49,8 @@ public:
     const platform::WakeUp& returnsSignal() const { return returnsSignal_; }
     std::vector<OutMailReturn> takeReturns();
     void finishReturn(OutMailReturn done, bool isSafe);
+
+    RecipientInquiry& inquiry() { return inquiries_; }
 
     // Empties the folder, also of what waits for a person.
     struct Emptied {
@@ -122,6 +125,7 @@ private:
     void add(OutMailQueueEntry entry);
 
     const MakeOutMailTransfer makeTransfer_;
+    RecipientInquiries inquiries_{systems(), settings()};
     LogFile failureLog_;
     SharedFlush folderFlush_;
     // Taken in this order. Those who add a message share the folder; it is one's own while it is read or emptied, and

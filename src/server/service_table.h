@@ -61,7 +61,7 @@ struct ServiceTable : ServiceList {
     OutMail&            outMail            = add<OutMail>(makeOutMailSend);
     Sorter&             sorter             = add<Sorter>(outMail, antivirusFiltering, contentFiltering);
     OutMailReturns&     outMailReturns     = add<OutMailReturns>(sorter, outMail);
-    SMTP&               smtp               = add<SMTP>(sorter);
+    SMTP&               smtp               = add<SMTP>(sorter, outMail.inquiry());
     POP3Retr&           pop3Retr           = add<POP3Retr>(sorter, smtp, smtp);
     POP3&               pop3               = add<POP3>(smtp, pop3Retr);
     IMAP4&              imap4              = add<IMAP4>(pop3Retr);

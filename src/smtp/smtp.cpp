@@ -16,12 +16,13 @@ AntiHammerLimits blockFor(unsigned minutes, unsigned afterFailures = 1) {
 
 }  // namespace
 
-SMTP::SMTP(GenSystems& systems, MessageIntake& intake)
+SMTP::SMTP(GenSystems& systems, MessageIntake& intake, RecipientInquiry& inquiry)
     : WithSettings({"smtp", "SMTP", MessageId::smtpSettingsNotLoaded, MessageId::smtpSettingsNotSaved}, systems,
                    MessageId::smtpPortNotOpened),
       shared_{{AntiHammer(systems.dns, {}), AntiHammer(systems.dns, {}), AntiHammer(systems.dns, {}),
                AntiSpamStores(log())},
               intake,
+              inquiry,
               POPBeforeSMTP(settings())},
       maintenance_(makePoolJob<SMTPMaintenance>(systems, settings(), shared_.stores, log())) {
     const auto wake = [&all = systems.connections](const IPAddress& address) { all.wake(address); };

@@ -19,7 +19,7 @@ class SMTPMaintenance;
 // clients.
 class SMTP : public WithSettings<ServiceListening, SMTPSettings>, public LoginWitness, public SpamScoring {
 public:
-    SMTP(GenSystems& systems, MessageIntake& intake);
+    SMTP(GenSystems& systems, MessageIntake& intake, RecipientInquiry& inquiry);
     ~SMTP() override;
 
     // Starts with the databases that the settings ask for. Without one that cannot be read it does without that check,
@@ -32,7 +32,8 @@ public:
 
     // What all sessions share. Each part locks itself.
     struct Shared : AntiSpamMemory {
-        MessageIntake& intake;  // takes the accepted mail
+        MessageIntake& intake;      // takes the accepted mail
+        RecipientInquiry& inquiry;  // about those whose domains are backed up
         POPBeforeSMTP popBeforeSMTP;
     };
     Shared& shared() { return shared_; }

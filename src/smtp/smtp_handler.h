@@ -82,6 +82,7 @@ private:
     void answerRcpt(const std::string& line);
     SenderChecks& sender();  // of the transaction; without a MAIL FROM it is nobody
     void refuseRecipient(const SpamRefusal& refusal);
+    std::optional<std::string> askFirstServer(const EmailAddress& recipient) const;  // answers its refusal
     static constexpr std::string_view mailboxFull = "Account has reached the allocation limit.";
     std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
 

@@ -1,4 +1,5 @@
 #include "core/text/strings.h"
+#include "service/connection_monitoring.h"
 #include "service/mail_send_usage.h"
 #include "smtp/antispam/recipient_checks.h"
 #include "smtp/smtp_handler.h"
@@ -88,6 +89,11 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         client_.context.logRefusedRecipient(*recipient, mailboxFull);
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
+    if (const auto refusal = askFirstServer(meant)) {
+        client_.context.logRefusedRecipient(*recipient, "The first server of the domain says: " + *refusal);
+        client_.countRefusedRecipient();
+        return reply(*refusal);
+    }
     const std::size_t known = email_->getRecipientCount();
     if (!email_->addRecipient(meant, settings_->maxRcptPerMail, true)) {
         // RFC 5321 4.5.3.1.10: the others come with another mail, so nothing was in vain.
@@ -99,6 +105,13 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     log().logResult("Received Recipient", recipient->getAddress(), true);
     checks.delay();
     reply("250 Email address accepted.", *recipient);
+}
+
+// Whom it does not want is refused here too, while his sender still hears of it.
+std::optional<std::string> SMTPHandler::askFirstServer(const EmailAddress& recipient) const {
+    const auto backedUp = accounts_.findBackedUp(recipient);
+    const ClientWaiting waiting;
+    return backedUp ? shared_.inquiry.findRefusal(*backedUp, log(), stopSignal()) : std::nullopt;
 }
 
 SenderChecks& SMTPHandler::sender() {

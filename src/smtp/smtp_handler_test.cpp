@@ -121,6 +121,19 @@ TEST_F(SMTPHandlerTest, RefusesForNowWhileNobodyKnowsTheUsers) {
     systems.accounts = &accounts;
 }
 
+TEST_F(SMTPHandlerTest, SaysTheSameAsTheFirstServerOfADomain) {
+    domain("backed.org", DomainMode::backup);
+    Domain alias = domain("alias.org", DomainMode::alias);
+    alias.convertDomain = "backed.org";
+    registry.putDomain(alias);
+    load();
+    firstServer.refusals["nobody@backed.org"] = "550 5.1.1 Nobody here has that name";
+    expectAfterHello(
+        "> RCPT TO:<ann@backed.org>\n< 250 Email address accepted. <ann@backed.org>\n"
+        "> RCPT TO:<nobody@backed.org>\n< 550 5.1.1 Nobody here has that name\n"
+        "> RCPT TO:<nobody@alias.org>\n< 550 5.1.1 Nobody here has that name\n");
+}
+
 TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
     change([](MailServerSettings& s) {
         s.useMaxConnectionsPerIP = true;

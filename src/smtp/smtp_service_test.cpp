@@ -77,7 +77,12 @@ protected:
 
     TestAccounts server;
     NoIntake intake;
-    SMTP smtp{server.systems, intake};
+    struct NoInquiry : RecipientInquiry {
+        std::optional<std::string> findRefusal(const EmailAddress&, const Logging&, const platform::WakeUp&) override {
+            return {};
+        }
+    } inquiry;
+    SMTP smtp{server.systems, intake, inquiry};
     SMTPSettings settings;
     std::shared_ptr<BayesFailures> failures;  // of the last thing asked
 };

@@ -54,6 +54,14 @@ class BackupServers(unittest.TestCase):
         for server in self.first, *self.backups:
             held.enter_context(server)
 
+    def test_a_backup_says_the_same_as_the_first_server(self):
+        for domain in EVEN, UNEVEN:
+            with self.assertRaises(smtplib.SMTPRecipientsRefused) as refused:
+                self.backups[1].take(f"nobody@{domain}", "For nobody")
+            self.assertIn(f"nobody@{domain}", str(refused.exception))
+            self.backups[1].take(f"ann@{domain}", "At once")
+        wait_until(lambda: self.first.subjects("ann") == {"At once": 2}, "the mail at the first server")
+
     def test_no_mail_is_lost_while_the_first_server_is_away(self):
         self.first.stop()
         sent = []

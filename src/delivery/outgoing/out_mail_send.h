@@ -20,6 +20,7 @@ public:
 
 protected:
     void deliver() override;
+    virtual bool bringsMail() const { return true; }  // else it only asks who would be taken
 
 private:
     // Recipients who share a way out. Whoever has been served leaves the list.

@@ -20,6 +20,7 @@ class QueuedMail {
 public:
     using Waiting = OutMailStatus::Waiting;
     explicit QueuedMail(std::string_view folder) : folder_(folder) {}
+    explicit QueuedMail(OutMailStatus status) { take(std::move(status)); }  // without files: nobody will bring it
     QueuedMail(const QueuedMail&) = delete;
     QueuedMail& operator=(const QueuedMail&) = delete;
 

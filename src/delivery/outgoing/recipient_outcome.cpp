@@ -19,5 +19,9 @@ void RecipientOutcome::merge(const RecipientOutcome& word) {
     if (word.verdict >= verdict) *this = word;
 }
 bool RecipientOutcome::isTemporaryReply() const { return quotesReply(text.str(), '4'); }
+std::string_view RecipientOutcome::getRefusal() const {
+    return isRefusedForGood() && quotesReply(text.str(), '5') ? std::string_view(text.str()).substr(rejectedWith.size())
+                                                              : std::string_view();
+}
 
 }  // namespace ovx

@@ -181,6 +181,7 @@ void OutMailSend::Session::transferMail() {
         }
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
+        if (!send_.bringsMail()) return sayGoodbye();
         if (!say("DATA")) return;
         if (code_ != 354) return refuseTransaction(next);
         upToData_.reset();
