@@ -256,21 +256,16 @@ void BayesLearning::learnFromFiles(bool isSpam, const BayesLearnSource& source) 
     control_.showAction("Manual learn from folder (searching)...");
     const auto files = findFiles(source);
     if (!files) return fail("Manual Learn", source.fileFolder, Status(MessageId::accessFailed, files.cause()));
-    std::size_t learned = 0;
-    bool isAnyReadable = false;
-    const auto mayGoOn = [&] { return !control_.isCancelled() && hasRoomFor(isSpam, Origin::manual); };
-    for (std::size_t i = 0; i < files->size() && mayGoOn(); ++i) {
+    std::size_t learned = 0, unreadable = 0;
+    for (std::size_t i = 0; i < files->size() && !control_.isCancelled(); ++i) {
         control_.showAction("Manual learn from folder (" + position(i + 1, files->size()) + ")...");
         const auto trace = traceOfFile((*files)[i]);
-        if (!trace) continue;
-        const bool isKnown = isKind(stores_.bayes.getLearned(*trace), isSpam);
-        if (!isKnown && !stores_.bayes.learnFile(isSpam, (*files)[i], *trace)) continue;
-        isAnyReadable = true;
-        if (!isKnown) ++learned;
+        const LearnedMark before = trace ? stores_.bayes.getLearned(*trace) : LearnedMark();
+        if (isKind(before, isSpam) || (!before && !hasRoomFor(isSpam, Origin::manual))) continue;
+        ++(trace && stores_.bayes.learnFile(isSpam, (*files)[i], *trace) ? learned : unreadable);
         if (nextSave_.isExpired()) save(Origin::manual);
     }
-    if (!isAnyReadable && !files->empty() && mayGoOn())
-        return fail("Manual Learn", "Emails=0", MessageId::accessFailed);
+    if (unreadable > 0 && unreadable == files->size()) return fail("Manual Learn", "Emails=0", MessageId::accessFailed);
     log_.logResult("Manual Learn", "Emails=" + uintToString(learned), true);
 }
 
