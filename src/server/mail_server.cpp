@@ -28,6 +28,10 @@ MailServer::MailServer(ThreadPool& pool)
                .automaticAnswers = automaticAnswers_} {
     systems_.loginPasswords = systems_.accounts = &accounts_;
     systems_.smtp = &services_.smtp;
+    services_.smtp.setJunkFolder([this] {
+        const auto webMail = getSettings<WebMailSettings>();
+        return webMail->useJunkButton ? webMail->junkButtonToDir : std::string();
+    });
     services_.sorter.setLog(log());
     accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
     accounts_.setSettingsWithNames(*names_);

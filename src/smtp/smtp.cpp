@@ -84,6 +84,7 @@ void SMTP::registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login
 
 // --- The Bayesian filter
 
+void SMTP::setJunkFolder(std::function<std::string()> find) { maintenance_->setJunkFolder(std::move(find)); }
 Status SMTP::canQueueBayesAction() const { return maintenance_->canQueue(); }
 Result<SMTP::BayesRequest> SMTP::queueBayesAction(const BayesLearnSource& source,
                                                   std::shared_ptr<BayesFailures> failures) {

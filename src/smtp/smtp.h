@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -41,6 +42,9 @@ public:
     void registerPOPBeforeSMTP(const IPAddress& client, const SaslLogin& login) override;
     BayesianCheck checkBayesian(const EmailAddress& sender, Email& mail) override;
     void learnFrom(Email& mail) override;
+
+    // Where another service puts what users take for junk, so that it never counts as good. Called before all else.
+    void setJunkFolder(std::function<std::string()> find);
 
     // --- What administrators ask of the Bayesian filter; one thing at a time ---
     using BayesRequest = std::uint32_t;  // never 0

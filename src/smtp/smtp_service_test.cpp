@@ -172,8 +172,9 @@ TEST_F(SMTPService, LearnsFromWhatUsersSorted) {
     spam.bayesLearnByMailsOnlyOfAgeDays = 2;
     putMails("ann", "Junk", 3, "pills");
     putMails("ann", "Inbox", 2, "hello");
-    for (const auto* ignored : {"Sent", "Deleted Messages", "Drafts", "Trash.Old", "Suspects"})
+    for (const auto* ignored : {"Sent", "Deleted Messages", "Drafts", "Trash.Old", "Suspects", "Unwanted"})
         putMails("ann", ignored, 2, "answer");
+    smtp.setJunkFolder([] { return "Unwanted"; });
     (void)open("ann")->change<AccountFilter>([](AccountFilter& filter) {
         filter.useFlaggedAsSpam = true;
         filter.flaggedAsSpamIntoDir = "Suspects";

@@ -67,9 +67,14 @@ std::optional<BayesLearnResult> bayesLearnByScore(Email& mail, BayesianFilter& f
     return BayesLearnResult{std::move(details), error.empty()};
 }
 
-BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
-                             Control control)
-    : accounts_(accounts), stores_(stores), settings_(settings), log_(std::move(log)), control_(std::move(control)) {}
+BayesLearning::BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings,
+                             std::string junkFolder, Logging log, Control control)
+    : accounts_(accounts),
+      stores_(stores),
+      settings_(settings),
+      junkFolder_(std::move(junkFolder)),
+      log_(std::move(log)),
+      control_(std::move(control)) {}
 
 bool BayesLearning::hasRoomFor(bool isSpam, Origin origin) const {
     return stores_.bayes.hasRoomFor(isSpam, settings_.bayesMaxTokens, origin == Origin::automatic);
@@ -151,6 +156,7 @@ std::optional<BayesLearning::Folder> BayesLearning::howToLearn(std::string_view 
         if (isUsed) ignored.push_back(name);
     };
     for (const std::string& name : s.bayesIgnoreGoodDirs.items()) ignore(s.useBayesIgnoreGoodDirs, name);
+    ignore(!junkFolder_.empty(), junkFolder_);
     ignore(options.usePutDeletedIntoDir, options.putDeletedIntoDir.str());
     ignore(options.useSaveCopiesOfSentToDir, options.saveCopiesOfSentToDir.str());
     ignore(options.useSaveDraftsIntoDir, options.saveDraftsIntoDir);

@@ -36,8 +36,8 @@ public:
         std::function<void(std::string action)> showAction;  // what it does now, for those who watch
         std::function<void(const std::string& details, const Status& status)> tellFailure;
     };
-    BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, Logging log,
-                  Control control);
+    BayesLearning(Accounts& accounts, AntiSpamStores& stores, const SPAMSettings& settings, std::string junkFolder,
+                  Logging log, Control control);
 
     void learnFromUsers();  // from the folders of those whom the settings name
     void learnManually(bool isSpam, const BayesLearnSource& source);
@@ -77,6 +77,7 @@ private:
     Accounts& accounts_;
     AntiSpamStores& stores_;
     const SPAMSettings settings_;
+    const std::string junkFolder_;  // whose messages are not good ones; may be empty
     const Logging log_;
     const Control control_;
     const DateTime start_ = DateTime::now();

@@ -100,7 +100,7 @@ void SMTPMaintenance::perform(const BayesLearnSource& source, const SMTPSettings
 }
 
 BayesLearning SMTPMaintenance::learning(const SMTPSettings& settings) {
-    return BayesLearning(*systems_.accounts, stores_, settings.spam, log_,
+    return BayesLearning(*systems_.accounts, stores_, settings.spam, findJunkFolder_(), log_,
                          {[this] { return isCancelled(); }, [this](std::string a) { showAction(std::move(a)); },
                           [this](const std::string& details, const Status& status) { tellFailure(details, status); }});
 }

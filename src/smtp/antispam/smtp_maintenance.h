@@ -2,6 +2,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -27,6 +28,7 @@ public:
     SMTPMaintenance(GenSystems& systems, const SettingsStoreIni<SMTPSettings>& settings, AntiSpamStores& stores,
                     Logging log);
 
+    void setJunkFolder(std::function<std::string()> find) { findJunkFolder_ = std::move(find); }
     [[nodiscard]] bool ensureRunning();  // also when it was asked to stop
     void settingsChanged() { work_.set(); }
 
@@ -70,6 +72,7 @@ private:
     const SettingsStoreIni<SMTPSettings>& settings_;
     AntiSpamStores& stores_;
     const Logging log_;
+    std::function<std::string()> findJunkFolder_ = [] { return std::string(); };
 
     // Belong to the job while it runs.
     static constexpr std::chrono::hours savePeriod{2}, expiryPeriod{6};
