@@ -299,6 +299,26 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
     EXPECT_TRUE(holds({{condition(Type::anyAttachmentName, ".exe", StringCompare::endsWith)}}, make(mailWithFiles)));
     EXPECT_TRUE(holds({{condition(Type::anyCharset, "us-ascii")}}, make(mailWithFiles)));
 
+    // Texts are read as people see them.
+    const std::string greeting =
+        "Gr\xC3\xBC\xC3\x9F"
+        "e von";
+    const std::pair<std::string, bool> texts[] = {
+        {"Content-Transfer-Encoding: base64\n\nR3LDvMOfZSB2b24gQW5u", true},
+        {"Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\n"
+         "Gr=FC=DFe vo=\nn Ann",
+         true},
+        {"Content-Type: text/html; charset=utf-8\n\n<p>Gr&uuml;&szlig;e <b>von</b>&nbsp;", true},
+        {"Content-Type: image/png\n\n" + greeting, false},
+    };
+    for (const auto& [text, expected] : texts)
+        for (const std::string& mail :
+             {"Subject: s\n" + text, "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + text + "\n--b--\n"})
+            for (const Type type : {Type::anyBodyTextLine, Type::anyMessageTextLine})
+                EXPECT_EQ(holds({{condition(type, greeting)}}, make(mail)), expected) << mail;
+    EXPECT_FALSE(holds({{condition(Type::anyBodyTextLine, "R3LD")}}, make("Subject: s\n" + texts[0].first)));
+    EXPECT_TRUE(holds({{condition(Type::anyMessageTextLine, "name=\"run.exe\"")}}, make(mailWithFiles)));
+
     // Mail programs may show any of these.
     const auto repeated = "From: a@x\nFrom: b@x\nSubject: harmless\nSubject: =?utf-8?Q?a_prize?=\n\n";
     EXPECT_TRUE(holds({{header("Subject", "a prize")}}, make(repeated)));

@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "core/text/strings.h"
 #include "filtering/many_texts_finder.h"
+#include "message/html/html_text.h"
 #include "message/mime/message_lines.h"
+#include "message/part_text.h"
 namespace ovx {
 namespace {
 
@@ -30,9 +34,13 @@ bool isLineCondition(const ContentFilterConditionSettings& condition) {
     }
 }
 
-// One reading of the message. Texts that lines are searched for are looked for all at once; the few conditions that
-// cannot be put that way look at each line until they hold.
+// One reading of the message: its header as it stands, and its texts as people read them, HTML also with its markup.
+// Texts that lines are searched for are looked for all at once; the few conditions that cannot be put that way look at
+// each line until they hold.
 class LineConditions::Pass {
+    enum class Place { header, partHeader, body };
+    static constexpr std::size_t mostText = 16 << 20;  // that is decoded of one message
+
 public:
     explicit Pass(std::span<Test> tests) : tests_(tests) {
         std::vector<std::string> texts;
@@ -48,17 +56,26 @@ public:
         finder_.emplace(texts);
     }
 
-    bool read(std::string_view path) {
-        MessageLines lines;
-        if (!lines.open(path)) return false;
-        std::string_view line;
-        while (lines.next(line)) {
-            if (inHeader_ && line.empty())
-                inHeader_ = false;
-            else
-                offer(line);
+    bool read(const Email& mail) {
+        if (!lines_.open(mail.getTempFilePath())) return false;
+        readHeader();
+        const MailReader& reader = mail.getReader();
+        // Of what it does not know the lines have to do as they stand.
+        if (reader.isBadEmailNotice() || reader.hasUnreadParts()) readLines(Place::body, UINT64_MAX);
+        std::size_t left = mostText;
+        for (int part = 0; part < reader.getPartCount() && !reader.isBadEmailNotice(); ++part) {
+            if (part > 0) {
+                if (!lines_.seek(reader.getPartHeaderOffset(part))) return false;
+                readLines(Place::partHeader, reader.getPartHeaderLineCount(part));
+            }
+            if (left == 0 || !isTextPart(reader, part)) continue;
+            const auto text = readPartText(reader, part, left);
+            if (!text) return false;
+            left -= text->size();
+            offerLines(*text);
+            if (reader.getPartHeader(part).isType("text", "html")) offerLines(htmlToText(*text));
         }
-        return !lines.hasFailed();
+        return !lines_.hasFailed();
     }
 
 private:
@@ -72,20 +89,41 @@ private:
                                    [](const auto& text) { return text.size() >= ManyTextsFinder::shortest; });
     }
 
+    void readHeader() {
+        std::string_view line;
+        while (lines_.next(line) && !line.empty()) offer(line);
+    }
+    void readLines(Place place, std::uint64_t count) {
+        place_ = place;
+        std::string_view line;
+        for (; count > 0 && lines_.next(line); --count) offer(line);
+    }
+    void offerLines(std::string_view text) {
+        place_ = Place::body;
+        while (!text.empty()) {
+            std::string_view line = text.substr(0, text.find('\n'));
+            text.remove_prefix(std::min(line.size() + 1, text.size()));
+            if (line.ends_with('\r')) line.remove_suffix(1);
+            offer(line);
+        }
+    }
+
     void offer(std::string_view line) {
+        ++lineNumber_;
         finder_->find(line, [&](std::size_t text) { check(tests_[owners_[text]], line); });
         for (const std::size_t i : others_) check(tests_[i], line);
     }
     void check(Test& test, std::string_view line) const {
-        if (!test.result && isMeant(*test.condition, line)) test.result = test.match.matches(line);
+        if (test.result || std::exchange(test.lineNumber, lineNumber_) == lineNumber_) return;
+        test.result = isMeant(*test.condition, line) && test.match.matches(line);
     }
     bool isMeant(const ContentFilterConditionSettings& condition, std::string_view line) const {
         switch (condition.type) {
             case ConditionType::anyMessageTextLine: return true;
-            case ConditionType::anyBodyTextLine: return !inHeader_;
-            case ConditionType::anyHeaderLine: return inHeader_;
-            case ConditionType::anyXHeaderLine: return inHeader_ && startsWithNoCase(line, "X");
-            default: return inHeader_ && startsWithNoCase(line, condition.headerField);
+            case ConditionType::anyBodyTextLine: return place_ == Place::body;
+            case ConditionType::anyHeaderLine: return place_ == Place::header;
+            case ConditionType::anyXHeaderLine: return place_ == Place::header && startsWithNoCase(line, "X");
+            default: return place_ == Place::header && startsWithNoCase(line, condition.headerField);
         }
     }
 
@@ -93,7 +131,9 @@ private:
     std::vector<std::size_t> owners_;  // of each text that is searched
     std::vector<std::size_t> others_;
     std::optional<ManyTextsFinder> finder_;
-    bool inHeader_ = true;
+    MessageLines lines_;
+    Place place_ = Place::header;
+    std::uint64_t lineNumber_ = 0;
 };
 
 void LineConditions::add(const ContentFilterConditionSettings& condition, const FilterTagContext& tags) {
@@ -114,8 +154,9 @@ bool LineConditions::read(std::size_t first, const Email& mail) {
     for (Test& test : rest) {
         test.match = test.tags->fillTags(mail, test.condition->match);
         test.result = false;
+        test.lineNumber = 0;
     }
-    isRead_ = Pass(rest).read(mail.getTempFilePath());
+    isRead_ = Pass(rest).read(mail);
     if (hasTags_) envelope_ = mail.getEnvelope();
     return isRead_;
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,7 +10,7 @@
 #include "records/filtering/content_filter_condition_settings.h"
 namespace ovx {
 
-// Whether a condition looks at the lines of a message as they stand in its file.
+// Whether a condition looks at the lines of a message.
 bool isLineCondition(const ContentFilterConditionSettings& condition);
 
 // The line conditions of many rules, tested in one pass over the text of a message. The answers hold until a rule's
@@ -30,6 +31,7 @@ private:
         const FilterTagContext* tags;
         StringCompare match;  // filled
         bool result = false;
+        std::uint64_t lineNumber = 0;  // of the last one that it has seen
     };
     class Pass;
     bool isCurrent(const Email& mail) const;

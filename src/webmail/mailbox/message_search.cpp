@@ -74,11 +74,10 @@ private:
         MailReader reader;
         if (!reader.readFile(mail.getPath()) && !reader.readFile(account_.findMailFile(mail))) return false;
         for (int part = 0; part < reader.getPartCount(); ++part) {
-            const MailHeader& header = reader.getPartHeader(part);
-            const bool isText = header.isType("text") || header.getMediaType().empty();
-            if (!isText || reader.isPartNestedMessage(part)) continue;
+            if (!isTextPart(reader, part)) continue;
             const auto text = readPartText(reader, part, longestText);
-            if (text && isIn(header.isType("text", "html") ? htmlToText(*text) : *text)) return true;
+            if (text && isIn(reader.getPartHeader(part).isType("text", "html") ? htmlToText(*text) : *text))
+                return true;
         }
         return std::ranges::any_of(listAttachments(reader), [&](const auto& entry) { return isIn(entry.name); });
     }

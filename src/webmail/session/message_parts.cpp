@@ -1,7 +1,6 @@
 #include "webmail/session/message_parts.h"
 
 #include "core/files/paths.h"
-#include "core/text/charsets.h"
 #include "http/http_api.h"
 #include "http/url_text.h"
 #include "message/part_file_names.h"
@@ -45,21 +44,6 @@ std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
 
 std::string nameOfMessage(const MailReader& message) {
     return isBlank(message.getDecodedSubject()) ? "No Subject" : message.getDecodedSubject();
-}
-
-std::optional<std::string> readPartText(const MailReader& message, int part, std::size_t most) {
-    std::string text;
-    text.reserve(std::size_t(std::min<std::uint64_t>(message.getPartBodySize(part), most)));
-    const bool isWhole = message.writePartContent(part, [&](std::string_view bytes) {
-        text += bytes;
-        return text.size() <= most;
-    });
-    if (!isWhole && text.size() <= most) return {};
-
-    const std::string* charset = message.getPartHeader(part).findContentTypeParameter("charset");
-    makeUtf8(text, charset ? std::string_view(*charset) : "");
-    text.resize(truncateString(text, most).size());
-    return text;
 }
 
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part) {

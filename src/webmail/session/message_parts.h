@@ -8,7 +8,7 @@
 
 #include "core/text/json.h"
 #include "core/text/strings.h"
-#include "message/mail_reader.h"
+#include "message/part_text.h"
 #include "webmail/session/temporary_file.h"
 
 // What reading a message and answering it both take from it.
@@ -34,8 +34,6 @@ JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments);
 std::vector<AttachmentEntry> listAttachments(const MailReader& message);
 std::string nameOfMessage(const MailReader& message);  // its subject, or "No Subject"
 
-// A text part in UTF-8, of `most` bytes at the most. Nothing when it cannot be read.
-std::optional<std::string> readPartText(const MailReader& message, int part, std::size_t most = SIZE_MAX);
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part);
 
 // Finds the parts that an HTML text names with "cid:".
