@@ -18,9 +18,9 @@ struct AccountChange {
 
     explicit operator bool() const { return bool(status); }
     MessageId error() const { return status.error(); }
-    static AccountChange refuse(MessageId error, std::string detail = {}) {
+    static AccountChange refuse(Status why, std::string detail = {}) {
         AccountChange refusal;
-        refusal.status = error;
+        refusal.status = std::move(why);
         refusal.detail = std::move(detail);
         return refusal;
     }

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "core/settings/password_mask.h"
+#include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "http/shown_forms.h"
 namespace ovx {
@@ -32,13 +33,37 @@ void ipList(Fields& field, std::string_view key, IPGate& list, IPType lastShown)
     field.posted(key, [&](const PostedValue& posted) {
         std::string lines = stripCarriageReturns(posted.text());
         replaceChar(lines, '\n', ';');
-        list = IPGate(lines);
+        std::string entries;
+        for (const std::string& line : splitString(lines, ';')) {
+            const std::string_view text = trim(line);
+            if (text.empty()) continue;
+            if (IPGateEntry entry; !entry.parse(text) || !entry.validate().empty()) return refuseEntry(key, text);
+            entries.append(text).append(";");
+        }
+        list = IPGate(entries);
+        return Status();
     });
 }
 
 }  // namespace
 
 // --- What was posted ---
+
+constexpr MessageId entryRefused = MessageId::invalidString;
+constexpr std::string_view behindKey = ": ";
+
+Status refuseEntry(std::string_view key, std::string_view entry) {
+    constexpr std::size_t longestShown = 200;
+    const std::string shown = controlCharactersToBlanks(truncateString(entry, longestShown));
+    return {entryRefused, std::string(key).append(behindKey).append(toUtf8(shown))};
+}
+std::optional<JsonValue> refusedEntryIn(const Status& refusal) {
+    if (refusal || refusal.error() != entryRefused) return {};
+    const std::size_t end = refusal.cause().find(behindKey);
+    if (end == std::string::npos) return {};
+    return JsonValue::Object{{"field", refusal.cause().substr(0, end)},
+                             {"entry", refusal.cause().substr(end + behindKey.size())}};
+}
 
 bool PostedValue::flag() const {
     if (!member_) return equalsNoCase(formText_, "true");
@@ -65,13 +90,19 @@ const JsonValue& PostedValue::json() const {
 std::vector<const JsonValue*> PostedValue::items() const {
     std::vector<const JsonValue*> items;
     const JsonValue& array = json();
+    const std::string_view text = trim(formText_);
+    if (!array.isList() && (member_ ? !array.isNull() : !text.empty() && text != "null"))
+        fault_ = member_ ? writeCompactJson(array) : formText_;
     for (std::size_t i = 0; array.isList() && i < array.size(); ++i) items.push_back(&array.at(i));
     return items;
 }
 std::vector<std::string> PostedValue::texts() const {
     std::vector<std::string> texts;
     for (const JsonValue* item : items())
-        if (item->isText()) texts.push_back(item->asText());
+        if (item->isText())
+            texts.push_back(item->asText());
+        else if (!fault_)
+            fault_ = writeCompactJson(*item);
     return texts;
 }
 
@@ -177,6 +208,16 @@ void Fields::texts(std::string_view key, ExtensionList& list, ListForm form) {
 void Fields::texts(std::string_view key, std::vector<EmailAddress>& list, ListForm form) {
     texts(key, list, form, [&](const std::vector<std::string>& posted) {
         list = std::vector<EmailAddress>(posted.begin(), posted.end());
+    });
+}
+void Fields::noticeAddresses(std::string_view key, NoticeAddresses& list) {
+    shown(key, [&] { return inListForm(jsonArray(list.items), ListForm::jsonText); });
+    posted(key, [&](const PostedValue& value) {
+        const std::string single = value.json().isList() ? "" : value.text();
+        list.items.clear();
+        for (const std::string& address : single.empty() ? value.texts() : std::vector{single})
+            if (!address.empty() && !list.add(address)) return refuseEntry(key, address);
+        return Status();
     });
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "address/email_address.h"
+#include "address/notice_addresses.h"
 #include "core/result.h"
 #include "core/settings/password.h"
 #include "core/text/extension_list.h"
@@ -38,6 +39,12 @@ namespace ovx {
 enum class Strictness { strict, loose };
 inline bool isObjectOrNull(const JsonValue& element) { return element.isObject() || element.isNull(); }
 
+// A list is taken whole or not at all: one entry that cannot stand in it is why nothing is saved, and the reply names
+// it.
+Status refuseEntry(std::string_view key, std::string_view entry);
+// What that reply tells, "field" and "entry"; nothing when something else was refused.
+std::optional<JsonValue> refusedEntryIn(const Status& refusal);
+
 // What came for one key: the text of a form's field or the member of a JSON object. What is missing or of another type
 // reads as false, 0 or empty.
 class PostedValue {
@@ -54,12 +61,15 @@ public:
     const JsonValue& json() const;                // a form's text parsed; null when it is no JSON
     std::vector<const JsonValue*> items() const;  // of a JSON array; they live as long as this
     std::vector<std::string> texts() const;       // the strings among them
+    // What the two have met that is no list, or no string. The walk over a table refuses it by itself.
+    const std::optional<std::string>& getFault() const { return fault_; }
 
 private:
     std::string formText_;
     const JsonValue* member_ = nullptr;
     bool loose_ = false;
     mutable std::optional<JsonValue> parsed_;
+    mutable std::optional<std::string> fault_;
 };
 
 // What a key that a form lacks does to its member. Within JSON it always clears; in a form that was shown its record it
@@ -153,6 +163,7 @@ public:
     void texts(std::string_view key, std::vector<std::string>& list, ListForm form = ListForm::array);
     void texts(std::string_view key, ExtensionList& list, ListForm form = ListForm::array);
     void texts(std::string_view key, std::vector<EmailAddress>& list, ListForm form = ListForm::array);
+    void noticeAddresses(std::string_view key, NoticeAddresses& list);  // a single one may be posted bare
 
     // A number, flag or enumeration whose values have names, from 0 on. Letter case counts; `otherwise` is for a name
     // that is none of them. A value without a name is shown as `otherwise` too.
@@ -177,8 +188,10 @@ public:
         shownRecords(key, list, table, form);
         posted(key, [&](const PostedValue& value) {
             Records stored = std::exchange(list, {});
-            for (const JsonValue* element : value.items())
+            for (const JsonValue* element : value.items()) {
+                if (!isObjectOrNull(*element)) return refuseEntry(key, writeCompactJson(*element));
                 if (const Status taken = take(*element, stored); !taken) return taken;
+            }
             return Status();
         });
     }
@@ -203,6 +216,7 @@ public:
             read(*value);
         else
             status_ = read(*value);
+        if (status_ && value->getFault()) status_ = refuseEntry(key, *value->getFault());
     }
 
     bool isPosted(std::string_view key) const;        // false while it writes

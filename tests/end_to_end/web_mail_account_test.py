@@ -239,17 +239,35 @@ class AccountTest(unittest.TestCase):
         self.assertEqual(fay.download("composeattachment", name="a").body, bytes(3000))
 
 
+class SharedContactsTest(unittest.TestCase):
+    def test_they_are_not_deleted_and_nothing_with_them(self):
+        server = WebMailServer({"ann": "secret"})
+        accounts = server.config / "accounts"
+        settings_files.write(accounts / "groups.ini", {"-": [
+            {"group": "<Default>", "usesharedaddressbooks": True, "sharedaddressbooks": "All"}]})
+        settings_files.write(accounts / "addressbooks.ini", {"-": [{"name": "All", "book": {"-": [
+            {"commonname": "Smith, Pat", "userid": "pat", "domaincomponent": "example.net"}]}}]})
+        with server:
+            ann = server.log_in("ann")
+            ann.post("addressbookcontact", displayName="Own", emailAddress="own@example.net")
+            refused = ann.envelope("addressbookdeletecontacts", form={"names": "Own\nSmith, Pat\n"})
+            self.assertEqual((refused["errors"], refused["data"]), (["errorDeleteShared"], {"name": "Smith, Pat"}))
+            self.assertEqual(len(ann.get("addressbook")["contacts"]), 2)
+            ann.post("addressbookdeletecontacts", names="Own")
+            self.assertEqual([contact["displayName"] for contact in ann.get("addressbook")["contacts"]], ["Smith, Pat"])
+
+
 class RightsTest(unittest.TestCase):
     def test_without_its_right_a_page_shows_and_changes_nothing(self):
         rights = "addressbook autoresponse filters pop3retr filestore password redirection".split()
         refusals = {
-            "cannotEditAddressBook": "addressbookcontact addressbookgroup", "cannotEditAutoResponse": "autoresponse",
+            "cannotEditAddressBook": "addressbookcontact addressbookgroup addressbookdeletecontacts addressbookdeletegroups", "cannotEditAutoResponse": "autoresponse",
             "cannotEditFilters": "filters filterscustomfilter filterscustomfiltermoveup filterscustomfiltermovedown "
                                  "filterscustomfiltersdelete filtersblocklistaddress filtersblocklistaddressesdelete",
             "cannotEditPOP3Retrievals": "pop3retrieval", "errorPOP3Retrieval": "pop3retrievaltrigger", "cannotEditPassword": "changepassword",
             "cannotEditUsers": "user useralias useraliasesdelete", "errorAttachmentUpload": "composeattachmentfilestore",
             "errorBlockSender": "emailblocksender",
-            None: "addressbookdeletecontacts addressbookdeletegroups addressbookexport addressbookimportformat addressbookimportfile "
+            None: "addressbookexport addressbookimportformat addressbookimportfile "
                   "addressbookimportmap addressbookimportoverwrite pop3retrievalsdelete filestoreupload filestoredelete domainadmindelete"}
         pages = ("navbar addressbook addressbookcontact addressbookgroup addressbookimport autoresponse autoresponsedefault filters "
                  "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin user").split()

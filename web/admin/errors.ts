@@ -122,6 +122,7 @@ export const errors: ErrorTable = {
     errorAntiHammering: "There were too many failed tries from your address. Try again later.",
     errorLoadFailed: "The server could not read this. It may have been deleted or renamed.",
     errorInUse: "It cannot be deleted while it is in use here: {usedBy}.",
+    errorListEntry: "“{entry}” cannot stand in this list.",
     errorSaveFailed: seeLog("The server could not store this."),
     errorDatabaseSilent:
         "The users' database does not answer, so nothing was changed. Meanwhile you can disable users and change their passwords: that counts at once.",

@@ -251,14 +251,14 @@ export class Api {
         return this.address(name, { ...query, id: this.session.value?.id });
     }
 
-    /** What a sentence has in braces is a member of the reply's data. */
+    /** What a sentence has in braces is a member of the reply's data, which can name the field too. */
     problemOf(key: string, data?: unknown): Problem {
         const entry = this.errors[key] ?? "The server could not do that. Try again later.";
         const [sentence, ...fields] = typeof entry === "string" ? [entry] : entry;
         const values = (data ?? {}) as Record<string, unknown>;
         return new Problem(
             sentence.replace(/{(\w+)}/g, (_, name: string) => String(values[name] ?? "")),
-            fields,
+            typeof values.field === "string" ? [values.field, ...fields] : fields,
             key,
         );
     }

@@ -95,6 +95,7 @@ export const errors: ErrorTable = {
     errorUpdateContact: "The contact could not be saved. Shared contacts cannot be changed here.",
     errorNewGroup: "The group could not be saved.",
     errorUpdateGroup: "The group could not be saved. Shared groups cannot be changed here.",
+    errorDeleteShared: "“{name}” is in a shared address book and cannot be deleted here.",
     errorDeleteContact: "The contact could not be deleted.",
     errorDeleteContacts: "The contacts could not be deleted.",
     errorDeleteGroup: "The group could not be deleted.",

@@ -30,7 +30,7 @@ void originalKeys(Fields& field, std::initializer_list<std::string_view> keys);
 void pathField(Fields& field, std::string_view key, const std::string& path, MessageId invalid,
                const std::function<void(const std::string&)>& set);
 
-// As JSON text. What is no address is dropped. Those that remain keep their names, and stay whatever the limit is.
+// As JSON text. Those that remain keep their names, and stay whatever the limit is.
 void addressesField(Fields& field, std::string_view key, AddressesInOrder& list, unsigned limit = UINT_MAX);
 
 }  // namespace ovx

@@ -197,7 +197,7 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
         {post("domain", {{"domain", "../up"}}),                                      "errorDomainInvalidName"},
         {post("domain", {{"domain", ".."}}),                                         "errorDomainInvalidName"},
         {post("domain", {{"originalDomain", "a.com"}, {"domainDir", ""}}),           "errorDomainNoDir"},
-        {post("domain", {{"domain", "c.com"}, {"useDomainAdmins", "true"}, {"domainAdmins", "{"}}), "errorDomainInvalidDomainAdmins"},
+        {post("domain", {{"domain", "c.com"}, {"useDomainAdmins", "true"}, {"domainAdmins", "[]"}}), "errorDomainInvalidDomainAdmins"},
         {post("domain", {{"domain", "c.com"}, {"domainDir", root + "c\n"}}),         "errorDomainNoDir"},
         {post("domain", {{"originalDomain", "c.com"}}),                              "errorLoadFailed"},
         {post("group", {{"originalGroup", "<default>"}, {"group", "all"}}),          "errorGroupCannotRenameDefault"},
@@ -217,6 +217,7 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
         {changeUser("ann", {{"userDirectory", root + "a.com"}}),                     "errorUserInvalidDir"},
         {changeUser("ann", {{"userDirectory", "config/accounts/a.com/bob"}}),        "errorUserInvalidDir"},
         {changeUser("ann", {{"aliasAddresses", R"(["news@a.com"])"}}),               "errorUserAliasAlreadyExistsAsMailingList"},
+        {changeUser("ann", {{"redirectionAddresses", R"(["a@x.org", "none"])"}}),    "errorListEntry"},
         {changeUser("ann", {{"originalDomain", ""}}),                                "errorLoadFailed"},
         {post("wizarduser", {{"domain", "a.com"}, {"user", "eve"}, {"password", tooLong}}), "errorWizardUserInvalidPass"},
         {post("wizarduser", {{"domain", "c.com"}, {"user", "eve"}, {"password", "p"}}),     "errorWizardUserDomainNotExist"},
@@ -270,23 +271,22 @@ TEST_F(AdminAccountsTest, MovesClonesAndDeletes) {
                    {{"names", ",ann,,bob"}, {"domain", "a.com"}, {"targetDomain", "b.com"}, {"targetGroup", "staff"}}),
               "saved");
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Move Users], Details=[a.com/ -> b.com/staff (2 moved)]"));
-    EXPECT_EQ(post("groups/delete", {{"names", R"(["<DEFAULT>", 7, "staff", "none"])"}}), "saved");
+    EXPECT_EQ(post("groups/delete", {{"names", R"(["<DEFAULT>", "staff", "none"])"}}), "saved");
     EXPECT_EQ(users("b.com"), "ann/<Default> bob/<Default> ");
 
     EXPECT_EQ(post("users", {{"domain", "b.com"}, {"names", "ann,none,"}, {"deleteFiles", "1"}}), "");
     EXPECT_THAT(log(), HasSubstr("Details=[b.com (2 deleted)]"));
     EXPECT_TRUE(platform::folderExists(root + "a.com\\ann"));
 
-    EXPECT_EQ(
-        change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}, {"addresses", R"(["a@x.org", "no", 7])"}}),
-        "saved");
+    EXPECT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}, {"addresses", R"(["a@x.org"])"}}),
+              "saved");
     EXPECT_EQ(post("mailinglists/move", {{"names", "news"}, {"domain", "a.com"}, {"targetDomain", "b.com"}}), "saved");
     EXPECT_EQ(admin.get("mailinglist", {{"domain", "b.com"}, {"mailinglist", "news"}})["addresses"].asText(),
               R"(["a@x.org"])");
     EXPECT_EQ(post("mailinglists/delete", {{"domain", "b.com"}, {"names", "news"}, {"deleteFiles", "true"}}), "");
     EXPECT_FALSE(files().contains("a.com\\news.ini"));
 
-    EXPECT_EQ(post("domains", {{"names", R"(["a.com", null, "b.com"])"}, {"deleteFiles", "TRUE"}}), "saved");
+    EXPECT_EQ(post("domains", {{"names", R"(["a.com", "b.com"])"}, {"deleteFiles", "TRUE"}}), "saved");
     EXPECT_FALSE(platform::folderExists(root + "a.com\\bob") || platform::folderExists(root + "a.com\\eve"));
     EXPECT_EQ(admin.get("domains").text(), R"({"data":{"domains":[]}})");
     EXPECT_THAT(read(root + "users.ini"), Not(HasSubstr("user=")));
@@ -359,16 +359,20 @@ TEST_F(AdminAccountsTest, MergesContactsByTheirNames) {
         Texts book = textsOf(admin.get("sharedaddressbook", {{"name", "book"}}));
         return column(book["entries"], {"commonName", "email"}) + column(book["groups"], {"commonName", "members"});
     };
-    EXPECT_EQ(after({{"entries", "[{"}, {"groups", "{}"}}),
-              R"(Al/al@x.org Gone/gone@x.org Zoë/z@x.org All/["Gone","Zo\u00eb"] )");
-    EXPECT_EQ(
-        after({{"entries", R"([{"commonName":"zoë","email":"new@x.org"}, {"commonName":"al","email":"none"}, 7, null,
+    EXPECT_EQ(after({{"entries", R"([{"commonName":"zoë","email":"new@x.org"}, {"commonName":"al","email":"al@x.org"},
                                      {"commonName":"Bo","email":"1@x.org"}, {"commonName":" BO","email":"2@x.org"},
                                      {"commonName":"all","email":"3@x.org"}])"}}),
-        R"(Al/al@x.org BO/2@x.org zoë/new@x.org All/["zo\u00eb"] )");
+              R"(al/al@x.org BO/2@x.org zoë/new@x.org All/["zo\u00eb"] )");
     EXPECT_EQ(
-        after({{"groups", R"([{"commonName":"al"}, {"commonName":"New","members":["x",1,"X"]}])"}, {"entries", "[]"}}),
+        after({{"groups", R"([{"commonName":"al"}, {"commonName":"New","members":["x","X"]}])"}, {"entries", "[]"}}),
         R"(al/[] New/["x"] )");
+    // What cannot be taken whole changes nothing.
+    const std::string before = admin.get("sharedaddressbook", {{"name", "book"}})["groups"].asText();
+    for (const auto& [key, text] : Texts{{"entries", R"([{"commonName":"x","email":"none"}])"}, {"groups", "{}"}})
+        EXPECT_EQ(told(admin.post("sharedaddressbook", {{"originalName", "book"}, {"name", "book"}, {key, text}})),
+                  "errorListEntry");
+    EXPECT_EQ(admin.get("sharedaddressbook", {{"name", "book"}})["groups"].asText(), before);
+    EXPECT_EQ(told(admin.post("sharedaddressbooks/delete", {{"names", "BOOK"}})), "errorListEntry");
     EXPECT_EQ(told(admin.post("sharedaddressbooks/delete", {{"names", R"(["BOOK"])"}})), "saved");
     EXPECT_EQ(admin.get("sharedaddressbook", {{"name", "book"}}).error(), "errorLoadFailed");
 }

@@ -11,6 +11,20 @@ void contactGroupFields(Fields& field, AddressBookGroup& group, const ContactKey
     });
 }
 
+// A book takes no other ones, but keeps those that it has.
+template <class Item>
+Status checkItems(std::string_view key, const std::vector<Item>& items,
+                  const Item* (AddressBook::*find)(std::string_view) const, Status (AddressBook::*add)(const Item&),
+                  const AddressBook& book) {
+    for (const Item& item : items) {
+        const std::string& name = item.commonName;
+        const Item* stored = (book.*find)(name);
+        AddressBook alone;
+        if ((!stored || *stored != item) && !(alone.*add)(item)) return refuseEntry(key, name);
+    }
+    return {};
+}
+
 template <class Item>
 std::vector<Item> readItems(const PostedValue& list, const ContactKeys& keys,
                             void (*table)(Fields&, Item&, const ContactKeys&)) {
@@ -54,11 +68,17 @@ void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys
     const auto group = [&](Fields& row, AddressBookGroup& one) { contactGroupFields(row, one, keys); };
     field.shownRecords(keys.entries, book.entries(), contact, ListForm::jsonText);
     field.posted(keys.entries, [&](const PostedValue& list) {
-        if (list.json().isList()) book.replaceEntries(readContacts(list, keys));
+        auto entries = readContacts(list, keys);
+        const Status sound = checkItems(keys.entries, entries, &AddressBook::findEntry, &AddressBook::addEntry, book);
+        if (sound && list.json().isList()) book.replaceEntries(std::move(entries));
+        return sound;
     });
     field.shownRecords(keys.groups, book.groups(), group, ListForm::jsonText);
     field.posted(keys.groups, [&](const PostedValue& list) {
-        if (list.json().isList()) book.replaceGroups(readItems(list, keys, contactGroupFields));
+        auto groups = readItems(list, keys, contactGroupFields);
+        const Status sound = checkItems(keys.groups, groups, &AddressBook::findGroup, &AddressBook::addGroup, book);
+        if (sound && list.json().isList()) book.replaceGroups(std::move(groups));
+        return sound;
     });
 }
 

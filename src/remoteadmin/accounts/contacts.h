@@ -17,7 +17,7 @@ constexpr ContactKeys personalContacts{"addressBookEntries", "addressBookGroups"
                                        "names"};
 constexpr ContactKeys sharedContacts{"entries", "groups", "commonName", "email", "members"};
 
-// A posted list takes the place of the stored one; what is no list changes nothing.
+// A posted list takes the place of the stored one.
 void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys);
 void sharedBookFields(Fields& field, SharedAddressBook& shared);
 

@@ -89,16 +89,15 @@ BaseVM postDomain(RAApi& api) {
     if (!edit.acceptLoaded(domain.status(), "Update Domain", original)) return edit.refusal();
     const Status read = edit.takeChanges(*domain, original,
                                          [&](Domain& made) { return fieldsFromForm(api.form(), made, domainFields); });
-    const AccountChange saved =
-        read ? edit.session().saveDomain(original, *domain) : AccountChange::refuse(read.error());
+    const AccountChange saved = read ? edit.session().saveDomain(original, *domain) : AccountChange::refuse(read);
     return edit.finishSave(saved, "Domain", original.empty(), domain->name.str(), domainErrors);
 }
 
 BaseVM postDomainsDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Domains";
     RegistryEdit edit(api);
-    if (!edit.begin(action)) return edit.refusal();
-    const auto names = PostedValue(api.form().getField("names")).texts();
+    std::vector<std::string> names;
+    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
     const AccountChange deleted = edit.session().deleteDomains(names, api.form().isFieldTrue("deleteFiles"));
     if (deleted.warning) {
         for (const std::string& name : names) api.log().logError("Delete Domain", name, *deleted.warning);

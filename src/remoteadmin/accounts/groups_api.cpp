@@ -83,18 +83,18 @@ BaseVM postGroup(RAApi& api) {
     const std::string original = api.form().getField("originalGroup");
     Result<Group> group = groupOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(group.status(), "Update Group", original)) return edit.refusal();
-    (void)edit.takeChanges(*group, original,
-                           [&](Group& made) { return fieldsFromForm(api.form(), made, groupFields); });
-    return edit.finishSave(edit.session().saveGroup(original, *group), "Group", original.empty(), group->name.str(),
-                           groupErrors);
+    const Status read =
+        edit.takeChanges(*group, original, [&](Group& made) { return fieldsFromForm(api.form(), made, groupFields); });
+    return edit.finishSave(read ? edit.session().saveGroup(original, *group) : AccountChange::refuse(read), "Group",
+                           original.empty(), group->name.str(), groupErrors);
 }
 
 BaseVM postGroupsDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Groups", step = "Delete Group";
     RegistryEdit edit(api);
-    if (!edit.begin(action)) return edit.refusal();
+    std::vector<std::string> names;
+    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
     const std::string target = groupOrDefault(api.form().getField("moveUsersToGroup"));
-    std::vector<std::string> names = PostedValue(api.form().getField("names")).texts();
     std::erase_if(names, [](const std::string& name) { return equalsNoCase(name, defaultGroupName); });
     for (const std::string& name : names)
         if (equalsNoCase(name, target)) return edit.refuse(step, name, MessageId::groupDoesNotExist);

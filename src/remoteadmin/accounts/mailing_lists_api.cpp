@@ -23,10 +23,13 @@ void notifyAddresses(Fields& field, MailingListSettings& s) {
     field.texts("notifyAddresses", s.notifyAddresses.items, ListForm::jsonText, [&](std::vector<std::string> posted) {
         if (posted.empty()) posted.push_back(single);
         const std::vector<EmailAddress> stored = std::exchange(s.notifyAddresses.items, {});
-        for (const std::string& address : posted)
-            if (s.notifyAddresses.items.size() < s.maxAddresses ||
-                std::ranges::count(stored, EmailAddress(address)) > 0)
-                s.notifyAddresses.add(address);
+        for (const std::string& address : posted) {
+            const bool isStored = std::ranges::count(stored, EmailAddress(address)) > 0;
+            if (!isStored && s.notifyAddresses.items.size() >= s.maxAddresses) continue;
+            if (!s.notifyAddresses.add(address) && !isStored && !address.empty())
+                return refuseEntry("notifyAddresses", address);
+        }
+        return Status();
     });
 }
 
@@ -140,7 +143,7 @@ BaseVM postMailingList(RAApi& api) {
         return fieldsFromForm(form, made, mailingListFields, Absent::clears);
     });
     const auto save = [&] {
-        if (!read) return AccountChange::refuse(read.error());
+        if (!read) return AccountChange::refuse(read);
         const std::string& file = list->settings.file;
         if (!file.empty() && (formerFile.empty() || realPathOf(file) != realPathOf(formerFile)) &&
             accounts.getServerPlaces().include(file))

@@ -1,6 +1,7 @@
 #include "remoteadmin/accounts/registry_edit.h"
 
 #include "core/text/strings.h"
+#include "remoteadmin/fields.h"
 namespace ovx {
 
 namespace {
@@ -33,10 +34,25 @@ bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, s
     return loaded || fail(action, details, loaded, loadFailed);
 }
 
+bool RegistryEdit::takeNames(std::string_view action, std::vector<std::string>& names) {
+    const PostedValue posted(api_.form().getField("names"));
+    names = posted.texts();
+    const auto& fault = posted.getFault();
+    return !fault || accept(AccountChange::refuse(refuseEntry("names", *fault)), action, {});
+}
 bool RegistryEdit::accept(const AccountChange& change, std::string_view action, std::string_view details,
                           ErrorKeys errors) {
-    if (!change && change.error() == MessageId::recordInUse) usedBy_ = change.status.cause();
-    if (!change) return fail(action, details, change.status, usedBy_.empty() ? errorKeyOf(change.error(), errors) : inUse);
+    if (!change) {
+        std::string_view error = errorKeyOf(change.error(), errors);
+        if (change.error() == MessageId::recordInUse) {
+            error = inUse;
+            why_ = JsonValue::Object{{"usedBy", change.status.cause()}};
+        } else if (auto entry = refusedEntryIn(change.status)) {
+            error = "errorListEntry";
+            why_ = std::move(*entry);
+        }
+        return fail(action, details, change.status, error);
+    }
     if (!change.warning) return true;
     edit_.cancel();
     error_ = keyOfFailure(*change.warning);
@@ -51,7 +67,7 @@ bool RegistryEdit::end(std::string_view action, std::string_view details) {
 
 BaseVM RegistryEdit::refusal() const {
     if (isLocked_) return makeSaveResponse({.locked = true});
-    return usedBy_.empty() ? makeErrorResponse(error_) : makeErrorResponse(inUse, JsonValue::Object{{"usedBy", usedBy_}});
+    return makeErrorResponse(error_, why_);
 }
 BaseVM RegistryEdit::refuse(std::string_view action, std::string_view details, const Status& failure,
                             std::string_view error) {

@@ -28,6 +28,8 @@ public:
 
     // Of the stored record that is to be changed.
     [[nodiscard]] bool acceptLoaded(const Status& loaded, std::string_view action, std::string_view details);
+    // Whom the form names in a list, "names".
+    [[nodiscard]] bool takeNames(std::string_view action, std::vector<std::string>& names);
     // A change that has a warning is refused too: the database or the disk has not got it.
     [[nodiscard]] bool accept(const AccountChange& change, std::string_view action, std::string_view details,
                               ErrorKeys errors = {});
@@ -54,7 +56,8 @@ public:
     BaseVM finishSave(const AccountChange& change, std::string_view kind, bool isNew, std::string_view name,
                       ErrorKeys errors);
 
-    static constexpr std::string_view saveFailed = "errorSaveFailed", loadFailed = "errorLoadFailed", inUse = "errorInUse";
+    static constexpr std::string_view saveFailed = "errorSaveFailed", loadFailed = "errorLoadFailed",
+                                      inUse = "errorInUse";
 
 private:
     bool fail(std::string_view action, std::string_view details, const Status& failure, std::string_view error);
@@ -65,7 +68,7 @@ private:
     std::string_view error_ = saveFailed;
     bool isLocked_ = false;                            // by another process
     std::function<void(std::string_view name)> goOn_;  // once it is saved
-    std::string usedBy_;     // what cannot do without a record that was to be deleted
+    JsonValue why_;  // for the error's sentence: who needs a record that was to go, or which entry is faulty
 };
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.

@@ -48,18 +48,19 @@ BaseVM postSharedAddressBook(RAApi& api) {
     const std::string original = api.form().getField("originalName");
     Result<SharedAddressBook> book = bookOrNew(api.accounts(), original);
     if (!edit.acceptLoaded(book.status(), "Update Shared Address Book", original)) return edit.refusal();
-    (void)edit.takeChanges(*book, original, [&](SharedAddressBook& made) {
+    const Status read = edit.takeChanges(*book, original, [&](SharedAddressBook& made) {
         return fieldsFromForm(api.form(), made, sharedBookFields, Absent::clears);
     });
-    return edit.finishSave(edit.session().saveSharedAddressBook(original, *book), "Shared Address Book",
-                           original.empty(), book->name, bookErrors);
+    return edit.finishSave(read ? edit.session().saveSharedAddressBook(original, *book) : AccountChange::refuse(read),
+                           "Shared Address Book", original.empty(), book->name, bookErrors);
 }
 
 BaseVM postSharedAddressBooksDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Shared Address Books";
     RegistryEdit edit(api);
-    if (!edit.begin(action)) return edit.refusal();
-    for (const std::string& name : PostedValue(api.form().getField("names")).texts())
+    std::vector<std::string> names;
+    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
+    for (const std::string& name : names)
         if (!edit.accept(edit.session().deleteSharedAddressBook(name), action, name)) return edit.refusal();
     return edit.end(action) ? edit.succeed(action) : edit.refusal();
 }

@@ -245,8 +245,7 @@ BaseVM postUser(RAApi& api) {
                                                                                    : made.user.group.str()));
         return fieldsFromForm(form, made, userFields, Absent::clears);
     });
-    const AccountChange saved =
-        read ? edit.session().saveUser(oldUser, oldDomain, *user) : AccountChange::refuse(read.error());
+    const AccountChange saved = read ? edit.session().saveUser(oldUser, oldDomain, *user) : AccountChange::refuse(read);
     return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
 }
 

@@ -34,14 +34,6 @@ constexpr ErrorKey generalErrors[] = {
 };
 // clang-format on
 
-// A single address may be posted bare. What is no address is dropped.
-void loopCopyAddresses(Fields& field, std::string_view key, NoticeAddresses& addresses) {
-    field.texts(key, addresses.items, ListForm::jsonText, [&](const auto& list) { addresses.set(list); });
-    field.posted(key, [&](const PostedValue& single) {
-        if (!single.json().isList()) addresses.set({single.text()});
-    });
-}
-
 void connectString(Fields& field, std::string_view key, CutText<255>& text) {
     field.shown(key, [&] { return maskConnectString(text.str()); });
     field.posted(key, [&](const PostedValue& posted) { text = unmaskConnectString(posted.text(), text.str()); });
@@ -81,7 +73,7 @@ void generalFields(Fields& field, MailServerSettings& s) {
     field("maxMailsPerPair",                s.maxMailsPerPair);
     field("useMailLoopFailure",             s.useMailLoopFailure);
     field("useInsertCopyOfLoopedMailsInto", s.useInsertCopyOfLoopedMailsInto);
-    loopCopyAddresses(field, "insertCopyOfLoopedMailsInto", s.insertCopyOfLoopedMailsInto);
+    field.noticeAddresses("insertCopyOfLoopedMailsInto", s.insertCopyOfLoopedMailsInto);
 
     field("encryptPasswords",       s.encryptPasswords);
     field("threadPoolSize",         s.threadPoolSize);
@@ -113,7 +105,7 @@ BaseVM postGeneral(RAApi& api) {
         own = unmaskPassword(api.form().getField("adminPass"), own);
     const bool locked = !saved && (saved.error() == MessageId::generalSettingsNotUpdatedAccountsEdited ||
                                    saved.error() == MessageId::serverSettingsNotLoadedAccountsEdited);
-    if (!saved && !locked) return makeErrorResponse(errorKeyOf(saved.error(), generalErrors));
+    if (!saved && !locked) return makeRefusal(saved, generalErrors);
     return makeResponse({{"locked", locked}, {"reinitRequired", !locked}});
 }
 

@@ -61,6 +61,7 @@ BaseVM postMessages(RAApi& api) {
     EditedRecord<Texts> edited = api.shown().edit(api.form(), textsOf(workingCopy));
     const PostedValue posted(api.form().getField("messages"));
     for (const JsonValue* message : posted.items()) takeMessage(*message, edited.made);
+    if (posted.getFault()) return answerSave(api, "Update Messages", refuseEntry("messages", *posted.getFault()));
     for (std::size_t number = 0; number < edited.made.size(); ++number)
         if (edited.made[number] != edited.shown()[number])
             (void)workingCopy.setText(MessageId(number), edited.made[number]);

@@ -53,9 +53,9 @@ void retrievalFields(Fields& field, POP3RetrAuto& r) {
     field("checkHeaders", r.checkHeaders);
     field("useOnlyDeliverToExistentUsers", r.useOnlyDeliverToExistentUsers);
     field.records("domains", r.domains, headerDomainFields, [&](const JsonValue& element, const auto&) {
-        // One that is refused is dropped.
-        (void)r.addHeaderDomain(recordFromJson<POP3RetrAuto::HeaderDomain>(element, headerDomainFields));
-        return Status();
+        const auto domain = recordFromJson<POP3RetrAuto::HeaderDomain>(element, headerDomainFields);
+        const bool isThere = r.hasHeaderDomain(domain.domain) || r.addHeaderDomain(domain);
+        return isThere ? Status() : refuseEntry("domains", domain.domain);
     });
 }
 

@@ -199,7 +199,7 @@ TEST_F(SettingsApi, ARefusalHasItsKeyAndChangesNothing) {
         {"outmail",
          {{"staticRoutes", R"([{"domain":"a.org"},{"domain":"A.org"}])"}},
          "errorOutMailStaticRouteAlreadyExists"},
-        {"outmail", {{"dkims", R"([7,{"domain":"a.org","enabled":"true"}])"}}, "errorOutMailDKIMInvalidSelector"},
+        {"outmail", {{"dkims", R"([{"domain":"a.org","enabled":"true"}])"}}, "errorOutMailDKIMInvalidSelector"},
         {"pop3retrievals",
          {{"autos", R"([{"connection":{"enabled":true,"host":"h","port":true}}])"}},
          "errorPop3RetrInvalidPort"},
@@ -233,17 +233,31 @@ TEST_F(SettingsApi, ARefusalHasItsKeyAndChangesNothing) {
     EXPECT_THAT(log(), HasSubstr("127.0.0.1 -> Failed: Action=[Create Wizard Static Route], Details=[a.org], Error=["));
 }
 
-TEST_F(SettingsApi, DropsWhatItCannotReadInSilence) {
-    EXPECT_EQ(
-        admin.post("smtp", {{"relaySafeIPs", "192.168.0.x-192.168.0.9\nnothing\n10.0.0.1;10.0.0.1\ns=a@x.org"}}).text(),
-        saved);
-    EXPECT_EQ(writeCompactJson(admin.get("smtp")["relaySafeIPs"]),
-              R"([{"display":"10.0.0.1","host":"","ip":"10.0.0.1","ipUpper":"","type":"ip"}])");
-
-    for (const std::string& text : {std::string("{}"), std::string(5000, '['), std::string("\xFF")}) {
-        admin.post("contentfiltering", {{"rules", R"([{"name":"A"}])"}});
-        EXPECT_EQ(admin.post("contentfiltering", {{"rules", text}}).text(), saved);
-        EXPECT_EQ(writeCompactJson(admin.get("contentfiltering")["rules"]), "[]");
+// A list is taken whole or not at all.
+TEST_F(SettingsApi, AFaultyEntryRefusesItsListAndIsNamed) {
+    admin.post("contentfiltering", {{"rules", R"([{"name":"A"}])"}});
+    EXPECT_EQ(admin.post("spam", {{"spamBlackList", "10.0.0.1;10.0.0.1\r\n\n s=*@x.org \n10.0.0.2-10.0.0.9"}}).text(),
+              saved);
+    const std::tuple<std::string, std::string, std::string, std::string> cases[] = {
+        {"spam", "spamBlackList", "10.0.0.1\n300.1.1.1\ns=*@x.org", "300.1.1.1"},
+        {"spam", "spamBlackList", "10.0.0.9-10.0.0.1", "10.0.0.9-10.0.0.1"},
+        {"spam", "spamRBLs", R"([{"name":"x","enabled":true,"useIP4":true}])", "x"},
+        {"smtp", "relaySafeIPs", "192.168.0.x-192.168.0.9", "192.168.0.x-192.168.0.9"},
+        {"pop3", "blockedIPs", R"(["10.0.0.1"])", R"(["10.0.0.1"])"},
+        {"general", "insertCopyOfLoopedMailsInto", R"(["a@x.org","b"])", "b"},
+        {"webmail", "adminAddresses", R"(["a@x.org",7])", "7"},
+        {"outmail", "dkims", "[7]", "7"},
+        {"contentfiltering", "rules", "{}", "{}"},
+        {"contentfiltering", "rules", std::string(5000, '['), std::string(200, '[')},
+        {"contentfiltering", "rules", "\xFF", "ÿ"},
+    };
+    for (const auto& [path, key, text, entry] : cases) {
+        const std::string before = admin.get(path).body;
+        const auto answer = admin.post(path, {{key, text}});
+        EXPECT_EQ(answer.error(), "errorListEntry") << key;
+        EXPECT_EQ(answer["field"].asText(), key);
+        EXPECT_EQ(answer["entry"].asText(), entry);
+        EXPECT_EQ(admin.get(path).body, before) << key;
     }
 }
 

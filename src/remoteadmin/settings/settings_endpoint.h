@@ -36,12 +36,16 @@ Status updateFromForm(RAApi& api, Table&& table) {
     });
 }
 
+inline BaseVM makeRefusal(const Status& refusal, ErrorKeys errors) {
+    if (auto entry = refusedEntryIn(refusal)) return makeErrorResponse("errorListEntry", std::move(*entry));
+    return makeErrorResponse(errorKeyOf(refusal.error(), errors));
+}
+
 // The log line and the reply.
 inline BaseVM answerSave(RAApi& api, std::string_view action, const Status& outcome, ErrorKeys errors = {},
                          std::string_view details = {}) {
     api.logOutcome(action, details, outcome);
-    return outcome ? makeSaveResponse({.reinitRequired = true})
-                   : makeErrorResponse(errorKeyOf(outcome.error(), errors));
+    return outcome ? makeSaveResponse({.reinitRequired = true}) : makeRefusal(outcome, errors);
 }
 
 }  // namespace ovx

@@ -88,8 +88,9 @@ void listFields(Fields& field, SPAMSettings& s) {
     field("useSPAMRBLBlock",      s.useSpamRBLBlock);
     field("spamRBLBlockTimeMins", s.spamRBLBlockTimeMins);
     field.records("spamRBLs", s.spamRBLs, rblFields, [&](const JsonValue& element, const auto&) {
-        (void)s.addSpamRBL(recordFromJson<SPAMRBL>(element, rblFields));  // one that is refused is dropped
-        return Status();
+        const auto list = recordFromJson<SPAMRBL>(element, rblFields);
+        const bool isThere = s.containsSpamRBLName(list.name) || s.addSpamRBL(list);
+        return isThere ? Status() : refuseEntry("spamRBLs", list.name);
     });
 }
 

@@ -52,12 +52,17 @@ void storedList(Fields& field, std::string_view key, std::vector<Entry>& list, v
     });
 }
 
-// A form may name a single one by a key of its own. What is no address is dropped.
-void noticeAddresses(Fields& field, NoticeAddresses& addresses) {
-    field.posted("adminAddress", [&](const PostedValue& single) { addresses.set({single.text()}); });
-    field.texts("adminAddresses", addresses.items, ListForm::jsonText, [&](const std::vector<std::string>& list) {
-        if (!list.empty() || !field.isPosted("adminAddress")) addresses.set(list);
+// A form may name a single one by a key of its own.
+void signupNotices(Fields& field, NoticeAddresses& addresses) {
+    const bool hasList = field.isPosted("adminAddresses");
+    NoticeAddresses single = addresses;
+    field.posted("adminAddress", [&](const PostedValue& address) {
+        single.items.clear();
+        return single.add(address.text()) || address.text().empty() ? Status()
+                                                                    : refuseEntry("adminAddress", address.text());
     });
+    field.noticeAddresses("adminAddresses", addresses);
+    if (field.isPosted("adminAddress") && (!hasList || addresses.items.empty())) addresses = single;
 }
 
 }  // namespace
@@ -101,7 +106,7 @@ void webMailFields(Fields& field, WebMailSettings& s) {
     field("requiredFields",        s.requiredSignupFields);
     field("usePasswordResetting",  s.requiredSignupPasswordResetQuestion);
     field("useSignupCode",         s.useAntiBotGraphicOnSignup);
-    noticeAddresses(field, s.signupNoticeAddresses);
+    signupNotices(field, s.signupNoticeAddresses);
     storedList(field, "signupDomains", s.signupDomains, signupDomainFields,
                [&](const auto& entry) { return s.storeSignupDomain(entry); });
 }

@@ -79,19 +79,33 @@ JsonValue::Object contactItem(const AddressBookEntry& contact) {
             {"emailAddress", contact.getEmailAddress().getAddress()}};
 }
 
+// All of them or none: one of a shared address book can only be looked at here.
 template <class Item>
 BaseVM deleteItems(WebMailApiSession& api, const Item* (AddressBook::*find)(std::string_view) const,
                    bool (AddressBook::*remove)(std::string_view), std::string_view action, std::string_view errorOfOne,
                    std::string_view errorOfSeveral) {
-    if (!api.account().canEditAddressBook()) return {};
+    if (!api.account().canEditAddressBook()) return errorResponse("cannotEditAddressBook");
+    const AddressBook shown = shownBook(api);
     std::vector<std::string> names;
+    std::string shared;
     std::optional<std::size_t> count;  // once the book has been read
-    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) {
-        names = postedNames(api.field("names"), [&](std::string_view name) { return (book.*find)(name) != nullptr; });
+    const Status saved = api.account().change<AddressBook>([&](AddressBook& book) -> Status {
+        names = postedNames(api.field("names"), [&](std::string_view name) {
+            return (book.*find)(name) != nullptr || (shown.*find)(name) != nullptr;
+        });
+        for (const std::string& name : names)
+            if (!(book.*find)(name) && (shown.*find)(name)) shared = name;
+        if (!shared.empty()) return MessageId::anErrorOccurred;
         count = 0;
         for (const std::string& name : names) *count += (book.*remove)(name);
         return count == 0u ? Status(MessageId::anErrorOccurred) : Status();  // there is nothing to save
     });
+    if (!shared.empty()) {
+        api.log().logResult(action, shared + " is in a shared address book.", false);
+        BaseVM refusal = errorResponse("errorDeleteShared");
+        refusal.data = JsonValue::Object{{"name", shared}};
+        return refusal;
+    }
     if (count == 0u || (count && api.logOutcome(action, uintToString(*count) + " deleted.", saved))) return {};
     return errorResponse(names.size() == 1 ? errorOfOne : errorOfSeveral);
 }

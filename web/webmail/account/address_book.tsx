@@ -1,5 +1,4 @@
 import type { ComponentChildren } from "preact";
-import { Problem } from "../../common/api";
 import { Button, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { type Kind, type Table, formDialog } from "../../common/form";
@@ -21,15 +20,8 @@ type GroupReply = Omit<GroupCard, "members"> & { contacts: (Contact & { selected
 
 const useBook = () => useLoad(() => api.get<AddressBook>("addressbook"));
 
-function remove(what: "contacts" | "groups", names: string[]) {
-    return api.inTurn(async (calls) => {
-        await calls.post(`addressbookdelete${what}`, { names: namesField(names) });
-        const left = (await calls.get<AddressBook>("addressbook"))[what]?.find(({ displayName }) =>
-            names.includes(displayName),
-        );
-        if (left) throw new Problem(`“${left.displayName}” is in a shared address book and cannot be deleted here.`);
-    });
-}
+const remove = (what: "contacts" | "groups", names: string[]) =>
+    api.post(`addressbookdelete${what}`, { names: namesField(names) });
 
 const writeTo = (addresses: string[]) => () => void navigate(writeToAddress(addresses.filter(Boolean).join(";")));
 
