@@ -208,27 +208,26 @@ Status BayesLearning::learnFromFolder(AccountControl& account, const std::string
 
 // Whoever was moved meanwhile has no mark yet. The filter knows him all the same.
 void BayesLearning::finish(const Lesson& lesson) {
-    const auto& [user, domain, folder, how, unmarked, marked] = lesson;
-    const auto account = accounts_.openAccount(client, user, domain, false);
+    const auto account = accounts_.openAccount(client, lesson.user, lesson.domain, false);
     if (!account) return;
     const auto look = [&](const MailChange& change) {
         if (!change && !change.partial && change.error() != MessageId::uidDoesNotExist)
-            fail(how.origin == Origin::automatic ? "Auto-Learn From Users" : "Manual Learn",
-                 "User=" + user + "@" + domain, change.status);
+            fail(lesson.how.origin == Origin::automatic ? "Auto-Learn From Users" : "Manual Learn",
+                 "User=" + lesson.user + "@" + lesson.domain, change.status);
     };
     std::vector<std::uint32_t> all;
-    for (const auto& [uid, id] : unmarked) all.push_back(uid);
+    for (const auto& [uid, id] : lesson.unmarked) all.push_back(uid);
     if (!all.empty()) {
-        const MailChange change =
-            (*account)->changeFlags(client, folder, all, FlagChange::to(stores_.bayes.getMark(how.isSpam)));
+        const FlagChange mark = FlagChange::to(stores_.bayes.getMark(lesson.how.isSpam));
+        const MailChange change = (*account)->changeFlags(client, lesson.folder, all, mark);
         std::vector<std::uint64_t> ids;
-        for (const std::uint32_t uid : change.uids) ids.push_back(unmarked.at(uid));
+        for (const std::uint32_t uid : change.uids) ids.push_back(lesson.unmarked.at(uid));
         stores_.bayes.setMarked(ids);
         look(change);
     }
-    if (!how.deleteLearned) return;
-    all.insert(all.end(), marked.begin(), marked.end());
-    if (!all.empty()) look((*account)->deleteEmailsByUid(client, all, folder, false));
+    if (!lesson.how.deleteLearned) return;
+    all.insert(all.end(), lesson.marked.begin(), lesson.marked.end());
+    if (!all.empty()) look((*account)->deleteEmailsByUid(client, all, lesson.folder, false));
 }
 
 void BayesLearning::learnManually(bool isSpam, const BayesLearnSource& source) {
