@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/files/file_access.h"
+#include "platform/ascii.h"
 namespace ovx {
 
 // What earlier runs have brought here. Whoever imports once more wants what is new, and not those back whom he has
