@@ -61,7 +61,15 @@ TEST_F(AccountsDelivery, ServesLocalRecipientsAndLeavesTheOthers) {
     registry.putDomain(moved);
     load();
     EmailPtr mail = make({"bob@a.com", "far@far.org", "INFO@x.com", "who@a.com", "x@moved.com", "nor@a.com"});
+    mail->setLearned({.asNonSpam = true});
     EXPECT_EQ(deliver(*mail), "");
+    int learned = 0;  // it was once, so one copy says so
+    for (const auto* user : {"ann", "bob"})
+        (*accounts.openAccount("TEST", user, "a.com", false))
+            ->viewDirectory("TEST", "Inbox")
+            ->mails()
+            .each([&](auto& m) { learned += bool(m.flags.learned()); });
+    EXPECT_EQ(learned, 1);
     EXPECT_EQ(join(mail->getRecipients()), "far@far.org x@backup.com ");
     EXPECT_EQ(count("ann"), 1u);
     EXPECT_EQ(count("bob"), 1u);
