@@ -55,8 +55,19 @@ bool TCPSocket::fail(SocketError error) {
 
 bool TCPSocket::connect(std::string_view host, std::uint16_t port, const ConnectOptions& options) {
     close();
-    const auto remote = resolveHostAddress(mode_, host);
-    return remote ? connectTo(*remote, port, options) : fail(SocketError::hostNotResolved);
+    const std::vector<IPAddress> remotes = resolveHostAddresses(mode_, host);
+    if (remotes.empty()) return fail(SocketError::hostNotResolved);
+    // A host has several where one may be down, or of a kind that leads nowhere from here. A silent one leaves time for
+    // the next.
+    const milliseconds until = deadlineAfter(options.limit);
+    ConnectOptions one = options;
+    for (std::size_t i = 0; i < remotes.size(); ++i) {
+        const milliseconds left = until - platform::steadyNow();
+        one.limit = i + 1 < remotes.size() ? left / 2 : left;
+        if (connectTo(remotes[i], port, one)) return true;
+        if (left <= milliseconds(0) || (stop_ && stop_->isSet())) break;
+    }
+    return false;
 }
 
 bool TCPSocket::connectTo(const IPAddress& remote, std::uint16_t port, const ConnectOptions& options) {

@@ -46,7 +46,7 @@ public:
     // Ends waits for input only: something else needs its owner's eye. The owner clears it.
     void setAttention(const platform::WakeUp* attention) { attention_ = attention; }
 
-    // Each closes first what was open. The host is a name or an address.
+    // Each closes first what was open. The host is a name or an address; of a name's addresses, the first that answers.
     [[nodiscard]] bool connect(std::string_view host, std::uint16_t port, const ConnectOptions& options = {});
     [[nodiscard]] bool connectTo(const IPAddress& remote, std::uint16_t port, const ConnectOptions& options = {});
     [[nodiscard]] bool listen(std::uint16_t port, std::string_view host);

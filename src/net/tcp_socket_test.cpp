@@ -12,6 +12,7 @@
 
 #include "platform/clock.h"
 #include "testing/net/connected_pair.h"
+#include "testing/net/dns_test_server.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds;
@@ -48,6 +49,15 @@ TEST(TCPSocket, ListensAcceptsAndTellsBothEnds) {
         EXPECT_EQ(client.getError(), SocketError::connectFailed);
         EXPECT_TRUE(client.getRemoteIp().isZero());
     }
+}
+
+TEST(TCPSocket, AHostIsThereWhileOneOfItsAddressesIs) {
+    DNSTestServer dns;
+    for (const char* address : {"127.0.0.1", "127.0.0.130"}) dns.addAddress("two.example", address);
+    const NameServerInstead instead(dns.address());
+    TCPSocket listener, client;
+    ASSERT_TRUE(listener.listenOn(0, IPAddress("127.0.0.130")));  // the other one comes first
+    EXPECT_TRUE(client.connect("two.example", listener.getLocalPort()));
 }
 
 TEST(TCPSocket, APortStaysOpenWhileTheProcessHasNoDescriptorLeft) {
