@@ -137,13 +137,20 @@ TEST_F(MailFates, NoMailIsNowhere) {
 TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
     domain("backed.org", DomainMode::backup);
     load();
-    const auto bring = [&](const char* sender, const std::string& subject) {
+    const auto bringInVain = [&](const std::string& subject, const char* sender = "eve@other.org") {
         EmailPtr mail = makeMail({"x@backed.org"}, sender, subject);
         mail->setSenderTrusted(false);
         ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+    };
+    const auto bring = [&](const char* sender, const std::string& subject) {
+        bringInVain(subject, sender);
         ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
     };
-    change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("ann@a.com"); });
+    change([](MailServerSettings& settings) {
+        settings.adminEmail = EmailAddress("ann@a.com");
+        settings.useMailLoopProtection = true;  // these mails look all the same
+        settings.maxSimilarMails = 1;
+    });
     nextHop.answer("x@backed.org", "550 I know better");
     bring("eve@other.org", "Refused");
     nextHop.answer("x@backed.org", "450 Later");
@@ -160,11 +167,13 @@ TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
     // Nor will he take it where he reads his mail: it waits on the disk.
     change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("x@backed.org"); });
     nextHop.answer("x@backed.org", "550 Never");
-    EmailPtr mail = makeMail({"x@backed.org"}, "eve@other.org", "Unwanted");
-    mail->setSenderTrusted(false);
-    ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+    bringInVain("Unwanted");
     ASSERT_TRUE(waitUntil([&] { return later(10), find("Unwanted").starts_with("queue") && listQueue().size() == 2; }));
     EXPECT_TRUE(listQueue()[0].ends_with(".damaged"));
+    change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("nobody@a.com"); });
+    bringInVain("Unwanted here");
+    ASSERT_TRUE(waitUntil([&] { return later(10), find("Unwanted here") == "spool "; }));
+    EXPECT_TRUE(listSpool()[0].ends_with(".damaged"));
 }
 
 // They name the accounts that sent a mail on once, for all its recipients.

@@ -220,7 +220,7 @@ void OutMail::giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipi
     for (QueuedMail::Waiting& one : recipients) {
         one.address.isBackedUp |= systems().accounts->isBackupDomain(one.address.getDomain());  // older files lack it
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
-        if (fate.waits) {  // no longer here, but for a person to find
+        if (fate.isSetAside) {
             (void)mail->save();
             mail->setAside();
             return log().logResult(

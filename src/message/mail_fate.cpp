@@ -5,7 +5,8 @@
 namespace ovx {
 
 Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold) {
-    if (recipient.isLastReader) return {.waits = true};
+    if (recipient.isLastReader)
+        return {.waits = obstacle != Obstacle::final, .isSetAside = obstacle == Obstacle::final};
     Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.isNamed};
     // A copy that an account or a mailing list has sent is not the only one.
     end.isKept = end.ends() && recipient.isBackedUp && recipient.isNamed && !recipient.isMember;

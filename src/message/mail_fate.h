@@ -26,14 +26,15 @@ enum class Obstacle {
 //     final         goes back                 is told                    ends, and the log says so
 //
 // Where both the sender and an account have named him, each gets what is his. Where neither would hear of a mail that
-// this server took as the backup of another one, the administrator gets it, with the reason. That mail waits for him
-// whatever happens.
+// this server took as the backup of another one, the administrator gets it, with the reason. That mail waits for him,
+// and where he can never have it, a person finds it on the disk.
 struct Fate {
     bool waits = false;     // with all that was promised to its recipient
     bool goesBack = false;  // to those who sent it on, and stays there
     bool isTold = false;    // the sender, by a notice
     bool isKept = false;    // by the administrator
-    bool ends() const { return !waits && !goesBack && !isTold && !isKept; }
+    bool isSetAside = false;
+    bool ends() const { return !waits && !goesBack && !isTold && !isKept && !isSetAside; }
 };
 Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold);
 

@@ -22,7 +22,7 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
     backedUp.isBackedUp = lastReader.isLastReader = true;
     const auto show = [](const Fate& fate) {
         return std::string(fate.waits ? "waits" : "") + (fate.goesBack ? "back" : "") + (fate.isTold ? "told" : "") +
-               (fate.isKept ? "kept" : "") + (fate.ends() ? "ends" : "");
+               (fate.isKept ? "kept" : "") + (fate.isSetAside ? "aside" : "") + (fate.ends() ? "ends" : "");
     };
     struct Row {
         Obstacle obstacle;
@@ -40,7 +40,7 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
         EXPECT_EQ(show(fateOf(named, row.obstacle, false)), row.neither);
         EXPECT_EQ(show(fateOf(backedUp, row.obstacle, true)), row.told);
         EXPECT_EQ(show(fateOf(backedUp, row.obstacle, false)), row.obstacle < Obstacle::overdue ? "waits" : "kept");
-        EXPECT_EQ(show(fateOf(lastReader, row.obstacle, true)), "waits");
+        EXPECT_EQ(show(fateOf(lastReader, row.obstacle, true)), row.obstacle < Obstacle::final ? "waits" : "aside");
     }
 }
 

@@ -122,11 +122,13 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
 }
 
 void OutMailSend::deliverToExchangers(Errand& errand, MailExchangers exchangers) {
-    auto host = exchangers.next();
-    if (!host) return fail(errand, leadsBack);
-    for (; host && !errand.recipients.empty() && !shouldStop(); host = exchangers.next()) {
+    bool isAnybodyThere = false;
+    while (!errand.recipients.empty() && !shouldStop() && errand.silentHosts < mostSilentHosts) {
+        const auto host = exchangers.next();
+        if (!host && !isAnybodyThere) refuseToReturn(errand);
+        if (!host) return;
+        isAnybodyThere = true;
         const bool connected = tryAddresses(errand, host->name, host->addresses, mxPort_);
-        if (errand.silentHosts >= mostSilentHosts) return;
         if (errand.leadsHere)
             exchangers.wasThisServer();
         else if (connected && errand.route.tryOnlyFirstMxHostThatConnects)
@@ -187,9 +189,18 @@ DNSAnswer OutMailSend::lookUpMX(const OutgoingRoute& route, std::string domain, 
     return answer;
 }
 
+void OutMailSend::refuseToReturn(const Errand& errand) {
+    logTransfer(errand, {}, 0, {}, leadsBack, false);
+    fail(errand, leadsBack);
+}
+
 bool OutMailSend::tryHost(Errand& errand, std::string host, int port, bool everyAddress) {
     std::erase_if(host, [](char c) { return c == '[' || c == ']'; });  // of an address in place of a domain
-    return tryAddresses(errand, host, resolveHostAddresses(getLookupMode(), host), port, everyAddress);
+    const auto addresses = resolveHostAddresses(getLookupMode(), host);
+    if (std::ranges::find(addresses, circumstancesOf(errand).broughtBy) == addresses.end())
+        return tryAddresses(errand, host, addresses, port, everyAddress);
+    refuseToReturn(errand);
+    return true;
 }
 bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const std::vector<IPAddress>& addresses,
                                int port, bool everyAddress) {

@@ -56,6 +56,7 @@ private:
     MXHosts findMXHosts(const Errand& errand);
     MailExchangers::Circumstances circumstancesOf(const Errand& errand) const;
     DNSAnswer lookUpMX(const OutgoingRoute& route, std::string domain, std::string_view server);
+    void refuseToReturn(const Errand& errand);
     // Whether the host accepted a connection. The first address that does is the last one tried, unless all shall be.
     bool tryHost(Errand& errand, std::string host, int port, bool everyAddress = false);
     bool tryAddresses(Errand& errand, const std::string& host, const std::vector<IPAddress>& addresses, int port,

@@ -6,6 +6,7 @@
 
 #include "core/crypto/certificates.h"
 #include "core/text/strings.h"
+#include "testing/accounts/test_accounts.h"
 #include "testing/net/dns_test_server.h"
 #include "testing/net/smtp_test_server.h"
 #include "testing/service/test_systems.h"
@@ -41,6 +42,8 @@ protected:
         SettingsFileIni file(true);
         file.setValue("from", "me@sender.example");
         file.setUInt("sendattemptcount", attempts);
+        file.setValue("originalfromip", broughtBy);
+        file.setBool("isfromhost", !broughtBy.empty());
         SettingsFileIni* waiting = file.addSection("notsentto");
         for (const auto address : recipients) {
             SettingsFileIni* one = waiting->addSection("-");
@@ -112,6 +115,7 @@ protected:
     OutMailSettings settings;
     SettingsStoreIni<OutMailSettings> store;
     std::string heloName = "mail.sender.example";
+    std::string_view broughtBy;
     std::chrono::milliseconds timeout = OutMailSend::defaultTimeout;
     QueuedMailPtr mail;
     OutMailStatus status;
@@ -406,6 +410,31 @@ TEST_F(TwoServersTest, MailThatLeadsBackHereWaits) {
     EXPECT_THAT(third.takeCommands(), IsEmpty());
     deliver({"a@one.example"});  // now it is another one of the same make
     EXPECT_THAT(waiting(), IsEmpty());
+}
+
+// Neither by its MX records nor by a route of its own.
+TEST_F(TwoServersTest, ABackupGivesNothingBackToWhoeverBroughtIt) {
+    TestAccounts company;
+    company.domain("one.example", DomainMode::backup);
+    company.load();
+    systems.accounts = &company.accounts;
+    StaticRoute own;
+    own.domain = "one.example";
+    own.route.method.value = OutgoingRoute::toRelay;
+    own.route.relayHost = "127.0.0.1";
+    own.route.relayPort = server.port();
+    for (const bool hasRoute : {false, true}) {
+        ASSERT_TRUE(!hasRoute || settings.staticRoutes.add(own));
+        broughtBy = "127.0.0.1";
+        deliver({"a@one.example"});
+        EXPECT_THAT(waiting(), ElementsAre("a@one.example: The email would only come back to this server."));
+        EXPECT_THAT(server.takeCommands(), IsEmpty());
+        broughtBy = {};
+        deliver({"a@one.example"});
+        EXPECT_THAT(waiting(), IsEmpty());
+        server.reset();
+    }
+    EXPECT_THAT(second.takeCommands(), IsEmpty());
 }
 
 TEST_F(TwoServersTest, SlowAndSmallServersGetTheMailPieceByPiece) {

@@ -167,10 +167,12 @@ SortMail::Next SortMail::count(AcceptedMail& item) {
         item.record.stage = Stage::served;
         return Next::goOn;
     }
-    // What has piled up in a mailbox elsewhere is no loop, however alike it is. There the hop count ends one.
+    // What has piled up in a mailbox elsewhere is no loop, however alike it is. There the hop count ends one. Nor are
+    // the mails that nobody but the administrator gets.
     const bool isCollected =
         item.mail->getEnvelope().customEvents.contains(originEventName(EmailOrigin::pop3Retrieval));
-    const auto hits = isCollected ? std::vector<MailLoopHit>() : around_.loops.checkEmail(*item.mail);
+    const bool isCounted = !isCollected && std::ranges::none_of(item.mail->getRecipients(), &Recipient::isLastReader);
+    const auto hits = isCounted ? around_.loops.checkEmail(*item.mail) : std::vector<MailLoopHit>();
     for (const MailLoopHit& hit : hits)
         around_.reportLoop({"From=" + hit.from.getAddress() + ", To=" + hit.to.getAddress(), hit.code});
     item.record.stage = hits.empty() || hasRecipients(*item.mail) ? Stage::counted : Stage::served;
@@ -268,6 +270,8 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
     Hurry hurry{around_.mailboxIsFree};
     std::vector<Unserved> unserved =
         around_.systems.accounts->deliverLocal(item.record.source, mail, item.caused, &hurry);
+    for (const Unserved& one : unserved)
+        if (fateOf(one.recipient, one.obstacle, false).isSetAside) return setAside(item, one.reason);
     const bool isBusy = std::ranges::count(unserved, Obstacle::busy, &Unserved::obstacle) > 0;
     // A mailbox here can wait for as long as it takes; mail for others would pile up.
     std::vector<Recipient> waiting = settle(item, std::move(unserved), Obstacle::overdue);
