@@ -182,7 +182,8 @@ TEST_F(SorterTest, PartsOfAMailAreAllThereOrNone) {
     for (const bool isLastSafe : {false, true}) {
         AcceptedMailSpool spool(root);
         const EmailPtr one = makeMail({"ann@a.com"}), other = makeMail({"bob@a.com"});
-        const SortingRecord record;
+        SortingRecord record;
+        record.stage = SortingStage::contentChecked;
         auto whole = spool.add({{one.get(), &record}});
         ASSERT_TRUE(whole);
         const std::string file = root + "accepted\\" + whole->at(0).name();
@@ -193,6 +194,8 @@ TEST_F(SorterTest, PartsOfAMailAreAllThereOrNone) {
         auto all = next.takeAll();
         ASSERT_EQ(all->size(), isLastSafe ? 2u : 1u);
         EXPECT_EQ(listSpool().size(), all->size());
+        // Each was on its way as soon as it was safe.
+        EXPECT_EQ(next.load(all->at(0)).mail->mayHaveArrived(), isLastSafe);
         for (auto& place : *all) next.remove(std::move(place));
     }
 }

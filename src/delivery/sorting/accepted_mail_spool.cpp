@@ -360,7 +360,8 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
                               IPAddress(fields.getValue("remoteip").value_or("")));
     if (loaded.mail) restore(fields, *loaded.mail);
     // Whoever lets it wait puts it back, and has noted how far it came.
-    const bool wasUnderWay = front->cutShort > 0 || loaded.record.stage == SortingStage::accepted;
+    const bool wasUnderWay =
+        front->cutShort > 0 || loaded.record.stage == SortingStage::accepted || fields.getValue(partOfKey);
     if (loaded.mail) loaded.mail->setMayHaveArrived(wasUnderWay);
     if (!loaded.mail || !loaded.mail->appendFileAsIs(path, textAt) || !loaded.mail->finishData()) {
         putBack(place);
