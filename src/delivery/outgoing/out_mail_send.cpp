@@ -137,7 +137,7 @@ void OutMailSend::deliverToExchangers(Errand& errand, MailExchangers exchangers)
 }
 MailExchangers::Circumstances OutMailSend::circumstancesOf(const Errand& errand) const {
     const Accounts* const accounts = systems().accounts;
-    const bool isBackedUp = accounts && accounts->isBackupDomain(errand.domain);
+    const bool isBackedUp = accounts && accounts->isBackupDomain(errand.recipients.front().getDomain());
     const OutMailEnvelope& envelope = mail().getEnvelope();
     return {.isBackedUp = isBackedUp,
             .broughtBy = isBackedUp && envelope.isFromHost ? envelope.originalFromIp : IPAddress(),

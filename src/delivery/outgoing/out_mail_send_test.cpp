@@ -412,22 +412,24 @@ TEST_F(TwoServersTest, MailThatLeadsBackHereWaits) {
     EXPECT_THAT(waiting(), IsEmpty());
 }
 
-// Neither by its MX records nor by a route of its own.
+// Whatever way its mail goes.
 TEST_F(TwoServersTest, ABackupGivesNothingBackToWhoeverBroughtIt) {
     TestAccounts company;
     company.domain("one.example", DomainMode::backup);
     company.load();
     systems.accounts = &company.accounts;
-    StaticRoute own;
-    own.domain = "one.example";
-    own.route.method.value = OutgoingRoute::toRelay;
-    own.route.relayHost = "127.0.0.1";
-    own.route.relayPort = server.port();
-    for (const bool hasRoute : {false, true}) {
-        ASSERT_TRUE(!hasRoute || settings.staticRoutes.add(own));
+    enum Way { byMX, byOwnRoute, byGeneralRelay };
+    for (const Way way : {byMX, byOwnRoute, byGeneralRelay}) {
+        settings.route.method.value = way == byMX ? OutgoingRoute::toMXHosts : OutgoingRoute::toRelay;
+        StaticRoute own;
+        own.domain = "one.example";
+        own.enabled = way == byOwnRoute;
+        own.route = settings.route;
+        settings.staticRoutes = {};
+        ASSERT_TRUE(settings.staticRoutes.add(own));
         broughtBy = "127.0.0.1";
         deliver({"a@one.example"});
-        EXPECT_THAT(waiting(), ElementsAre("a@one.example: The email would only come back to this server."));
+        EXPECT_THAT(waiting(), ElementsAre("a@one.example: The email would only come back to this server.")) << way;
         EXPECT_THAT(server.takeCommands(), IsEmpty());
         broughtBy = {};
         deliver({"a@one.example"});
