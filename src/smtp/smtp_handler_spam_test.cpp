@@ -273,6 +273,10 @@ TEST_F(SMTPSpamTest, HoldsNothingAgainstTheOtherServersOfItsDomains) {
         s.spamBlackList = IPGate("127.0.0.2;s=black@*");
         s.tarpittingTriggerCount = 1;
     });
+    set([](SMTPSettings& s) {
+        s.useMaxMailsPerIPPerDay = true;
+        s.maxMailsPerIPPerDay = 1;
+    });
     names.addAddress("2.0.0.127.list.test", "127.0.0.4");
     names.addTXT("other.org", "v=spf1 -all");
     names.addMX("example.com", 10, "127.0.0.1");
@@ -285,6 +289,7 @@ TEST_F(SMTPSpamTest, HoldsNothingAgainstTheOtherServersOfItsDomains) {
     ASSERT_TRUE(mail);
     EXPECT_FALSE(mail->isSpamFlagged());
     EXPECT_THAT(mail->getCustomEvents(), ElementsAre("ORIGIN-SMTP"));
+    EXPECT_EQ(send(*backup), accepted);
     // It could have refused this one itself.
     constexpr std::string_view refused =
         "> RCPT TO:<ann@example.com>\n< 530 Recipient refused. This mail was Black Listed.\n";
