@@ -22,13 +22,15 @@ MailExchangers::Host MailExchangers::lookUp(const Record& record) const {
     return {record.text, systems_.dns.lookupHostAddresses(record.text)};
 }
 
+bool MailExchangers::isHere(const Host& host) const {
+    return std::ranges::any_of(host.addresses, [this](const IPAddress& address) {
+        return systems_.smtp && systems_.smtp->isReachedAt(address, around_.port);
+    });
+}
 // By the name that it greets with, which is that of its domain, another one may go as well: what stands before all
 // others is not left out for that.
 bool MailExchangers::isThisServer(const Record& record, const Host& host) const {
-    const auto isOwn = [this](const IPAddress& address) {
-        return systems_.smtp && systems_.smtp->isReachedAt(address, around_.port);
-    };
-    return std::ranges::any_of(host.addresses, isOwn) ||
+    return isHere(host) ||
            (record.value > records_.front().value && equalsNoCase(record.text, systems_.general.get()->primaryDomain));
 }
 bool MailExchangers::standsWithin(int first, int last) const {
@@ -69,7 +71,7 @@ void MailExchangers::wasThisServer() {
 bool MailExchangers::include(const IPAddress& address) const {
     return std::ranges::any_of(records_, [&](const Record& record) {
         const Host host = lookUp(record);
-        return std::ranges::find(host.addresses, address) != host.addresses.end() && !isThisServer(record, host);
+        return std::ranges::find(host.addresses, address) != host.addresses.end() && !isHere(host);
     });
 }
 

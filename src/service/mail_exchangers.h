@@ -39,6 +39,7 @@ public:
 private:
     using Record = DNSAnswer::Record;
     Host lookUp(const Record& record) const;
+    bool isHere(const Host& host) const;
     bool isThisServer(const Record& record, const Host& host) const;
     bool standsWithin(int first, int last) const;  // these preferences
     bool isBetter(int preference);                 // than this server

@@ -71,6 +71,12 @@ TEST_F(MailExchangersTest, MailGoesOnlyToWhoeverIsBetter) {
     }
 }
 
+TEST_F(MailExchangersTest, KnowsTheOthersByTheirAddresses) {
+    const MailExchangers exchangers(systems, read("10 127.0.0.2 20 us.example 30 one.example"));
+    for (const char* other : {"192.0.2.1", "192.0.2.2"}) EXPECT_TRUE(exchangers.include(IPAddress(other)));
+    for (const char* none : {"127.0.0.2", "192.0.2.3"}) EXPECT_FALSE(exchangers.include(IPAddress(none)));
+}
+
 TEST_F(MailExchangersTest, OneCanTurnOutToBeThisServer) {
     MailExchangers later(systems, read("10 one.example 20 192.0.2.9 20 three.example"));
     EXPECT_EQ(later.next()->name, "one.example");
