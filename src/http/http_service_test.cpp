@@ -23,7 +23,11 @@ using ::testing::StartsWith;
 namespace {
 
 struct WebSettings : ServiceSettingsListening {
-    WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) { enabled = true; }
+    WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) {
+        enabled = true;
+        bindMethod.value = ownAddresses;
+        bindIPs.add("127.0.0.1");
+    }
     bool operator==(const WebSettings&) const = default;
 };
 
