@@ -43,7 +43,7 @@ struct Server : TestDelivery {
     POP3RetrConnection mailbox;
     NoFilters filters;
     Sorter sorter{systems, outMail, filters, filters};
-    SMTP smtp{systems, sorter};
+    SMTP smtp{systems, sorter, outMail.inquiry()};
     POP3Retr retrievals{systems, sorter, smtp, smtp};
 };
 

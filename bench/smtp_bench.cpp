@@ -52,7 +52,8 @@ enum class Kind { taken, checked, delivered };
 
 struct Server : TestAccounts {
     explicit Server(Kind kind)
-        : delivers(kind == Kind::delivered), smtp(systems, delivers ? static_cast<MessageIntake&>(sorter) : spool) {
+        : delivers(kind == Kind::delivered),
+          smtp(systems, delivers ? static_cast<MessageIntake&>(sorter) : spool, outMail.inquiry()) {
         domain("example.com");
         for (int i = 0; i < mailboxes; ++i) user("user" + std::to_string(i), "example.com");
         load();

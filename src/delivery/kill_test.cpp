@@ -103,5 +103,38 @@ TEST_F(KilledServer, LosesNothingThatItAccepted) {
     EXPECT_LE(repeated, kills * 2 * 120) << "more than was under way";
 }
 
+// Whoever has the mail does not get it again, but for those whom it was on its way to.
+TEST_F(KilledServer, GoesOnWithAMailToManyWhereItWas) {
+    constexpr std::size_t domains = 400, connections = 20;
+    const EmailPtr mail = makeMail({});
+    for (std::size_t i = 0; i < domains; ++i)
+        (void)mail->addRecipient(EmailAddress("x@" + std::to_string(i) + ".org"), domains, false);
+    ASSERT_EQ(outMail.addToQueue(*mail), OutMail::Queued::yes);
+    const auto served = [&] {
+        std::multiset<std::string> recipients;
+        const std::string all = platform::readFile(config() + "sink.txt").value_or("");
+        for (auto at = all.find("x@"); at != all.npos; at = all.find("\nx@", at), at += at != all.npos)
+            recipients.insert(all.substr(at, all.find('\n', at) - at));
+        return recipients;
+    };
+    constexpr std::size_t kills = 5;
+    for (std::size_t i = 1; i <= kills; ++i) {
+        const pid_t server = ::fork();
+        ASSERT_GE(server, 0);
+        if (server == 0) {
+            (void)outMail.init();
+            ::pause();
+        }
+        EXPECT_TRUE(waitUntil([&] { return served().size() >= i * domains / (kills + 1); }));
+        ::kill(server, SIGKILL);
+        ::waitpid(server, nullptr, 0);
+    }
+    (void)outMail.init();
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    const auto recipients = served();
+    EXPECT_EQ(std::set<std::string>(recipients.begin(), recipients.end()).size(), domains);
+    EXPECT_LE(recipients.size(), domains + kills * connections);
+}
+
 }  // namespace
 }  // namespace ovx

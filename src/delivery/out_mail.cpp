@@ -64,7 +64,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
             log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
             return Queued::full;
         }
-        ++inProcess_;
+        ++comingIn_;
         sequence = sequence_++;
     }
     (void)platform::makeFolder(queueFolder());
@@ -75,7 +75,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
-        --inProcess_;
+        --comingIn_;
         isAtWork = thread_ && !isPaused_;
         if (isSafe) {
             OutMailQueueEntry entry(*queued);
@@ -87,7 +87,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     if (isSafe) isSafe = queued->makeSafe(folderFlush_, isAtWork ? patienceBeforeFlush : patienceBeforeFlush.zero());
     if (isSafe) {
         const Lock hold(lock_);
-        queue_.forgetMail(number);
+        queue_.close(number);
     }
     if (isSafe)
         log().logResult("Add Email To Queue", size, true);
@@ -179,9 +179,14 @@ void OutMail::loadQueue() {
             continue;
         }
         ++found;
-        OutMailQueueEntry unread;
-        unread.fileName = name;
-        if (const QueuedMailPtr mail = loadMail(std::move(unread))) add(OutMailQueueEntry(*mail));
+        QueuedMail mail(queueFolder());
+        const auto loaded = load(mail, name, false);
+        if (loaded != QueuedMail::Loaded::yes && loaded != QueuedMail::Loaded::notNow) continue;
+        OutMailQueueEntry entry(mail);
+        entry.isUnread = loaded == QueuedMail::Loaded::notNow;
+        if (entry.isUnread) entry.notBefore = platform::now() + retryDelay;
+        const Lock hold(lock_);
+        queue_.add(std::move(entry));
     }
     log().logResult("Load Queue Contents", "Found " + uintToString(found) + " emails.", true);
 }
@@ -202,14 +207,12 @@ void OutMail::endWork() {
         open.swap(transfers_);
         for (Transfer& transfer : open) interrupt(transfer);
         unloaded = queue_.takeAll();
-        inProcess_ -= unsigned(returns_.size());
         returns_.clear();  // they are written anew
         returnsSignal_.clear();
         ++run_;
         isStopping_ = isPaused_ = false;
     }
-    for (Transfer& transfer : open)
-        if (const QueuedMailPtr mail = endTransfer(transfer)) (void)mail->save();
+    for (Transfer& transfer : open) (void)endTransfer(transfer);
     for (const OutMailQueueEntry& entry : unloaded)
         if (entry.mail) (void)entry.mail->save();
     if (!unloaded.empty()) log().logResult("Unload Queue Contents", {}, true);
@@ -219,18 +222,15 @@ void OutMail::interrupt(Transfer& transfer) {
     transfer.isInterrupted |= !transfer.hasEnded;
     transfer.job->requestCancel();
 }
-// Null when it does not end. Recipients who have the message are done; for the others an interrupted attempt does not
-// count.
-QueuedMailPtr OutMail::endTransfer(Transfer& transfer) {
-    const bool hasEnded = transfer.job->stop(transferStopLimit);
+// Recipients who have the message are done; for the others an interrupted attempt does not count.
+QueuedMail::Left OutMail::endTransfer(Transfer& transfer) {
+    (void)transfer.job->stop(transferStopLimit);
     {
         const Lock hold(lock_);
         bytesIn_ += transfer.job->getBytesReceived();
         bytesOut_ += transfer.job->getBytesSent();
     }
-    if (!hasEnded) return nullptr;
-    if (transfer.isInterrupted) transfer.mail->undoAttempt(transfer.attempt);
-    return transfer.mail;
+    return transfer.mail->endAttempt(transfer.attempt, transfer.isInterrupted);
 }
 
 void OutMail::requestStop() {

@@ -19,10 +19,17 @@
 #include "service/service.h"
 namespace ovx {
 
+// A message about which somebody decides, alone, until it is back in the queue or gone.
+struct ClaimedOutMail {
+    OutMailQueue::Number number;
+    QueuedMailPtr mail;
+    OutMailQueue::Limits limits;
+};
+
 // What others hear or get back of a queued message, which stays in the queue until these mails are safe.
 struct OutMailReturn {
     OutMailNotice kind;
-    QueuedMailPtr mail;
+    ClaimedOutMail about;
     std::vector<QueuedMail::Waiting> givenUp = {};
     std::vector<EmailPtr> mails = {};
     unsigned run = 0;  // of the queue that made it
@@ -70,7 +77,7 @@ public:
     bool hasTraffic() const override { return true; }
     Traffic getTraffic() const override;
     bool hasQueue() const override { return true; }
-    unsigned queuedCount() const override;  // with those under way
+    unsigned queuedCount() const override;
 
 private:
     class Thread;
@@ -79,8 +86,8 @@ private:
     struct Transfer {
         PoolJob<OutMailTransfer> job;
         QueuedMailPtr mail;
+        OutMailStarts::Number start = {};
         QueuedMail::Attempt attempt = {};
-        std::string destination;
         bool isAside = false;  // it had to wait for its host, and others may use its place
         bool givesWay = false;
         bool hasEnded = false, isInterrupted = false;
@@ -88,7 +95,7 @@ private:
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
-    unsigned countQueued() const NEEDS_LOCK(lock_) { return inProcess_ + unsigned(queue_.size() + transfers_.size()); }
+    unsigned countQueued() const NEEDS_LOCK(lock_) { return comingIn_ + unsigned(queue_.size()); }
     bool hasRoomFor(const Email& mail, unsigned most) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const QueuedMail& mail, std::string_view step) const;
@@ -99,30 +106,33 @@ private:
     void endWork() NEEDS_LOCK(serviceLock_);
     bool isLeftBehind(const std::string& name) const;
     void loadQueue();  // while nothing is being sent
+    QueuedMail::Loaded load(QueuedMail& mail, const std::string& fileName, bool isKnown) const;  // to resist
     void interrupt(Transfer& transfer) NEEDS_LOCK(lock_);
-    QueuedMailPtr endTransfer(Transfer& transfer);
+    QueuedMail::Left endTransfer(Transfer& transfer);
 
     // What the queue's thread does, one due message after another, without the lock.
     void work();
     std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
-    std::chrono::milliseconds timeUntilRoom(unsigned mostConnections) NEEDS_LOCK(lock_);
-    void makeRoom() NEEDS_LOCK(lock_);
-    void takeBack(std::list<Transfer> ended);
-    void carryOut(OutMailQueue::Choice choice);
-    QueuedMailPtr loadMail(OutMailQueueEntry entry);
-    void startTransfer(QueuedMailPtr mail, std::string destination);
-    EmailPtr compose(OutMailNotice kind, const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed,
-                     const OutMailQueue::Limits& limits) const;
-    void tellSender(OutMailNotice kind, QueuedMailPtr mail, const OutMailQueue::Limits& limits = {});
-    void giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipients, const OutMailQueue::Limits& limits);
+    std::chrono::milliseconds makeRoom() NEEDS_LOCK(lock_);
+    void endLongestWait() NEEDS_LOCK(lock_);
+    void takeBack(Transfer& ended);
+    void carryOut(const OutMailQueue::Choice& choice);
+    QueuedMailPtr open(const OutMailQueue::Choice& choice);
+    void startTransfer(const OutMailQueue::Choice& choice, const QueuedMailPtr& mail);
+    // Once nobody is at work at it any more: else whoever ends as the last one does it.
+    void settle(OutMailQueue::Number number, const QueuedMailPtr& mail);
+
+    EmailPtr compose(OutMailNotice kind, const ClaimedOutMail& about,
+                     const std::vector<QueuedMail::Waiting>& failed) const;
+    void tellSender(OutMailNotice kind, ClaimedOutMail about);
+    void giveUp(QueuedMail::GivenUp who, ClaimedOutMail about);
     void handOver(OutMailReturn mails);
     void othersKnow(OutMailReturn done);  // they have these mails
-    void keepForLater(OutMailReturn undone);
-    void finish(QueuedMailPtr mail);  // nobody waits
-    void remove(QueuedMailPtr mail);
-    void putBack(QueuedMailPtr mail);
-    void putBackForLater(QueuedMailPtr mail, bool isDone = false);
-    void add(OutMailQueueEntry entry);
+    void keepForLater(const OutMailReturn& undone);
+    void finish(const ClaimedOutMail& done);  // nobody waits
+    void remove(const ClaimedOutMail& done);
+    void putBack(const ClaimedOutMail& waiting);
+    void putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone);
 
     const MakeOutMailTransfer makeTransfer_;
     RecipientInquiries inquiries_{systems(), settings()};
@@ -144,7 +154,7 @@ private:
     std::list<Transfer> transfers_ GUARDED_BY(lock_);
     std::vector<OutMailReturn> returns_ GUARDED_BY(lock_);
     platform::WakeUp returnsSignal_;
-    unsigned inProcess_ GUARDED_BY(lock_) = 0;  // messages that are neither in the queue nor in a transfer
+    unsigned comingIn_ GUARDED_BY(lock_) = 0;  // messages that are about to be queued
     unsigned sequence_ GUARDED_BY(lock_) = 0;
     unsigned run_ GUARDED_BY(lock_) = 0;
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of the transfers that have ended

@@ -67,18 +67,19 @@ TEST_F(OutMailTest, TriesAgainUntilEverybodyHasIt) {
     start();
     nextHop.answer("y@far.org", "450 Not now");
     ASSERT_EQ(queue({"x@far.org", "y@far.org", "z@b.org"}), OutMail::Queued::yes);
-    EXPECT_TRUE(hasTried(1));
+    EXPECT_TRUE(hasTried(2));
     EXPECT_EQ(outMail.queuedCount(), 1u);
     nextHop.answer("y@far.org", "");
     later(9);
-    EXPECT_EQ(nextHop.attempts(), 1u);
+    EXPECT_EQ(nextHop.attempts(), 2u);
     later(1);
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
-    EXPECT_EQ(nextHop.recipients(), "x@far.org z@b.org y@far.org ");
+    EXPECT_EQ(nextHop.deliveries().size(), 3u);
     ASSERT_EQ(intake.count(), 1u);
     EXPECT_TRUE(intake.mails[0].starts_with("ann@a.com\n"));
     EXPECT_NE(intake.mails[0].find("Subject: Email transmission confirmation"), std::string::npos);
-    EXPECT_NE(intake.mails[0].find("x@far.org\r\nz@b.org\r\ny@far.org\r\n"), std::string::npos) << intake.mails[0];
+    for (const char* recipient : {"\r\nx@far.org\r\n", "\r\ny@far.org\r\n", "\r\nz@b.org\r\n"})
+        EXPECT_NE(intake.mails[0].find(recipient), std::string::npos) << intake.mails[0];
     EXPECT_TRUE(waitUntil([&] { return outMail.queuedCount() == 0; }));
 }
 
@@ -150,6 +151,31 @@ TEST_F(OutMailTest, ARefusalDoesNotWaitForOtherRecipients) {
     EXPECT_FALSE(containsText(intake.mails[0], "y@far.org"));
     EXPECT_TRUE(containsText(onlyStatus(), "y@far.org"));
     EXPECT_EQ(nextHop.attempts(), 1u);
+}
+
+TEST_F(OutMailTest, ASilentServerHoldsUpNobodyElse) {
+    start();
+    nextHop.answer("x@silent.org", TestNextHop::silence);
+    nextHop.answer("x@far.org", "550 No such user");
+    nextHop.answer("x@b.org", "550 Nor here");
+    nextHop.answer("x@c.org", "450 Not now");
+    ASSERT_EQ(queue({"x@silent.org", "x@far.org", "x@b.org", "x@c.org", "x@d.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(waitUntil([&] { return nextHop.attempts() == 4; }));
+    EXPECT_EQ(nextHop.recipients(), "x@d.org ");
+    EXPECT_EQ(intake.count(), 0u);  // others may be refused as well
+    ASSERT_TRUE(waitUntil([&] { return later(1), intake.count() == 1; }));
+    EXPECT_TRUE(containsText(intake.mails[0], "550 No such user") && containsText(intake.mails[0], "550 Nor here"));
+    nextHop.answer("x@c.org", "");
+    later(9);
+    EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "x@d.org x@c.org "; }));
+    outMail.deinit();
+    EXPECT_TRUE(containsText(onlyStatus(), "x@silent.org"));
+    for (const char* done : {"x@far.org", "x@b.org"}) EXPECT_FALSE(containsText(onlyStatus(), done)) << onlyStatus();
+    nextHop.answer("x@silent.org", "");
+    start();
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(nextHop.recipients(), "x@d.org x@c.org x@silent.org ");
+    EXPECT_EQ(intake.count(), 1u);
 }
 
 TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {

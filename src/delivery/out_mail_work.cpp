@@ -31,68 +31,63 @@ void OutMail::work() {
     Lock hold(lock_);
     while (!isStopping_) {
         if (std::list<Transfer> ended = takeEnded(); !ended.empty()) {
-            ++inProcess_;
             hold.unlock();
-            takeBack(std::move(ended));
+            takeBack(ended.front());
             hold.lock();
-            --inProcess_;
             continue;
         }
-        const auto settings = this->settings().get();
-        const std::chrono::milliseconds untilRoom = timeUntilRoom(settings->mostConnections());
-        const bool mayStart = untilRoom == untilRoom.zero();
-        std::optional<platform::FileTime> due = loadIsDue_;
-        if (due && *due <= platform::now()) {
+        if (loadIsDue_ && *loadIsDue_ <= platform::now()) {
             hold.unlock();
             loadQueue();
             hold.lock();
             continue;
         }
+        const auto settings = this->settings().get();
+        std::optional<platform::FileTime> due = loadIsDue_;
+        std::chrono::nanoseconds pause = longestWait;
         if (!due && settings->enabled && !isPaused_) {
-            if (auto choice = queue_.selectNext(platform::now(), mayStart)) {
-                ++inProcess_;
+            const auto aside = std::ranges::count_if(transfers_, &Transfer::isAside);
+            const bool mayStart = transfers_.size() - std::size_t(aside) < settings->mostConnections();
+            if (const auto choice = queue_.selectNext(platform::now(), mayStart)) {
                 hold.unlock();
-                carryOut(std::move(*choice));
+                carryOut(*choice);
                 hold.lock();
-                --inProcess_;
                 continue;
             }
-            due = queue_.nextDue(mayStart);
+            due = queue_.nextDue();
+            if (queue_.isPlaceMissing()) pause = makeRoom();
         }
-        std::chrono::nanoseconds pause = longestWait;
         if (due) pause = std::min(pause, std::chrono::nanoseconds(*due - platform::now()));
-        if (!mayStart) pause = std::min<std::chrono::nanoseconds>(pause, untilRoom);
-        if (due || !mayStart)
+        if (due || pause < longestWait)
             wake_.wait_for(hold, pause);
         else
             wake_.wait(hold);
     }
 }
 
-// Zero when one more delivery may start; else when one of them will have waited for its host long enough to make room.
-std::chrono::milliseconds OutMail::timeUntilRoom(unsigned mostConnections) {
-    auto aside = unsigned(std::ranges::count_if(transfers_, &Transfer::isAside));
-    unsigned busy = unsigned(transfers_.size()) - aside;
+// Deliveries that have waited long enough for their hosts let others use their places. Answers when the next one will.
+std::chrono::milliseconds OutMail::makeRoom() {
+    const auto aside = unsigned(std::ranges::count_if(transfers_, &Transfer::isAside));
+    if (aside >= mostAside) {
+        endLongestWait();
+        return longestWait;
+    }
     std::chrono::milliseconds soonest = longestWait;
     for (Transfer& transfer : transfers_) {
-        if (busy < mostConnections) return {};
-        if (transfer.isAside || aside >= mostAside) continue;
+        if (transfer.isAside) continue;
         const bool hasHeard = transfer.job->getBytesReceived() > 0;
         const auto left = (hasHeard ? patienceWithHost : patienceWithSilence) - transfer.job->getWaitingTime();
-        soonest = std::min(soonest, std::max(left, std::chrono::milliseconds(1)));
+        soonest = std::min(soonest, std::max(left, std::chrono::milliseconds(0)));
         if (left > left.zero()) continue;
         transfer.isAside = true;
-        ++aside;
-        --busy;
+        queue_.stepAside(transfer.start);
+        break;
     }
-    if (busy < mostConnections) return {};
-    const auto due = queue_.nextDue(true);
-    if (aside >= mostAside && due && *due <= platform::now()) makeRoom();
     return soonest;
 }
 // When even those who wait for their hosts are too many: the host with the most connections, by whatever names, gives
 // up the one that has waited longest. Its mail is tried again like any other.
-void OutMail::makeRoom() {
+void OutMail::endLongestWait() {
     if (std::ranges::any_of(transfers_, &Transfer::givesWay)) return;  // it ends at any moment
     std::map<std::size_t, unsigned> connections;
     for (const Transfer& transfer : transfers_) ++connections[transfer.job->getHostNumber()];
@@ -108,95 +103,130 @@ void OutMail::makeRoom() {
 std::list<OutMail::Transfer> OutMail::takeEnded() {
     std::list<Transfer> taken;
     const auto ended = std::ranges::find_if(transfers_, &Transfer::hasEnded);
-    if (ended == transfers_.end()) return taken;
-    taken.splice(taken.end(), transfers_, ended);
-    queue_.disconnect(taken.front().destination);
+    if (ended != transfers_.end()) taken.splice(taken.end(), transfers_, ended);
     return taken;
 }
-void OutMail::takeBack(std::list<Transfer> ended) {
-    QueuedMailPtr mail = endTransfer(ended.front());
-    if (!mail) return;
-    if (mail->isServed()) return finish(std::move(mail));
-    if (mail->isRemoved()) return;
-    // Who was refused is not asked for again and again until the others have the mail.
-    const auto limits = OutMailQueue::computeLimits(*settings().get(), OutMailQueueEntry(*mail));
-    auto refused = mail->giveUp(QueuedMail::GivenUp::refused);
-    if (refused.empty()) return putBack(std::move(mail));
-    giveUp(std::move(mail), std::move(refused), limits);
+void OutMail::takeBack(Transfer& ended) {
+    const QueuedMail::Left left = endTransfer(ended);
+    const OutMailQueue::Number number = ended.start.first;
+    {
+        const Lock hold(lock_);
+        queue_.end(ended.start, left, ended.isInterrupted, platform::now());
+    }
+    settle(number, ended.mail);
+    Lock hold(lock_);
+    if (!queue_.mayClose(number)) return;
+    hold.unlock();
+    const bool isSaved = ended.mail->save();
+    hold.lock();
+    if (isSaved) queue_.close(number);
 }
 
-void OutMail::carryOut(OutMailQueue::Choice choice) {
+void OutMail::carryOut(const OutMailQueue::Choice& choice) {
     using Action = OutMailQueue::Action;
-    QueuedMailPtr mail = loadMail(std::move(choice.entry));
+    const QueuedMailPtr mail = open(choice);
     if (!mail) return;
+    ClaimedOutMail claimed{choice.number, mail, choice.limits};
     switch (choice.action) {
-        case Action::start: return startTransfer(std::move(mail), std::move(choice.destination));
+        case Action::start: return startTransfer(choice, mail);
+        case Action::read: return putBack(claimed);
+        case Action::tell: return giveUp(QueuedMail::GivenUp::refused, std::move(claimed));
         case Action::warn:
             if (mail->getEnvelope().tellsSender) logStep(*mail, "Send delivery failure warning.");
-            return tellSender(OutMailNotice::delay, std::move(mail), choice.limits);
-        case Action::fail: {
-            auto all = mail->giveUp(QueuedMail::GivenUp::everybody);
-            return giveUp(std::move(mail), std::move(all), choice.limits);
-        }
-        case Action::finish: return finish(std::move(mail));
+            return tellSender(OutMailNotice::delay, std::move(claimed));
+        case Action::fail: return giveUp(QueuedMail::GivenUp::everybody, std::move(claimed));
+        case Action::finish: return finish(claimed);
     }
 }
 
 // Null when it must wait, is damaged or was taken away.
-QueuedMailPtr OutMail::loadMail(OutMailQueueEntry entry) {
-    if (entry.mail) return entry.mail->isRemoved() ? nullptr : entry.mail;  // its sender keeps it
-    auto mail = std::make_shared<QueuedMail>(queueFolder());
-    switch (mail->load(entry.fileName)) {
-        case QueuedMail::Loaded::yes: return mail;
-        case QueuedMail::Loaded::gone: break;
-        case QueuedMail::Loaded::notNow:
-            if (entry.notBefore == 0) logTrouble("Load Email", entry.fileName, mail->whyNotLoaded());
-            entry.notBefore = platform::now() + retryDelay;
-            add(std::move(entry));
-            break;
-        case QueuedMail::Loaded::damaged:
-            mail->setAside();
-            log().logResult("Set Aside Damaged Email", entry.fileName + ", " + describe(*mail), false);
-            break;
+QueuedMailPtr OutMail::open(const OutMailQueue::Choice& choice) {
+    using Loaded = QueuedMail::Loaded;
+    QueuedMailPtr mail = choice.mail;
+    Loaded loaded = Loaded::yes;
+    if (!mail)
+        loaded = load(*(mail = std::make_shared<QueuedMail>(queueFolder())), choice.fileName, choice.isLate);
+    else if (mail->isRemoved())  // its sender keeps it
+        loaded = Loaded::gone;
+    const Lock hold(lock_);
+    if (loaded == Loaded::yes) {
+        queue_.keepOpen(choice.number, mail);
+        return mail;
     }
+    queue_.undo(choice);
+    if (loaded == Loaded::notNow)
+        queue_.delay(choice.number, platform::now() + retryDelay);
+    else
+        queue_.remove(choice.number);
     return nullptr;
 }
+QueuedMail::Loaded OutMail::load(QueuedMail& mail, const std::string& fileName, bool isKnown) const {
+    const QueuedMail::Loaded loaded = mail.load(fileName);
+    if (loaded == QueuedMail::Loaded::notNow && !isKnown) logTrouble("Load Email", fileName, mail.whyNotLoaded());
+    if (loaded == QueuedMail::Loaded::damaged) {
+        mail.setAside();
+        log().logResult("Set Aside Damaged Email", fileName + ", " + describe(mail), false);
+    }
+    return loaded;
+}
 
-void OutMail::startTransfer(QueuedMailPtr mail, std::string destination) {
+void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMailPtr& mail) {
     std::list<Transfer> made(1);
     Transfer& transfer = made.front();
     transfer.mail = mail;
-    transfer.attempt = mail->beginAttempt(mail->getStatus().collectDomains());
-    transfer.destination = std::move(destination);
-    logStep(*mail, "Start transfer.");
+    transfer.start = choice.start;
+    transfer.attempt = mail->beginAttempt(choice.domains);
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);
         transfer.hasEnded = true;
         wake_.notify_all();
     };
-    transfer.job = PoolJob(makeTransfer_({systems(), settings(), systems().general.get()->primaryDomain, log(),
-                                          Logging(failureLog_, systems().messages), mail, ended}));
+    const bool hasWork = !transfer.attempt.recipients.empty();
+    if (hasWork) {
+        logStep(*mail, "Start transfer.");
+        transfer.job = PoolJob(makeTransfer_({.systems = systems(),
+                                              .settings = choice.settings,
+                                              .heloName = systems().general.get()->primaryDomain,
+                                              .log = log(),
+                                              .failureLog = Logging(failureLog_, systems().messages),
+                                              .mail = mail,
+                                              .recipients = transfer.attempt.recipients,
+                                              .isRepeated = transfer.attempt.isRepeated,
+                                              .ended = ended}));
+        const Lock hold(lock_);
+        if (transfer.job->start()) return transfers_.splice(transfers_.end(), made);
+    }
+    const QueuedMail::Left left = mail->endAttempt(transfer.attempt, true);
     {
         const Lock hold(lock_);
-        if (transfer.job->start()) {
-            queue_.connect(transfer.destination);
-            transfers_.splice(transfers_.end(), made);
-            return;
-        }
+        queue_.end(choice.start, left, true, platform::now());
+        if (hasWork) return queue_.delay(choice.number, platform::now() + retryDelay);
     }
-    mail->undoAttempt(transfer.attempt);
-    putBackForLater(std::move(mail));
+    settle(choice.number, mail);
+}
+
+void OutMail::settle(OutMailQueue::Number number, const QueuedMailPtr& mail) {
+    std::optional<OutMailQueue::Limits> limits;
+    {
+        const Lock hold(lock_);
+        limits = queue_.claim(number);
+    }
+    if (!limits) return;
+    const ClaimedOutMail claimed{number, mail, *limits};
+    if (mail->isServed()) return finish(claimed);
+    // Who was refused is not asked for again and again until the others have the mail.
+    giveUp(QueuedMail::GivenUp::refused, claimed);
 }
 
 // --- What others hear of it ---
 
-EmailPtr OutMail::compose(OutMailNotice kind, const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed,
-                          const OutMailQueue::Limits& limits) const {
+EmailPtr OutMail::compose(OutMailNotice kind, const ClaimedOutMail& about,
+                          const std::vector<QueuedMail::Waiting>& failed) const {
     const auto settings = this->settings().get();
     const bool attach = (kind == OutMailNotice::delay && settings->attachOriginalMailToWarningMail) ||
                         (kind == OutMailNotice::failure && settings->attachOriginalMailToFailureMail);
     const auto make = [&](bool attachOriginal) {
-        return composeOutMailNotice(kind, mail, failed, limits, attachOriginal, *systems().general.get(),
+        return composeOutMailNotice(kind, *about.mail, failed, about.limits, attachOriginal, *systems().general.get(),
                                     systems().messages);
     };
     if (kind == OutMailNotice::keepsake) return make(true);
@@ -204,53 +234,54 @@ EmailPtr OutMail::compose(OutMailNotice kind, const QueuedMail& mail, const std:
     return notice || !attach ? std::move(notice) : make(false);
 }
 
-void OutMail::tellSender(OutMailNotice kind, QueuedMailPtr mail, const OutMailQueue::Limits& limits) {
-    OutMailReturn done{kind, std::move(mail)};
-    if (!done.mail->getEnvelope().tellsSender) return othersKnow(std::move(done));
-    done.mails.push_back(compose(kind, *done.mail, done.mail->getStatus().notSentTo, limits));
+void OutMail::tellSender(OutMailNotice kind, ClaimedOutMail about) {
+    OutMailReturn done{kind, std::move(about)};
+    if (!done.about.mail->getEnvelope().tellsSender) return othersKnow(std::move(done));
+    done.mails.push_back(compose(kind, done.about, done.about.mail->getStatus().notSentTo));
     handOver(std::move(done));
 }
 
-void OutMail::giveUp(QueuedMailPtr mail, std::vector<QueuedMail::Waiting> recipients,
-                     const OutMailQueue::Limits& limits) {
-    const OutMailEnvelope& envelope = mail->getEnvelope();
-    const bool mayTell = envelope.tellsSender && settings().get()->useSendFailureMails;
+void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
+    OutMailReturn done{OutMailNotice::failure, std::move(about)};
+    QueuedMail& mail = *done.about.mail;
+    done.givenUp = mail.giveUp(who);
+    if (done.givenUp.empty()) return putBack(done.about);
+    const bool mayTell = mail.getEnvelope().tellsSender && settings().get()->useSendFailureMails;
     std::vector<QueuedMail::Waiting> told, kept;
     std::vector<Recipient> returning;
-    for (QueuedMail::Waiting& one : recipients) {
+    for (QueuedMail::Waiting& one : done.givenUp) {
         one.address.isBackedUp |= systems().accounts->isBackupDomain(one.address.getDomain());  // older files lack it
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
         if (fate.isSetAside) {
-            (void)mail->save();
-            mail->setAside();
-            return log().logResult(
-                "Set Aside Email",
-                mail->getFileName() + ", To=" + one.address.getAddress() + ": " + one.outcome.text.str(), false);
+            (void)mail.save();
+            mail.setAside();
+            log().logResult("Set Aside Email",
+                            mail.getFileName() + ", To=" + one.address.getAddress() + ": " + one.outcome.text.str(),
+                            false);
+            const Lock hold(lock_);
+            return queue_.remove(done.about.number);
         }
         if (fate.isKept) kept.push_back(one);
         if (fate.isTold) told.push_back(one);
         if (fate.goesBack) returning.push_back(one.address);
-        log().logResult("Process Email",
-                        describeFate(envelope.from, {one.address, Obstacle::final, one.outcome.text.str()}, fate),
-                        false);
+        log().logResult(
+            "Process Email",
+            describeFate(mail.getEnvelope().from, {one.address, Obstacle::final, one.outcome.text.str()}, fate), false);
     }
-    OutMailReturn done{OutMailNotice::failure, std::move(mail), std::move(recipients)};
-    if (!told.empty()) done.mails.push_back(compose(done.kind, *done.mail, told, limits));
-    if (!kept.empty()) done.mails.push_back(compose(OutMailNotice::keepsake, *done.mail, kept, limits));
-    if (!returning.empty()) done.mails.push_back(composeReturnedMail(*done.mail, returning));
-    const bool isLast = !done.mail->hasWaiting();
-    logStep(*done.mail, !isLast              ? "Some recipients were refused."
-                        : done.mails.empty() ? "Remove from queue."
-                                             : "Send delivery failure and remove from queue.");
+    if (!told.empty()) done.mails.push_back(compose(done.kind, done.about, told));
+    if (!kept.empty()) done.mails.push_back(compose(OutMailNotice::keepsake, done.about, kept));
+    if (!returning.empty()) done.mails.push_back(composeReturnedMail(mail, returning));
+    logStep(mail, mail.hasWaiting()    ? "Some recipients were refused."
+                  : done.mails.empty() ? "Remove from queue."
+                                       : "Send delivery failure and remove from queue.");
     handOver(std::move(done));
 }
 
 void OutMail::handOver(OutMailReturn mails) {
     if (mails.mails.empty()) return othersKnow(std::move(mails));
     if (!std::ranges::all_of(mails.mails, [](const EmailPtr& one) { return one != nullptr; }))
-        return keepForLater(std::move(mails));
+        return keepForLater(mails);
     const Lock hold(lock_);
-    ++inProcess_;
     mails.run = run_;
     returns_.push_back(std::move(mails));
     returnsSignal_.set();
@@ -268,65 +299,75 @@ void OutMail::finishReturn(OutMailReturn done, bool isSafe) {
     if (isSameRun && isSafe)
         othersKnow(std::move(done));
     else if (isSameRun)
-        keepForLater(std::move(done));
-    else if (isSafe && done.kind != OutMailNotice::delay && !done.mail->hasWaiting())
-        (void)done.mail->remove();  // the queue was read anew and will not find it
-    hold.lock();
-    --inProcess_;
+        keepForLater(done);
+    else if (isSafe && done.kind != OutMailNotice::delay && !done.about.mail->hasWaiting())
+        (void)done.about.mail->remove();  // the queue was read anew and will not find it
 }
 
 void OutMail::othersKnow(OutMailReturn done) {
     const auto settings = this->settings().get();
-    QueuedMailPtr& mail = done.mail;
+    QueuedMail& mail = *done.about.mail;
     switch (done.kind) {
-        case OutMailNotice::delay: mail->noteWarning(); return putBack(std::move(mail));
-        case OutMailNotice::success: return remove(std::move(mail));
+        case OutMailNotice::delay: mail.noteWarning(); return putBack(done.about);
+        case OutMailNotice::success: return remove(done.about);
         case OutMailNotice::failure:
         case OutMailNotice::keepsake: break;
     }
     for (const QueuedMail::Waiting& one : done.givenUp) runRecipientFailApplication(*settings, one.address);
-    mail->endGivingUp(true);
-    mail->isServed() ? finish(std::move(mail)) : putBack(std::move(mail));
+    mail.endGivingUp(true);
+    mail.isServed() ? finish(done.about) : putBack(done.about);
 }
-void OutMail::keepForLater(OutMailReturn undone) {
-    undone.mail->endGivingUp(false);
-    putBackForLater(std::move(undone.mail), undone.kind == OutMailNotice::success);
+void OutMail::keepForLater(const OutMailReturn& undone) {
+    using Action = OutMailQueue::Action;
+    undone.about.mail->endGivingUp(false);
+    putBackForLater(undone.about, undone.kind == OutMailNotice::delay     ? Action::warn
+                                  : undone.kind == OutMailNotice::success ? Action::finish
+                                                                          : Action::tell);
 }
 
 // --- Where it goes from here ---
 
-void OutMail::finish(QueuedMailPtr mail) {
-    if (settings().get()->useSendTransmissionConfirmation && !mail->getStatus().sentTo.empty())
-        tellSender(OutMailNotice::success, std::move(mail));
+void OutMail::finish(const ClaimedOutMail& done) {
+    if (settings().get()->useSendTransmissionConfirmation && !done.mail->getStatus().sentTo.empty())
+        tellSender(OutMailNotice::success, done);
     else
-        remove(std::move(mail));
+        remove(done);
 }
-void OutMail::remove(QueuedMailPtr mail) {
-    const platform::Done removed = mail->remove();
-    if (removed) return;
-    logTrouble("Remove Email", mail->getFileName(), removed.cause());
-    mail->forgetServed();  // it has been confirmed
-    putBackForLater(std::move(mail), true);
+void OutMail::remove(const ClaimedOutMail& done) {
+    const platform::Done removed = done.mail->remove();
+    if (!removed) {
+        logTrouble("Remove Email", done.mail->getFileName(), removed.cause());
+        done.mail->forgetServed();  // it has been confirmed
+        return putBackForLater(done, OutMailQueue::Action::finish);
+    }
+    const Lock hold(lock_);
+    queue_.remove(done.number);
 }
 
-void OutMail::putBack(QueuedMailPtr mail) {
-    OutMailQueueEntry entry(*mail);
-    if (const platform::Done saved = mail->save(); !saved) {
-        logTrouble("Save Email", mail->getFileName(), saved.cause());
-        entry.mail = std::move(mail);
+void OutMail::putBack(const ClaimedOutMail& waiting) {
+    const auto& [number, mail, limits] = waiting;
+    Lock hold(lock_);
+    const bool isQuiet = queue_.isQuiet(number);
+    hold.unlock();
+    const platform::Done saved = mail->save();
+    if (!saved) logTrouble("Save Email", mail->getFileName(), saved.cause());
+    if (isQuiet) {
+        OutMailQueueEntry entry(*mail);
+        if (!saved) entry.mail = mail;
+        hold.lock();
+        mail->isRemoved() ? queue_.remove(number) : queue_.renew(number, std::move(entry));
+        return wake_.notify_all();
     }
-    add(std::move(entry));
+    hold.lock();
+    queue_.release(number);
+    wake_.notify_all();
+    hold.unlock();
+    settle(number, mail);
 }
-void OutMail::putBackForLater(QueuedMailPtr mail, bool isDone) {
-    OutMailQueueEntry entry(*mail);
-    entry.isDone |= isDone;
-    entry.mail = std::move(mail);
-    entry.notBefore = platform::now() + retryDelay;
-    add(std::move(entry));
-}
-void OutMail::add(OutMailQueueEntry entry) {
+void OutMail::putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone) {
     const Lock hold(lock_);
-    queue_.add(std::move(entry));
+    queue_.release(waiting.number, undone);
+    queue_.delay(waiting.number, platform::now() + retryDelay);
     wake_.notify_all();
 }
 

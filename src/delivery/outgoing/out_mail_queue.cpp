@@ -1,6 +1,7 @@
 #include "delivery/outgoing/out_mail_queue.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "core/text/strings.h"
 namespace ovx {
@@ -9,69 +10,137 @@ constexpr platform::FileTime never = INT64_MAX, second = 1'000'000'000;
 platform::FileTime minutes(unsigned count) {
     return std::min<platform::FileTime>(count, 50'000'000) * 60 * second;  // a century is as good as more
 }
+// So long those who were refused wait for others, whom the same notice may tell of.
+constexpr platform::FileTime patienceWithRefused = 60 * second;
+constexpr int mostLooksAtOnce = 100;  // between two starts
+constexpr unsigned mostBegun = 200;
 
 std::string nameOf(const OutgoingRoute& relay) { return relay.relayHost + ":" + intToString(relay.relayPort); }
-
-// Recipients of the general relay come last in a delivery.
-std::string firstDestination(const OutMailSettings& settings, const std::vector<std::string>& domains) {
-    for (const std::string& domain : domains) {
-        const OutgoingRoute* const own = settings.findStaticRoute(domain);
-        if (own && own->isRelay()) return nameOf(*own);
-        if (own || !settings.route.isRelay()) return domain;
-    }
-    return nameOf(settings.route);
-}
 }  // namespace
 
 // Somebody may have set the clock back during a delivery.
-OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail)
-    : fileName(mail.getFileName()),
-      hasDeliverable(mail.hasDeliverable()),
-      isDone(mail.isServed()),
-      isOfServer(mail.getEnvelope().isOfServer) {
+OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.getFileName()) {
     const OutMailStatus status = mail.getStatus();
     queueEntryTime = std::min(status.queueEntryTime, platform::now());
     lastSendAttemptTime = std::min(status.lastSendAttemptTime, platform::now());
     warningSent = status.warningSent;
+    hasRefused = status.hasRefused();
+    isDone = status.isServed();
     domains = status.collectDomains();
+    holder = status.holder;
+    isOfServer = status.isOfServer;
     for (const OutMailStatus::Waiting& one : status.notSentTo)
         if (broughtBy.empty()) broughtBy = one.address.broughtBy;
 }
 
+// --- What waits
+
 void OutMailQueue::applySettings(std::shared_ptr<const OutMailSettings> settings) {
     settings_ = std::move(settings);
     const unsigned most = settings_->mostConnections(), share = std::max(most / 4, 1u);
-    const bool usesRelay = settings_->route.isRelay();
-    for (OutMailStarts* starts : {&starts_, &startsOfServer_})
-        starts->setShares({share, usesRelay ? nameOf(settings_->route) : "", std::max(most - share, 1u)});
-    scheduleAll();
+    const unsigned leavesOthersOne = std::max(most - share, 1u);
+    starts_.setShares(
+        {share, settings_->route.isRelay() ? nameOf(settings_->route) : "", leavesOthersOne, leavesOthersOne});
+    for (auto& [number, waiting] : mails_) {
+        leaveLine(number, waiting);
+        findWays(waiting);
+        schedule(number, waiting);
+    }
 }
+
 OutMailQueue::Number OutMailQueue::add(OutMailQueueEntry entry) {
     const Number number = next_++;
-    if (!entry.broughtBy.empty()) ++broughtBy_[entry.broughtBy];
-    schedule(number, entries_[number] = {std::move(entry)});
+    mails_[number].event = never;
+    renew(number, std::move(entry));
     return number;
 }
-void OutMailQueue::forgetMail(Number number) {
-    if (const auto found = entries_.find(number); found != entries_.end()) found->second.entry.mail.reset();
+void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
+    Waiting& waiting = mails_.at(number);
+    noteBroughtBy(waiting.entry.broughtBy, -1);
+    noteBroughtBy(entry.broughtBy, 1);
+    noteBegun(waiting, false);
+    const platform::FileTime event = waiting.event;
+    waiting = {.entry = std::move(entry), .event = event};
+    findWays(waiting);
+    schedule(number, waiting);
+}
+void OutMailQueue::remove(Number number) {
+    const auto found = mails_.find(number);
+    if (found == mails_.end()) return;
+    leaveLine(number, found->second);
+    noteBroughtBy(found->second.entry.broughtBy, -1);
+    noteBegun(found->second, false);
+    events_.erase({found->second.event, number});
+    mails_.erase(found);
+}
+std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
+    std::vector<OutMailQueueEntry> all;
+    all.reserve(mails_.size());
+    for (auto& [number, waiting] : mails_) all.push_back(std::move(waiting.entry));
+    *this = {};
+    return all;
+}
+
+void OutMailQueue::noteBroughtBy(const std::string& account, int change) {
+    if (account.empty()) return;
+    const auto found = broughtBy_.try_emplace(account).first;
+    if ((found->second += unsigned(change)) == 0) broughtBy_.erase(found);
 }
 unsigned OutMailQueue::countBroughtBy(const std::string& account) const {
     const auto found = broughtBy_.find(account);
     return found == broughtBy_.end() ? 0 : found->second;
 }
-void OutMailQueue::connect(const std::string& destination) {
-    for (OutMailStarts* starts : {&starts_, &startsOfServer_}) starts->connect(destination);
+
+// Those that are under way stay as they are.
+void OutMailQueue::findWays(Waiting& waiting) const {
+    std::vector<std::string> domains;
+    platform::FileTime lastTry = waiting.entry.lastSendAttemptTime;
+    if (waiting.ways.empty()) domains = waiting.entry.domains;
+    for (Way& way : waiting.ways) {
+        if (way.state != Way::State::waits) continue;
+        way.state = Way::State::isOver;
+        lastTry = domains.empty() ? way.lastTry : way.lastTry && lastTry ? std::max(lastTry, way.lastTry) : 0;
+        std::ranges::move(way.domains, std::back_inserter(domains));
+    }
+    if (waiting.underWay == 0) waiting.ways.clear();
+    waiting.limits = computeLimits(*settings_, waiting.entry.domains);
+    std::map<std::pair<std::string, bool>, std::size_t> relays;  // by name, and whether it is the general one
+    for (std::string& domain : domains) {
+        const OutgoingRoute* const own = domain.empty() ? nullptr : settings_->findStaticRoute(domain);
+        const OutgoingRoute& route = own ? *own : settings_->route;
+        std::string destination = domain;
+        if (!domain.empty() && route.isRelay()) {
+            destination = nameOf(route);
+            const auto [known, isNew] = relays.try_emplace({destination, !own}, waiting.ways.size());
+            Way* const way = isNew ? nullptr : &waiting.ways[known->second];
+            if (way && (!own || *settings_->findStaticRoute(way->domains.front()) == *own)) {
+                way->domains.push_back(std::move(domain));
+                continue;
+            }
+        }
+        waiting.ways.push_back({std::move(destination), {std::move(domain)}, lastTry});
+    }
 }
-void OutMailQueue::disconnect(const std::string& destination) {
-    for (OutMailStarts* starts : {&starts_, &startsOfServer_}) starts->disconnect(destination);
+
+void OutMailQueue::keepOpen(Number number, QueuedMailPtr mail) {
+    if (const auto found = mails_.find(number); found != mails_.end()) found->second.entry.mail = std::move(mail);
 }
-std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
-    std::vector<OutMailQueueEntry> all;
-    all.reserve(entries_.size());
-    for (auto& [number, item] : entries_) all.push_back(std::move(item.entry));
-    *this = {};
-    return all;
+bool OutMailQueue::mayClose(Number number) {
+    const auto found = mails_.find(number);
+    if (found == mails_.end() || found->second.isClaimed || found->second.underWay > 0 || begun_ <= mostBegun)
+        return false;
+    noteBegun(found->second, false);
+    return true;
 }
+void OutMailQueue::close(Number number) {
+    const auto found = mails_.find(number);
+    if (found != mails_.end() && !found->second.isBegun) found->second.entry.mail.reset();
+}
+void OutMailQueue::noteBegun(Waiting& waiting, bool isBegun) {
+    if (std::exchange(waiting.isBegun, isBegun) != isBegun) begun_ += isBegun ? 1 : -1;
+}
+
+// --- What is due
 
 // Nobody has looked for an hour when the server was off, the machine slept or somebody set the clock; or it was set
 // back, and nothing may wait for what was the present.
@@ -79,89 +148,178 @@ void OutMailQueue::lookAtClock(platform::FileTime now) {
     const platform::FileTime last = std::exchange(lastLook_, now);
     if (now >= last && now - last <= minutes(60)) return;
     beganAt_ = now / second * second;  // as exact as the files
-    for (auto& [number, item] : entries_)
-        for (auto* time : {&item.entry.queueEntryTime, &item.entry.lastSendAttemptTime, &item.entry.notBefore})
+    for (auto& [number, waiting] : mails_) {
+        for (auto* time : {&waiting.entry.queueEntryTime, &waiting.entry.notBefore, &waiting.refusedSince})
             *time = std::min(*time, now);
-    scheduleAll();
+        for (Way& way : waiting.ways) way.lastTry = std::min(way.lastTry, now);
+        schedule(number, waiting);
+    }
 }
 
-void OutMailQueue::scheduleAll() {
-    starts_.clear();
-    startsOfServer_.clear();
-    decisions_.clear();
-    for (auto& [number, item] : entries_) schedule(number, item);
+platform::FileTime OutMailQueue::failTime(const Waiting& waiting) const {
+    const bool hadItsTurn = std::ranges::all_of(
+        waiting.ways, [this](const Way& way) { return way.state == Way::State::isOver || way.lastTry >= beganAt_; });
+    return std::max(waiting.entry.queueEntryTime, hadItsTurn ? 0 : beganAt_) + minutes(waiting.limits.queueLifeMins);
 }
-void OutMailQueue::schedule(Number number, Scheduled& item) {
-    const OutMailQueueEntry& entry = item.entry;
-    item.start = item.decision = never;
-    if (entry.isDone) {
-        item.decision = entry.notBefore;
-    } else {
-        const Limits limits = computeLimits(*settings_, entry);
-        const platform::FileTime next =
-            entry.wasAttempted() ? entry.lastSendAttemptTime + minutes(limits.resendDelayMins) : entry.queueEntryTime;
-        item.start = std::max(next, entry.notBefore);
-        item.decision = giveUpTime(entry, limits);
-        if (settings_->useSendWarningMails && entry.wasAttempted() && !entry.warningSent)
-            item.decision =
-                std::min(item.decision, entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins));
-        item.decision = std::max(item.decision, entry.notBefore);
-        item.destination = firstDestination(*settings_, entry.domains);
+platform::FileTime OutMailQueue::tellTime(const Waiting& waiting) const {
+    if (!waiting.entry.hasRefused) return never;
+    return waiting.isQuiet() ? 0 : waiting.refusedSince + patienceWithRefused;
+}
+platform::FileTime OutMailQueue::warnTime(const Waiting& waiting) const {
+    const bool wasTried = std::ranges::any_of(waiting.ways, [](const Way& way) { return way.lastTry != 0; });
+    if (!settings_->useSendWarningMails || waiting.entry.warningSent || !wasTried) return never;
+    return waiting.entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);
+}
+platform::FileTime OutMailQueue::startTime(const Waiting& waiting, const Way& way) const {
+    if (way.state != Way::State::waits) return never;
+    return way.lastTry == 0 ? waiting.entry.queueEntryTime : way.lastTry + minutes(waiting.limits.resendDelayMins);
+}
+platform::FileTime OutMailQueue::nextEvent(const Waiting& waiting) const {
+    if (waiting.isClaimed) return never;
+    platform::FileTime next = 0;
+    if (!waiting.entry.isDone && !waiting.entry.isUnread) {
+        next = std::min({failTime(waiting), tellTime(waiting), warnTime(waiting)});
+        for (const Way& way : waiting.ways) next = std::min(next, startTime(waiting, way));
     }
-    if (item.start != never) startsOf(entry).add(item.destination, {item.start, number});
-    if (item.decision != never) decisions_.emplace(item.decision, number);
+    return std::max(next, waiting.entry.notBefore);
+}
+void OutMailQueue::schedule(Number number, Waiting& waiting, platform::FileTime event) {
+    if (waiting.event != never) events_.erase({waiting.event, number});
+    waiting.event = event;
+    if (event != never) events_.emplace(event, number);
 }
 
 std::optional<OutMailQueue::Choice> OutMailQueue::selectNext(platform::FileTime now, bool allowStart) {
     lookAtClock(now);
-    std::optional<OutMailStarts::Item> next;
-    if (!decisions_.empty()) next = *decisions_.begin();
-    for (const OutMailStarts* starts : {&starts_, &startsOfServer_})
-        if (allowStart && !(next && next->first <= now)) next = starts->first();
-    if (!next || next->first > now) return {};
-    const auto found = entries_.find(next->second);
-    Scheduled item = std::move(found->second);
-    entries_.erase(found);
-    if (item.start != never) startsOf(item.entry).remove(item.destination, {item.start, next->second});
-    decisions_.erase({item.decision, next->second});
-    if (const auto account = broughtBy_.find(item.entry.broughtBy);
-        account != broughtBy_.end() && --account->second == 0)
-        broughtBy_.erase(account);
-    const Limits limits = computeLimits(*settings_, item.entry);
-    const Action action = decide(item.entry, limits, now);
-    return Choice{action, std::move(item.entry), limits, std::move(item.destination)};
+    for (int looks = 0; looks < mostLooksAtOnce && !events_.empty() && events_.begin()->first <= now; ++looks) {
+        const Number number = events_.begin()->second;
+        if (auto choice = look(number, mails_.at(number), now)) return choice;
+    }
+    const auto first = allowStart ? starts_.first() : std::nullopt;
+    return first ? start(*first, now) : std::nullopt;
+}
+std::optional<platform::FileTime> OutMailQueue::nextDue() const {
+    return events_.empty() ? std::nullopt : std::optional(events_.begin()->first);
 }
 
-platform::FileTime OutMailQueue::giveUpTime(const OutMailQueueEntry& entry, const Limits& limits) const {
-    if (!entry.hasDeliverable) return 0;
-    const bool hadItsTurn = entry.lastSendAttemptTime >= beganAt_;
-    return std::max(entry.queueEntryTime, hadItsTurn ? 0 : beganAt_) + minutes(limits.queueLifeMins);
+std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& waiting, platform::FileTime now) {
+    std::optional<Action> action;
+    if (waiting.entry.isUnread) {
+        action = Action::read;
+    } else if (waiting.entry.isDone) {
+        action = Action::finish;
+    } else if (now >= failTime(waiting)) {
+        leaveLine(number, waiting);
+        if (waiting.isQuiet()) action = Action::fail;
+    } else if (now >= tellTime(waiting)) {
+        action = Action::tell;
+        waiting.entry.hasRefused = false;
+    } else if (now >= warnTime(waiting)) {
+        action = Action::warn;
+        waiting.entry.warningSent = true;
+    } else {
+        for (std::size_t i = 0; i < waiting.ways.size(); ++i) {
+            Way& way = waiting.ways[i];
+            if (startTime(waiting, way) > now) continue;
+            using Rank = OutMailStarts::Rank;
+            const Rank rank = waiting.entry.isOfServer ? Rank::ofServer : way.lastTry ? Rank::repeated : Rank::first;
+            starts_.add({number, i}, {rank, way.destination, waiting.entry.holder});
+            way.state = Way::State::isDue;
+            ++waiting.due;
+        }
+        schedule(number, waiting);
+        return {};
+    }
+    schedule(number, waiting, never);  // until somebody has done it, or the last delivery ends
+    if (!action) return {};
+    waiting.isClaimed = true;
+    return Choice{
+        *action, number, waiting.entry.fileName, waiting.entry.mail, waiting.limits, waiting.entry.notBefore != 0};
 }
-OutMailQueue::Action OutMailQueue::decide(const OutMailQueueEntry& entry, const Limits& limits,
-                                          platform::FileTime now) const {
-    if (entry.isDone) return Action::finish;
-    if (now >= giveUpTime(entry, limits)) return Action::fail;
-    const bool isLate = now >= entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);
-    return settings_->useSendWarningMails && entry.wasAttempted() && !entry.warningSent && isLate ? Action::warn
-                                                                                                  : Action::start;
+void OutMailQueue::leaveLine(Number number, Waiting& waiting) {
+    for (std::size_t i = 0; waiting.due > 0; ++i) {
+        if (waiting.ways[i].state != Way::State::isDue) continue;
+        waiting.ways[i].state = Way::State::waits;
+        starts_.remove({number, i});
+        --waiting.due;
+    }
 }
 
-std::optional<platform::FileTime> OutMailQueue::nextDue(bool allowStart) const {
-    std::optional<platform::FileTime> due;
-    if (!decisions_.empty()) due = decisions_.begin()->first;
-    for (const OutMailStarts* starts : {&starts_, &startsOfServer_})
-        if (const auto start = starts->first(); allowStart && start && (!due || start->first < *due))
-            due = start->first;
-    return due;
+std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number start, platform::FileTime now) {
+    Waiting& waiting = mails_.at(start.first);
+    Way& way = waiting.ways[start.second];
+    starts_.connect(start);
+    way.state = Way::State::isUnderWay;
+    way.tryBefore = std::exchange(way.lastTry, now);
+    --waiting.due;
+    ++waiting.underWay;
+    noteBegun(waiting, true);
+    if (!waiting.isClaimed) schedule(start.first, waiting, std::min(waiting.event, warnTime(waiting)));
+    return Choice{Action::start,
+                  start.first,
+                  waiting.entry.fileName,
+                  waiting.entry.mail,
+                  waiting.limits,
+                  waiting.entry.notBefore != 0,
+                  start,
+                  way.domains,
+                  settings_};
+}
+void OutMailQueue::end(OutMailStarts::Number start, QueuedMail::Left left, bool isCutShort, platform::FileTime now) {
+    starts_.remove(start);
+    const auto found = mails_.find(start.first);
+    if (found == mails_.end()) return;
+    Waiting& waiting = found->second;
+    Way& way = waiting.ways[start.second];
+    --waiting.underWay;
+    way.state = left.waiting ? Way::State::waits : Way::State::isOver;
+    if (isCutShort) way.lastTry = way.tryBefore;
+    if (left.refused && !std::exchange(waiting.entry.hasRefused, true)) waiting.refusedSince = now;
+    if (waiting.isQuiet())
+        schedule(start.first, waiting);
+    else if (!waiting.isClaimed)  // the others are as they were
+        schedule(start.first, waiting, std::min({waiting.event, tellTime(waiting), startTime(waiting, way)}));
+}
+
+// --- Who decides
+
+std::optional<OutMailQueue::Limits> OutMailQueue::claim(Number number) {
+    const auto found = mails_.find(number);
+    if (found == mails_.end() || found->second.isClaimed || !found->second.isQuiet()) return {};
+    found->second.isClaimed = true;
+    schedule(number, found->second, never);
+    return found->second.limits;
+}
+void OutMailQueue::release(Number number, std::optional<Action> undone) {
+    Waiting& waiting = mails_.at(number);
+    waiting.isClaimed = false;
+    if (undone == Action::tell) waiting.entry.hasRefused = true;
+    if (undone == Action::warn) waiting.entry.warningSent = false;
+    if (undone == Action::finish) waiting.entry.isDone = true;
+    schedule(number, waiting);
+}
+void OutMailQueue::undo(const Choice& choice) {
+    if (choice.action == Action::start)
+        end(choice.start, {.waiting = true}, true, lastLook_);
+    else
+        release(choice.number, choice.action);
+}
+void OutMailQueue::delay(Number number, platform::FileTime until) {
+    const auto found = mails_.find(number);
+    if (found == mails_.end()) return;
+    leaveLine(number, found->second);
+    found->second.entry.notBefore = until;
+    schedule(number, found->second);
 }
 
 // Where the routes to several domains disagree, what helps the message most counts: the longest life, the shortest
 // delay. A shorter life or a longer delay than the general one counts when no route says the opposite.
-OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry) {
+OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings,
+                                                 const std::vector<std::string>& domains) {
     const Limits general{settings.queueLifeMins, settings.resendDelayMins};
     Limits most = general, least = general;
     if (settings.useStaticRoutes)
-        for (const std::string& domain : entry.domains) {
+        for (const std::string& domain : domains) {
             const StaticRoute* route = settings.staticRoutes.find(domain);
             if (!route || !route->enabled) continue;
             if (route->useQueueLifeMins) {

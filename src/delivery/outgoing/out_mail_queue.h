@@ -21,73 +21,125 @@ struct OutMailQueueEntry {
 
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
-    bool warningSent = false, hasDeliverable = true;
-    bool isDone = false;               // all are served, or the sender knows who is not
+    bool warningSent = false;
+    bool hasRefused = false;           // somebody, and the sender has to hear of it
+    bool isDone = false;               // nobody waits
+    bool isUnread = false;             // its status could not be read yet
     std::vector<std::string> domains;  // of those who wait
     std::string broughtBy;             // an account that has redirected it
+    std::string holder;                // who takes turns with others
     bool isOfServer = false;
     platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
-    QueuedMailPtr mail;                // when it could not be saved, or the files do not say all
-
-    bool wasAttempted() const { return lastSendAttemptTime != 0; }
+    QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
 };
 
-// The waiting messages in the order in which something is due for them: asking for the next one costs the same whether
-// ten wait or a hundred thousand. Belongs to whoever holds the lock of its owner.
+// The waiting messages. Recipients who share a way out are served together, and the ways of one message side by side:
+// each is due, waits for its turn and is tried again by itself. What concerns the sender is decided for the message.
+// Asking what is next costs the same whether ten wait or a hundred thousand. Belongs to whoever holds the lock of its
+// owner.
 class OutMailQueue {
 public:
+    using Number = std::uint64_t;
     enum class Action {
         start,   // a delivery
+        tell,    // the sender, who was refused, while others may still get it
         warn,    // the sender, that it takes long
         fail,    // give up
         finish,  // nothing is left to do but to confirm it
+        read,    // its files, which have resisted
     };
     struct Limits {
         unsigned queueLifeMins = 0, resendDelayMins = 0;
     };
     struct Choice {
         Action action;
-        OutMailQueueEntry entry;
+        Number number;
+        std::string fileName;
+        QueuedMailPtr mail;  // null: it has to be read
         Limits limits;
-        std::string destination;  // that a delivery speaks to first
+        bool isLate = false;  // its files have resisted before
+        // Of a delivery. Whoever began it says how it ended.
+        OutMailStarts::Number start = {};
+        std::vector<std::string> domains = {};
+        std::shared_ptr<const OutMailSettings> settings = {};
     };
 
-    // Another state of the settings orders all entries anew.
+    // Another state of the settings finds the ways anew.
     void applySettings(std::shared_ptr<const OutMailSettings> settings);
-    using Number = std::uint64_t;
     Number add(OutMailQueueEntry entry);
-    void forgetMail(Number number);  // its files say all; nothing happens when it was taken out
+    void remove(Number number);
     std::vector<OutMailQueueEntry> takeAll();
-    std::size_t size() const { return entries_.size(); }
+    std::size_t size() const { return mails_.size(); }
     unsigned countBroughtBy(const std::string& account) const;
 
-    // Takes out what is due. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter
-    // of the connections already. The general relay, the way to many, leaves others a quarter.
+    // What is due now. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter of the
+    // connections already. The general relay, the way to many, leaves others a quarter, and so does each sender.
+    // Whoever carries out anything else than a delivery has a claim on the message: he decides alone about it until he
+    // says `release`, `renew` or `remove`.
     std::optional<Choice> selectNext(platform::FileTime now, bool allowStart);
-    std::optional<platform::FileTime> nextDue(bool allowStart) const;
-    void connect(const std::string& destination);
-    void disconnect(const std::string& destination);
+    std::optional<platform::FileTime> nextDue() const;  // when to ask again, unless a place is what is missing
+    bool isPlaceMissing() const { return starts_.isPlaceMissing(); }
+    void stepAside(OutMailStarts::Number start) { starts_.stepAside(start); }
+    void end(OutMailStarts::Number start, QueuedMail::Left left, bool isCutShort, platform::FileTime now);
 
-    static Limits computeLimits(const OutMailSettings& settings, const OutMailQueueEntry& entry);
+    // Nothing when somebody has a claim, or some of it is under way or about to be.
+    std::optional<Limits> claim(Number number);
+    bool isQuiet(Number number) const { return mails_.at(number).isQuiet(); }  // and stays so while it is claimed
+    void release(Number number, std::optional<Action> undone = {});            // to be done later
+    void renew(Number number, OutMailQueueEntry entry);                        // a quiet one
+    void undo(const Choice& choice);                                           // its files cannot be read
+    void delay(Number number, platform::FileTime until);
+
+    // The message was read, and is kept in memory until it is renewed: who comes next shares it.
+    void keepOpen(Number number, QueuedMailPtr mail);
+    // It only waits for its next turn, and many others are open, too: the caller may save and close it.
+    bool mayClose(Number number);
+    void close(Number number);  // its files say all, unless somebody works at it again
+
+    static Limits computeLimits(const OutMailSettings& settings, const std::vector<std::string>& domains);
 
 private:
-    struct Scheduled {
-        OutMailQueueEntry entry;
-        platform::FileTime start = 0, decision = 0;  // when a delivery is due, and when something that needs none
-        std::string destination = {};
+    struct Way {
+        enum class State { waits, isDue, isUnderWay, isOver };
+        std::string destination;
+        std::vector<std::string> domains;
+        platform::FileTime lastTry = 0, tryBefore = 0;
+        State state = State::waits;
     };
+    struct Waiting {
+        OutMailQueueEntry entry;
+        Limits limits = {};
+        std::vector<Way> ways = {};
+        unsigned due = 0, underWay = 0;       // of the ways
+        platform::FileTime refusedSince = 0;  // and the sender does not know
+        bool isClaimed = false;               // somebody decides about it
+        bool isBegun = false;                 // some of its deliveries are under way or were, since it was read
+        platform::FileTime event = 0;         // when it is looked at
+        bool isQuiet() const { return due + underWay == 0; }
+    };
+    void noteBroughtBy(const std::string& account, int change);
+    void noteBegun(Waiting& waiting, bool isBegun);
     void lookAtClock(platform::FileTime now);
-    OutMailStarts& startsOf(const OutMailQueueEntry& entry) { return entry.isOfServer ? startsOfServer_ : starts_; }
-    void scheduleAll();
-    void schedule(Number number, Scheduled& item);
-    platform::FileTime giveUpTime(const OutMailQueueEntry& entry, const Limits& limits) const;
-    Action decide(const OutMailQueueEntry& entry, const Limits& limits, platform::FileTime now) const;
+    void findWays(Waiting& waiting) const;
+    void leaveLine(Number number, Waiting& waiting);
+    void schedule(Number number, Waiting& waiting, platform::FileTime event);
+    void schedule(Number number, Waiting& waiting) { schedule(number, waiting, nextEvent(waiting)); }
+    std::optional<Choice> look(Number number, Waiting& waiting, platform::FileTime now);
+    std::optional<Choice> start(OutMailStarts::Number number, platform::FileTime now);
+
+    // When these are due; `never` when they are not.
+    platform::FileTime failTime(const Waiting& waiting) const;
+    platform::FileTime tellTime(const Waiting& waiting) const;
+    platform::FileTime warnTime(const Waiting& waiting) const;
+    platform::FileTime startTime(const Waiting& waiting, const Way& way) const;
+    platform::FileTime nextEvent(const Waiting& waiting) const;
 
     std::shared_ptr<const OutMailSettings> settings_ = std::make_shared<const OutMailSettings>();
-    std::unordered_map<Number, Scheduled> entries_;
-    OutMailStarts starts_, startsOfServer_;
+    std::unordered_map<Number, Waiting> mails_;
+    std::set<std::pair<platform::FileTime, Number>> events_;
+    OutMailStarts starts_;
     std::map<std::string, unsigned, LessNoCase> broughtBy_;  // how many an account has redirected
-    std::set<OutMailStarts::Item> decisions_;
+    unsigned begun_ = 0;
     Number next_ = 0;
     // Whatever waits is tried once in this time before it is given up: nobody could send before.
     platform::FileTime beganAt_ = 0, lastLook_ = 0;

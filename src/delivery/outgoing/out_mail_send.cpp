@@ -7,13 +7,11 @@
 #include "delivery/outgoing/smtp_client_session.h"
 #include "net/dns/dns_resolver.h"
 #include "net/dns/name_resolution.h"
-#include "platform/random.h"
 namespace ovx {
 namespace {
 constexpr int mostLookups = 10;  // for one domain and its parents, of each name server
 constexpr std::size_t mostAddresses = 10;
 constexpr unsigned mostSilentHosts = 5;  // in one attempt at a domain, which may name thousands
-constexpr std::chrono::milliseconds firstPatience = std::chrono::seconds(5), secondPatience = std::chrono::seconds(30);
 
 constexpr std::string_view noMXRecords = "Unable to obtain any valid MX records for the domain.";
 constexpr std::string_view noNameServers = "Unable to obtain any valid DNS records.";
@@ -27,67 +25,23 @@ OutMailSend::OutMailSend(OutMailOrder order, std::uint16_t mxPort, std::chrono::
     : OutMailTransfer(std::move(order), timeout), mxPort_(mxPort) {}
 
 void OutMailSend::deliver() {
-    settings_ = settings();
-    deliverEverywhere();
-    logOutcomes();
-}
-// Nobody waits long for a server that others of his message go to: who does not answer soon has another turn, at the
-// end. Together these take no longer than one alone would, since those who were told to come again wait for them, too;
-// so another one begins each time.
-void OutMailSend::deliverEverywhere() {
-    const std::vector<std::string> domains = mail().getStatus().collectDomains();
-    const bool isAlone = domains.size() == 1;
-    std::vector<std::string> silent;
-    std::vector<EmailAddress> relayed;
-    for (const std::string& domain : domains) {
-        if (shouldStop()) return;
-        if (!deliverDomain(domain, isAlone ? getTimeout() : std::min(getTimeout(), firstPatience), relayed))
-            silent.push_back(domain);
-    }
-    if (!relayed.empty() && !shouldStop()) deliverToGeneralRelay(std::move(relayed));
-    if (isAlone || silent.empty()) return;
-    std::ranges::rotate(silent, silent.begin() + platform::randomBelow(std::uint32_t(silent.size())));
-    const auto patience = std::min(getTimeout(), std::max(getTimeout() / int(silent.size()), secondPatience));
-    const auto end = platform::steadyNow() + getTimeout();
-    for (const std::string& domain : silent)
-        if (!shouldStop() && platform::steadyNow() < end) (void)deliverDomain(domain, patience, relayed);
-}
-
-void OutMailSend::deliverToGeneralRelay(std::vector<EmailAddress> recipients) {
-    Errand errand{.domain = "<any>",
-                  .isRelayBatch = true,
-                  .recipients = std::move(recipients),
-                  .route = settings_->route,
-                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : "",
-                  .patience = getTimeout()};
-    deliverToRelay(errand);
-}
-
-// Recipients of the general relay are only collected: they get the message together, when all others had their turn.
-bool OutMailSend::deliverDomain(const std::string& domain, std::chrono::milliseconds patience,
-                                std::vector<EmailAddress>& relayed) {
+    const std::string domain(recipients().front().getDomain());
+    const OutgoingRoute* const own = settings().findStaticRoute(domain);
     Errand errand{.domain = domain,
-                  .isRelayBatch = false,
-                  .recipients = mail().getRecipients(domain),
-                  .route = settings_->route,
-                  .localIp = settings_->useDefaultLocalIp ? settings_->defaultLocalIp : "",
-                  .patience = patience};
-    touch();
+                  .recipients = recipients(),
+                  .route = own ? *own : settings().route,
+                  .localIp = settings().useDefaultLocalIp ? settings().defaultLocalIp : ""};
     if (domain.empty()) {
         log().logResult("Validate Domain", "Domain=", false);
-        fail(errand, "The domain is invalid.");
-        return true;
+        return fail(errand, "The domain is invalid.");
     }
-    if (const auto* own = settings_->findStaticRoute(domain)) {
-        errand.route = *own;
-    } else if (errand.route.isRelay()) {
-        relayed.insert(relayed.end(), errand.recipients.begin(), errand.recipients.end());
-        return true;
-    }
-    if (const auto* binding = settings_->findLocalIp(mail().getEnvelope().from.getDomain()))
-        errand.localIp = binding->ip;
+    const bool isToGeneralRelay = !own && errand.route.isRelay();
+    if (isToGeneralRelay || !std::ranges::all_of(recipients(), [&](const auto& one) { return one.hasDomain(domain); }))
+        errand.domain = "<any>";
+    const auto* const binding = settings().findLocalIp(mail().getEnvelope().from.getDomain());
+    if (binding && !isToGeneralRelay) errand.localIp = binding->ip;
     errand.route.isRelay() ? deliverToRelay(errand) : deliverToDomainServers(errand);
-    return errand.recipients.empty() || errand.silentHosts == 0;
+    logOutcomes(errand);
 }
 
 void OutMailSend::deliverToRelay(Errand& errand) {
@@ -108,7 +62,7 @@ void OutMailSend::deliverToDomainServers(Errand& errand) {
     const OutgoingRoute& route = errand.route;
     const MXHosts mx = findMXHosts(errand);
     // Some routers say so of every name while they are offline: it counts when it is said again.
-    if (mx.isMissing && mail().getAttemptCount(errand.domain) > 1) errand.whyNever = "The domain does not exist.";
+    if (mx.isMissing && isRepeated()) errand.whyNever = "The domain does not exist.";
     if (mx.records.size() == 1 && mx.records.front().text.empty()) {
         errand.whyNever = "The domain takes no mail.";
         return fail(errand, errand.whyNever);
@@ -214,7 +168,7 @@ bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const st
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
         if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
         const std::chrono::milliseconds begin = platform::steadyNow(),
-                                        limit = std::min(errand.patience, ConnectOptions().limit);
+                                        limit = std::min(getTimeout(), ConnectOptions().limit);
         const bool isThere = Session(*this, errand, host, addresses[i], port).run();
         connected |= isThere;
         wasSilent |= hasTimedOut() || (!isThere && platform::steadyNow() - begin >= limit);
@@ -235,9 +189,9 @@ void OutMailSend::logFailure(const Errand& errand, std::string_view text) const 
     failureLog().logResult("SMTP Transfer", "Domain=" + errand.domain + ": " + std::string(text), false);
 }
 
-void OutMailSend::logOutcomes() {
+void OutMailSend::logOutcomes(const Errand& errand) {
     if (!log().isDebug()) return;
-    for (const auto& [recipient, outcome] : mail().getStatus().notSentTo)
+    for (const auto& [recipient, outcome] : mail().getWaiting(errand.recipients))
         log().logDebugResult(
             "SMTP Transfer",
             "Recipient=" + recipient.getAddress() + ", Host=" + outcome.host + ": " + outcome.text.str(), false);

@@ -10,7 +10,7 @@
 #include "service/mail_exchangers.h"
 namespace ovx {
 
-// Delivers a queued message over SMTP: finds the servers of each recipient domain, or the relay, and talks to them
+// Delivers a queued message over SMTP: finds the servers of the recipients' domain, or their relay, and talks to them
 // until everybody has the message or nobody is left to ask.
 class OutMailSend : public OutMailTransfer {
 public:
@@ -23,14 +23,12 @@ protected:
     virtual bool bringsMail() const { return true; }  // else it only asks who would be taken
 
 private:
-    // Recipients who share a way out. Whoever has been served leaves the list.
+    // Whoever has been served leaves the list.
     struct Errand {
-        std::string domain;         // "<any>" for those of all domains that go to the general relay
-        bool isRelayBatch = false;  // that is: of several domains
+        std::string domain;  // "<any>" for those of all domains that go to one relay
         std::vector<EmailAddress> recipients;
         OutgoingRoute route;
-        std::string localIp;                 // to come from; empty: one of the server's own
-        std::chrono::milliseconds patience;  // with each host, from the connection to DATA
+        std::string localIp;  // to come from; empty: one of the server's own
         unsigned silentHosts = 0;
         bool leadsHere = false;          // the last host was this server, by a way that only a router knows
         std::string_view whyNever = {};  // nobody will ever take it; empty while somebody may
@@ -45,11 +43,6 @@ private:
     static constexpr std::string_view leadsBack = "The email would only come back to this server.";
 
     // --- Who is asked, and in which order.
-    void deliverEverywhere();
-    // False when its hosts did not answer in time.
-    bool deliverDomain(const std::string& domain, std::chrono::milliseconds patience,
-                       std::vector<EmailAddress>& relayed);
-    void deliverToGeneralRelay(std::vector<EmailAddress> recipients);
     void deliverToRelay(Errand& errand);
     void deliverToDomainServers(Errand& errand);
     void deliverToExchangers(Errand& errand, MailExchangers exchangers);
@@ -66,14 +59,13 @@ private:
     void logTransfer(const Errand& errand, std::string_view host, int port, std::string_view ip, std::string_view text,
                      bool success) const;
     void logFailure(const Errand& errand, std::string_view text) const;
-    void logOutcomes();  // which host's word holds for whom
+    void logOutcomes(const Errand& errand);  // which host's word holds for whom
     // For the recipients from `start` on.
     void note(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,
               const RecipientOutcome& word);
     void fail(const Errand& errand, std::string_view text);  // nobody could be asked
 
     const std::uint16_t mxPort_;
-    std::shared_ptr<const OutMailSettings> settings_;  // those of the start, for the whole delivery
 };
 std::shared_ptr<OutMailTransfer> makeOutMailSend(OutMailOrder order);
 

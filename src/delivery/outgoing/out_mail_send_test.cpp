@@ -6,6 +6,7 @@
 
 #include "core/crypto/certificates.h"
 #include "core/text/strings.h"
+#include "delivery/outgoing/out_mail_queue.h"
 #include "testing/accounts/test_accounts.h"
 #include "testing/net/dns_test_server.h"
 #include "testing/net/smtp_test_server.h"
@@ -53,22 +54,29 @@ protected:
         ASSERT_TRUE(file.save(folder / "0_1.ini"));
         ASSERT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", body));
         load();
-        (void)mail->beginAttempt(mail->getStatus().collectDomains());
+        ways = {};
+        ways.applySettings(std::make_shared<const OutMailSettings>(settings));
+        ways.add(OutMailQueueEntry(*mail));
     }
     void load() {
         mail = std::make_shared<QueuedMail>(folder.path());
         ASSERT_EQ(mail->load("0_1.ini"), QueuedMail::Loaded::yes);
         status = mail->getStatus();
     }
+    // The next of its ways out; null when all have begun.
     std::shared_ptr<OutMailSend> start() {
-        store.set(settings);
+        const auto next = ways.selectNext(platform::now(), true);
+        if (!next || next->action != OutMailQueue::Action::start) return nullptr;
+        const auto attempt = mail->beginAttempt(next->domains);
         ended.clear();
         auto job = std::make_shared<OutMailSend>(OutMailOrder{.systems = systems,
-                                                              .settings = store,
+                                                              .settings = next->settings,
                                                               .heloName = heloName,
                                                               .log = Logging(log, systems.messages),
                                                               .failureLog = Logging(failureLog, systems.messages),
                                                               .mail = mail,
+                                                              .recipients = attempt.recipients,
+                                                              .isRepeated = attempt.isRepeated,
                                                               .ended = [this] { ended.set(); }},
                                                  server.port(), timeout);
         EXPECT_TRUE(job->start());
@@ -82,7 +90,7 @@ protected:
     // One attempt for these recipients; what came of it is in `status`.
     void deliver(const Addresses& recipients) {
         queue(recipients);
-        finish(*start());
+        while (const auto job = start()) finish(*job);
     }
 
     std::vector<std::string> waiting() const {
@@ -113,7 +121,7 @@ protected:
     LogFile log, failureLog;
     SMTPTestServer server;
     OutMailSettings settings;
-    SettingsStoreIni<OutMailSettings> store;
+    OutMailQueue ways;
     std::string heloName = "mail.sender.example";
     std::string_view broughtBy;
     std::chrono::milliseconds timeout = OutMailSend::defaultTimeout;
@@ -370,7 +378,7 @@ TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
         script(other, otherAt, otherReply);
         timeout = std::chrono::milliseconds(reply.empty() || otherReply.empty() ? 200 : 60'000);
         deliver({"a@one.example"});
-        EXPECT_EQ(status.isServed() ? served : mail->hasDeliverable() ? waits : refused, end) << reasonOf(0);
+        EXPECT_EQ(status.isServed() ? served : status.hasRefused() ? refused : waits, end) << reasonOf(0);
     };
     const std::string_view busy = "451 not now", never = "550 never", silence = "", cut = "!";
     for (const std::string_view step : {"(connection)", "EHLO", "MAIL", "RCPT", "DATA", "."})
@@ -519,21 +527,9 @@ TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
           Case{"x@empty.example", 2, true}, Case{"x@broken.example", 2, true}}) {
         queue({recipient}, "Subject: hello\r\n\r\n", attempts - 1);
         finish(*start());
-        EXPECT_EQ(mail->hasDeliverable(), mayArrive) << recipient << " " << attempts;
+        EXPECT_NE(status.hasRefused(), mayArrive) << recipient << " " << attempts;
         EXPECT_NE(reasonOf(0).starts_with("The domain "), mayArrive) << recipient;
     }
-}
-
-// Those whom a server has put off wait for the end of it all.
-TEST_F(RouteTest, SilentDomainsShareTheTimeOfOne) {
-    TCPSocket silent, visitor;
-    ASSERT_TRUE(silent.listenOn(server.port(), IPAddress("127.0.0.2")));
-    for (const char* domain : {"a.example", "b.example", "c.example"}) dns.addMX(domain, 10, "127.0.0.2");
-    timeout = std::chrono::milliseconds(300);
-    deliver({"x@a.example", "x@b.example", "x@c.example"});
-    int visits = 0;
-    while (silent.accept(visitor)) ++visits;
-    EXPECT_EQ(visits, 4);
 }
 
 TEST_F(RouteTest, GivesDomainsAndSendersWaysOfTheirOwn) {

@@ -1,47 +1,132 @@
 #include "delivery/outgoing/out_mail_starts.h"
 
-#include <utility>
+#include <algorithm>
 namespace ovx {
+namespace {
+// Then a repeated one has its turn: whoever sends without end does not keep the mail of others here.
+constexpr unsigned mostFirstTriesInARow = 4;
+}  // namespace
 
-void OutMailStarts::show(const std::string& name, const Destination& destination) {
-    const unsigned most = equalsNoCase(name, shares_.relay) ? shares_.ofRelay : shares_.ofOne;
-    if (!destination.waiting.empty() && destination.connections < most) first_.insert(*destination.waiting.begin());
+void OutMailStarts::Line::add(const Sender* sender, std::uint64_t turn, const Item& item) {
+    const auto [found, isNew] = waiting_.try_emplace(sender);
+    if (isNew) {
+        found->second.first = turn;
+        senders_.emplace(turn, sender);
+    }
+    found->second.second.insert(item);
+}
+void OutMailStarts::Line::remove(const Sender* sender, const Item& item) {
+    const auto found = waiting_.find(sender);
+    found->second.second.erase(item);
+    if (!found->second.second.empty()) return;
+    senders_.erase(found->second.first);
+    waiting_.erase(found);
+}
+void OutMailStarts::Line::setTurn(const Sender* sender, std::uint64_t turn) {
+    const auto found = waiting_.find(sender);
+    if (found == waiting_.end()) return;
+    senders_.erase(std::exchange(found->second.first, turn));
+    senders_.emplace(turn, sender);
+}
+
+// Not more than one sender can have his whole share while there is a free connection. So two of each destination are
+// enough to find whoever may start.
+template <class Visit>
+void OutMailStarts::visitFirsts(const Destination& destination, Visit&& visit) {
+    for (const auto& [rank, line] : destination.lines) {
+        auto next = line.senders().begin();
+        for (int i = 0; i < 2 && next != line.senders().end(); ++i, ++next)
+            visit(rank, next->second, line.firstOf(next->second));
+    }
+}
+void OutMailStarts::open(ByName<Destination>::iterator destination) {
+    auto& [name, record] = *destination;
+    record.isOpen = record.connections < (equalsNoCase(name, shares_.relay) ? shares_.ofRelay : shares_.ofOne);
+    if (record.isOpen)
+        visitFirsts(record, [this](Rank rank, const Sender* sender, const Item& item) {
+            open_[rank].add(sender, sender->turns.at(rank), item);
+        });
+}
+void OutMailStarts::close(Destination& destination) {
+    if (destination.isOpen)
+        visitFirsts(destination,
+                    [this](Rank rank, const Sender* sender, const Item& item) { open_[rank].remove(sender, item); });
 }
 template <class Change>
-void OutMailStarts::change(const std::string& name, Change&& change) {
-    const auto found = destinations_.try_emplace(name).first;
-    Destination& destination = found->second;
-    if (!destination.waiting.empty()) first_.erase(*destination.waiting.begin());
-    change(destination);
-    show(name, destination);
-    if (destination.waiting.empty() && destination.connections == 0) destinations_.erase(found);
+void OutMailStarts::change(ByName<Destination>::iterator destination, Change&& change) {
+    close(destination->second);
+    change(destination->second);
+    open(destination);
 }
 
 void OutMailStarts::setShares(Shares shares) {
+    for (auto& [name, destination] : destinations_) close(destination);
     shares_ = std::move(shares);
-    first_.clear();
-    for (const auto& [name, destination] : destinations_) show(name, destination);
-}
-void OutMailStarts::add(const std::string& destination, Item item) {
-    change(destination, [&](Destination& d) { d.waiting.insert(item); });
-}
-void OutMailStarts::remove(const std::string& destination, Item item) {
-    change(destination, [&](Destination& d) { d.waiting.erase(item); });
-}
-void OutMailStarts::clear() {
-    first_.clear();
-    for (auto& [name, destination] : destinations_) destination.waiting.clear();
-    std::erase_if(destinations_, [](const auto& one) { return one.second.connections == 0; });
-}
-std::optional<OutMailStarts::Item> OutMailStarts::first() const {
-    return first_.empty() ? std::nullopt : std::optional(*first_.begin());
+    for (auto one = destinations_.begin(); one != destinations_.end(); ++one) open(one);
 }
 
-void OutMailStarts::connect(const std::string& destination) {
-    change(destination, [](Destination& d) { ++d.connections; });
+void OutMailStarts::add(Number number, const Start& start) {
+    const auto destination = destinations_.try_emplace(start.destination).first;
+    const auto sender = senders_.try_emplace(start.sender).first;
+    ++destination->second.starts;
+    ++sender->second.starts;
+    sender->second.turns.try_emplace(start.rank, ++clock_);
+    const std::uint64_t since = ++clock_;
+    starts_.emplace(number, Known{start.rank, destination, sender, since});
+    change(destination, [&](Destination& d) { d.lines[start.rank].add(&sender->second, since, {since, number}); });
 }
-void OutMailStarts::disconnect(const std::string& destination) {
-    change(destination, [](Destination& d) { d.connections -= d.connections > 0; });
+
+std::optional<OutMailStarts::Number> OutMailStarts::first(Rank rank) const {
+    const auto line = open_.find(rank);
+    if (line == open_.end()) return {};
+    for (const auto& [turn, sender] : line->second.senders())
+        if (sender->connections < shares_.ofSender) return line->second.firstOf(sender).second;
+    return {};
+}
+std::optional<OutMailStarts::Number> OutMailStarts::first() const {
+    const auto fresh = first(Rank::first), repeated = first(Rank::repeated);
+    if (fresh && !(repeated && firstTriesInARow_ >= mostFirstTriesInARow)) return fresh;
+    return repeated ? repeated : first(Rank::ofServer);
+}
+
+bool OutMailStarts::isPlaceMissing() const {
+    return std::ranges::any_of(open_, [](const auto& one) { return !one.second.senders().empty(); });
+}
+
+// Its sender's next turn comes after that of all others, here and at this destination.
+void OutMailStarts::connect(Number number) {
+    Known& known = starts_.at(number);
+    Sender& sender = known.sender->second;
+    known.stage = Stage::connected;
+    ++sender.connections;
+    change(known.destination, [&](Destination& d) {
+        ++d.connections;
+        Line& line = d.lines[known.rank];
+        line.remove(&sender, {known.since, number});
+        line.setTurn(&sender, ++clock_);
+    });
+    sender.turns[known.rank] = ++clock_;
+    open_[known.rank].setTurn(&sender, clock_);
+    firstTriesInARow_ = known.rank == Rank::first ? firstTriesInARow_ + 1 : 0;
+}
+void OutMailStarts::stepAside(Number number) {
+    Known& known = starts_.at(number);
+    if (std::exchange(known.stage, Stage::aside) == Stage::connected) --known.sender->second.connections;
+}
+void OutMailStarts::remove(Number number) {
+    const auto found = starts_.find(number);
+    if (found == starts_.end()) return;
+    const Known known = found->second;
+    starts_.erase(found);
+    change(known.destination, [&](Destination& d) {
+        if (known.stage == Stage::waits)
+            d.lines[known.rank].remove(&known.sender->second, {known.since, number});
+        else
+            --d.connections;
+    });
+    if (known.stage == Stage::connected) --known.sender->second.connections;
+    if (--known.sender->second.starts == 0) senders_.erase(known.sender);
+    if (--known.destination->second.starts == 0) destinations_.erase(known.destination);
 }
 
 }  // namespace ovx

@@ -7,41 +7,85 @@
 #include <utility>
 
 #include "platform/ascii.h"
-#include "platform/clock.h"
 namespace ovx {
 
-// When deliveries are due. A destination that has all the connections that one may have keeps only its own mail
-// waiting. Each operation costs the same whether ten wait or a hundred thousand.
+// Whose turn it is among the deliveries that are due. A first try goes before repeated ones, and the server's own
+// notices after people's mail. Those who send take turns, however much each of them has waiting. No sender and no
+// destination may have all connections. Each operation costs the same whether ten wait or a hundred thousand.
 class OutMailStarts {
 public:
-    using Item = std::pair<platform::FileTime, std::uint64_t>;  // when, and the number of the message
-
     struct Shares {
         unsigned ofOne = 1;  // connections that one destination may have
         std::string relay;   // the way to many destinations
         unsigned ofRelay = 1;
+        unsigned ofSender = 1;
     };
     void setShares(Shares shares);
-    void add(const std::string& destination, Item item);
-    void remove(const std::string& destination, Item item);
-    void clear();  // what waits; the connections stay
-    std::optional<Item> first() const;
 
-    void connect(const std::string& destination);
-    void disconnect(const std::string& destination);
+    enum class Rank { first, repeated, ofServer };
+    struct Start {
+        Rank rank = Rank::first;
+        std::string destination, sender;
+    };
+    using Number = std::pair<std::uint64_t, std::size_t>;  // of a message, and of its ways out
+    void add(Number number, const Start& start);
+    std::optional<Number> first() const;  // of those who wait and may have a connection
+    bool isPlaceMissing() const;          // somebody waits whose destination has room for him
+
+    void connect(Number number);    // it waits no longer
+    void stepAside(Number number);  // it has to wait for its host, and others of its sender may use the place
+    void remove(Number number);     // it has ended, or waits no longer
 
 private:
-    struct Destination {
-        std::set<Item> waiting;
-        unsigned connections = 0;
+    using Item = std::pair<std::uint64_t, Number>;  // the older one goes first
+    struct Sender {
+        unsigned starts = 0, connections = 0;
+        std::map<Rank, std::uint64_t> turns = {};
     };
+    // Who waits, by sender, and these in the order of their turns.
+    class Line {
+    public:
+        void add(const Sender* sender, std::uint64_t turn, const Item& item);  // the turn of one who comes anew
+        void remove(const Sender* sender, const Item& item);
+        void setTurn(const Sender* sender, std::uint64_t turn);
+        const std::map<std::uint64_t, const Sender*>& senders() const { return senders_; }
+        const Item& firstOf(const Sender* sender) const { return *waiting_.at(sender).second.begin(); }
+
+    private:
+        std::map<const Sender*, std::pair<std::uint64_t, std::set<Item>>> waiting_;
+        std::map<std::uint64_t, const Sender*> senders_;
+    };
+    struct Destination {
+        unsigned starts = 0, connections = 0;
+        std::map<Rank, Line> lines = {};
+        bool isOpen = false;  // it has room for one more connection
+    };
+    template <class Record>
+    using ByName = std::map<std::string, Record, LessNoCase>;
+    enum class Stage { waits, connected, aside };
+    struct Known {
+        Rank rank;
+        ByName<Destination>::iterator destination;
+        ByName<Sender>::iterator sender;
+        std::uint64_t since;
+        Stage stage = Stage::waits;
+    };
+
+    std::optional<Number> first(Rank rank) const;
     template <class Change>
-    void change(const std::string& name, Change&& change);
-    void show(const std::string& name, const Destination& destination);
+    void change(ByName<Destination>::iterator destination, Change&& change);
+    void open(ByName<Destination>::iterator destination);
+    void close(Destination& destination);
+    template <class Visit>
+    void visitFirsts(const Destination& destination, Visit&& visit);
 
     Shares shares_;
-    std::map<std::string, Destination, LessNoCase> destinations_;
-    std::set<Item> first_;  // of each destination that has room
+    std::map<Number, Known> starts_;
+    ByName<Destination> destinations_;
+    ByName<Sender> senders_;
+    std::map<Rank, Line> open_;  // who may start: of each open destination the first of two senders
+    std::uint64_t clock_ = 0;    // counts whatever happens here
+    unsigned firstTriesInARow_ = 0;
 };
 
 }  // namespace ovx

@@ -113,6 +113,9 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
     return status;
 }
 
+bool OutMailStatus::hasRefused() const {
+    return std::ranges::any_of(notSentTo, [](const Waiting& one) { return one.outcome.isRefusedForGood(); });
+}
 std::vector<std::string> OutMailStatus::collectDomains() const {
     std::vector<std::string> domains;
     std::set<std::string_view, LessNoCase> known;

@@ -32,9 +32,8 @@ struct OutMailStatus : OutMailEnvelope {
     };
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;
-    // Of whoever has waited the longest for his next attempt, or never had one.
-    platform::FileTime lastSendAttemptTime = 0;  // UTC; 0 is never
-    unsigned sendAttemptCount = 0;
+    platform::FileTime lastSendAttemptTime = 0;  // UTC; 0 while somebody waits for his first one
+    unsigned sendAttemptCount = 0;               // of whoever had the fewest
     bool warningSent = false;
 
     // What stands in an old file counts as well, and whoever was served since it was written, as the lines below say.
@@ -44,6 +43,7 @@ struct OutMailStatus : OutMailEnvelope {
     static std::string servedLine(std::size_t place);
 
     bool isServed() const { return notSentTo.empty(); }
+    bool hasRefused() const;  // somebody, for good
     std::vector<std::string> collectDomains()
         const;  // of who waits: each once, in the order in which they first appear
 };

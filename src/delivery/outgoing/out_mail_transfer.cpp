@@ -8,7 +8,7 @@ OutMailTransfer::OutMailTransfer(OutMailOrder order, std::chrono::milliseconds t
       order_(std::move(order)) {}
 
 void OutMailTransfer::noteServed(const std::vector<EmailAddress>& recipients) const {
-    mail().noteServed(recipients, settings()->useSendTransmissionConfirmation);
+    mail().noteServed(recipients, settings().useSendTransmissionConfirmation);
 }
 
 void OutMailTransfer::transfer() {

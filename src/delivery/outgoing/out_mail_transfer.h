@@ -5,24 +5,25 @@
 #include <vector>
 
 #include "core/logs/logging.h"
-#include "core/settings/settings_store.h"
 #include "delivery/outgoing/queued_mail.h"
 #include "net/outgoing_transfer.h"
 #include "records/delivery/out_mail_settings.h"
 #include "service/gen_systems.h"
 namespace ovx {
 
-// What the queue gives to the delivery of one message.
+// What the queue gives to the delivery of a message to those who share a way out.
 struct OutMailOrder {
     GenSystems& systems;
-    const SettingsStoreIni<OutMailSettings>& settings;
+    std::shared_ptr<const OutMailSettings> settings;  // by which they do, for the whole delivery
     std::string heloName;
     Logging log, failureLog;
-    QueuedMailPtr mail;           // in which it notes what each recipient got
+    QueuedMailPtr mail;  // in which it notes what each recipient got
+    std::vector<EmailAddress> recipients;
+    bool isRepeated = false;      // each of them was asked for before
     std::function<void()> ended;  // the last thing that a transfer does, whatever came of it
 };
 
-// One attempt to bring a queued message to its recipients.
+// One attempt to bring a queued message to them.
 class OutMailTransfer : public ServiceTCPTransfer {
 public:
     explicit OutMailTransfer(OutMailOrder order, std::chrono::milliseconds timeout = defaultTimeout);
@@ -31,10 +32,12 @@ protected:
     virtual void deliver() = 0;
 
     GenSystems& systems() const { return order_.systems; }
-    std::shared_ptr<const OutMailSettings> settings() const { return order_.settings.get(); }
+    const OutMailSettings& settings() const { return *order_.settings; }
     const std::string& heloName() const { return order_.heloName; }
     const Logging& failureLog() const { return order_.failureLog; }
     QueuedMail& mail() const { return *order_.mail; }
+    const std::vector<EmailAddress>& recipients() const { return order_.recipients; }
+    bool isRepeated() const { return order_.isRepeated; }
     void noteServed(const std::vector<EmailAddress>& recipients) const;  // after every completed transaction
 
 private:

@@ -129,33 +129,33 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
     for (const std::string& domain : domains)
         for (const std::size_t place : find(domain)) {
             Known& known = places_[place].known;
-            attempt.emplace_back(place, known);
+            if (known.outcome.isRefusedForGood()) continue;
+            attempt.recipients.push_back(places_[place].address);
+            attempt.isRepeated &= known.attempts > 0;
+            attempt.before.emplace_back(place, known);
             known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1};
+            isChanged_ = true;
         }
     return attempt;
 }
-void QueuedMail::undoAttempt(const Attempt& attempt) {
+QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort) {
+    Left left;
     const std::scoped_lock hold(lock_);
-    for (const auto& [place, known] : attempt)
-        if (places_[place].stage == Stage::waits) places_[place].known = known;
-}
-std::vector<EmailAddress> QueuedMail::getRecipients(std::string_view domain) const {
-    const std::scoped_lock hold(lock_);
-    std::vector<EmailAddress> recipients;
-    for (const std::size_t place : find(domain)) recipients.push_back(places_[place].address);
-    return recipients;
-}
-unsigned QueuedMail::getAttemptCount(std::string_view domain) const {
-    const std::scoped_lock hold(lock_);
-    unsigned fewest = UINT_MAX;
-    for (const std::size_t place : find(domain)) fewest = std::min(fewest, places_[place].known.attempts);
-    return fewest;
+    for (const auto& [number, before] : attempt.before) {
+        Place& place = places_[number];
+        if (place.stage != Stage::waits) continue;
+        if (isCutShort) place.known = before;
+        isChanged_ |= isCutShort;
+        (place.known.outcome.isRefusedForGood() ? left.refused : left.waiting) = true;
+    }
+    return left;
 }
 
 // Where an address stands twice a delivery serves one of them; what is said of it counts for both.
 void QueuedMail::note(const EmailAddress& recipient, const RecipientOutcome& word) {
     const std::scoped_lock hold(lock_);
     for (const std::size_t place : find(recipient)) places_[place].known.outcome.merge(word);
+    isChanged_ = true;
 }
 void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool kept) {
     const std::scoped_lock hold(lock_);
@@ -181,12 +181,6 @@ void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool ke
 
 // --- Who is given up
 
-bool QueuedMail::hasDeliverable() const {
-    const std::scoped_lock hold(lock_);
-    return std::ranges::any_of(places_, [](const Place& place) {
-        return place.stage == Stage::waits && !place.known.outcome.isRefusedForGood();
-    });
-}
 std::vector<QueuedMail::Waiting> QueuedMail::giveUp(GivenUp who) {
     const std::scoped_lock hold(lock_);
     std::vector<Waiting> givenUp;
@@ -206,6 +200,7 @@ void QueuedMail::endGivingUp(bool isSafe) {
         if (place.stage != Stage::isGivenUp) continue;
         move(place, isSafe ? Stage::left : Stage::waits);
         if (isSafe) owners.addAll(place.address.sentOnBy);
+        isChanged_ = true;
     }
     if (owners.empty()) return;
     for (Place& place : places_)
@@ -215,6 +210,14 @@ void QueuedMail::endGivingUp(bool isSafe) {
 OutMailStatus QueuedMail::getStatus() const {
     const std::scoped_lock hold(lock_);
     return status(Stage::waits);
+}
+std::vector<QueuedMail::Waiting> QueuedMail::getWaiting(const std::vector<EmailAddress>& recipients) const {
+    const std::scoped_lock hold(lock_);
+    std::vector<Waiting> waiting;
+    for (const EmailAddress& recipient : recipients)
+        if (const Places found = find(recipient); !found.empty())
+            waiting.push_back({places_[found.front()].address, places_[found.front()].known.outcome});
+    return waiting;
 }
 bool QueuedMail::hasWaiting() const {
     const std::scoped_lock hold(lock_);
@@ -257,15 +260,16 @@ platform::Done QueuedMail::useSpare() {
 
 void QueuedMail::noteWarning() {
     const std::scoped_lock hold(lock_);
-    warningSent_ = true;
+    warningSent_ = isChanged_ = true;
 }
 void QueuedMail::forgetServed() {
     const std::scoped_lock hold(lock_);
     sentTo_.clear();
+    isChanged_ = true;
 }
 platform::Done QueuedMail::save() {
     const std::scoped_lock hold(lock_);
-    return isRemoved_ ? platform::Done() : write();
+    return isRemoved_ || (isSaved_ && !isChanged_) ? platform::Done() : write();
 }
 platform::Done QueuedMail::write() {
     if (fileName_.empty()) return platform::Cause::absent();
@@ -275,6 +279,7 @@ platform::Done QueuedMail::write() {
         std::size_t next = 0;
         for (Place& place : places_)
             if (place.stage != Stage::left) place.inFile = next++;
+        isChanged_ = false;
         isOwnText_ = true;
         if (!std::exchange(isSaved_, true)) (void)platform::removeFile(getSparePath());
     }
@@ -294,16 +299,17 @@ OutMailStatus QueuedMail::status(Stage last) const {
     static_cast<OutMailEnvelope&>(status) = envelope_;
     status.warningSent = warningSent_;
     status.sentTo = sentTo_;
-    const Known* oldest = nullptr;
+    bool isAnyUntried = false;
     for (const Place& place : places_) {
         if (place.stage > last) continue;
-        status.notSentTo.push_back({place.address, place.known.outcome});
-        if (!oldest || place.known.lastAttempt < oldest->lastAttempt) oldest = &place.known;
+        const Known& known = place.known;
+        const bool isFirst = status.notSentTo.empty();
+        status.notSentTo.push_back({place.address, known.outcome});
+        isAnyUntried |= known.lastAttempt == 0;
+        status.lastSendAttemptTime = std::max(status.lastSendAttemptTime, known.lastAttempt);
+        status.sendAttemptCount = isFirst ? known.attempts : std::min(status.sendAttemptCount, known.attempts);
     }
-    if (oldest) {
-        status.lastSendAttemptTime = oldest->lastAttempt;
-        status.sendAttemptCount = oldest->attempts;
-    }
+    if (isAnyUntried) status.lastSendAttemptTime = 0;
     return status;
 }
 

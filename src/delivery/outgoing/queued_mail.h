@@ -43,18 +43,24 @@ public:
     std::string getBodyPath() const { return getStatusPath() + ".txt"; }
     unsigned getBodySizeKB() const;
 
-    // --- An attempt. Letter case and personal names do not count.
+    // --- Attempts, several at a time for different domains. Letter case and personal names do not count.
 
     struct Known {  // of one recipient
         RecipientOutcome outcome;
         platform::FileTime lastAttempt = 0;
         unsigned attempts = 0;
     };
-    using Attempt = std::vector<std::pair<std::size_t, Known>>;  // who is asked for, and what was known before
+    struct Attempt {
+        std::vector<EmailAddress> recipients;  // who wait there and were not refused
+        bool isRepeated = true;                // each was asked for before
+        std::vector<std::pair<std::size_t, Known>> before = {};
+    };
     Attempt beginAttempt(const std::vector<std::string>& domains);
-    void undoAttempt(const Attempt& attempt);                                // but for whoever has the mail now
-    std::vector<EmailAddress> getRecipients(std::string_view domain) const;  // who wait
-    unsigned getAttemptCount(std::string_view domain) const;                 // of whoever there had the fewest
+    struct Left {
+        bool waiting = false, refused = false;  // for good
+    };
+    // One that was cut short counts for those alone who have the mail now.
+    Left endAttempt(const Attempt& attempt, bool isCutShort);
     void note(const EmailAddress& recipient, const RecipientOutcome& word);
     // They have the mail, and what is on the disk says so at once: nobody gets it twice. The files go with the last
     // recipient, unless they are `kept` for something that is still to be told.
@@ -62,12 +68,12 @@ public:
 
     // --- Who is given up. He waits no longer, but the files have him until a notice about him is safe.
 
-    bool hasDeliverable() const;  // somebody waits and was not refused for good
     enum class GivenUp { refused, everybody };
     std::vector<Waiting> giveUp(GivenUp who);
     void endGivingUp(bool isSafe);  // else they wait again
 
-    OutMailStatus getStatus() const;  // as of now
+    OutMailStatus getStatus() const;                                                     // as of now
+    std::vector<Waiting> getWaiting(const std::vector<EmailAddress>& recipients) const;  // of these
     bool hasWaiting() const;
     bool isServed() const;  // nobody waits or is being given up
 
@@ -78,7 +84,7 @@ public:
     platform::Done makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience);
     void noteWarning();
     void forgetServed();      // they have been confirmed
-    platform::Done save();    // does nothing once the files are removed
+    platform::Done save();    // unless the files say all, or are removed
     platform::Done remove();  // fails when the status is still there
     bool isRemoved() const;
     void setAside() const;  // out of the queue, for a person to look at
@@ -121,6 +127,7 @@ private:
     std::vector<EmailAddress> sentTo_ GUARDED_BY(lock_);
     bool memberHasIt_ GUARDED_BY(lock_) = false;
     bool warningSent_ GUARDED_BY(lock_) = false;
+    bool isChanged_ GUARDED_BY(lock_) = false;  // and the files do not say so
     bool isTextFlushed_ GUARDED_BY(lock_) = false;
     bool isSaved_ GUARDED_BY(lock_) = false;
     bool isOwnText_ GUARDED_BY(lock_) = true;  // this object wrote the status, not one before it

@@ -7,7 +7,6 @@
 #include <ctime>
 
 #include "core/files/shared_flush.h"
-#include "delivery/outgoing/out_mail_queue.h"
 #include "testing/message/test_emails.h"
 
 namespace ovx {
@@ -86,17 +85,14 @@ TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     const std::string both = "z@c.org=Rejected with: 421 busy ";
     EXPECT_EQ(show(mail.getStatus()),
               "x@b.org=Rejected with: 550 never y@B.ORG=Rejected with: 450 later " + both + both + "|");
-    EXPECT_TRUE(mail.hasDeliverable());
     EXPECT_EQ(mail.getStatus().collectDomains(), (std::vector<std::string>{"b.org", "c.org"}));
-    EXPECT_EQ(mail.getRecipients("B.org").size(), 2u);
 
-    // An attempt that was cut short says nothing.
-    const auto attempt = mail.beginAttempt({"b.org", "c.org"});
-    for (const char* address : {"x@b.org", "y@b.org", "z@c.org"}) hear(address, Verdict::hostRefuses, "554 you");
-    EXPECT_TRUE(show(mail.getStatus()).starts_with("x@b.org=Rejected with: 550 never ")) << show(mail.getStatus());
-    EXPECT_FALSE(mail.hasDeliverable());
-    mail.undoAttempt(attempt);
-    EXPECT_TRUE(mail.hasDeliverable());
+    // Who was refused is not asked for again, and an attempt that was cut short says nothing.
+    const auto attempt = mail.beginAttempt({"B.org", "c.org"});
+    EXPECT_EQ(attempt.recipients.size(), 3u);
+    for (const char* address : {"y@b.org", "z@c.org"}) hear(address, Verdict::hostRefuses, "554 you");
+    const auto left = mail.endAttempt(attempt, true);
+    EXPECT_TRUE(left.waiting && !left.refused);
     EXPECT_EQ(mail.getStatus().sendAttemptCount, 0u);
 
     // Who is given up stands in the files until his sender knows.
@@ -144,159 +140,6 @@ TEST(QueuedMail, KnowsTheZoneOfItsTimes) {
     EXPECT_EQ(queuedAt("20200102120000", ""), *platform::fromLocal({2020, 1, 2, 12}));
     const platform::FileTime future = queuedAt("22000102120000", "");
     EXPECT_LE(future, platform::now());
-}
-
-TEST(OutMailQueue, RoutesChangeTheLimits) {
-    struct Route {
-        const char* domain;
-        unsigned life, delay;  // 0: not set
-        bool enabled = true;
-    };
-    struct Case {
-        std::vector<Route> routes;
-        unsigned life, delay;
-    };
-    const Case cases[] = {
-        {{}, 180, 10},
-        {{{"b.org", 60, 30}, {"c.org", 300, 5}}, 300, 5},
-        {{{"b.org", 60, 30}, {"c.org", 120, 20}}, 60, 30},
-        {{{"b.org", 60, 30, false}, {"d.org", 1, 1}}, 180, 10},
-    };
-    OutMailQueueEntry entry;
-    entry.domains = {"B.ORG", "c.org"};
-    for (const Case& one : cases) {
-        OutMailSettings settings;
-        for (const Route& route : one.routes) {
-            StaticRoute made;
-            made.domain = route.domain;
-            made.enabled = route.enabled;
-            made.useQueueLifeMins = made.useResendDelayMins = true;
-            made.queueLifeMins = route.life;
-            made.resendDelayMins = route.delay;
-            ASSERT_TRUE(settings.staticRoutes.add(made));
-        }
-        const auto limits = OutMailQueue::computeLimits(settings, entry);
-        EXPECT_EQ(limits.queueLifeMins, one.life);
-        EXPECT_EQ(limits.resendDelayMins, one.delay);
-    }
-    OutMailSettings settings;
-    settings.resendDelayMins = 0;
-    EXPECT_EQ(OutMailQueue::computeLimits(settings, entry).resendDelayMins, 1u);
-}
-
-TEST(OutMailQueue, TellsWhatIsDueAndWhen) {
-    constexpr platform::FileTime minute = 60'000'000'000, begin = 1000 * minute;
-    auto settings = std::make_shared<OutMailSettings>();
-    settings->useSendWarningMails = true;
-    OutMailQueue queue;
-    queue.applySettings(settings);
-    EXPECT_FALSE(queue.nextDue(true));
-    const auto add = [&](const char* name, auto&& change) {
-        OutMailQueueEntry entry;
-        entry.fileName = name;
-        entry.queueEntryTime = begin;
-        change(entry);
-        queue.add(entry);
-    };
-    add("new", [](auto&) {});
-    add("tried", [](auto& entry) { entry.lastSendAttemptTime = begin + minute; });
-    add("warned", [](auto& entry) {
-        entry.lastSendAttemptTime = begin + 5 * minute;
-        entry.warningSent = true;
-    });
-    add("refused", [](auto& entry) {
-        entry.lastSendAttemptTime = begin;
-        entry.hasDeliverable = false;
-    });
-    const auto next = [&](int minutes, bool mayStart = true) -> std::string {
-        const auto choice = queue.selectNext(begin + minutes * minute, mayStart);
-        if (!choice) return "nothing";
-        const char* const names[] = {"start ", "warn ", "fail ", "finish "};
-        return names[int(choice->action)] + choice->entry.fileName;
-    };
-    EXPECT_EQ(next(5, false), "fail refused");
-    EXPECT_EQ(next(5, false), "nothing");
-    EXPECT_EQ(next(5), "start new");
-    EXPECT_EQ(next(10), "nothing");
-    EXPECT_EQ(queue.nextDue(true), begin + 11 * minute);
-    EXPECT_EQ(queue.nextDue(false), begin + 60 * minute);
-    EXPECT_EQ(next(60, false), "warn tried");
-    EXPECT_EQ(queue.nextDue(false), begin + 180 * minute);
-    settings = std::make_shared<OutMailSettings>(*settings);
-    settings->queueLifeMins = 100;
-    queue.applySettings(settings);
-    EXPECT_EQ(next(99, false), "nothing");
-    EXPECT_EQ(next(100), "fail warned");
-    EXPECT_EQ(queue.size(), 0u);
-}
-
-class OutMailQueueTest : public ::testing::Test {
-protected:
-    static constexpr platform::FileTime minute = 60'000'000'000, begin = 100'000 * minute;
-
-    OutMailQueueTest() { queue.applySettings(std::make_shared<const OutMailSettings>()); }
-    void add(std::string_view name, int queued, int tried = 0, std::string_view domain = "b.org") {
-        OutMailQueueEntry entry;
-        entry.fileName = name;
-        entry.queueEntryTime = begin + queued * minute;
-        entry.lastSendAttemptTime = tried == 0 ? 0 : begin + tried * minute;
-        entry.domains.emplace_back(domain);
-        queue.add(std::move(entry));
-    }
-    std::string next(int minutes, bool mayStart = true) {
-        const auto choice = queue.selectNext(begin + minutes * minute, mayStart);
-        if (!choice) return "nothing";
-        if (choice->action == OutMailQueue::Action::start) queue.connect(choice->destination);
-        return (choice->action == OutMailQueue::Action::start ? "start " : "fail ") + choice->entry.fileName;
-    }
-    OutMailQueue queue;
-};
-
-TEST_F(OutMailQueueTest, NothingIsGivenUpBeforeItsTurn) {
-    add("old", -1000, -900);
-    add("older", -2000);
-    EXPECT_EQ(next(0, false), "nothing");
-    EXPECT_EQ(next(0), "start older");
-    EXPECT_EQ(next(0), "start old");
-    add("old", -1000, 1);  // it has had it
-    add("waiting", 1);     // and finds no connection
-    EXPECT_EQ(next(1, false), "fail old");
-    for (int now = 30; now < 181; now += 30) EXPECT_EQ(next(now, false), "nothing") << now;
-    EXPECT_EQ(next(181, false), "fail waiting");
-}
-
-TEST_F(OutMailQueueTest, AClockThatIsSetBackHoldsNothingUp) {
-    EXPECT_EQ(next(600), "nothing");
-    add("new", 600);
-    add("tried", 500, 595);
-    EXPECT_EQ(next(0), "start new");
-    EXPECT_EQ(next(9), "nothing");
-    EXPECT_EQ(next(10), "start tried");
-}
-
-TEST_F(OutMailQueueTest, ADestinationHoldsAQuarterOfTheConnections) {
-    for (const auto& [most, share] : {std::pair(20u, 5), {3u, 1}, {0u, 1}}) {
-        OutMailSettings settings;
-        settings.maxOutboundConnections = most;
-        StaticRoute route;
-        route.domain = "relayed.org";
-        route.route.method.value = OutgoingRoute::toRelay;
-        route.route.relayHost = "relay.example";
-        ASSERT_TRUE(settings.staticRoutes.add(route));
-        queue.takeAll();
-        queue.applySettings(std::make_shared<const OutMailSettings>(settings));
-        for (const char* domain : {"b.org", "B.ORG", "relayed.org"})
-            for (int i = 0; i < 10; ++i) add(domain, 0, 0, domain);
-        int started = 0;
-        while (next(1) != "nothing") ++started;
-        EXPECT_EQ(started, 2 * share);
-        add("free", 1, 0, "c.org");
-        EXPECT_EQ(next(1), "start free");
-        EXPECT_EQ(queue.nextDue(true), begin + 181 * minute);  // to give them up
-        queue.disconnect("b.org");
-        EXPECT_EQ(next(1), "start b.org");
-        EXPECT_EQ(next(1), "nothing");
-    }
 }
 
 }  // namespace

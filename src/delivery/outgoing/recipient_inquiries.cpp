@@ -88,11 +88,12 @@ std::string RecipientInquiries::ask(const EmailAddress& recipient, const Logging
     };
     auto question =
         std::make_shared<RecipientQuestion>(OutMailOrder{.systems = systems_,
-                                                         .settings = settings_,
+                                                         .settings = settings_.get(),
                                                          .heloName = systems_.general.get()->primaryDomain,
                                                          .log = log,
                                                          .failureLog = Logging(noFailures_, systems_.messages),
                                                          .mail = mail,
+                                                         .recipients = {recipient},
                                                          .ended = end},
                                             mxPort_, limitOfQuestion);
     bool hasStarted = false;

@@ -42,7 +42,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       port_(port) {}
 
 bool OutMailSend::Session::run() {
-    upToData_.emplace(send_, errand_.patience);
+    upToData_.emplace(send_, send_.getTimeout());
     if (connect()) converse();
     send_.disconnect();
     return connected_;
@@ -169,7 +169,7 @@ bool OutMailSend::Session::offerCredentials() {
 
 void OutMailSend::Session::transferMail() {
     std::vector<EmailAddress>& recipients = errand_.recipients;
-    const std::size_t total = recipients.size(), most = std::max(send_.settings_->maxRcptPerTransaction, 1u);
+    const std::size_t total = recipients.size(), most = std::max(send_.settings().maxRcptPerTransaction, 1u);
     for (std::size_t next = 0;;) {
         if (!sayToAddress("MAIL FROM:", send_.mail().getEnvelope().from)) return;
         if (!isAccepted()) return void(reject());
@@ -197,7 +197,7 @@ void OutMailSend::Session::transferMail() {
         complete(next);
         if (next == recipients.size()) return sayGoodbye();
         batchStart_ = next;
-        upToData_.emplace(send_, errand_.patience);
+        upToData_.emplace(send_, send_.getTimeout());
         if (!say("RSET")) return;
         if (!isAccepted()) return void(reject());
     }

@@ -39,11 +39,12 @@ public:
     struct Delivery {
         std::string recipient, text;
     };
+    static constexpr std::string_view silence = "(silence)";           // until the transfer is told to stop
     void answer(std::string_view recipient, std::string_view reply) {  // empty: takes it again
         const std::scoped_lock hold(lock_);
         replies_[std::string(recipient)] = reply;
     }
-    // Each mail served is written to this file, a line for each recipient, which outlives a process that is killed.
+    // Each mail served is written to this file, for each recipient anew, which outlives a process that is killed.
     void writeTo(std::string_view path) { sink_ = path; }
     // Transfers hang in the middle, after the first recipient was served, until they are told to stop.
     void hang(bool on) {
@@ -77,14 +78,16 @@ private:
         void deliver() override {
             const std::string text = platform::readFile(mail().getBodyPath()).value_or("(no file)");
             std::vector<EmailAddress> served;
-            for (const OutMailStatus::Waiting& waiting : mail().getStatus().notSentTo) {
+            for (const EmailAddress& recipient : recipients()) {
                 using Verdict = RecipientOutcome::Verdict;
-                const std::string reply = hop_.take(waiting.address.getAddress(), text);
-                if (reply.empty())
-                    served.push_back(waiting.address);
+                const std::string reply = hop_.take(recipient.getAddress(), text);
+                if (reply == silence)
+                    platform::waitForAny({&stopSignal()});
+                else if (reply.empty())
+                    served.push_back(recipient);
                 else
-                    mail().note(waiting.address, RecipientOutcome::rejected(
-                                                     reply[0] == '5' ? Verdict::refused : Verdict::postponed, reply));
+                    mail().note(recipient, RecipientOutcome::rejected(
+                                               reply[0] == '5' ? Verdict::refused : Verdict::postponed, reply));
                 if (hop_.hangs()) {
                     platform::waitForAny({&stopSignal()});
                     break;
@@ -101,7 +104,9 @@ private:
         const std::scoped_lock hold(lock_);
         const auto reply = replies_.find(recipient);
         if (reply != replies_.end() && !reply->second.empty()) return reply->second;
-        if (!sink_.empty()) (void)platform::File(sink_, platform::File::Open::append).write(text.substr(0, 200) + "\n");
+        if (!sink_.empty())
+            (void)platform::File(sink_, platform::File::Open::append)
+                .write(recipient + "\n" + text.substr(0, 200) + "\n");
         deliveries_.push_back({recipient, text});
         return {};
     }
