@@ -4,12 +4,14 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 #include <memory>
 #include <thread>
 
 #include "platform/ascii.h"
 #include "platform/descriptor.h"
 #include "platform/files.h"
+#include "platform/large_list.h"
 namespace ovx::platform {
 namespace {
 
@@ -33,10 +35,10 @@ Done readFolder(std::string_view path, Take&& take) {
 }
 
 // Absent when it is gone meanwhile.
-Done lookAt(int folder, FolderEntry& entry) {
+Done lookAt(int folder, const char* name, FolderEntry& entry) {
     struct stat s {};
-    if (::fstatat(folder, entry.name.c_str(), &s, 0) != 0 &&
-        ::fstatat(folder, entry.name.c_str(), &s, AT_SYMLINK_NOFOLLOW) != 0)  // a link that leads nowhere
+    if (::fstatat(folder, name, &s, 0) != 0 &&
+        ::fstatat(folder, name, &s, AT_SYMLINK_NOFOLLOW) != 0)  // a link that leads nowhere
         return Cause::last();
     entry.isFolder = S_ISDIR(s.st_mode);
     entry.size = entry.isFolder ? 0 : std::uint64_t(s.st_size);
@@ -45,9 +47,12 @@ Done lookAt(int folder, FolderEntry& entry) {
 }
 }  // namespace
 
+Done eachName(std::string_view path, const std::function<void(std::string_view)>& take) {
+    return readFolder(path, [&](int, const dirent& entry) { take(entry.d_name); });
+}
 Outcome<std::vector<std::string>> listNames(std::string_view path) {
     std::vector<std::string> names;
-    const Done read = readFolder(path, [&](int, const dirent& entry) { names.emplace_back(entry.d_name); });
+    const Done read = eachName(path, [&](std::string_view name) { names.emplace_back(name); });
     if (!read) return read.cause();
     std::sort(names.begin(), names.end(), comesBefore);
     return names;
@@ -81,7 +86,7 @@ Outcome<std::vector<FolderEntry>> listFolder(std::string_view path, Entries want
         if (wanted == Entries::files && entry.d_type == DT_DIR) return;
         if (wanted == Entries::folders && entry.d_type == DT_REG) return;
         FolderEntry e{entry.d_name};
-        if (const Done seen = lookAt(folder, e); !seen) {
+        if (const Done seen = lookAt(folder, entry.d_name, e); !seen) {
             if (!seen.isAbsent()) unseen = seen.cause();
             return;
         }
@@ -94,33 +99,68 @@ Outcome<std::vector<FolderEntry>> listFolder(std::string_view path, Entries want
     return found;
 }
 
-Outcome<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
-    constexpr std::size_t worthAThread = 4096, mostThreads = 8;
-    std::vector<FolderEntry> found;
-    const Done read = readFolder(path, [&](int, const dirent& entry) {
-        if (entry.d_type != DT_DIR) found.push_back({entry.d_name});
-    });
-    if (!read) return read.cause();
+namespace {
+constexpr std::size_t worthAThread = 4096, mostThreads = 8;
+
+// Calls `work(from, to)` for all of so many things, in several threads when they are many.
+template <class Work>
+void shareOut(std::size_t count, const Work& work) {
+    const std::size_t threads = std::min(count / worthAThread + 1, mostThreads), share = count / threads;
+    std::vector<std::jthread> others;
+    for (std::size_t i = 1; i < threads; ++i) others.emplace_back(work, (i - 1) * share, i * share);
+    work((threads - 1) * share, count);
+}
+}  // namespace
+
+// A piece of the folder at a time.
+Done eachFile(std::string_view path, const std::function<void(const FolderEntry&)>& take) {
     const Descriptor folder(::open(path.empty() ? "." : nativePath(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!folder) return Cause::last();
 
+    struct File {
+        std::size_t name;
+        bool isThere = false;
+        FolderEntry seen = {};  // without its name
+    };
+    std::vector<char> names = makeLargeList<char>();  // each with a zero byte
+    std::vector<File> files = makeLargeList<File>();
     std::atomic<Cause> unseen;
     const auto look = [&](std::size_t from, std::size_t to) {
         for (; from < to; ++from) {
-            const Done seen = lookAt(folder.get(), found[from]);
+            File& file = files[from];
+            const Done seen = lookAt(folder.get(), names.data() + file.name, file.seen);
             if (!seen && !seen.isAbsent()) unseen = seen.cause();
-            if (!seen || found[from].isFolder) found[from].name.clear();
+            file.isThere = seen && !file.seen.isFolder;
         }
     };
-    const std::size_t threads = std::min(found.size() / worthAThread + 1, mostThreads);
-    const std::size_t share = found.size() / threads;
-    {
-        std::vector<std::jthread> others;
-        for (std::size_t i = 1; i < threads; ++i) others.emplace_back(look, (i - 1) * share, i * share);
-        look((threads - 1) * share, found.size());
-    }
-    if (unseen.load()) return unseen.load();
-    std::erase_if(found, [](const FolderEntry& e) { return e.name.empty(); });
+    FolderEntry entry;
+    const auto handOver = [&] {
+        shareOut(files.size(), look);
+        for (const File& file : files) {
+            if (!file.isThere) continue;
+            entry.name = names.data() + file.name;
+            entry.size = file.seen.size;
+            entry.lastWrite = file.seen.lastWrite;
+            take(entry);
+        }
+        files.clear();
+        names.clear();
+    };
+    const Done read = readFolder(path, [&](int, const dirent& found) {
+        if (found.d_type == DT_DIR) return;
+        files.push_back({names.size()});
+        names.insert(names.end(), found.d_name, found.d_name + std::strlen(found.d_name) + 1);
+        if (files.size() == worthAThread * mostThreads) handOver();
+    });
+    if (!read) return read;
+    handOver();
+    return unseen.load() ? Done(unseen.load()) : Done();
+}
+
+Outcome<std::vector<FolderEntry>> listManyFiles(std::string_view path) {
+    std::vector<FolderEntry> found;
+    const Done read = eachFile(path, [&](const FolderEntry& file) { found.push_back(file); });
+    if (!read) return read.cause();
     return found;
 }
 

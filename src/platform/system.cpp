@@ -8,9 +8,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/files.h"
+#include "platform/large_list.h"
 namespace ovx::platform {
 
 std::string programFolder() {
@@ -47,18 +50,38 @@ void raiseDescriptorLimit() {
     (void)::setrlimit(RLIMIT_NOFILE, &limit);
 }
 void keepLittleFreeMemory() {
-    constexpr int oneMB = 1 << 20;
-    (void)::mallopt(M_TRIM_THRESHOLD, oneMB);
-    (void)::mallopt(M_MMAP_THRESHOLD, oneMB);
+    (void)::mallopt(M_TRIM_THRESHOLD, int(returnedPiece));
+    (void)::mallopt(M_MMAP_THRESHOLD, int(returnedPiece));
 }
-void giveBackFreeMemory() { (void)::malloc_trim(0); }
+void giveBackFreeMemory() {
+    giveBackFreeMemoryOfThread();
+    (void)::malloc_trim(0);
+}
 void giveBackFreeMemoryIfMuch() {
-    constexpr std::size_t much = 32 << 20;
-    static std::atomic<std::size_t> givenBack{0};  // it still counts as free
-    const std::size_t free = ::mallinfo2().fordblks;
-    const bool isMuch = free > givenBack + much;
-    if (isMuch) giveBackFreeMemory();
-    if (isMuch || free < givenBack) givenBack = free;
+    struct Memory {
+        std::int64_t inUse, rest;  // the latter is free, or something that no call gives back
+    };
+    const auto measure = [] {
+        const struct mallinfo2 heap = ::mallinfo2();
+        const std::int64_t inUse = std::int64_t(heap.uordblks + heap.hblkhd);
+        std::int64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages >> pages;
+        return Memory{inUse, pages * ::sysconf(_SC_PAGESIZE) - inUse};
+    };
+    static std::atomic<std::int64_t> usualRest{0};
+    Memory now = measure();
+    if (now.rest > usualRest + (2 << 20) + now.inUse / 16) {
+        giveBackFreeMemory();
+        now = measure();
+        usualRest = now.rest;
+    }
+    if (now.rest < usualRest) usualRest = now.rest;
+}
+// The free end of a thread's memory is only looked at when a large piece is freed, and goes when it is larger than one
+// that is returned. This piece is never written to, so it costs no memory.
+void giveBackFreeMemoryOfThread() {
+    void* volatile piece = std::malloc(returnedPiece - returnedPiece / 16);
+    std::free(piece);
 }
 void ignoreBrokenPipes() { (void)::signal(SIGPIPE, SIG_IGN); }
 

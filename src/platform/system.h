@@ -15,10 +15,12 @@ bool isAdministrator();       // this process may do everything
 void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
 // Each thread keeps what it has freed, and after one large piece of work very much. The first call is for the process's
-// whole life, the second for the moment after such work, the third for every now and then.
+// whole life, the second for the moment after such work, the third for every now and then, the last for a thread that
+// has done its job.
 void keepLittleFreeMemory();
 void giveBackFreeMemory();
 void giveBackFreeMemoryIfMuch();
+void giveBackFreeMemoryOfThread();
 void keepNewFilesPrivate();  // also those that libraries and started programs make
 
 [[nodiscard]] bool enterProgramFolder();  // it becomes the current folder

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <utility>
+
+#include "store/hurry.h"
 namespace ovx {
 
 Status AccountControl::State::report(std::string_view client, std::string_view action, std::string_view details,
@@ -21,7 +23,18 @@ AccountControl::Access::Access(AccountControl& account, Purpose purpose, Hurry* 
 void AccountControl::Access::release() {
     if (!std::exchange(isEntered_, false)) return;
     if (state_.lock_.holdsLockFile()) state_.countedKb = State::notCounted;
+    const bool hasNews = state_.mailbox_ && state_.mailbox_->data.takeNews();
+    if (hasNews)
+        state_.watchers.show(state_.watchers.areThere() ? state_.mailbox_->mails.getKeptListings()
+                                                        : Watchers::Folders());
     state_.lock_.leave();
+    if (hasNews) state_.watchers.wake();  // nobody is woken to wait for this
+}
+void AccountControl::Access::forgetLargeFolders(State& state) {
+    Hurry hurry;
+    if (!state.lock_.enter(&hurry)) return;
+    if (state.mailbox_) state.mailbox_->mails.dropLargeListings();
+    state.lock_.leave();
 }
 
 Status AccountControl::Access::begin(Purpose purpose, Hurry* hurry, bool evenIfDisabled) {
@@ -45,8 +58,8 @@ Status AccountControl::Access::begin(Purpose purpose, Hurry* hurry, bool evenIfD
 void AccountControl::Access::takeOver(std::shared_ptr<const ParkedRecords::Records> latest) {
     const std::string& folder = latest->user.dir;
     if (!state_.inUse_ || state_.inUse_->user.dir != folder) {
-        state_.mailbox_ = std::make_unique<Mailbox>(folder, account_.surroundings_.provideMailbox, state_.lock_,
-                                                    state_.watchers, state_.logging);
+        state_.mailbox_ =
+            std::make_unique<Mailbox>(folder, account_.surroundings_.provideMailbox, state_.lock_, state_.logging);
         state_.countedKb = State::notCounted;
     }
     state_.mailbox_->data.setGroup({latest, &latest->group});

@@ -11,6 +11,7 @@
 #include "store/account_control.h"
 #include "store/mailbox/mailbox.h"
 #include "store/mailbox/parked_records.h"
+#include "store/mailbox/watchers.h"
 namespace ovx {
 
 struct AccountControl::State {
@@ -50,7 +51,8 @@ public:
 
     explicit operator bool() const { return bool(status_); }
     const Status& status() const { return status_; }
-    void release();  // before the end
+    void release();                                // before the end
+    static void forgetLargeFolders(State& state);  // unless somebody is at work there, who may be looking himself
 
     Mailbox* operator->() const { return state_.mailbox_.get(); }
     const ParkedRecords::Records& records() const { return *state_.inUse_; }

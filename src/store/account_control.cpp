@@ -34,7 +34,13 @@ void AccountControl::setAccessLogSettings(const AccessLogSettings& settings) {
 // --- Watching ---
 
 void AccountControl::watch(platform::WakeUp& wake) { state_->watchers.add(wake); }
-void AccountControl::unwatch(platform::WakeUp& wake) { state_->watchers.remove(wake); }
+void AccountControl::unwatch(platform::WakeUp& wake) {
+    state_->watchers.remove(wake);
+    if (!state_->watchers.areThere()) Access::forgetLargeFolders(*state_);
+}
+std::shared_ptr<const AccountSubDirState> AccountControl::getLatest(std::uint32_t dirUid) const {
+    return state_->watchers.findFolder(dirUid);
+}
 bool AccountControl::checkForChanges(std::uint32_t& lastSeen) {
     Access account(*this, Access::reading, true);
     if (!account) return false;
@@ -100,7 +106,7 @@ std::uint32_t AccountControl::getNextMailUid() {
 Status AccountControl::logIn(std::string_view client) {
     return perform({client, "Log In"}, "", [](Access& account) {
         account->data->counters.lastLoginTime = DateTime::now().toText();
-        (void)account->data.save();  // whoever knows the password gets in
+        (void)account->data.saveQuietly();  // whoever knows the password gets in
         return Status();
     });
 }
@@ -122,7 +128,7 @@ std::string AccountControl::findMailFile(const MailState& mail) {
     if (!account) return path;
     const auto folder = account->folders.find(mail.getFolderName());
     const auto listing = folder ? account->mails.getListing(*folder) : folder.status();
-    const MailState* found = listing ? listing->findByUid(mail.uid) : nullptr;
+    const auto found = listing ? listing->findByUid(mail.uid) : std::nullopt;
     return found ? found->getPath() : path;
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/clock.h"
+#include "records/store/delivery_control.h"
 #include "testing/store/test_account.h"
 namespace ovx {
 namespace {
@@ -244,6 +245,18 @@ TEST(AccountControl, SeesWhatAnotherOneChanged) {
     wake.clear();
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, 0}));
     EXPECT_TRUE(wake.wait(std::chrono::milliseconds(0)));
+    wake.clear();
+    // What came can be seen while somebody works on the account; a login is no news.
+    EXPECT_TRUE(a->logIn("TEST"));
+    EXPECT_FALSE(wake.isSet());
+    std::size_t count = 0;
+    EXPECT_TRUE(a->change<Redirection>([&](Redirection&) {
+        const auto inbox = a->getLatest(1);
+        count = inbox ? inbox->getCount() : 0;
+        return Status();
+    }));
+    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(a->getLatest(99), nullptr);
     a->unwatch(wake);
 
     // Small changes are written into the file where it stands; it reads as if it had been written whole.

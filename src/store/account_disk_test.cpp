@@ -70,16 +70,21 @@ TEST_F(AccountOnDisk, ShowsRestoredMailAndKeepsItsNumbers) {
     EXPECT_EQ(a.insert("Inbox", "three"), 3u);
 }
 
-TEST_F(AccountOnDisk, ReadsMarksAndDeletesMessagesOfAnyEnding) {
+TEST_F(AccountOnDisk, ReadsMarksAndDeletesMessagesOfAnySpelling) {
     ASSERT_EQ(a.show("Inbox"), "");
-    for (const char* name : {"1_0_a.eml", "2_0_b.TXT", "3_0_c", "004_00_d.txt", "my_old_mail.eml"})
-        a.write("Inbox\\" + std::string(name), "x");
-    EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:x");
-    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, 0}));
+    const std::string longest(200, 'e');
+    for (const std::string& name :
+         {std::string("1_0_a.eml"), std::string("2_0_b.TXT"), std::string("3_0_c"), std::string("004_00_d.txt"),
+          "5_0_" + longest + ".txt", std::string("6_0_f g.h.txt"), std::string("my_old_mail.eml")})
+        a.write("Inbox\\" + name, "x");
+    EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:x 5:x 6:x");
+    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1, 5, 6}, {MailFlags::seen, 0}));
+    EXPECT_TRUE(platform::fileExists(a.file("Inbox\\5_1_" + longest + ".txt")));
+    EXPECT_TRUE(platform::fileExists(a.file("Inbox\\6_1_f g.h.txt")));
     EXPECT_TRUE(a->copyEmails("TEST", {1, 2}, "Inbox", "Archive"));
     EXPECT_TRUE(a->undoCopies("TEST", {3}, "Inbox"));
     EXPECT_TRUE(a->deleteEmails("TEST", "Inbox", false));
-    EXPECT_EQ(a.show("Deleted"), "506:x 507:x 508:x");
+    EXPECT_EQ(a.show("Deleted"), "508:x 509:x 510:x 511:x 512:x");
     EXPECT_EQ(platform::listNames(a.file("Inbox")), std::vector<std::string>{"my_old_mail.eml"});
 }
 

@@ -77,7 +77,7 @@ MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids,
         const auto listing = account->mails.getListing(*folder);
         if (!listing) return {listing.status()};
         for (const std::uint32_t uid : uids) {
-            const MailState* mail = listing->findByUid(uid);
+            const auto mail = listing->findByUid(uid);
             if (!mail) return {MessageId::uidDoesNotExist};
             bytes += mail->size;
             largest = std::max(largest, mail->size);

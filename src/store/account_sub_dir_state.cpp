@@ -30,7 +30,7 @@ private:
     void read(std::uint32_t index) {
         Place& place = places_[index];
         if (place.isRead) return;
-        const MailState& mail = mails_[index];
+        const MailState mail = mails_[index];
         std::string text;
         if (reader_.readFile(mail.getPath()) || reader_.readFile(mail.resolvePath()))
             text = order_ == MailOrder::subject  ? reader_.getDecodedSubject()
@@ -54,6 +54,10 @@ private:
     std::vector<Place> places_;
 };
 
+std::int64_t keyOf(const MailNumbers& mail, MailOrder order) {
+    return order == MailOrder::date ? mail.time : std::int64_t(mail.size);
+}
+
 }  // namespace
 
 std::optional<std::size_t> AccountSubDirState::indexOfUid(std::uint32_t uid) const {
@@ -73,12 +77,12 @@ std::uint64_t AccountSubDirState::getSizeWithoutDeleted() const {
     return totals.size - totals.deletedSize;
 }
 
-template <class MailAt, class Work>
-void AccountSubDirState::withComparison(MailOrder order, MailAt mailAt, Work&& work) const {
+template <class KeyAt, class Work>
+void AccountSubDirState::withComparison(MailOrder order, KeyAt keyAt, Work&& work) const {
     using Index = std::uint32_t;
     switch (order) {
-        case MailOrder::date: return work([&](Index a, Index b) { return mailAt(a).time < mailAt(b).time; });
-        case MailOrder::size: return work([&](Index a, Index b) { return mailAt(a).size < mailAt(b).size; });
+        case MailOrder::date:
+        case MailOrder::size: return work([&](Index a, Index b) { return keyAt(a) < keyAt(b); });
         case MailOrder::uid: return work(std::less<Index>());
         case MailOrder::sender:
         case MailOrder::recipient:
@@ -95,9 +99,9 @@ void AccountSubDirState::sortBy(MailOrder order, bool reverse) {
     } else if (order == sortedBy_ && !order_.empty()) {
         std::reverse(order_.begin(), order_.end());
     } else {
-        std::vector<const MailState*> mails;
-        mails.reserve(mails_.size());
-        mails_.each([&](const MailState& mail) { mails.push_back(&mail); });
+        std::vector<std::int64_t> keys;
+        keys.reserve(mails_.size());
+        mails_.each([&](const MailState& mail) { keys.push_back(keyOf(mail, order)); });
         if (order_.empty()) {
             order_.resize(mails_.size());
             std::iota(order_.begin(), order_.end(), 0);
@@ -105,7 +109,7 @@ void AccountSubDirState::sortBy(MailOrder order, bool reverse) {
         // Equal ones change places, so that sorting by one thing after another does too.
         std::reverse(order_.begin(), order_.end());
         withComparison(
-            order, [&](std::uint32_t i) -> const MailState& { return *mails[i]; },
+            order, [&](std::uint32_t i) { return keys[i]; },
             [&](auto before) { std::stable_sort(order_.begin(), order_.end(), before); });
         if (reverse) std::reverse(order_.begin(), order_.end());
     }
@@ -157,7 +161,7 @@ void AccountSubDirState::insertInOrder(std::vector<std::uint32_t> indexes) {
         }
     };
     withComparison(
-        sortedBy_, [&](std::uint32_t i) -> const MailState& { return mails_[i]; }, merge);
+        sortedBy_, [&](std::uint32_t i) { return keyOf(mails_[i], sortedBy_); }, merge);
     merged.insert(merged.end(), from, order_.end());
     if (reversed_) std::reverse(merged.begin(), merged.end());
     order_ = std::move(merged);

@@ -23,8 +23,8 @@ public:
     const MailList& mails() const { return mails_; }     // in the order of their numbers, however this is sorted
 
     std::size_t getCount() const { return mails_.size(); }
-    const MailState& getMail(std::size_t index) const { return mails_[order_.empty() ? index : order_[index]]; }
-    const MailState* findByUid(std::uint32_t uid) const { return mails_.find(uid); }
+    MailState getMail(std::size_t index) const { return mails_[order_.empty() ? index : order_[index]]; }
+    std::optional<MailState> findByUid(std::uint32_t uid) const { return mails_.find(uid); }
     std::optional<std::size_t> indexOfUid(std::uint32_t uid) const;
     std::optional<std::size_t> firstUnseenIndex() const;
     std::size_t getUnseenCount() const { return mails_.totals().unseen; }
@@ -46,9 +46,9 @@ public:
     void addToSize(std::uint64_t bytes) { otherBytes_ += bytes; }  // of files that are no messages
 
 private:
-    // Calls `work` with what compares messages by their indexes in `mails_`.
-    template <class MailAt, class Work>
-    void withComparison(MailOrder order, MailAt mailAt, Work&& work) const;
+    // Calls `work` with what compares messages by their indexes in `mails_`. `keyAt` answers the date or size of one.
+    template <class KeyAt, class Work>
+    void withComparison(MailOrder order, KeyAt keyAt, Work&& work) const;
     void insertInOrder(std::vector<std::uint32_t> indexes);
     void forgetOrder();
 

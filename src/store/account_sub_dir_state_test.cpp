@@ -10,7 +10,11 @@ namespace ovx {
 namespace {
 
 MailState makeMail(std::uint32_t uid, std::uint32_t flags = 0, std::uint64_t size = 1, platform::FileTime time = 0) {
-    return {uid, {flags}, "s", size, time, nullptr};
+    MailState mail;
+    mail.setName({uid, {flags}, "s"});
+    mail.size = size;
+    mail.time = time;
+    return mail;
 }
 std::vector<std::uint32_t> uidsOf(const AccountSubDirState& listing) {
     std::vector<std::uint32_t> uids;
@@ -34,7 +38,7 @@ TEST(MailList, StaysTrueAndLeavesItsCopiesAlone) {
             unseen += (flags & MailFlags::seen) == 0;
         }
         ASSERT_EQ(l.totals().unseen, unseen);
-        ASSERT_EQ(l.find(100001), nullptr);
+        ASSERT_FALSE(l.find(100001));
     };
     for (int round = 0; round < 60; ++round) {
         const std::size_t count = random() % 3 == 0 ? random() % 2000 : random() % 3;

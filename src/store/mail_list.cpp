@@ -6,10 +6,10 @@ namespace ovx {
 namespace {
 constexpr std::size_t usualPart = 256;  // messages; a part is cut when it has twice as many
 constexpr auto byUid = [](const MailState& a, const MailState& b) { return a.uid < b.uid; };
-constexpr auto isBefore = [](const MailState& mail, std::uint32_t uid) { return mail.uid < uid; };
+constexpr auto isBefore = [](const MailNumbers& mail, std::uint32_t uid) { return mail.uid < uid; };
 }  // namespace
 
-void MailList::Totals::add(const MailState& mail) {
+void MailList::Totals::add(const MailNumbers& mail) {
     unseen += !mail.flags.has(MailFlags::seen);
     recent += mail.flags.has(MailFlags::recent);
     size += mail.size;
@@ -25,11 +25,26 @@ void MailList::Totals::add(const Totals& other) {
     deletedSize += other.deletedSize;
 }
 
-const MailState& MailList::operator[](std::size_t index) const {
+std::shared_ptr<const std::string> MailList::Part::findOddName(std::uint32_t uid) const {
+    const auto at = std::ranges::lower_bound(oddNames, uid, {}, [](const auto& one) { return one.first; });
+    return at != oddNames.end() && at->first == uid ? at->second : nullptr;
+}
+
+const MailList::Place& MailList::placeOf(std::size_t index) const {
     const auto after = std::upper_bound(parts_.begin(), parts_.end(), index,
                                         [](std::size_t i, const Place& place) { return i < place.first; });
-    const Place& place = *std::prev(after);
+    return *std::prev(after);
+}
+const MailNumbers& MailList::numbersAt(std::size_t index) const {
+    const Place& place = placeOf(index);
     return place.part->mails[index - place.first];
+}
+MailState MailList::operator[](std::size_t index) const {
+    const Place& place = placeOf(index);
+    MailState mail;
+    mail.folder = folder_;
+    place.part->fill(mail, place.part->mails[index - place.first]);
+    return mail;
 }
 std::size_t MailList::partOf(std::uint32_t uid) const {
     const auto at = std::partition_point(parts_.begin(), parts_.end(),
@@ -44,19 +59,20 @@ std::size_t MailList::lowerBound(std::uint32_t uid) const {
 }
 std::optional<std::size_t> MailList::indexOf(std::uint32_t uid) const {
     const std::size_t at = lowerBound(uid);
-    if (at == size() || (*this)[at].uid != uid) return {};
+    if (at == size() || uidAt(at) != uid) return {};
     return at;
 }
-const MailState* MailList::find(std::uint32_t uid) const {
+std::optional<MailState> MailList::find(std::uint32_t uid) const {
     const auto at = indexOf(uid);
-    return at ? &(*this)[*at] : nullptr;
+    if (!at) return {};
+    return (*this)[*at];
 }
 std::optional<std::size_t> MailList::firstUnseen() const {
     for (const Place& place : parts_) {
         if (place.part->totals.unseen == 0) continue;
         const auto& mails = place.part->mails;
         const auto found = std::find_if(mails.begin(), mails.end(),
-                                        [](const MailState& mail) { return !mail.flags.has(MailFlags::seen); });
+                                        [](const MailNumbers& mail) { return !mail.flags.has(MailFlags::seen); });
         return place.first + std::size_t(found - mails.begin());
     }
     return {};
@@ -68,6 +84,7 @@ MailList::Totals MailList::totals() const {
 }
 
 void MailList::put(std::vector<MailState> mails) {
+    if (!mails.empty()) folder_ = mails.front().folder;
     std::stable_sort(mails.begin(), mails.end(), byUid);
     std::vector<Place> parts;
     auto next = mails.begin();
@@ -83,21 +100,23 @@ void MailList::put(std::vector<MailState> mails) {
         }
         std::vector<MailState> merged;
         merged.reserve(parts_[i].part->mails.size() + std::size_t(end - next));
-        for (const MailState& old : parts_[i].part->mails) {
-            while (next != end && next->uid < old.uid) merged.push_back(std::move(*next++));
-            if (next == end || next->uid != old.uid) merged.push_back(old);
+        MailState old;
+        for (const MailNumbers& numbers : parts_[i].part->mails) {
+            while (next != end && next->uid < numbers.uid) merged.push_back(std::move(*next++));
+            if (next != end && next->uid == numbers.uid) continue;
+            parts_[i].part->fill(old, numbers);
+            merged.push_back(old);
         }
         merged.insert(merged.end(), std::make_move_iterator(next), std::make_move_iterator(end));
         next = end;
         cut(std::move(merged), parts);
     }
-    if (next != mails.end()) cut({std::make_move_iterator(next), std::make_move_iterator(mails.end())}, parts);
+    if (next != mails.end()) cut(std::move(mails), parts);  // the first ones
     parts_ = std::move(parts);
     renumber();
 }
 void MailList::remove(std::vector<std::uint32_t> uids) {
     std::sort(uids.begin(), uids.end());
-    const auto isWanted = [&](const MailState& mail) { return std::binary_search(uids.begin(), uids.end(), mail.uid); };
     std::vector<Place> parts;
     for (Place& place : parts_) {
         const auto& mails = place.part->mails;
@@ -107,7 +126,12 @@ void MailList::remove(std::vector<std::uint32_t> uids) {
             continue;
         }
         std::vector<MailState> kept;
-        std::remove_copy_if(mails.begin(), mails.end(), std::back_inserter(kept), isWanted);
+        MailState mail;
+        for (const MailNumbers& numbers : mails) {
+            if (std::binary_search(uids.begin(), uids.end(), numbers.uid)) continue;
+            place.part->fill(mail, numbers);
+            kept.push_back(mail);
+        }
         cut(std::move(kept), parts);
     }
     parts_ = std::move(parts);
@@ -123,9 +147,12 @@ void MailList::cut(std::vector<MailState> mails, std::vector<Place>& out) {
         const std::size_t left = mails.size() - from;
         const std::size_t count = left < 2 * usualPart ? left : usualPart;
         auto part = std::make_shared<Part>();
-        const auto begin = std::make_move_iterator(mails.begin() + std::ptrdiff_t(from));
+        const auto begin = mails.begin() + std::ptrdiff_t(from);
         part->mails.assign(begin, begin + std::ptrdiff_t(count));
-        for (const MailState& mail : part->mails) part->totals.add(mail);
+        for (auto mail = begin; mail != begin + std::ptrdiff_t(count); ++mail) {
+            part->totals.add(*mail);
+            if (mail->oddName) part->oddNames.emplace_back(mail->uid, std::move(mail->oddName));
+        }
         out.push_back({0, std::move(part)});
         from += count;
     }

@@ -10,13 +10,13 @@
 namespace ovx {
 namespace {
 // Whether a name is the very text of what was read from it. It is asked for each file of a folder, so it makes none.
-bool isWrittenAsUsual(std::string_view name, const MailState& mail) {
-    for (const std::uint32_t number : {mail.uid, mail.flags.bits}) {
+bool isWrittenAsUsual(std::string_view name, const MessageFileName& read) {
+    for (const std::uint32_t number : {read.uid, read.flags.bits}) {
         const std::string digits = std::to_string(number);
         if (!name.starts_with(digits) || name[digits.size()] != '_') return false;
         name.remove_prefix(digits.size() + 1);
     }
-    return name.starts_with(mail.suffix) && name.substr(mail.suffix.size()) == ".txt";
+    return name.starts_with(read.suffix) && name.substr(read.suffix.size()) == ".txt";
 }
 
 constexpr std::size_t markLength = 10;
@@ -70,15 +70,32 @@ platform::Outcome<MailState> MailState::fromFile(std::string_view path) {
 }
 std::optional<MailState> MailState::fromEntry(const std::shared_ptr<const std::string>& folder,
                                               const platform::FolderEntry& file) {
-    auto name = MessageFileName::parse(file.name);
+    const auto name = MessageFileName::parse(file.name);
     if (!name || name->uid == 0 || name->suffix.empty()) return {};
-    MailState mail{name->uid, name->flags, std::move(name->suffix), file.size, file.lastWrite, folder};
-    if (!isWrittenAsUsual(file.name, mail)) mail.oddName = std::make_shared<const std::string>(file.name);
+    MailState mail;
+    mail.size = file.size;
+    mail.time = file.lastWrite;
+    mail.folder = folder;
+    mail.setName(*name);
+    if (!isWrittenAsUsual(file.name, *name)) mail.oddName = std::make_shared<const std::string>(file.name);
     return mail;
 }
+void MailState::setName(const MessageFileName& name) {
+    uid = name.uid;
+    flags = name.flags;
+    const auto packed = ShortText::pack(name.suffix);
+    suffix = packed.value_or(ShortText());
+    oddName = packed ? nullptr : std::make_shared<const std::string>(name.text());
+}
 
+std::string MailState::getSuffix() const {
+    if (!suffix.isEmpty() || !oddName) return suffix.text();
+    const auto name = MessageFileName::parse(*oddName);
+    return name ? name->suffix : std::string();
+}
 std::string MailState::getPath() const {
-    return (folder ? *folder : std::string()) + (oddName ? *oddName : MessageFileName{uid, flags, suffix}.text());
+    return (folder ? *folder : std::string()) +
+           (oddName ? *oddName : MessageFileName{uid, flags, suffix.text()}.text());
 }
 std::string MailState::getFolderName() const {
     return folder ? std::string(getFileNamePart(getFolderPart(*folder))) : std::string();

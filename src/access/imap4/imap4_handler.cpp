@@ -87,7 +87,12 @@ void IMAP4Handler::onTick() {
         sendCommand("* BYE Connection Closing: " + systems().messages.getText(allowed.error()));
         return closeConnection();
     }
-    if (isIdling_) sendUpdates(Updates::all);
+    if (!isIdling_) return;
+    const auto latest = selected_.isOpen() ? account_->getLatest(selected_.getDirUid()) : nullptr;
+    if (latest)
+        selected_.announce(*latest, true, [&](std::string_view line) { queueLine(line); });
+    else
+        sendUpdates(Updates::all);
 }
 
 // The words that may hold a password are hidden, also where it comes in a line of its own.

@@ -4,6 +4,7 @@
 #include "access/imap4/imap4_folder_pattern.h"
 #include "access/imap4/imap4_handler.h"
 #include "core/text/strings.h"
+#include "platform/system.h"
 namespace ovx {
 namespace {
 
@@ -21,7 +22,7 @@ std::string inQuotes(std::string_view name) {
 
 // What the next message's UID is at the least. A message can have come between the question and the listing.
 std::string uidNext(std::uint32_t asked, const AccountSubDirState& listing) {
-    const std::uint32_t last = listing.mails().empty() ? 0 : listing.mails()[listing.getCount() - 1].uid;
+    const std::uint32_t last = listing.mails().empty() ? 0 : listing.mails().uidAt(listing.getCount() - 1);
     return uintToString(std::max(asked, last + 1));
 }
 
@@ -92,6 +93,8 @@ std::size_t IMAP4Handler::resetRecentFlags(AccountSubDirState& listing) {
     logStatus("Reset Recent Flags", name, account_->changeFlags(client, name, recent, {0, MailFlags::recent}).status);
     if (auto now = account_->viewDirectory(client, name); now && now->getDirUid() == listing.getDirUid())
         listing = std::move(*now);
+    constexpr std::size_t many = 1000;
+    if (recent.size() > many) platform::giveBackFreeMemory();  // both listings were there for a moment
     std::size_t count = 0;
     listing.mails().each([&](const MailState& mail) {
         count += mail.flags.has(MailFlags::recent) || std::binary_search(recent.begin(), recent.end(), mail.uid);

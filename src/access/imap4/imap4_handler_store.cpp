@@ -43,7 +43,7 @@ void IMAP4Handler::store(bool uidMode) {
     std::size_t changed = 0;
     bool hasDeleted = false;
     for (const std::uint32_t number : numbers) {
-        const MailState& mail = view[number - 1];
+        const MailState mail = view[number - 1];
         uids.push_back(mail.uid);
         const MailFlags next = action->change.applyTo(mail.flags);
         if (next == mail.flags) continue;

@@ -129,7 +129,7 @@ void IMAP4Handler::expunge(bool uidMode) {
         // What another client has marked since then stays, and what it has unmarked too.
         std::vector<std::uint32_t> uids = inVisitingOrder(*named);
         std::erase_if(uids, [&](std::uint32_t uid) {
-            const MailState* mail = selected_.mails().find(uid);
+            const auto mail = selected_.mails().find(uid);
             return !mail || !mail->flags.has(MailFlags::deleted);
         });
         removed = account_->deleteEmailsByUid(client, uids, folder, true);
@@ -161,7 +161,7 @@ void IMAP4Handler::copy(bool uidMode) {
     if (!named) return no("Copy Failure: Invalid message set.");
     std::vector<std::uint32_t> uids = inVisitingOrder(*named);
     if (!uidMode)
-        for (std::uint32_t& number : uids) number = selected_.getMail(number - 1).uid;
+        for (std::uint32_t& number : uids) number = selected_.mails().uidAt(number - 1);
     if (uids.empty()) return ok("COPY completed, 0 messages copied.");
 
     const MailChange copies = account_->copyEmails(client, uids, from, to);  // all of them or none

@@ -16,7 +16,7 @@ std::size_t sizeOf(const IMAP4KnownMessages::Fields& fields) { return sizeof fie
 }  // namespace
 
 std::string IMAP4KnownMessages::nameOf(const MailState& mail) {
-    return (mail.folder ? *mail.folder : "") + std::to_string(mail.uid) + '_' + mail.suffix;
+    return (mail.folder ? *mail.folder : "") + std::to_string(mail.uid) + '_' + mail.getSuffix();
 }
 
 IMAP4KnownMessages::Facts& IMAP4KnownMessages::entry(const MailState& mail) {

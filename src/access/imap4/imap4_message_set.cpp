@@ -37,14 +37,14 @@ void eachOf(const MailList& view, const NumberList& uids, const Visit& visit) {
     if (uids.isOpen()) ranges.emplace_back(uids.getOpenStart(), UINT32_MAX);
     std::ranges::sort(ranges);
     for (const auto& [first, last] : ranges)
-        for (std::size_t i = view.lowerBound(first); i < view.size() && view[i].uid <= last; ++i) visit(i);
+        for (std::size_t i = view.lowerBound(first); i < view.size() && view.uidAt(i) <= last; ++i) visit(i);
 }
 
 NumberList resolveUids(const MailList& view, const NumberList& wanted, bool withLast) {
     NumberList result;
-    eachOf(view, wanted, [&](std::size_t i) { result.addNumber(view[i].uid); });
+    eachOf(view, wanted, [&](std::size_t i) { result.addNumber(view.uidAt(i)); });
     if ((withLast || wanted.isOpen()) && !view.empty()) {
-        const std::uint32_t last = view[view.size() - 1].uid;
+        const std::uint32_t last = view.uidAt(view.size() - 1);
         if (!wanted.contains(last)) result.addNumber(last);
     }
     return result;

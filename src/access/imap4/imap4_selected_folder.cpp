@@ -14,7 +14,7 @@ void IMAP4SelectedFolder::announce(const AccountSubDirState& now, bool withExpun
     std::vector<MailState> gone, changed;
     std::vector<std::uint32_t> late;
     std::size_t added = 0;
-    const std::uint32_t last = mails().empty() ? 0 : mails()[mails().size() - 1].uid;
+    const std::uint32_t last = mails().empty() ? 0 : mails().uidAt(getCount() - 1);
     mails().compare(now.mails(), [&](const MailState* before, const MailState* after) {
         if (!after)
             gone.push_back(*before);

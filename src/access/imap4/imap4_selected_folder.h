@@ -25,7 +25,7 @@ public:
     // The view, in ascending order of the UIDs. The message with the number n has the index n - 1. Its flags are those
     // that the client was last told of, or could have been.
     std::size_t getCount() const { return view_.getCount(); }
-    const MailState& getMail(std::size_t index) const { return view_.getMail(index); }
+    MailState getMail(std::size_t index) const { return view_.getMail(index); }
     std::optional<std::size_t> indexOfUid(std::uint32_t uid) const { return view_.indexOfUid(uid); }
     const MailList& mails() const { return view_.mails(); }
 

@@ -166,7 +166,8 @@ TEST_F(IMAP4TransferTest, FailuresAreToldAsSuch) {
     // What is in the way: of the message's next name, and of the folder for deleted messages.
     const MailState second = listing("Inbox").getMail(1);
     const std::string folder = *second.folder, trash = folder.substr(0, folder.size() - 6) + "Trash";
-    const std::string next = folder + MessageFileName{second.uid, MailFlags{MailFlags::seen}, second.suffix}.text();
+    const std::string next =
+        folder + MessageFileName{second.uid, MailFlags{MailFlags::seen}, second.getSuffix()}.text();
     ASSERT_TRUE(platform::makeFolder(next));
     ASSERT_TRUE(platform::removeFolder(trash));
     ASSERT_TRUE(platform::replaceFile(trash, "no folder"));

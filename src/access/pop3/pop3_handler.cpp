@@ -66,7 +66,7 @@ bool POP3Handler::handleMailCommand(std::string_view line) {
     if (const std::string_view number = line.substr(5); isAllDigits(number)) {
         for (const MailCommand& command : mailCommands) {
             if (!startsWithNoCase(line, command.word)) continue;
-            if (const MailState* mail = findMail(number, command.action, command.whenDeleted))
+            if (const auto mail = findMail(number, command.action, command.whenDeleted))
                 (this->*command.answer)(*mail, intToString(textToInt(number)));
             return true;
         }
@@ -77,8 +77,7 @@ bool POP3Handler::handleMailCommand(std::string_view line) {
     if (blank == numbers.npos || blank + 1 == numbers.size()) return false;
     const std::string_view number = numbers.substr(0, blank), count = numbers.substr(blank + 1);
     if (!isAllDigits(number) || !isAllDigits(count)) return false;
-    if (const MailState* mail = findMail(number, "Retrieve Email", " is deleted."))
-        sendMessage(*mail, textToInt(count));
+    if (const auto mail = findMail(number, "Retrieve Email", " is deleted.")) sendMessage(*mail, textToInt(count));
     return true;
 }
 

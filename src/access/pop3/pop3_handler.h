@@ -88,7 +88,7 @@ private:
     void handleUidlOne(const MailState& mail, const std::string& number);
     void handleRetr(const MailState& mail, const std::string& number);
     void handleDele(const MailState& mail, const std::string& number);
-    const MailState* findMail(std::string_view number, std::string_view action, std::string_view whenDeleted);
+    std::optional<MailState> findMail(std::string_view number, std::string_view action, std::string_view whenDeleted);
     template <class Text>
     void listMails(const Text& textOf);
     std::string countAndSize(std::string_view between) const;  // of the messages that are not marked

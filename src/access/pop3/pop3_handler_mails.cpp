@@ -8,17 +8,18 @@ std::string uidText(const MailState& mail) { return "UID=" + uintToString(mail.u
 }  // namespace
 
 // The message with this number in the listing. One that is not there, or marked as deleted, is refused.
-const MailState* POP3Handler::findMail(std::string_view number, std::string_view action, std::string_view whenDeleted) {
+std::optional<MailState> POP3Handler::findMail(std::string_view number, std::string_view action,
+                                               std::string_view whenDeleted) {
     const int place = textToInt(number);
     if (place < 1 || std::size_t(place) > inbox_.getCount()) {
         reply("-ERR No such mail.");
-        return nullptr;
+        return {};
     }
-    const MailState& mail = inbox_.getMail(std::size_t(place) - 1);
-    if (!mail.flags.has(MailFlags::deleted)) return &mail;
+    const MailState mail = inbox_.getMail(std::size_t(place) - 1);
+    if (!mail.flags.has(MailFlags::deleted)) return mail;
     log().logResult(action, uidText(mail) + ": Is flagged for deletion.", false);
     reply("-ERR message " + intToString(place) + std::string(whenDeleted));
-    return nullptr;
+    return {};
 }
 
 std::string POP3Handler::countAndSize(std::string_view between) const {
@@ -48,7 +49,7 @@ void POP3Handler::handleList() {
 void POP3Handler::handleUidl() {
     log().logResult("List Inbox UIDL Contents", uintToString(inbox_.getCount()) + " emails.", true);
     reply("+OK " + uintToString(inbox_.getCountWithoutDeleted()) + " messages");
-    listMails([](const MailState& mail) { return mail.suffix; });
+    listMails([](const MailState& mail) { return mail.getSuffix(); });
 }
 
 void POP3Handler::handleListOne(const MailState& mail, const std::string& number) {
@@ -58,7 +59,7 @@ void POP3Handler::handleListOne(const MailState& mail, const std::string& number
 
 void POP3Handler::handleUidlOne(const MailState& mail, const std::string& number) {
     log().logResult("List Inbox UIDL Contents", uidText(mail), true);
-    reply("+OK " + number + " " + mail.suffix);
+    reply("+OK " + number + " " + mail.getSuffix());
 }
 
 void POP3Handler::handleDele(const MailState& mail, const std::string& number) {

@@ -155,7 +155,9 @@ TEST_F(POP3HandlerTest, ListsMarksAndDeletes) {
     const std::uint32_t first = put("one", {MailFlags::seen | MailFlags::deleted | MailFlags::hasAttachments});
     put("three");
     put("fifteen bytes..", {MailFlags::flagged});
-    const auto suffix = [&](std::size_t i) { return open("ann")->viewDirectory("TEST", inboxName)->getMail(i).suffix; };
+    const auto suffix = [&](std::size_t i) {
+        return open("ann")->viewDirectory("TEST", inboxName)->getMail(i).getSuffix();
+    };
     const std::string id1 = suffix(0), id3 = suffix(2);
 
     Dialogue client = logIn();

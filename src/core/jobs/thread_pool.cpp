@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/mutex.h"
+#include "platform/system.h"
 namespace ovx {
 
 struct ThreadPool::Worker {
@@ -38,6 +39,7 @@ struct ThreadPool::State {
             state->runJob(*job);
             // Given back before the end is told: the job's owner then knows that nobody else destroys it.
             job.reset();
+            platform::giveBackFreeMemoryOfThread();
             hold.lock();
             me->busy = false;
             me->ends.notify_all();

@@ -28,7 +28,7 @@ MailTrace traceFrom(std::string_view identity, const LearnedMark& mark) {
 }
 // Moves and flags change nothing of this.
 MailTrace traceOf(const MailState& mail) {
-    return traceFrom(mail.suffix + " " + std::to_string(mail.size) + " " + std::to_string(mail.time),
+    return traceFrom(mail.getSuffix() + " " + std::to_string(mail.size) + " " + std::to_string(mail.time),
                      mail.flags.learned());
 }
 // Files of others are given no mark. Somebody may also have named the folder of an account.
@@ -177,7 +177,7 @@ Status BayesLearning::learnFromFolder(AccountControl& account, const std::string
     Lesson lesson{account.getUserName(), account.getDomainName(), name, how, {}, {}};
     bool isFull = false;
     for (std::size_t i = 0; i < listing->getCount() && !control_.isCancelled(); ++i) {
-        const MailState& mail = listing->getMail(i);
+        const MailState mail = listing->getMail(i);
         const DateTime arrival = std::min(DateTime::fromFileTime(mail.time), start_);
         if (start_.diffDays(arrival) < how.minimumAgeDays) continue;
         const MailTrace trace = traceOf(mail);

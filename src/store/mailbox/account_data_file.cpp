@@ -12,11 +12,10 @@ constexpr platform::FileTime missing = -1;
 }  // namespace
 
 AccountDataFile::AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock,
-                                 Watchers& watchers, const Logging& log)
+                                 const Logging& log)
     : folder_(std::move(accountFolder)),
       provideFolder_(provideFolder),
       lock_(lock),
-      watchers_(watchers),
       log_(log),
       identity_(1 + platform::randomBelow(0xFFFFFFFE)) {
     lock_.setLockFile(folder_ + "sync");
@@ -27,7 +26,7 @@ void AccountDataFile::setGroup(std::shared_ptr<const Group> group) {
 }
 void AccountDataFile::noteChange() {
     ++changes_;
-    watchers_.wake();
+    hasNews_ = true;
 }
 
 // --- Reading ---
@@ -103,16 +102,14 @@ platform::Done AccountDataFile::numberAboveStoredMail(AccountData::Counters& cou
     std::uint32_t highest = 0;
     for (const auto& folder : *folders) {
         if (folder.name.starts_with("@@@")) continue;
-        const auto files = platform::listNames(folder_ + folder.name);
-        if (!files) {
-            // With a counter to go by, one folder that stays shut need not shut the account: the reserve covers it.
-            if (!isKnown) return files.cause();
-            highest = std::max(highest, std::min(counters.nextMailUid, highestBelievedUid));
-            continue;
-        }
-        for (const std::string& file : *files)
+        const auto read = platform::eachName(folder_ + folder.name, [&](std::string_view file) {
             if (const auto mail = MessageFileName::parse(file); mail && mail->uid < highestBelievedUid)
                 highest = std::max(highest, mail->uid);
+        });
+        if (read) continue;
+        // With a counter to go by, one folder that stays shut need not shut the account: the reserve covers it.
+        if (!isKnown) return read;
+        highest = std::max(highest, std::min(counters.nextMailUid, highestBelievedUid));
     }
     if (highest > 0 && (!isKnown || highest >= counters.nextMailUid)) counters.nextMailUid = highest + uidReserve;
     return {};
@@ -129,6 +126,11 @@ void AccountDataFile::spellFoldersAsStored() const {
 // --- Writing ---
 
 Status AccountDataFile::save() {
+    Status status = saveQuietly();
+    noteChange();  // message files are as they are, whatever became of this one
+    return status;
+}
+Status AccountDataFile::saveQuietly() {
     AccountData::Counters& counters = data_.counters;
     ++counters.updateVal;
     counters.updaterId = identity_;
@@ -141,7 +143,6 @@ Status AccountDataFile::save() {
         counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
     }
     log_.logDebugResult("Save Account Data", status.cause(), bool(status));
-    noteChange();  // message files are as they are, whatever became of this one
     return status;
 }
 

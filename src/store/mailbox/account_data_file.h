@@ -3,12 +3,12 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "core/logs/logging.h"
 #include "platform/file_time.h"
 #include "store/account_data.h"
 #include "store/mailbox/account_lock.h"
-#include "store/mailbox/watchers.h"
 namespace ovx {
 
 inline Status accessFailed(platform::Cause cause) { return {MessageId::accountAccessFailed, cause}; }
@@ -23,8 +23,7 @@ public:
         500;  // left free when the next message's number had to be found on disk
 
     using MakeFolder = std::function<platform::Done(const std::string& folder)>;  // the account's own
-    AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock, Watchers& watchers,
-                    const Logging& log);
+    AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock, const Logging& log);
     void setGroup(std::shared_ptr<const Group> group);  // before all else; the account has that group's folders
     const Group& group() const { return *group_; }
     const std::string& accountFolder() const { return folder_; }  // ends in a backslash
@@ -37,11 +36,13 @@ public:
 
     AccountData& operator*() { return data_; }
     AccountData* operator->() { return &data_; }
-    // Writes the data and tells everybody that something changed. When that fails, folders, subscriptions, options and
-    // the notes of the last delivery are as they were before.
+    // Writes the data and notes the change. When that fails, folders, subscriptions, options and the notes of the last
+    // delivery are as they were before.
     Status save();
+    Status saveQuietly();  // what nobody watches for
 
     void noteChange();                                              // of something that the file does not hold
+    bool takeNews() { return std::exchange(hasNews_, false); }      // whether there was one since the last call
     std::uint32_t changes() const { return changes_; }              // another number after each of them
     std::uint32_t foreignWrites() const { return foreignWrites_; }  // the same for what others wrote into the file
 
@@ -58,14 +59,13 @@ private:
     const std::string folder_;
     const MakeFolder& provideFolder_;
     AccountLock& lock_;
-    Watchers& watchers_;
     const Logging& log_;
     const std::uint32_t identity_;  // tells this object's saves from those of others
     std::shared_ptr<const Group> group_;
 
     AccountData data_, saved_;                // the second as last read or written
     std::optional<platform::FileTime> time_;  // of the file then
-    bool isGroupNew_ = true;
+    bool isGroupNew_ = true, hasNews_ = false;
     std::size_t countersLength_ = 0;  // of the file's first part, when this object wrote it
     std::uint32_t changes_ = 0, foreignWrites_ = 0;
 };

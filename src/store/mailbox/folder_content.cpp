@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/large_list.h"
 namespace ovx {
 namespace {
 // A copy that was broken off leaves a file of its own.
@@ -12,7 +13,7 @@ bool isUnfinished(std::string_view name) { return name.ends_with(".new"); }
 // Of several messages with one number the oldest keeps it.
 std::vector<MailState> takeOutRepeated(std::vector<MailState>& mails) {
     std::sort(mails.begin(), mails.end(), [](const MailState& a, const MailState& b) {
-        return a.uid != b.uid ? a.uid < b.uid : a.time != b.time ? a.time < b.time : a.suffix < b.suffix;
+        return a.uid != b.uid ? a.uid < b.uid : a.time != b.time ? a.time < b.time : a.getPath() < b.getPath();
     });
     std::vector<MailState> repeated;
     std::size_t kept = 0;
@@ -26,34 +27,28 @@ std::vector<MailState> takeOutRepeated(std::vector<MailState>& mails) {
     return repeated;
 }
 
-AccountSubDirState makeListing(const MailFolder& folder, const std::vector<platform::FolderEntry>& files,
-                               std::vector<MailState>& repeated) {
-    AccountSubDirState listing(folder.entry.name, folder.entry.uid);
-    const auto path = std::make_shared<const std::string>(folder.path);
-    std::vector<MailState> mails;
-    mails.reserve(files.size());
-    for (const auto& file : files) {
-        if (auto mail = isUnfinished(file.name) ? std::nullopt : MailState::fromEntry(path, file))
-            mails.push_back(std::move(*mail));
-        else
-            listing.addToSize(file.size);
-    }
-    repeated = takeOutRepeated(mails);
-    listing.put(std::move(mails));
-    return listing;
-}
 }  // namespace
 
 platform::Outcome<FolderContent> FolderContent::read(const MailFolder& folder, std::vector<MailState>& repeated) {
     FolderContent content;
     content.path_ = folder.path;
     if (const auto marked = content.mark_.set(folder.path); !marked) return marked.cause();
-    auto files = platform::listManyFiles(folder.path);
-    if (!files && !files.isAbsent()) return files.cause();
-    const AccountSubDirState& listing =
-        content.listing_.emplace(makeListing(folder, std::move(files).value_or({}), repeated));
-    content.totals_ = {folder.entry.name, folder.entry.uid, listing.getCount(), listing.getUnseenCount(),
-                       listing.getTotalSize()};
+
+    const auto listing = std::make_shared<AccountSubDirState>(folder.entry.name, folder.entry.uid);
+    const auto path = std::make_shared<const std::string>(folder.path);
+    auto mails = platform::makeLargeList<MailState>();
+    const auto read = platform::eachFile(folder.path, [&](const platform::FolderEntry& file) {
+        if (auto mail = isUnfinished(file.name) ? std::nullopt : MailState::fromEntry(path, file))
+            mails.push_back(std::move(*mail));
+        else
+            listing->addToSize(file.size);
+    });
+    if (!read && !read.isAbsent()) return read.cause();
+    repeated = takeOutRepeated(mails);
+    listing->put(std::move(mails));
+    content.totals_ = {folder.entry.name, folder.entry.uid, listing->getCount(), listing->getUnseenCount(),
+                       listing->getTotalSize()};
+    content.listing_ = listing;
     return content;
 }
 
@@ -65,8 +60,10 @@ void FolderContent::follow(const std::vector<MailState>& gone, const std::vector
     std::vector<std::uint32_t> uids;
     for (std::size_t i = 0; i < gone.size(); ++i)
         if (i >= come.size() || come[i].uid != gone[i].uid) uids.push_back(gone[i].uid);
-    if (!uids.empty()) listing_->remove(std::move(uids));
-    if (!come.empty()) listing_->put(come);
+    auto next = std::make_shared<AccountSubDirState>(*listing_);
+    if (!uids.empty()) next->remove(std::move(uids));
+    if (!come.empty()) next->put(come);
+    listing_ = std::move(next);
 }
 void FolderContent::count(const MailState& mail, int sign) {
     const std::size_t one = std::size_t(sign);

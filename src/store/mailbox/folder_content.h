@@ -1,6 +1,6 @@
 #pragma once
 #include <cstdint>
-#include <optional>
+#include <memory>
 #include <vector>
 
 #include "platform/folder_mark.h"
@@ -16,7 +16,7 @@ public:
 
     bool isUntouched() const { return mark_.isUntouched(path_); }  // by others
     const DirListExEntry& totals() const { return totals_; }
-    const std::optional<AccountSubDirState>& listing() const { return listing_; }
+    const std::shared_ptr<const AccountSubDirState>& listing() const { return listing_; }  // never changes
     void dropListing() { listing_.reset(); }
 
     // The account itself has just changed the folder. A message with other flags stands in both, at the same place.
@@ -28,7 +28,7 @@ private:
     std::string path_;
     platform::FolderMark mark_;
     DirListExEntry totals_;
-    std::optional<AccountSubDirState> listing_;
+    std::shared_ptr<const AccountSubDirState> listing_;
 };
 
 }  // namespace ovx

@@ -10,15 +10,16 @@ namespace ovx {
 namespace {
 constexpr std::size_t mostKept = 9999;  // messages in listings that nobody looks at
 
-// The message as the account itself would name it.
-MailState placed(MailState mail, const std::shared_ptr<const std::string>& folder, FlagChange change) {
+MailState placed(MailState mail, const std::shared_ptr<const std::string>& folder, const MessageFileName& name) {
     mail.folder = folder;
-    mail.flags = change.applyTo(mail.flags);
-    mail.oddName = nullptr;
+    mail.setName(name);
     return mail;
 }
 void append(std::vector<MailState>& all, std::vector<MailState> more) {
-    all.insert(all.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
+    if (all.empty())
+        all = std::move(more);
+    else
+        all.insert(all.end(), std::make_move_iterator(more.begin()), std::make_move_iterator(more.end()));
 }
 }  // namespace
 
@@ -44,7 +45,7 @@ Result<MailFiles::Known*> MailFiles::load(const MailFolder& folder, Need need) {
         if (isStale) data_.noteChange();
     }
     if (need == Need::listing) known->lastListed = ++listings_;
-    if (mustRead) dropUnused(*known);
+    if (mustRead) dropUnused(known);
     if (need == Need::size && known->lastListed == 0) {  // mail comes, and nobody looks
         known->content.dropListing();
         if (mustRead && known->content.totals().messageCount > mostKept) platform::giveBackFreeMemory();
@@ -60,24 +61,26 @@ Result<FolderContent> MailFiles::readAndNumber(const MailFolder& folder) {
     if (!content) return accessFailed(content.cause());
     const MailList& mails = content->listing()->mails();
     const std::size_t believed = mails.lowerBound(AccountDataFile::highestBelievedUid);
-    const std::uint32_t highest = believed == 0 ? 0 : mails[believed - 1].uid;
+    const std::uint32_t highest = believed == 0 ? 0 : mails.uidAt(believed - 1);
     const auto lags = [&] { return highest >= data_->counters.nextMailUid; };
     if (!lags() && repeated.empty()) return std::move(*content);
 
     if (Status begun = data_.beginChange(); !begun) return begun;
     if (lags()) data_->counters.nextMailUid = highest + AccountDataFile::uidReserve;
-    for (const MailState& mail : repeated) (void)transfer(mail, placed(mail, mail.folder, {}), platform::moveFile);
+    for (const MailState& mail : repeated)
+        (void)transfer(mail, placed(mail, mail.folder, {data_->counters.nextMailUid, mail.flags, mail.getSuffix()}),
+                       platform::moveFile);
     (void)data_.save();  // or the next one to open the account finds the same
     if (!repeated.empty()) content = FolderContent::read(folder, repeated);
     if (!content) return accessFailed(content.cause());
     return std::move(*content);
 }
 
-// What somebody opened stays: the last one whatever its size, others below the limit. Listings that somebody holds are
-// in memory anyway.
-void MailFiles::dropUnused(const Known& loaded) {
+// What somebody opened stays: the one loaded last whatever its size, others below the limit. Listings that somebody
+// holds are in memory anyway.
+void MailFiles::dropUnused(const Known* loaded) {
     if (known_.size() > data_->choices.dirs.size())
-        std::erase_if(known_, [&](const auto& one) { return &one.second != &loaded && !data_->findDir(one.first); });
+        std::erase_if(known_, [&](const auto& one) { return &one.second != loaded && !data_->findDir(one.first); });
     std::vector<Known*> unused;
     for (auto& [name, known] : known_) {
         const auto& listing = known.content.listing();
@@ -86,7 +89,7 @@ void MailFiles::dropUnused(const Known& loaded) {
     std::ranges::sort(unused, std::greater(), &Known::lastListed);
     std::size_t kept = 0;
     for (Known* known : unused) {
-        if (known->lastListed == listings_ && listings_ > 0) continue;
+        if (loaded && known->lastListed == listings_ && listings_ > 0) continue;
         kept += known->content.listing()->getCount();
         if (kept > mostKept) known->content.dropListing();
     }
@@ -134,6 +137,16 @@ void MailFiles::lookForChanges() {
     for (const std::string& name : touched)
         if (const auto folder = tree_.find(name)) (void)load(*folder, Need::totals);
 }
+std::vector<std::weak_ptr<const AccountSubDirState>> MailFiles::getKeptListings() const {
+    std::vector<std::weak_ptr<const AccountSubDirState>> kept;
+    for (const auto& [name, known] : known_) {
+        const auto& listing = known.content.listing();
+        if (!listing || known.foreignWrites != data_.foreignWrites()) continue;
+        const DirListEntry* dir = data_->findDir(name);
+        if (dir && dir->uid == listing->getDirUid()) kept.emplace_back(listing);
+    }
+    return kept;
+}
 
 // --- Changing ---
 
@@ -165,18 +178,17 @@ Result<MailState> MailFiles::store(const MailFolder& folder, MailFlags flags, co
     return *mail;
 }
 
-// Under the next number.
+// `to` has the next number.
 platform::Outcome<MailState> MailFiles::transfer(const MailState& mail, MailState to, Transfer how) {
-    to.uid = data_->counters.nextMailUid;
     if (const auto done = how(mail.getPath(), to.getPath()); !done) return done.cause();
     ++data_->counters.nextMailUid;
     return to;
 }
 MailFiles::Walk MailFiles::copy(const MailFolder& from, const Uids& uids, const MailFolder& to, FlagChange change) {
     const auto step = [&, path = std::make_shared<const std::string>(to.path)](const MailState& mail) {
-        MailState copy = placed(mail, path, change);
-        copy.suffix = MessageFileName::makeSuffix(data_->counters.nextMailUid);
-        return transfer(mail, std::move(copy), platform::linkOrCopy);
+        const std::uint32_t uid = data_->counters.nextMailUid;
+        const MessageFileName name{uid, change.applyTo(mail.flags), MessageFileName::makeSuffix(uid)};
+        return transfer(mail, placed(mail, path, name), platform::linkOrCopy);
     };
     Walk walk = this->walk(from, uids, {step, &to, false});
     if (walk.status) walk.status = accessStatus(platform::flushFolder(to.path));
@@ -184,14 +196,15 @@ MailFiles::Walk MailFiles::copy(const MailFolder& from, const Uids& uids, const 
 }
 MailFiles::Walk MailFiles::move(const MailFolder& from, const Uids& uids, const MailFolder& to, FlagChange change) {
     const auto step = [&, path = std::make_shared<const std::string>(to.path)](const MailState& mail) {
-        return transfer(mail, placed(mail, path, change), platform::moveFile);
+        const MessageFileName name{data_->counters.nextMailUid, change.applyTo(mail.flags), mail.getSuffix()};
+        return transfer(mail, placed(mail, path, name), platform::moveFile);
     };
     return walk(from, uids, {step, &to});
 }
 MailFiles::Walk MailFiles::changeFlags(const MailFolder& folder, const Uids& uids, FlagChange change) {
     const auto step = [&](const MailState& mail) -> platform::Outcome<MailState> {
         if (change.applyTo(mail.flags) == mail.flags) return mail;
-        MailState renamed = placed(mail, mail.folder, change);
+        const MailState renamed = placed(mail, mail.folder, {mail.uid, change.applyTo(mail.flags), mail.getSuffix()});
         if (const auto done = platform::moveFile(mail.getPath(), renamed.getPath()); !done) return done.cause();
         return renamed;
     };
@@ -228,7 +241,7 @@ std::size_t MailFiles::walkListing(const MailFolder& folder, std::span<const std
     std::vector<MailState> before, after;
     std::size_t done = 0;
     for (; done < uids.size(); ++done) {
-        const MailState* mail = listing->findByUid(uids[done]);
+        const auto mail = listing->findByUid(uids[done]);
         auto stepped = mail ? action.step(*mail) : platform::Cause::absent();
         if (stepped) {
             before.push_back(*mail);

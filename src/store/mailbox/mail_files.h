@@ -26,6 +26,8 @@ public:
     enum class Size { asLastSeen, asNow };
     std::uint64_t getBytes(Size how);
     void lookForChanges();  // in the folders whose listings were asked for
+    std::vector<std::weak_ptr<const AccountSubDirState>> getKeptListings() const;  // of those that are as last seen
+    void dropLargeListings() { dropUnused(nullptr); }                              // nobody looks any more
 
     // --- Changing ---
     // Makes a new message of what `put` links or writes to the path that it is given. It is safe on disk afterwards,
@@ -55,7 +57,7 @@ private:
     enum class Need { size, totals, listing };
     Result<Known*> load(const MailFolder& folder, Need need);
     Result<FolderContent> readAndNumber(const MailFolder& folder);
-    void dropUnused(const Known& loaded);
+    void dropUnused(const Known* loaded);
     Status prepareTarget(const MailFolder& folder);
     void follow(const MailFolder& folder, const std::vector<MailState>& gone, const std::vector<MailState>& come);
 

@@ -12,8 +12,8 @@ namespace ovx {
 // whoever has entered the account's lock.
 struct Mailbox {
     Mailbox(const std::string& folder, const AccountDataFile::MakeFolder& provideFolder, AccountLock& lock,
-            Watchers& watchers, const Logging& log)
-        : data(folder, provideFolder, lock, watchers, log),
+            const Logging& log)
+        : data(folder, provideFolder, lock, log),
           files(folder + std::string(fileStoreFolderName) + "\\"),
           settings(folder) {}
     Mailbox(const Mailbox&) = delete;

@@ -49,7 +49,7 @@ public:
         if (!listing) return "error " + std::to_string(int(listing.error()));
         std::string out;
         for (std::size_t i = 0; i < listing->getCount(); ++i) {
-            const MailState& mail = listing->getMail(i);
+            const MailState mail = listing->getMail(i);
             if (i > 0) out += ' ';
             out += std::to_string(mail.uid) + ":" + platform::readFile(mail.getPath()).value_or("(no file)");
         }

@@ -35,7 +35,7 @@ void markOriginalMessage(WebMailApiSession& api) {
     const bool isReply = mode == "reply" || mode == "replyAll";
     if (!isReply && mode != "forward" && mode != "forwardAsAttachment") return;
     const AccountSubDirState& listing = api.session().folderView().listing();
-    if (const MailState* original = listing.findByUid(textToULong(api.field("uid"))))
+    if (const auto original = listing.findByUid(textToULong(api.field("uid"))))
         (void)api.account().changeFlags(webMailClient, listing.getName(), {original->uid},
                                         {.set = isReply ? MailFlags::answered : MailFlags::forwarded});
 }

@@ -20,7 +20,7 @@ BaseVM markSeen(WebMailApiSession& api, bool seen, std::string_view action, std:
     const AccountSubDirState& listing = api.session().folderView().listing();
     std::vector<std::uint32_t> uids = postedUids(api);
     std::erase_if(uids, [&](std::uint32_t uid) {
-        const MailState* mail = listing.findByUid(uid);
+        const auto mail = listing.findByUid(uid);
         return !mail || mail->flags.has(MailFlags::seen) == seen;
     });
     if (uids.empty()) return {};

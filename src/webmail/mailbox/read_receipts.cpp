@@ -81,7 +81,7 @@ BaseVM postEmailReadReceipt(WebMailApiSession& api) {
 }
 
 BaseVM postEmail(WebMailApiSession& api) {
-    const bool isShown = api.session().folderView().listing().findByUid(textToULong(api.query("uid")));
+    const bool isShown = api.session().folderView().listing().findByUid(textToULong(api.query("uid"))).has_value();
     return isShown ? postEmailReadReceipt(api) : errorResponse("errorUid");
 }
 

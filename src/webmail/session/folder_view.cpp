@@ -33,7 +33,7 @@ void FolderView::turnTo(AccountControl& account, std::uint32_t page, std::uint32
     pager_.setPage(page);
 }
 
-const MailState& FolderView::getMail(std::size_t index) const {
+MailState FolderView::getMail(std::size_t index) const {
     return search_ ? *listing_.findByUid(hitsInOrder_[index]) : listing_.getMail(index);
 }
 

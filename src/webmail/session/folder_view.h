@@ -38,7 +38,7 @@ public:
 
     // --- The messages of all pages.
     std::size_t getCount() const { return search_ ? hitsInOrder_.size() : listing_.getCount(); }
-    const MailState& getMail(std::size_t index) const;
+    MailState getMail(std::size_t index) const;
     std::optional<std::size_t> indexOfUid(std::uint32_t uid) const;
 
 private:

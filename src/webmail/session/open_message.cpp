@@ -3,7 +3,7 @@ namespace ovx {
 
 std::optional<OpenMessage> OpenMessage::find(WebMailApiSession& api, std::string_view uid) {
     const AccountSubDirState& listing = api.session().folderView().listing();
-    const MailState* state = listing.findByUid(textToULong(uid));
+    const auto state = listing.findByUid(textToULong(uid));
     if (!state) return {};
     OpenMessage message(*state, listing.getName());
     if (!api.account().readAndParseMail(webMailClient, *state, *message.whole_)) return {};
