@@ -167,13 +167,16 @@ TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
     // Nor will he take it where he reads his mail: it waits on the disk.
     change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("x@backed.org"); });
     nextHop.answer("x@backed.org", "550 Never");
-    bringInVain("Unwanted");
-    ASSERT_TRUE(waitUntil([&] { return later(10), find("Unwanted").starts_with("queue") && listQueue().size() == 2; }));
-    EXPECT_TRUE(listQueue()[0].ends_with(".damaged"));
+    const auto isSetAside = [](const std::vector<std::string>& files) {
+        return !files.empty() && files[0].ends_with(".damaged");
+    };
+    bringInVain("Unwanted;");
+    ASSERT_TRUE(waitUntil([&] { return later(10), isSetAside(listQueue()) && listSpool().empty(); }));
+    EXPECT_EQ(find("Unwanted;"), "queue ");
     change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("nobody@a.com"); });
-    bringInVain("Unwanted here");
-    ASSERT_TRUE(waitUntil([&] { return later(10), find("Unwanted here") == "spool "; }));
-    EXPECT_TRUE(listSpool()[0].ends_with(".damaged"));
+    bringInVain("Unwanted here;");
+    ASSERT_TRUE(waitUntil([&] { return later(10), isSetAside(listSpool()) && listQueue().size() == 2; }));
+    EXPECT_EQ(find("Unwanted here;"), "spool ");
 }
 
 // They name the accounts that sent a mail on once, for all its recipients.
