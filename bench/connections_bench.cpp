@@ -26,6 +26,8 @@ constexpr auto roundTime = 300ms, idleTime = 3000ms;
 
 struct EchoSettings : ServiceSettingsListening {
     EchoSettings() : ServiceSettingsListening({.index = 0, .ports = "0", .sslPorts = "0"}) {
+        bindMethod.value = ownAddresses;
+        bindIPs.add("127.0.0.1");
         enabled = useSSLImplicit = true;
         maxConnections = 2000;
         sslCertificate = "own";

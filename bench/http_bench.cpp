@@ -23,7 +23,11 @@ constexpr int rounds = 10;  // one takes its turn after the other: the machine m
 constexpr auto roundTime = 300ms;
 
 struct WebSettings : ServiceSettingsListening {
-    WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) { enabled = true; }
+    WebSettings() : ServiceSettingsListening({.index = 3, .ports = "0", .sslPorts = "0"}) {
+        enabled = true;
+        bindMethod.value = ownAddresses;
+        bindIPs.add("127.0.0.1");
+    }
     bool operator==(const WebSettings&) const = default;
 };
 // Endpoints answer with an empty envelope, everything else is a file.
