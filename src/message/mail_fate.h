@@ -27,7 +27,8 @@ enum class Obstacle {
 //
 // Where both the sender and an account have named him, each gets what is his. Where neither would hear of a mail that
 // this server took as the backup of another one, the administrator gets it, with the reason. That mail waits for him,
-// and where he can never have it, a person finds it on the disk.
+// and where he can never have it, a person finds it on the disk. What a retrieval brings to nobody waits, or ends, on
+// the server that still has it.
 struct Fate {
     bool waits = false;     // with all that was promised to its recipient
     bool goesBack = false;  // to those who sent it on, and stays there

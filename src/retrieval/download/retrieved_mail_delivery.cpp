@@ -88,15 +88,14 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
     if (around_.stop.isSet()) return Verdict::notNow;  // it may have cut a check short
     if (isRefused) return Verdict::dropped;
     EmailEnvelope envelope = mail.getEnvelope();
-    bool isForAll = true, isForLater = false;
-    std::erase_if(envelope.recipients, [&](const EmailAddress& recipient) {
-        const Taking taking = askRecipient(recipient, mail);
-        isForAll = isForAll && taking == Taking::now;
-        isForLater = isForLater || taking == Taking::later;
-        return taking != Taking::now;
+    bool isForLater = false;
+    const auto unserved = std::erase_if(envelope.recipients, [&](const Recipient& recipient) {
+        const auto obstacle = findObstacle(recipient, mail);
+        isForLater = isForLater || (obstacle && fateOf(recipient, *obstacle, false).waits);
+        return obstacle.has_value();
     });
     if (envelope.recipients.empty()) return isForLater ? Verdict::noTaker : Verdict::toStay;
-    if (isForAll) return Verdict::forAll;
+    if (unserved == 0) return Verdict::forAll;
     mail.setEnvelope(std::move(envelope));
     return Verdict::forSome;
 }
@@ -110,29 +109,27 @@ bool RetrievedMailDelivery::deliver(EmailPtr mail) {
 bool RetrievedMailDelivery::hasTakers() const {
     if (!request_.automatic || request_.automatic->useHeaderAddresses) return true;
     const AddressesInOrder& all = request_.automatic->forAddresses;
-    return std::ranges::any_of(all, [this](const auto& one) { return askRecipient(one) == Taking::now; });
+    return std::ranges::any_of(all, [this](const auto& one) { return !findObstacle(one); });
 }
 
-// Nobody hears of it when mail is lost here, so who cannot have it leaves it on the other server.
-RetrievedMailDelivery::Taking RetrievedMailDelivery::askRecipient(const EmailAddress& recipient) const {
+std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient) const {
     switch (around_.systems.accounts->reachOf(recipient)) {
         case Reach::notNow: around_.logTransfer("User not enabled: " + recipient.getAddress(), false); break;
         case Reach::nobody: around_.logTransfer("Invalid user: " + recipient.getAddress(), false); break;
-        default: return Taking::now;
+        default: return {};
     }
-    return Taking::later;
+    return Obstacle::lasting;
 }
-RetrievedMailDelivery::Taking RetrievedMailDelivery::askRecipient(const EmailAddress& recipient,
-                                                                  const Email& mail) const {
+std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient, const Email& mail) const {
     const Accounts& accounts = *around_.systems.accounts;
-    if (const Taking taking = askRecipient(recipient); taking != Taking::now) {
+    if (const auto obstacle = findObstacle(recipient)) {
         // Anybody can write a name into a header.
         const bool isChosen = !request_.automatic || request_.automatic->forAddresses.contains(recipient.getAddress());
-        return isChosen || accounts.reachOf(recipient) != Reach::nobody ? taking : Taking::never;
+        return isChosen || accounts.reachOf(recipient) != Reach::nobody ? obstacle : Obstacle::final;
     }
-    if (accounts.hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return Taking::now;
+    if (accounts.hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return {};
     around_.logTransfer("User account full: " + recipient.getAddress(), false);
-    return Taking::later;
+    return Obstacle::lasting;
 }
 
 bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {

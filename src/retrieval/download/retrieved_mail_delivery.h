@@ -7,6 +7,7 @@
 
 #include "message/compose/limit_notices.h"
 #include "message/incoming_text.h"
+#include "message/mail_fate.h"
 #include "platform/wake_up.h"
 #include "records/retrieval/pop3_retr_settings.h"
 #include "retrieval/download/retrieval_request.h"
@@ -54,9 +55,9 @@ private:
     enum class Listing { none, white, black };
 
     bool fillEnvelope(Email& mail) const;
-    enum class Taking { now, later, never };
-    Taking askRecipient(const EmailAddress& recipient) const;
-    Taking askRecipient(const EmailAddress& recipient, const Email& mail) const;
+    // Why somebody does not get mail from here; nothing when he does.
+    std::optional<Obstacle> findObstacle(const EmailAddress& recipient) const;
+    std::optional<Obstacle> findObstacle(const EmailAddress& recipient, const Email& mail) const;
     bool isRefusedAsSpam(Email& mail) const;
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;
