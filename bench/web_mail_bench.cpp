@@ -6,6 +6,7 @@
 #include "core/files/folders.h"
 #include "core/text/base64.h"
 #include "message/html/html_text.h"
+#include "records/store/address_book.h"
 #include "seconds_for.h"
 #include "testing/webmail/test_web_mail.h"
 #include "webmail/html/html_filter.h"
@@ -72,6 +73,40 @@ void listing() {
     }
 }
 
+// Ten times as much should take ten times as long.
+void growing() {
+    TestWebMail server;
+    const auto lookAtFolders = [&](const std::string& user, int count) {
+        for (int i = 0; i < count; ++i) {
+            const std::string number = std::to_string(i * 7919 % 10007);
+            check(createFolderPath(server.file("example.com\\" + user + "\\Customer " + number + ".Orders")));
+        }
+        server.logIn(user);
+        return bestOf(20, [&] { check(server.fetch("folders").size() > std::size_t(count) * 100); });
+    };
+    const double few = lookAtFolders("ann", 500);
+    report("a look at 5,000 folders beside 500", lookAtFolders("bob", 5000), few, 13);
+
+    const auto import = [&](int count) {
+        std::string file = "Name,E-mail Address\r\n";
+        for (int i = 0; i < count; ++i) {
+            const std::string number = std::to_string(std::int64_t(i) * 7919 % 100003);
+            file += "Contact " + number + ",c" + number + "@example.net\r\n";
+        }
+        check(bool(platform::replaceFile("contacts.csv", file)));
+        CsvColumnMap map;
+        map.columns[CsvColumnMap::displayName] = "Name";
+        map.columns[CsvColumnMap::emailAddress] = "E-mail Address";
+        return bestOf(3, [&] {
+            AddressBook book(1'000'000);
+            SettingsFileCSV csv;
+            check(csv.openRead("contacts.csv") && book.importCsv(csv, map, false)->imported == unsigned(count));
+        });
+    };
+    const double fewContacts = import(5000);
+    report("50,000 contacts imported beside 5,000", import(50'000), fewContacts, 13);
+}
+
 void searching() {
     TestWebMail server;
     const std::string grep = "LC_ALL=C grep -rliF 'the needle' " + fill(server, "ann", 10000, 8000);
@@ -120,6 +155,7 @@ void readHostile(const std::string& what, Read read) {
 int main() {
     std::printf("%-52s %12s %12s %6s %6s\n", "", "WebMail", "yardstick", "ratio", "bound");
     listing();
+    growing();
     searching();
     downloading();
     readHostile("the filter", [](const std::string& html) { check(filterHtml(html, {}, [](auto) { return true; })); });

@@ -1,9 +1,9 @@
 #pragma once
-#include <algorithm>
 #include <functional>
+#include <iterator>
+#include <set>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "core/settings/settings_fields.h"
 namespace ovx {
@@ -26,15 +26,15 @@ public:
     bool add(Item item) {  // false when the name is taken
         const auto place = placeOf(nameOf(item));
         if (isAt(place, nameOf(item))) return false;
-        items_.insert(place, std::move(item));
+        items_.emplace_hint(place, std::move(item));
         return true;
     }
     void put(Item item) {  // replaces the one of the same name
         const auto place = placeOf(nameOf(item));
         if (isAt(place, nameOf(item)))
-            items_[std::size_t(place - items_.begin())] = std::move(item);
+            changeable(place) = std::move(item);
         else
-            items_.insert(place, std::move(item));
+            items_.emplace_hint(place, std::move(item));
     }
     bool remove(std::string_view wanted) {
         const auto place = placeOf(wanted);
@@ -46,7 +46,7 @@ public:
 
     std::size_t size() const { return items_.size(); }
     bool empty() const { return items_.empty(); }
-    const Item& operator[](std::size_t i) const { return items_[i]; }
+    const Item& operator[](std::size_t i) const { return *std::next(begin(), std::ptrdiff_t(i)); }  // walks there
     auto begin() const { return items_.begin(); }
     auto end() const { return items_.end(); }
     bool operator==(const SortedByName&) const = default;
@@ -54,20 +54,25 @@ public:
     // For owners whose change of an item leaves its name alone.
     template <class Change>
     void changeEach(Change&& change) {
-        for (Item& item : items_) change(item);
+        for (auto place = items_.begin(); place != items_.end(); ++place) change(changeable(place));
     }
 
 private:
-    using Place = typename std::vector<Item>::const_iterator;
-    Place placeOf(std::string_view wanted) const {
-        return std::lower_bound(items_.begin(), items_.end(), wanted,
-                                [](const Item& item, std::string_view text) { return lessNoCase(nameOf(item), text); });
-    }
+    struct Order {
+        using is_transparent = void;
+        static std::string_view textOf(const Item& item) { return nameOf(item); }
+        static std::string_view textOf(std::string_view text) { return text; }
+        bool operator()(const auto& a, const auto& b) const { return lessNoCase(textOf(a), textOf(b)); }
+    };
+    using Items = std::set<Item, Order>;  // an import brings tens of thousands in any order
+    using Place = typename Items::const_iterator;
+    Place placeOf(std::string_view wanted) const { return items_.lower_bound(wanted); }
     bool isAt(Place place, std::string_view wanted) const {
         return place != items_.end() && equalsNoCase(nameOf(*place), wanted);
     }
+    static Item& changeable(Place place) { return const_cast<Item&>(*place); }  // in all but its name
 
-    std::vector<Item> items_;
+    Items items_;
 };
 using SortedNames = SortedByName<std::string>;
 // A section of values "-"; of a name that stands there twice the first counts.

@@ -1,6 +1,5 @@
 // Contacts as other mail programs exchange them.
 #include <iterator>
-#include <map>
 #include <optional>
 #include <set>
 
@@ -171,18 +170,12 @@ Result<AddressBook::CsvImport> AddressBook::importCsv(SettingsFileCSV& csv, cons
     if (!columns[CsvColumnMap::emailAddress]) return MessageId::csvMapIncomplete;
 
     RowsToContacts rows(*this, overwrite);
-    // Where all find room they are taken in the order of their names, or a large book would be moved for each.
-    std::multimap<std::string, AddressBookEntry, LessNoCase> byName;
     for (bool more = map.positional ? csv.useHeaderAsRow() : csv.readNextRow(); more; more = csv.readNextRow()) {
         AddressBookEntry entry;
         for (unsigned position = 0; position < CsvColumnMap::count; ++position)
             if (columns[position]) setField(entry, position, csv.getField(*columns[position]));
-        if (capacity_ == noLimit && entry.getEmailAddress().isValid())
-            byName.emplace(RowsToContacts::nameOf(entry), entry);
-        else
-            rows.take(entry);
+        rows.take(std::move(entry));
     }
-    for (const auto& [name, entry] : byName) rows.take(entry);
     return rows.result;
 }
 

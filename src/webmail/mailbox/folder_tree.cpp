@@ -18,22 +18,27 @@ constexpr const Role* noRole = std::end(roles);
 struct FolderEntry {
     const DirListExEntry* folder;
     const Role* role;
+    const Role* shownUnder = noRole;  // that of the special folder at the top which it is, or is below
     const std::string& name() const { return folder->name; }
 };
 
 // The special folders at the top first, each followed by those below it, then all others; otherwise in byte order.
 void orderFolderList(std::vector<FolderEntry>& entries) {
-    std::vector<FolderEntry> tops;
-    std::ranges::copy_if(entries, std::back_inserter(tops), [&](const FolderEntry& entry) {
+    std::vector<const FolderEntry*> tops;
+    for (const FolderEntry& entry : entries) {
         const auto isAbove = [&](const FolderEntry& other) { return isBelowDir(entry.name(), other.name()); };
-        return entry.role != noRole && std::ranges::none_of(entries, isAbove);
-    });
-    std::ranges::sort(entries, {}, [&](const FolderEntry& entry) {
-        const auto top = std::ranges::find_if(tops, [&](const FolderEntry& special) {
-            return special.folder == entry.folder || isBelowDir(entry.name(), special.name());
-        });
-        const bool isTop = top != tops.end() && top->folder == entry.folder;
-        return std::tuple(top == tops.end() ? noRole : top->role, !isTop, std::string_view(entry.name()));
+        if (entry.role != noRole && std::ranges::none_of(entries, isAbove)) tops.push_back(&entry);
+    }
+    for (FolderEntry& entry : entries) {
+        const auto isAbove = [&](const FolderEntry* top) {
+            return top == &entry || isBelowDir(entry.name(), top->name());
+        };
+        const auto top = std::ranges::find_if(tops, isAbove);
+        if (top != tops.end()) entry.shownUnder = (*top)->role;
+    }
+    std::ranges::sort(entries, {}, [](const FolderEntry& entry) {
+        const bool isTop = entry.shownUnder != noRole && entry.shownUnder == entry.role;
+        return std::tuple(entry.shownUnder, !isTop, std::string_view(entry.name()));
     });
 }
 
