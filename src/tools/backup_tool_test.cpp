@@ -115,7 +115,7 @@ TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
 }
 
 TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
-    Server::write("config\\imap4.ini", "enabled=1\nports=0\n");
+    Server::write("config\\imap4.ini", "enabled=1\nports=0\nbindmethod=2\nbindips=127.0.0.1\n");
     server->start();
     const auto ann = server->logIn("ann@example.org");
     for (int i = 0; i < 3; ++i) Server::put(*ann, "Inbox");
