@@ -55,7 +55,9 @@ OutMailQueue::Number OutMailQueue::add(OutMailQueueEntry entry) {
     return number;
 }
 void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
-    Waiting& waiting = mails_.at(number);
+    const auto found = mails_.find(number);
+    if (found == mails_.end()) return;
+    Waiting& waiting = found->second;
     noteBroughtBy(waiting.entry.broughtBy, -1);
     noteBroughtBy(entry.broughtBy, 1);
     noteBegun(waiting, false);
@@ -290,8 +292,14 @@ std::optional<OutMailQueue::Limits> OutMailQueue::claim(Number number) {
     schedule(number, found->second, never);
     return found->second.limits;
 }
+bool OutMailQueue::isQuiet(Number number) const {
+    const auto found = mails_.find(number);
+    return found == mails_.end() || found->second.isQuiet();
+}
 void OutMailQueue::release(Number number, std::optional<Action> undone) {
-    Waiting& waiting = mails_.at(number);
+    const auto found = mails_.find(number);
+    if (found == mails_.end()) return;  // somebody has taken its files away
+    Waiting& waiting = found->second;
     waiting.isClaimed = false;
     if (undone == Action::tell) waiting.entry.hasRefused = true;
     if (undone == Action::warn) waiting.entry.warningSent = false;

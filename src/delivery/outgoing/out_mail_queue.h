@@ -84,10 +84,10 @@ public:
 
     // Nothing when somebody has a claim, or some of it is under way or about to be.
     std::optional<Limits> claim(Number number);
-    bool isQuiet(Number number) const { return mails_.at(number).isQuiet(); }  // and stays so while it is claimed
-    void release(Number number, std::optional<Action> undone = {});            // to be done later
-    void renew(Number number, OutMailQueueEntry entry);                        // a quiet one
-    void undo(const Choice& choice);                                           // its files cannot be read
+    bool isQuiet(Number number) const;                               // and stays so while it is claimed
+    void release(Number number, std::optional<Action> undone = {});  // to be done later
+    void renew(Number number, OutMailQueueEntry entry);              // a quiet one
+    void undo(const Choice& choice);                                 // its files cannot be read
     void delay(Number number, platform::FileTime until);
 
     // The message was read, and is kept in memory until it is renewed: who comes next shares it.

@@ -103,8 +103,9 @@ unsigned QueuedMail::getBodySizeKB() const {
 QueuedMail::Places QueuedMail::find(std::string_view domain) const {
     const auto domainOf = [this](std::size_t place) NEEDS_LOCK(lock_) { return places_[place].address.getDomain(); };
     Places found;
-    for (const std::size_t place : std::ranges::equal_range(byAddress_, domain, LessNoCase(), domainOf))
-        if (places_[place].stage == Stage::waits) found.push_back(place);
+    const auto end = std::ranges::upper_bound(byAddress_, domain, LessNoCase(), domainOf);
+    for (auto next = std::ranges::lower_bound(byAddress_, domain, LessNoCase(), domainOf); next != end; ++next)
+        if (places_[*next].stage == Stage::waits) found.push_back(*next);
     std::ranges::sort(found);  // as the message names them
     return found;
 }
@@ -112,8 +113,9 @@ QueuedMail::Places QueuedMail::find(const EmailAddress& recipient) const {
     const auto addressOf = [this](std::size_t place)
                                NEEDS_LOCK(lock_) -> const EmailAddress& { return places_[place].address; };
     Places found;
-    for (const std::size_t place : std::ranges::equal_range(byAddress_, recipient, isBefore, addressOf))
-        if (places_[place].stage == Stage::waits) found.push_back(place);
+    const auto end = std::ranges::upper_bound(byAddress_, recipient, isBefore, addressOf);
+    for (auto next = std::ranges::lower_bound(byAddress_, recipient, isBefore, addressOf); next != end; ++next)
+        if (places_[*next].stage == Stage::waits) found.push_back(*next);
     return found;
 }
 void QueuedMail::move(Place& place, Stage to) {

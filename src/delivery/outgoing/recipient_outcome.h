@@ -7,16 +7,15 @@ namespace ovx {
 
 // What became of one recipient of a queued message, and the words in which his sender may read it.
 struct RecipientOutcome {
-    // Several hosts may be asked for one recipient. Of what they say the verdict furthest down this list counts: who
-    // takes the mail wins, then "come again", then "never"; and who speaks of the recipient himself knows better than
-    // who turned the whole conversation down.
+    // Several hosts may be asked for one recipient. Of what they say the verdict furthest down this list counts: "come
+    // again" wins over "never", and who speaks of the recipient himself knows better than who turned the whole
+    // conversation down.
     enum class Verdict {
         untried,      // in this attempt
         hostRefuses,  // for good, whoever the mail is for
         hostFails,    // it is busy, broken, silent or out of reach
         refused,      // for good
         postponed,    // he may be tried again
-        delivered,
     };
     Verdict verdict = Verdict::untried;
     CutText<256> text = std::string_view("Unreachable.");
