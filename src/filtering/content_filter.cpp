@@ -5,6 +5,7 @@
 
 #include "filtering/filter_action.h"
 #include "message/email_troubles.h"
+#include "message/part_text.h"
 namespace ovx {
 
 ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystems& systems, const Logging& log,
@@ -22,13 +23,14 @@ ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystem
 
 FilterResult ContentFilter::run(EmailPtr& mail, std::vector<EmailPtr>& newMails, std::vector<EmailPtr>& parts) {
     parts_.clear();
+    told_.clear();
     parts_.push_back({std::move(mail), std::make_shared<LineConditions>(lines_)});
     for (const Rule& rule : rules_) {
         if (const Status valid = rule.settings.validate(); !valid) {
             log_.logError("Check Rule Settings", rule.settings.name, valid.error());
             continue;
         }
-        for (std::size_t i = parts_.size(); i-- > 0;) {
+        for (std::size_t i = 0, count = parts_.size(); i < count; ++i) {
             if (parts_[i].isDone || apply(rule, i, newMails)) continue;
             mail = std::move(parts_.front().mail);
             return FilterResult::notNow;
@@ -49,7 +51,7 @@ bool ContentFilter::apply(const Rule& rule, std::size_t part, std::vector<EmailP
             log_.logError("Rule Triggered", rule.settings.name, Status(MessageId::accessFailed, whyNoEmailIsMade()));
             return false;
         }
-        parts_.push_back({std::move(own), parts_[part].lines});
+        parts_.push_back({.mail = std::move(own), .lines = parts_[part].lines, .told = parts_[part].told});
         part = parts_.size() - 1;
     }
     log_.logResult("Rule Triggered", rule.settings.name, true);
@@ -89,18 +91,38 @@ std::optional<ContentFilter::Whom> ContentFilter::forWhom(const Rule& rule, cons
     return whom;
 }
 
-void ContentFilter::act(const Rule& rule, Part& part, std::vector<EmailPtr>& newMails) const {
+void ContentFilter::act(const Rule& rule, Part& part, std::vector<EmailPtr>& newMails) {
     const std::string text = part.mail->getTempFilePath();
     part.hasChanged = true;
     for (const ContentFilterActionSettings& action : rule.settings.actions) {
+        const std::size_t written = newMails.size();
         part.isDone = FilterAction(action, rule.tags, systems_, log_).run(part.mail, newMails) ==
                       FilterAction::Then::stopFiltering;
+        if (newMails.size() > written && !isNews(*newMails.back(), action.type == FilterActionType::sendCopyTo, part))
+            newMails.pop_back();
         if (part.isDone) break;
     }
     if (!part.mail)
         part.isDone = true;
     else if (part.mail->getTempFilePath() != text)
         part.lines = std::make_shared<LineConditions>(lines_);
+}
+
+// A copy says the same in other words, as long as it has all the files.
+bool ContentFilter::isNews(const Email& written, bool isCopy, Part& about) {
+    Told now{{}, written.getStrippedParts()};
+    for (const EmailAddress& to : written.getRecipients()) now.what.append(to.getAddress()).append("\n");
+    if (!isCopy)
+        now.what.append(written.getReader().getEnvelope().getSubject())
+            .append(readPartText(written.getReader(), 0).value_or(written.getUniqueId()));
+    const auto saysIt = [&](const Told& other) {
+        return other.what == now.what &&
+               std::ranges::all_of(other.lacks, [&](const auto& file) { return std::ranges::count(now.lacks, file); });
+    };
+    about.told.push_back(now.what);
+    const bool isNews = std::ranges::count(about.told, now.what) > std::ranges::count_if(told_, saysIt);
+    if (isNews) told_.push_back(std::move(now));
+    return isNews;
 }
 
 void ContentFilter::joinAlike() {

@@ -436,6 +436,48 @@ TEST_F(ContentFilteringTest, EachRecipientFaresAsIfTheMailWereHisAlone) {
         }
 }
 
+TEST_F(ContentFilteringTest, OthersHearOfAMailAsOftenAsIfItHadOneRecipient) {
+    Action copy = action(FilterActionType::sendCopyTo), notice = action(FilterActionType::sendEmail, "New", "Look.");
+    copy.addresses = {EmailAddress("archive@example.com")};
+    notice.addresses = {EmailAddress("bob@example.com"), EmailAddress("carl@far.example")};
+    Action naming = notice;
+    naming.text2.text = "For ####TOADDRESSCOMMALIST####";
+    const auto recipient = [](std::string_view name) { return condition(Type::anySmtpRecipient, name); };
+    const Action sign = action(FilterActionType::addSignature, "Bye.", "<p>Bye.</p>");
+    const std::tuple<Action, std::vector<Action>, std::size_t> cases[] = {
+        {sign, {copy}, 1},
+        {sign, {copy, notice}, 2},
+        {sign, {copy, copy}, 2},  // as with one
+        {sign, {naming}, 2},      // these differ
+        {action(FilterActionType::stripAllAttachments), {copy}, 1},
+    };
+    for (const auto& [first, then, written] : cases) {
+        filtering_.applySettings({});
+        addRule("Some", {{recipient("tim")}}, {first});
+        addRule("All", {{condition(Type::allEmails)}}, then);
+        EmailPtr mail = make(mailWithFiles);
+        (void)mail->addRecipient(EmailAddress("tim@example.com"), 100, false);
+        EXPECT_EQ(filter(mail), FilterResult::passed);
+        EXPECT_EQ(parts_.size(), 1U);
+        ASSERT_EQ(newMails_.size(), written) << first.describe() << " " << then[0].describe();
+        if (then[0].type == copy.type) {
+            EXPECT_EQ(newMails_[0]->getStrippedParts().size(), 0U);
+            EXPECT_THAT(TestEmails::textOf(*newMails_[0]), Not(HasSubstr("Bye.")));
+        }
+    }
+    // Rules about some recipients can have the same archive. It gets whatever files anybody gets.
+    for (const bool stripsFirst : {false, true}) {
+        filtering_.applySettings({});
+        if (!stripsFirst) addRule("Bob", {{recipient("bob")}}, {copy});
+        addRule("Tim", {{recipient("tim")}}, {action(FilterActionType::stripAllAttachments), copy});
+        if (stripsFirst) addRule("Bob", {{recipient("bob")}}, {copy});
+        EmailPtr mail = make(mailWithFiles);
+        (void)mail->addRecipient(EmailAddress("tim@example.com"), 100, false);
+        EXPECT_EQ(filter(mail), FilterResult::passed);
+        EXPECT_EQ(newMails_.size(), stripsFirst ? 2U : 1U);
+    }
+}
+
 TEST_F(ContentFilteringTest, PartsAreNoMoreThanTheDifferences) {
     const auto makeForMany = [] {
         EmailPtr mail = make(plainMail, "0@far.example");
