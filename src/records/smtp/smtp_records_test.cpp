@@ -144,15 +144,19 @@ TEST(SPAMSettings, OlderUsualValuesGetTheirNewMeaning) {
         "bayesignoregooddirs=Sent;Sent Items;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted E-mail;"
         "Deleted Mail;Deleted Email;Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can\r\n";
     const std::string marks = "usedkimfailrefusemail=0\r\ndkimfailsetflagspam=1\r\n";
+    const std::string whole = "dkimnoneaddcustomevent=SPAM-DKIM-NONE\r\n" + marks;
     const auto read = [](const std::string& text) {
         SettingsFileIni file(true);
         file.parse(text);
         return SettingsStoreIni<SMTPSettings>::read(file).spam;
     };
-    const SPAMSettings upgraded = read(dirs + marks);
+    const SPAMSettings upgraded = read(dirs + whole);
     EXPECT_TRUE(upgraded.bayesIgnoreGoodDirs.contains("Deleted Messages") && !upgraded.dkimFail.setSpamFlag);
-    const SPAMSettings chosen = read("bayesignoregooddirs=Trash\r\n" + marks);
-    EXPECT_TRUE(!chosen.bayesIgnoreGoodDirs.contains("Deleted Messages") && chosen.dkimFail.setSpamFlag);
+    const SPAMSettings ownDirs = read("bayesignoregooddirs=Trash\r\n" + whole);
+    EXPECT_TRUE(!ownDirs.bayesIgnoreGoodDirs.contains("Deleted Messages") && !ownDirs.dkimFail.setSpamFlag);
+    for (const std::string& chosen :
+         {marks, whole + "usedkimfailaddcustomevent=1\r\n", whole + "dkimbrokenisnone=1\r\n"})
+        EXPECT_TRUE(read(chosen).dkimFail.setSpamFlag) << chosen;
 }
 
 TEST(SPAMSettings, KeepsItsBlackListsInOrderAndApart) {

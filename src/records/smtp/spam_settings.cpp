@@ -22,7 +22,7 @@ void switchOffIfRetired(SPAMRBL& entry) {
     if (!containsTextNoCase(entry.name, terminated)) entry.name.append(" ").append(terminated);
 }
 
-// What was usual while a broken signature still marked a mail. No file of today has this very list.
+// What was usual while a broken signature still marked a mail.
 constexpr std::string_view formerIgnoredDirs =
     "Sent;Sent Items;Sent E-mail;Sent Mail;Sent Email;Deleted;Deleted Items;Deleted E-mail;Deleted Mail;Deleted Email;"
     "Trash;Trash Items;Trash E-mail;Trash Mail;Trash Email;Trash Can";
@@ -184,8 +184,10 @@ void SPAMSettings::readValues(const SettingsFileIni& file) {
         CustomEvent::eachField(spfNoneEvent, "spfnoneonly", readAgain);
         CustomEvent::eachField(spfNeutralEvent, "spfneutralonly", readAgain);
     }
-    if (bayesIgnoreGoodDirs == ExtensionList(formerIgnoredDirs)) {
-        bayesIgnoreGoodDirs = SPAMSettings().bayesIgnoreGoodDirs;
+    // A server writes all keys, also what nobody has chosen.
+    if (file.contains("dkimnoneaddcustomevent") && !file.contains("dkimbrokenisnone")) {
+        if (bayesIgnoreGoodDirs == ExtensionList(formerIgnoredDirs))
+            bayesIgnoreGoodDirs = SPAMSettings().bayesIgnoreGoodDirs;
         for (SpamActions* actions : {&dkimFail, &dkimPermError})
             if (!actions->refuse && !actions->event.add) actions->setSpamFlag = false;
     }

@@ -10,6 +10,15 @@
 #include "records/smtp/spam_rbl.h"
 namespace ovx {
 
+// A key that says nothing but that the file is not older than it.
+struct IsWritten {
+    bool operator==(const IsWritten&) const = default;
+};
+inline void readValue(const SettingsFileIni&, std::string_view, IsWritten&) {}
+inline void writeValue(SettingsFileIni& file, std::string_view key, IsWritten, const WriteOptions&) {
+    file.setValue(key, "1");
+}
+
 // Every anti-spam option of the SMTP service; part of its settings and of their file.
 // clang-format off
 struct SPAMSettings {
@@ -37,6 +46,7 @@ struct SPAMSettings {
     // A mailing list's footer breaks signatures, so a broken one counts as none (RFC 6376 6.1) unless somebody chooses
     // otherwise.
     bool        useDKIM = false;
+    IsWritten   brokenDKIMIsNone;  // older files, which lack it, have another usual value for what follows
     CustomEvent dkimPassEvent{false, "SPAM-DKIM-PASS"};
     SpamActions dkimFail{false, "DKIM failed: ####DKIMRESULTDETAIL####", false, {false, "SPAM-DKIM-FAIL"}};
     SpamActions dkimPermError{false, "DKIM failed: ####DKIMRESULTDETAIL####", false, {false, "SPAM-DKIM-PERMERROR"}};
@@ -141,7 +151,8 @@ struct SPAMSettings {
         field("spamblacklist",    r.spamBlackList);
         SpamActions::eachField(r.spamBlackListActions, "spamblacklist", field);
 
-        field("usedkim", r.useDKIM);
+        field("usedkim",          r.useDKIM);
+        field("dkimbrokenisnone", r.brokenDKIMIsNone);
         CustomEvent::eachField(r.dkimPassEvent,      "dkimpass",      field);
         SpamActions::eachField(r.dkimFail,           "dkimfail",      field);
         SpamActions::eachField(r.dkimPermError,      "dkimpermerror", field);
