@@ -59,6 +59,7 @@ TEST_F(IMAP4FetchTest, ReadingMarksMessages) {
            "> a FETCH 1 RFC822.TEXT\n< * 1 FETCH (RFC822.TEXT {3}\n< 1\n< )\n< a OK FETCH completed.\n");
     // What the server and others have noted on a message meanwhile stays.
     (void)open("ann")->changeFlags("TEST", "Inbox", {2}, {MailFlags::forwarded, 0});
+    expect(client, "> a NOOP\n< a OK NOOP completed.\n");  // its own marks are no client's business
     client.ask("FETCH 2 RFC822");
     EXPECT_EQ(open("ann")->viewDirectory("TEST", "Inbox")->findByUid(2)->flags.bits,
               MailFlags::forwarded | MailFlags::seen);

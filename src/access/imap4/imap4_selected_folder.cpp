@@ -22,7 +22,7 @@ void IMAP4SelectedFolder::announce(const AccountSubDirState& now, bool withExpun
             ++added;
         else if (!before)
             late.push_back(after->uid);
-        else if (before->flags != after->flags)
+        else if (before->flags != after->flags && flagsText(before->flags) != flagsText(after->flags))
             changed.push_back(*after);
     });
 
