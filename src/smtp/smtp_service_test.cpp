@@ -279,6 +279,12 @@ TEST_F(SMTPService, KeepsWhatItCouldNotLearn) {
     ask({.action = Action::learnFromUsers});
     EXPECT_THAT(log(), HasSubstr("Learned SPAM=1,"));
     EXPECT_TRUE(platform::folderExists(lost));
+
+    putMails("ann", "Junk", 1, "watches");
+    ASSERT_TRUE(platform::removeFile(AntiSpamStores::bayesPath) && platform::makeFolder(AntiSpamStores::bayesPath));
+    ask({.action = Action::learnFromUsers});
+    EXPECT_EQ(countMails("ann", "Junk"), 1);  // it is not safe in the database
+    EXPECT_EQ(failures->get().size(), 1u);
 }
 
 TEST_F(SMTPService, LearnsFromAFolderOrFilesWhenAsked) {

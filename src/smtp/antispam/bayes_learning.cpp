@@ -206,7 +206,7 @@ Status BayesLearning::learnFromFolder(AccountControl& account, const std::string
     return isFull && how.origin == Origin::manual ? Status(MessageId::bayesianMaxTokensReached) : Status();
 }
 
-// Whoever was moved meanwhile has no mark yet. The filter knows him all the same.
+// What was moved meanwhile has no mark yet. The filter knows it all the same.
 void BayesLearning::finish(const Lesson& lesson) {
     const auto account = accounts_.openAccount(client, lesson.user, lesson.domain, false);
     if (!account) return;
@@ -296,7 +296,9 @@ void BayesLearning::reset() {
 void BayesLearning::save(Origin origin) {
     control_.showAction("Saving database...");
     nextSave_.set();
-    if (!stores_.saveBayes(origin) || !stores_.bayes.isLoaded()) return;
+    if (!stores_.saveBayes(origin))
+        return control_.tellFailure(std::string(AntiSpamStores::bayesPath), MessageId::accessFailed);
+    if (!stores_.bayes.isLoaded()) return;
     for (const Lesson& lesson : std::exchange(lessons_, {})) finish(lesson);
 }
 
