@@ -390,9 +390,11 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     };
     const std::string people = person("ann", there + "Accounts\\Alt.Test\\Ann\\") +
                                person("bob", "config\\accounts\\alt.test\\bob\\") + person("cid", "post\\cid\\");
-    write("config\\mailserver.ini", "adminuser=admin\r\nadminpass=mine\r\n");
+    write("config\\mailserver.ini", "adminuser=admin\r\nadminpass=mine\r\nusebindips=1\r\nbindips=127.0.0.1\r\n");
     load();
-    write(older / "config\\mailserver.ini", "accountpath=" + there + "accounts\r\nadminuser=old\r\nadminpass=old\r\n");
+    write(older / "config\\mailserver.ini", "accountpath=" + there +
+                                                "accounts\r\nadminuser=old\r\nadminpass=old\r\n"
+                                                "usebindips=1\r\nbindips=203.0.113.7\r\n");
     write(from + "domains.ini", "{ -\r\nenabled=1\r\ndomain=alt.test\r\ndir=" + there + "accounts\\ALT.test\r\n}\r\n");
     write(from + "users.ini",
           people + person("far", "D:\\far\\") + person("up", "..\\up\\") + person("out", there + "..\\..\\out\\"));
@@ -408,6 +410,7 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     EXPECT_THAT(takeOver(older.path()), IsEmpty());
     EXPECT_EQ(count("ann") + count("bob"), 2u);
     EXPECT_TRUE(server.checkAdminLogin("admin", "mine"));
+    EXPECT_EQ(server.getSettings<MailServerSettings>()->bindIPs.join(), "127.0.0.1");
 
     // Both go on for a while, and then it comes once more.
     for (const auto* address : {"ann@alt.test", "cid@alt.test"}) {

@@ -9,6 +9,7 @@
 #include "core/catalogue/languages.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
+#include "net/tcp_socket.h"
 #include "platform/native_paths.h"
 #include "records/webmail/web_mail_settings.h"
 #include "server/mail_system.h"
@@ -37,6 +38,12 @@ void convert(WebMailSettings& settings) {
     settings.useArchiveButton = settings.useJunkButton = true;
     settings.archiveButtonToDir = "Archive";
     settings.junkButtonToDir = "Junk E-mail";
+}
+
+bool areOfThisMachine(const ExtensionList& addresses) {
+    return std::ranges::any_of(addresses.items(), [](const std::string& address) {
+        return TCPSocket(IPLookupMode::ip4ThenIp6).listen(0, address);
+    });
 }
 
 void convert(Group& group) {
@@ -130,6 +137,14 @@ private:
         set("accountpath", root);
         if (login_ == AdminLogin::staysAsItIs && !now.getValue("adminuser").value_or("").empty())
             for (const std::string_view key : {"adminuser", "adminpass"}) set(key, now.getValue(key).value_or(""));
+        // Nobody could reach the server at another computer's addresses.
+        const auto general = SettingsStoreIni<MailServerSettings>::read(next);
+        if (general.useBindIPs && !areOfThisMachine(general.bindIPs)) {
+            set("usebindips", now.getValue("usebindips").value_or("0"));
+            set("bindips", now.getValue("bindips").value_or(""));
+        }
+        // Its lists of allowed and blocked addresses may be from before IPv6.
+        if (!next.contains("iplookupmode")) next.setValue("iplookupmode", "0");
         if (const Status brought = older_->bringRegistry(root, hasUsers, former_); !brought || !read) return brought;
         return statusOf(next.save(file), MessageId::importCopyFailed);
     }
