@@ -3,7 +3,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/list_round.h"
-#include "accounts/state/mailbox_folders.h"
 #include "core/files/paths.h"
 #include "store/hurry.h"
 
@@ -215,9 +214,7 @@ bool Accounts::isReachable(const EmailAddress& recipient) const {
     const std::string place = destination.localUser     ? destination.localUser->dir
                               : destination.mailingList ? destination.mailingList->file.str()
                                                         : std::string();
-    if (place.empty() || platform::folderExists(place)) return true;
-    const std::string above = folderAbove(place);
-    return !platform::folderIsAbsent(above) && !state_->accountRoot.isDiskGone(above);
+    return place.empty() || !state_->accountRoot.isMissing(place);
 }
 std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
     const OpenAccount account = openMailboxOf(recipient);

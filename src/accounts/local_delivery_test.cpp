@@ -204,6 +204,14 @@ TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
     EXPECT_TRUE(platform::listNames(place).value_or({"?"}).empty());
     ASSERT_TRUE(platform::removeFolder(place) && platform::moveFile(root() + "elsewhere", place));
     EXPECT_EQ(deliver(*mail), "");
+
+    const std::string mailbox = place + "eve\\";  // or on a mailbox
+    ASSERT_TRUE(platform::replaceFile(note, noted + mailbox + "\r\n"));
+    ASSERT_TRUE(platform::moveFile(mailbox, root() + "elsewhere") && platform::makeFolder(mailbox));
+    EXPECT_EQ(accounts.logIn("TEST", "eve@b.com", "secret", true).error(), MessageId::accountAccessFailed);
+    EXPECT_FALSE(accounts.isReachable(EmailAddress("eve@b.com")));
+    EXPECT_EQ(deliver(*make({"eve@b.com"})), "eve@b.com ");
+    EXPECT_TRUE(platform::folderIsAbsent(mailbox + "Inbox"));
 }
 
 TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {

@@ -26,6 +26,10 @@ std::string readNote(const std::string& file) {
     const auto lines = readLines(file);
     return lines.empty() ? std::string() : lines.front();
 }
+// But for locks, which whoever looks for accounts may have made.
+bool isEmpty(const std::vector<std::string>& names) {
+    return std::ranges::all_of(names, [](const auto& name) { return name == "sync" || name == "editsync"; });
+}
 }  // namespace
 
 Status AccountRoot::check(const std::string& root) const {
@@ -39,8 +43,7 @@ Status AccountRoot::check(const std::string& root) const {
     }
     const auto names = platform::listNames(root);
     if (!names && !names.isAbsent()) return {MessageId::accountsDirectoryAccessFailed, names.cause()};
-    const auto isLock = [](const std::string& name) { return name == "sync" || name == "editsync"; };
-    if (names && !std::ranges::all_of(*names, isLock)) return {};
+    if (names && !isEmpty(*names)) return {};
     return {MessageId::accountsDirectoryAccessFailed,
             "the accounts are not there, is their disk mounted? To begin anew, delete " + file};
 }
@@ -57,15 +60,20 @@ void AccountRoot::note(const std::string& root) {
 }
 
 platform::Done AccountRoot::provideMailbox(const std::string& folder) {
-    const std::string place = folderAbove(folder);
-    if (platform::isMountPoint(place)) noteDisk(place);
-    if (!platform::folderExists(folder) && isDiskGone(place)) return platform::Cause::absent();
+    for (const std::string& place : {folder, folderAbove(folder)})
+        if (platform::isMountPoint(place)) noteDisk(place);
+    if (isMissing(folder)) return platform::Cause::absent();
     return makeMailboxFolder(folder);
+}
+bool AccountRoot::isMissing(const std::string& mailbox) const {
+    if (platform::folderExists(mailbox)) return isDiskGone(mailbox);
+    const std::string above = folderAbove(mailbox);
+    return platform::folderIsAbsent(above) || isDiskGone(above);
 }
 bool AccountRoot::isDiskGone(const std::string& folder) const {
     if (platform::isMountPoint(folder)) return false;
     const auto names = platform::listNames(folder);
-    return names && names->empty() && std::ranges::count(readLines(noteFile_.get()), folder) > 0;
+    return names && isEmpty(*names) && std::ranges::count(readLines(noteFile_.get()), folder) > 0;
 }
 void AccountRoot::noteDisk(const std::string& folder) {
     const std::string file = noteFile_.get();
