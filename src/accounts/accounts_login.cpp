@@ -134,7 +134,8 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
             "Update record",
             [&](ODBCAccess& access) { return access.updatePassword(userName, domainName, row.password); },
             "Successfully updated password.");
-        if (!table->status() && !turn.keepForLater(*table, changed, domainName)) return {.status = table->status()};
+        if (!table->status() && !turn.keepForLater(*table, *user, changed, domainName))
+            return {.status = table->status()};
     }
     state_->writer.setPassword(turn, userName, domainName, changed.password);
     return {};

@@ -558,7 +558,8 @@ TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
     });
     EXPECT_TRUE(accounts.load(errors));
     EditHandle session = begin();
-    for (const std::string_view name : {"ann", "bob", "eve"}) EXPECT_EQ(told(session->addUser(newUser(name))), "");
+    for (const std::string_view name : {"ann", "bob", "dan", "eve"})
+        EXPECT_EQ(told(session->addUser(newUser(name))), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
 
     ASSERT_TRUE(platform::moveFile(place / "db", place / "away"));
@@ -569,6 +570,7 @@ TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
     EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
     EXPECT_TRUE(accounts.changePassword("bob", "a.com", "newbob", "other", "other").status);
+    EXPECT_TRUE(accounts.changePassword("dan", "a.com", "newdan", "other", "other").status);
     session = begin();
     UserEdit eve = get("eve");
     eve.user.enabled = false;
@@ -577,14 +579,28 @@ TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
     accounts.cancelEdit(session);
     const auto logins = [](Accounts& from) {
         std::string text;
-        for (const auto& [login, password] :
-             {std::pair("ann", "newann"), std::pair("bob", "other"), std::pair("eve", "neweve")})
+        for (const auto& [login, password] : {std::pair("ann", "newann"), std::pair("bob", "other"),
+                                              std::pair("dan", "other"), std::pair("eve", "neweve")})
             if (from.logIn("TEST", std::string(login) + "@a.com", password, true)) text.append(login).append(" ");
         return text;
     };
-    EXPECT_EQ(logins(accounts), "bob eve ");
+    EXPECT_EQ(logins(accounts), "bob dan eve ");
     EXPECT_FALSE(accounts.saveChangedPasswords(errors));
     EXPECT_TRUE(accounts.hasChangedPasswords());
+
+    // What has changed there meanwhile stays: one got another password, and one was disabled.
+    MailServerSettings there = *systems.general.get();
+    there.odbcConnectString = "Driver=SQLite3;Database=" + platform::nativePath(place / "away\\users.db");
+    ODBCAccess table(there);
+    ASSERT_EQ(table.open(), "");
+    ASSERT_EQ(table.openTable(false), "");
+    EXPECT_EQ(table.updatePassword("ann", "a.com", "there"), "");
+    ODBCUserRow was, dan;
+    was.domain = dan.domain = "a.com";
+    was.user = dan.user = "dan";
+    was.enabled = true;
+    EXPECT_EQ(table.updateUser(was, dan), "");
+    table.close();
 
     // A new start knows it, and so does the database once it is back.
     ASSERT_TRUE(platform::moveFile(place / "away", place / "db"));
@@ -596,6 +612,7 @@ TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
     EXPECT_FALSE(accounts.hasChangedPasswords());
     EXPECT_TRUE(accounts.load(errors));
     EXPECT_EQ(logins(accounts), "bob eve ");
+    EXPECT_EQ(get("ann").user.password.str(), "there");
 }
 
 TEST_F(AccountsEditing, ChecksAWholeUser) {

@@ -149,8 +149,8 @@ private:
         if (!table) return made;
         writeUserRow(*table, renaming_, edit_);
         // A silent database is no reason to let somebody in who was just disabled.
-        const bool mayWait = !isNew() && !renaming_ && !series;
-        if (table->status() || !mayWait || !turn.keepForLater(*table, edit_.user, edit_.domain.str()))
+        const bool mayWait = formerRecord_ && !renaming_ && !series;
+        if (table->status() || !mayWait || !turn.keepForLater(*table, *formerRecord_, edit_.user, edit_.domain.str()))
             table->warn(made);
         if (series && table->status()) series->table = std::move(table);
         return made;
@@ -160,6 +160,7 @@ private:
         const RegistryDomain* target = next.findDomain(edit_.domain.str());
         if (!target) return AccountChange::refuse(MessageId::domainDoesNotExist);
         const User* before = next.findUser(oldUser_, oldDomain_);
+        if (before) formerRecord_ = *before;
         const AccountSettings* former = former_ ? &*former_ : nullptr;
         if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
             equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
@@ -204,6 +205,7 @@ private:
     const std::string oldUser_, oldDomain_;
     UserEdit edit_;
     std::optional<NameChange> renaming_;
+    std::optional<User> formerRecord_;
     std::optional<AccountSettings> former_;  // what the account has now; nothing when that cannot be read
     bool isWellFormed_ = true, isFolderNew_ = false, isSameAccount_ = false;  // as `enterInto` found
 };

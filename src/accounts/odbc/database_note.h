@@ -8,8 +8,9 @@
 namespace ovx {
 
 // What a file among the accounts says of the users in the database: that there were any, so that an empty table is none
-// of a new installation; and the records that are in force here, but did not get there since the database was silent.
-// So whoever was disabled meanwhile stays so, also after a restart. For whoever has the turn at the users' source.
+// of a new installation; and the changes that are in force here, but did not get there since the database was silent.
+// So whoever was disabled meanwhile stays so, also after a restart, and keeps what has changed there besides. For
+// whoever has the turn at the users' source.
 class DatabaseNote {
 public:
     explicit DatabaseNote(std::string_view accountRoot);
@@ -19,10 +20,13 @@ public:
 
     struct Waiting {
         std::string domain;
-        User user;
+        User before, user;  // as the database had him, and as he is here
+        // Into the record that the database has by now; false when it says the same already.
+        bool putInto(User& now) const;
     };
     const std::vector<Waiting>& waiting() const { return waiting_; }
-    bool keep(std::string_view domain, const User& user);  // in place of a former one; false: the disk refuses it
+    // A change of a user; false: the disk refuses it.
+    bool keep(std::string_view domain, const User& before, const User& user);
     void forget(std::string_view domain, std::string_view user);
     // To a table that is open for changes. Who is there no more stays away. Answers the last error; what met one waits
     // on.

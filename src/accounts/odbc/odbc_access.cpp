@@ -232,8 +232,24 @@ struct ODBCAccess::State {
         return error;
     }
 
-    std::string writeUser(const ODBCUserRow& row, bool onlyIfThere) {
-        const ODBCStatement::Values values{row.domain, row.user, row.password, row.group, row.directory, row.enabled};
+    static ODBCStatement::Values valuesOf(const ODBCUserRow& row) {  // in the order of the columns
+        return {row.domain, row.user, row.password, row.group, row.directory, row.enabled};
+    }
+    std::string updateUser(const ODBCUserRow& before, const ODBCUserRow& row) {
+        const ODBCStatement::Values former = valuesOf(before), all = valuesOf(row);
+        ODBCStatement::Values values;
+        std::string changes;
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            if (all[i] == former[i]) continue;
+            changes += (values.empty() ? "" : ",") + nameOf(Column(i)) + "=?";
+            values.push_back(all[i]);
+        }
+        if (values.empty()) return {};
+        return changeRows({{domain, row.domain}, {user, row.user}}, "UPDATE " + tableText() + " SET " + changes, values,
+                          notUpdated);
+    }
+    std::string writeUser(const ODBCUserRow& row) {
+        const ODBCStatement::Values values = valuesOf(row);
         std::string columns, changes, marks;
         for (int i = 0; i < columnCount; ++i) {
             const std::string name = nameOf(Column(i));
@@ -244,7 +260,7 @@ struct ODBCAccess::State {
         std::size_t found = 0;
         if (std::string error = changeRows({{domain, row.domain}, {user, row.user}},
                                            "UPDATE " + tableText() + " SET " + changes, values, notUpdated, &found);
-            !error.empty() || found > 0 || onlyIfThere)
+            !error.empty() || found > 0)
             return error;
         return runChange("INSERT INTO " + tableText() + " (" + columns + ") VALUES (" + marks + ")", values,
                          notUpdated);
@@ -348,10 +364,10 @@ std::string ODBCAccess::commit() {
 }
 
 std::string ODBCAccess::writeUser(const ODBCUserRow& row) {
-    return change([row](State& s) { return s.writeUser(row, false); });
+    return change([row](State& s) { return s.writeUser(row); });
 }
-std::string ODBCAccess::updateUser(const ODBCUserRow& row) {
-    return change([row](State& s) { return s.writeUser(row, true); });
+std::string ODBCAccess::updateUser(const ODBCUserRow& before, const ODBCUserRow& row) {
+    return change([before, row](State& s) { return s.updateUser(before, row); });
 }
 std::string ODBCAccess::updatePassword(std::string_view user, std::string_view domain, std::string_view stored) {
     return change([user = std::string(user), domain = std::string(domain), stored = std::string(stored)](State& s) {

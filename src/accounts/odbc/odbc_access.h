@@ -38,8 +38,9 @@ public:
     bool isModifying() const;
     [[nodiscard]] std::string beginTransaction();
     [[nodiscard]] std::string commit();
-    [[nodiscard]] std::string writeUser(const ODBCUserRow& row);   // updates or inserts it
-    [[nodiscard]] std::string updateUser(const ODBCUserRow& row);  // if it is there
+    [[nodiscard]] std::string writeUser(const ODBCUserRow& row);  // updates or inserts it
+    // Writes only what differs from `before`, if the user is there.
+    [[nodiscard]] std::string updateUser(const ODBCUserRow& before, const ODBCUserRow& row);
     [[nodiscard]] std::string updatePassword(std::string_view user, std::string_view domain, std::string_view stored);
     [[nodiscard]] std::string deleteUser(std::string_view user, std::string_view domain);
     [[nodiscard]] std::string deleteDomainUsers(std::string_view domain);

@@ -29,9 +29,9 @@ void UserTable::bringWaiting() {
     const std::string error = note_.bringTo(database_, scramble_);
     log_.logResult(action_, withCause("Update records that waited for the database.", error), error.empty());
 }
-bool UserTable::keepForLater(const User& user, std::string_view domain) {
+bool UserTable::keepForLater(const User& before, const User& user, std::string_view domain) {
     if (error_ != MessageId::odbcConnectFailed && !database_.wasSilent()) return false;
-    const bool isKept = note_.keep(domain, user);
+    const bool isKept = note_.keep(domain, before, user);
     log_.logResult(action_,
                    joinAddress(user.name.str(), domain) + ": In force here, and written once the database answers.",
                    isKept);
@@ -82,7 +82,7 @@ void UserTable::follow(const Registry& before, const Registry& after) {
     });
     if (isDone || !hasWaiting()) return;
     eachChange([&](const std::string& domain, const User* was, const User* is) {
-        if (was && is) keepForLater(*is, domain);
+        if (was && is) keepForLater(*was, *is, domain);
     });
 }
 

@@ -25,9 +25,8 @@ public:
     using Work = std::function<std::string(ODBCAccess& table)>;
     bool run(std::string_view what, const Work& work, std::string_view whenDone = {});
     std::string write(ODBCAccess& table, const User& user, std::string_view domain);
-    // After a failure: whether the database has not answered and gets the record of this user, who is there, once it
-    // does.
-    bool keepForLater(const User& user, std::string_view domain);
+    // After a failure: whether the database has not answered and gets this change of a user once it does.
+    bool keepForLater(const User& before, const User& user, std::string_view domain);
     bool hasWaiting() const { return !note_.waiting().empty(); }
     // Whatever became another user on the way from one state to the other.
     void follow(const Registry& before, const Registry& after);

@@ -258,7 +258,7 @@ private:
         if (error.empty()) error = note.bringTo(database, settings_.encryptPasswords);
         log_.logResult("Load", withCause("Update records that waited for the database.", error), error.empty());
     }
-    bool readUserTable(ODBCAccess& database, const DatabaseNote& note) {
+    bool readUserTable(ODBCAccess& database, DatabaseNote& note) {
         if (const std::string error = database.openTable(true); !error.empty()) {
             log_.logResult("Load", "Load users. Open user table (" + error + ").", false);
             errors_.push_back(database.wasSilent() ? MessageId::odbcConnectFailed : MessageId::odbcTableNotOpened);
@@ -292,9 +292,15 @@ private:
         }
         files_.emptySince_.reset();
         note.setUsers(!users.empty());
-        for (const auto& [domain, user] : note.waiting())
-            if (const auto found = users.find(domain); found != users.end() && found->second.contains(user.name.str()))
-                takeUser(users, domain, user, {}, nullptr);
+        for (const DatabaseNote::Waiting& one : std::vector(note.waiting())) {
+            const auto found = users.find(one.domain);
+            const User* there = found == users.end() ? nullptr : found->second.find(one.user.name.str());
+            if (!there) continue;
+            if (User user = *there; one.putInto(user))
+                takeUser(users, one.domain, std::move(user), {}, nullptr);
+            else
+                note.forget(one.domain, one.user.name.str());  // somebody has done the same there
+        }
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
         return files_.isDatabaseRead_ = true;

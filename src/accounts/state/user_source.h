@@ -35,8 +35,8 @@ public:
         }
 
         // After a failure of the database: see `UserTable::keepForLater`.
-        bool keepForLater(UserTable& table, const User& user, std::string_view domain) const {
-            const bool isKept = table.keepForLater(user, domain);
+        bool keepForLater(UserTable& table, const User& before, const User& user, std::string_view domain) const {
+            const bool isKept = table.keepForLater(before, user, domain);
             if (isKept) source_.hasWaiting_ = true;
             return isKept;
         }
