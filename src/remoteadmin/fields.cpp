@@ -96,6 +96,14 @@ std::vector<const JsonValue*> PostedValue::items() const {
     for (std::size_t i = 0; array.isList() && i < array.size(); ++i) items.push_back(&array.at(i));
     return items;
 }
+std::vector<const JsonValue*> PostedValue::objects() const {
+    std::vector<const JsonValue*> objects = items();
+    std::erase_if(objects, [&](const JsonValue* item) {
+        if (!isObjectOrNull(*item) && !fault_) fault_ = writeCompactJson(*item);
+        return !isObjectOrNull(*item);
+    });
+    return objects;
+}
 std::vector<std::string> PostedValue::texts() const {
     std::vector<std::string> texts;
     for (const JsonValue* item : items())

@@ -58,10 +58,11 @@ public:
     unsigned number() const;  // a text counts with its leading digits
     int integer() const;
     std::string text() const;
-    const JsonValue& json() const;                // a form's text parsed; null when it is no JSON
-    std::vector<const JsonValue*> items() const;  // of a JSON array; they live as long as this
-    std::vector<std::string> texts() const;       // the strings among them
-    // What the two have met that is no list, or no string. The walk over a table refuses it by itself.
+    const JsonValue& json() const;                  // a form's text parsed; null when it is no JSON
+    std::vector<const JsonValue*> items() const;    // of a JSON array; they live as long as this
+    std::vector<const JsonValue*> objects() const;  // and nulls among them, which count as empty ones
+    std::vector<std::string> texts() const;         // the strings among them
+    // What these have met that is no list, or not what was asked for. The walk over a table refuses it by itself.
     const std::optional<std::string>& getFault() const { return fault_; }
 
 private:
@@ -188,10 +189,8 @@ public:
         shownRecords(key, list, table, form);
         posted(key, [&](const PostedValue& value) {
             Records stored = std::exchange(list, {});
-            for (const JsonValue* element : value.items()) {
-                if (!isObjectOrNull(*element)) return refuseEntry(key, writeCompactJson(*element));
+            for (const JsonValue* element : value.objects())
                 if (const Status taken = take(*element, stored); !taken) return taken;
-            }
             return Status();
         });
     }

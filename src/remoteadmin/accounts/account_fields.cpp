@@ -39,9 +39,9 @@ void pathField(Fields& field, std::string_view key, const std::string& path, Mes
 
 void addressesField(Fields& field, std::string_view key, AddressesInOrder& list, unsigned limit) {
     field.texts(key, list, ListForm::jsonText, [&](const std::vector<std::string>& posted) {
-        for (const std::string& text : posted)
-            if (!text.empty() && !list.find(text) && !EmailAddress(text).isValid()) return refuseEntry(key, text);
         list = mergeAddresses(list, posted, limit);
+        for (const std::string& text : posted)
+            if (!text.empty() && !list.find(text)) return refuseEntry(key, text);
         return Status();
     });
 }

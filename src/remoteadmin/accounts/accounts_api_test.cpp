@@ -323,14 +323,22 @@ TEST_F(AdminAccountsTest, LimitsAreThePostedGroupsAndRefuseOnlyAdditions) {
                                   {"redirectionAddresses", writeCompactJson(addresses)}});
     };
     setLimits("250");
-    EXPECT_EQ(post(10, 300), "saved");
+    EXPECT_EQ(post(10, 260), "errorListEntry");
+    EXPECT_EQ(post(10, 259), "saved");
     Texts stored = user("ann");
     for (const char* key : {"addressBookEntries", "customFilters", "redirectionAddresses"})
         EXPECT_EQ(PostedValue(stored[key]).items().size(), 250u) << key;
 
     setLimits("5");
     stored["maxCustomFilters"] = "5";
-    EXPECT_EQ(post(0, 300), "saved");
+    EXPECT_EQ(post(10, 259), "saved");
+    for (const auto& [key, one] : Texts{{"addressBookEntries", R"({"displayName":"n","emailAddress":"n@x.org"})"},
+                                        {"customFilters", R"({"subjectContains":"n"})"},
+                                        {"redirectionAddresses", R"("n@x.org")"}}) {
+        std::string more = stored[key];
+        more.insert(1, one + ",");
+        EXPECT_EQ(changeUser("ann", {{key, more}}), "errorListEntry") << key;
+    }
     EXPECT_EQ(user("ann"), stored);
 }
 

@@ -25,16 +25,24 @@ Status checkItems(std::string_view key, const std::vector<Item>& items,
     return {};
 }
 
+// Where the book is full it takes none besides those that it has.
+template <class Item>
+Status checkRoom(std::string_view key, const std::vector<Item>& items, const AddressBook& book) {
+    for (const Item& item : items) {
+        const std::string& name = item.commonName;
+        if (!book.findEntry(name) && !book.findGroup(name)) return refuseEntry(key, name);
+    }
+    return {};
+}
+
 template <class Item>
 std::vector<Item> readItems(const PostedValue& list, const ContactKeys& keys,
                             void (*table)(Fields&, Item&, const ContactKeys&)) {
-    const auto elements = list.items();
+    const auto elements = list.objects();
     std::vector<Item> items;
     items.reserve(elements.size());
     for (const JsonValue* element : elements)
-        if (isObjectOrNull(*element))
-            items.push_back(
-                recordFromJson<Item>(*element, [&](Fields& field, Item& item) { table(field, item, keys); }));
+        items.push_back(recordFromJson<Item>(*element, [&](Fields& field, Item& item) { table(field, item, keys); }));
     return items;
 }
 
@@ -68,17 +76,19 @@ void addressBookFields(Fields& field, AddressBook& book, const ContactKeys& keys
     const auto group = [&](Fields& row, AddressBookGroup& one) { contactGroupFields(row, one, keys); };
     field.shownRecords(keys.entries, book.entries(), contact, ListForm::jsonText);
     field.posted(keys.entries, [&](const PostedValue& list) {
-        auto entries = readContacts(list, keys);
+        const auto entries = readContacts(list, keys);
         const Status sound = checkItems(keys.entries, entries, &AddressBook::findEntry, &AddressBook::addEntry, book);
-        if (sound && list.json().isList()) book.replaceEntries(std::move(entries));
-        return sound;
+        if (!sound || !list.json().isList()) return sound;
+        book.replaceEntries(entries);
+        return checkRoom(keys.entries, entries, book);
     });
     field.shownRecords(keys.groups, book.groups(), group, ListForm::jsonText);
     field.posted(keys.groups, [&](const PostedValue& list) {
-        auto groups = readItems(list, keys, contactGroupFields);
+        const auto groups = readItems(list, keys, contactGroupFields);
         const Status sound = checkItems(keys.groups, groups, &AddressBook::findGroup, &AddressBook::addGroup, book);
-        if (sound && list.json().isList()) book.replaceGroups(std::move(groups));
-        return sound;
+        if (!sound || !list.json().isList()) return sound;
+        book.replaceGroups(groups);
+        return checkRoom(keys.groups, groups, book);
     });
 }
 

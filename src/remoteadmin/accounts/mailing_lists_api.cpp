@@ -24,9 +24,9 @@ void notifyAddresses(Fields& field, MailingListSettings& s) {
         if (posted.empty()) posted.push_back(single);
         const std::vector<EmailAddress> stored = std::exchange(s.notifyAddresses.items, {});
         for (const std::string& address : posted) {
-            const bool isStored = std::ranges::count(stored, EmailAddress(address)) > 0;
-            if (!isStored && s.notifyAddresses.items.size() >= s.maxAddresses) continue;
-            if (!s.notifyAddresses.add(address) && !isStored && !address.empty())
+            const bool isStored = address.empty() || std::ranges::count(stored, EmailAddress(address)) > 0;
+            const bool hasRoom = isStored || s.notifyAddresses.items.size() < s.maxAddresses;
+            if (!(hasRoom && s.notifyAddresses.add(address)) && !isStored)
                 return refuseEntry("notifyAddresses", address);
         }
         return Status();

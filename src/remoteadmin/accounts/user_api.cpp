@@ -24,8 +24,7 @@ void customFilters(Fields& field, std::string_view key, AccountFilter& filter) {
         std::vector<AccountCustomFilter> stored = std::exchange(filter.customFilters, {});
         std::size_t room = std::max<std::size_t>(filter.maxCustomFilters, stored.size());
         std::vector<std::pair<AccountCustomFilter, bool>> posted;
-        for (const JsonValue* element : value.items()) {
-            if (!isObjectOrNull(*element)) continue;
+        for (const JsonValue* element : value.objects()) {
             const auto read = recordFromJson<AccountCustomFilter>(*element, customFilterFields);
             const auto known = std::ranges::find(stored, read);
             posted.emplace_back(read, known != stored.end());
@@ -34,10 +33,11 @@ void customFilters(Fields& field, std::string_view key, AccountFilter& filter) {
             --room;
         }
         for (const auto& [one, isStored] : posted) {
-            if (!isStored && room == 0) continue;
+            if (!isStored && room == 0) return refuseEntry(key, one.describe());
             if (!isStored) --room;
             filter.customFilters.push_back(one);
         }
+        return Status();
     });
 }
 

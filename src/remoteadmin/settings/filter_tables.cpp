@@ -205,15 +205,18 @@ void contentActionFields(Fields& field, ContentFilterActionSettings& a) {
 bool hasType(const ContentFilterConditionSettingsEx& c) { return c.condition.type != ConditionType::invalid; }
 bool hasType(const Action& a) { return a.type != FilterActionType::invalidAction; }
 
-// Conditions or actions: they stay unless a list is posted, of which those of an unknown type are dropped.
+// Conditions or actions: they stay unless a list is posted. Without one of them a rule would do more than it says.
 template <class Part>
 void parts(Fields& field, std::string_view key, std::vector<Part>& list, void (*table)(Fields&, Part&)) {
     field.shownRecords(key, list, table);
     field.posted(key, [&](const PostedValue& posted) {
-        if (!field.isPosted(key) || !(posted.json().isList() || posted.json().isNull())) return;
+        if (!field.isPosted(key) || !(posted.json().isList() || posted.json().isNull())) return Status();
         list.clear();
-        for (const JsonValue* element : posted.items())
-            if (Part part = recordFromJson<Part>(*element, table); hasType(part)) list.push_back(std::move(part));
+        for (const JsonValue* element : posted.items()) {
+            if (const Status read = fieldsFromJson(*element, list.emplace_back(), table); !read) return read;
+            if (!hasType(list.back())) return refuseEntry(key, writeCompactJson(*element));
+        }
+        return Status();
     });
 }
 

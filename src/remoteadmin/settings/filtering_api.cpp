@@ -75,16 +75,17 @@ void filters(Fields& field, std::string_view key, FilterList<Entry, taken>& list
     field.records(key, list, table, [&](const JsonValue& element, const auto& stored) -> Status {
         const Entry* original = stored.find(element.get("originalName").viewText());
         Entry entry = original && !original->name.empty() ? *original : Entry();
-        (void)fieldsFromJson(element, entry, table);
+        const Status read = fieldsFromJson(element, entry, table);
 
         if (const Entry* namesake = stored.find(entry.name)) {
             const JsonValue shown = fieldsToJson(*namesake, table);
-            if (saysAllOf(element, shown) || saysAllOf(fieldsToJson(entry, table), shown)) {
+            if (saysAllOf(element, shown) || (read && saysAllOf(fieldsToJson(entry, table), shown))) {
                 if (list.has(entry.name)) return taken;
                 list.items.push_back(*namesake);  // it is checked with the whole list
                 return {};
             }
         }
+        if (!read) return read;
         const Status valid = validateParts(element, entry);
         return valid ? list.add(entry) : valid;
     });

@@ -55,7 +55,7 @@ void staticRoutes(Fields& field, std::string_view key, OutMailSettings& s) {
 template <class Entry, MessageId taken, class Table>
 void plainEntries(Fields& field, std::string_view key, DomainEntries<Entry, taken>& list, Table&& table) {
     field.records(key, list, table, [&](const JsonValue& element, const auto&) {
-        return isObjectOrNull(element) ? list.add(recordFromJson<Entry>(element, table, Strictness::loose)) : Status();
+        return list.add(recordFromJson<Entry>(element, table, Strictness::loose));
     });
 }
 

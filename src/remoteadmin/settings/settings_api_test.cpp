@@ -215,12 +215,12 @@ TEST_F(SettingsApi, ARefusalHasItsKeyAndChangesNothing) {
          {{"rules", R"([{"name":"Off","conditions":[{"type":"body"}]}])"}},
          "errorContentFilterInvalidString"},
         {"contentfiltering",
-         {{"rules", R"([{"name":"A","enabled":true,"conditions":[{"type":"ALL"}]}])"}},
+         {{"rules", R"([{"name":"A","enabled":true,"conditions":[]}])"}},
          "errorContentFilterRuleNoConditions"},
         {"contentfiltering",
          {{"rules",
            R"([{"name":"A","enabled":true,"conditions":[{"type":"all"}],
-           "actions":[{"type":"stripAllInfectedParts"}]}])"}},
+           "actions":[]}])"}},
          "errorContentFilterRuleNoActions"},
         {"antivirusfiltering", {{"scanners", R"([{"name":"a"},{"name":"A"}])"}}, "errorAntivirusScannerAlreadyExists"},
         {"wizardstaticroute", {{"domain", "a.org"}, {"method", "relay"}}, "errorWizardStaticRouteNoRelayHost"},
@@ -258,6 +258,11 @@ TEST_F(SettingsApi, AFaultyEntryRefusesItsListAndIsNamed) {
         EXPECT_EQ(answer["field"].asText(), key);
         EXPECT_EQ(answer["entry"].asText(), entry);
         EXPECT_EQ(admin.get(path).body, before) << key;
+    }
+    // Without one of its conditions a rule would delete more.
+    for (const std::string part : {"conditions", "actions"}) {
+        const std::string rules = R"([{"name":"A",")" + part + R"(":[{"type":"spam"},{"type":"none"}]}])";
+        EXPECT_EQ(admin.post("contentfiltering", {{"rules", rules}})["field"].asText(), part);
     }
 }
 

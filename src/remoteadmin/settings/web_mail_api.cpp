@@ -46,7 +46,6 @@ template <class Entry, class Store>
 void storedList(Fields& field, std::string_view key, std::vector<Entry>& list, void (*table)(Fields&, Entry&),
                 Store&& store) {
     field.records(key, list, table, [&](const JsonValue& element, const auto&) -> Status {
-        if (!isObjectOrNull(element)) return {};
         const Result<bool> hadRoom = store(recordFromJson<Entry>(element, table, Strictness::loose));
         return hadRoom && !*hadRoom ? MessageId::anErrorOccurred : hadRoom.status();
     });
