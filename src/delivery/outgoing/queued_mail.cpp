@@ -292,7 +292,9 @@ platform::Done QueuedMail::append(std::string_view lines) {
     if (isSaved_ && isOwnText_) {
         platform::File file(getStatusPath(), platform::File::Open::write);
         if (file.isOpen() && file.write(lines) && file.flushData()) return {};
+        isOwnText_ = false;  // half a line may stand at its end
     }
+    isChanged_ = true;
     return write();
 }
 // With all who wait, and up to this stage.

@@ -130,7 +130,7 @@ private:
     bool isChanged_ GUARDED_BY(lock_) = false;  // and the files do not say so
     bool isTextFlushed_ GUARDED_BY(lock_) = false;
     bool isSaved_ GUARDED_BY(lock_) = false;
-    bool isOwnText_ GUARDED_BY(lock_) = true;  // this object wrote the status, not one before it
+    bool isOwnText_ GUARDED_BY(lock_) = true;  // this object wrote the whole status: lines may follow
     bool isRemoved_ GUARDED_BY(lock_) = false;
 };
 using QueuedMailPtr = std::shared_ptr<QueuedMail>;

@@ -7,6 +7,7 @@
 #include <ctime>
 
 #include "core/files/shared_flush.h"
+#include "testing/full_disk.h"
 #include "testing/message/test_emails.h"
 
 namespace ovx {
@@ -117,6 +118,30 @@ TEST(QueuedMail, OneStartAfterTheOtherKnowsWhoHasIt) {
     for (const char* address : {"c@b.org", "b@b.org"}) second.noteServed({EmailAddress(address)}, false);
     ASSERT_EQ(third.load(first.getFileName()), QueuedMail::Loaded::yes);
     EXPECT_EQ(show(third.getStatus()), "d@b.org=Unreachable. | a@b.org c@b.org b@b.org");
+}
+
+TEST(QueuedMail, WhoGotItWhileTheDiskWasFullIsWrittenDownLater) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    for (const char* address : {"a@b.org", "b@b.org", "c@b.org", "d@b.org"})
+        ASSERT_TRUE(email->addRecipient(EmailAddress(address), 10, false));
+    QueuedMail mail(emails.folder().path());
+    ASSERT_TRUE(mail.create(*email, "", 0) && mail.save());
+    const auto serveWithoutRoom = [&](const char* address) {
+        const FullDisk full;
+        mail.noteServed({EmailAddress(address)}, false);
+    };
+    const auto showFiles = [&] {
+        QueuedMail again(emails.folder().path());
+        EXPECT_EQ(again.load(mail.getFileName()), QueuedMail::Loaded::yes);
+        return show(again.getStatus());
+    };
+    serveWithoutRoom("a@b.org");
+    mail.noteServed({EmailAddress("b@b.org")}, false);
+    EXPECT_EQ(showFiles(), "c@b.org=Unreachable. d@b.org=Unreachable. | a@b.org b@b.org");
+    serveWithoutRoom("c@b.org");
+    EXPECT_TRUE(mail.save());
+    EXPECT_EQ(showFiles(), "d@b.org=Unreachable. | a@b.org b@b.org c@b.org");
 }
 
 TEST(QueuedMail, KnowsTheZoneOfItsTimes) {
