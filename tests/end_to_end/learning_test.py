@@ -48,7 +48,7 @@ class Learning(unittest.TestCase):
 
     def reset(self):
         self.admin.post("bayesreset")
-        wait_until(lambda: self.learned() == (0, 0), "the reset")
+        wait_until(lambda: self.admin.get("bayesstatus")["status"].startswith("0 SPAM and 0 non-SPAM"), "the reset")
 
     def kill(self):
         before = self.server.log("server").count("Action=[Init]")
