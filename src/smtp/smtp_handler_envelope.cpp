@@ -29,6 +29,8 @@ std::optional<EmailAddress> readPath(std::string_view line) {
     if (controlCharactersToBlanks(text) != text) return {};
     EmailAddress address;
     address.setAddress(text);
+    // Without quotes that change nothing: rules and lists name the mailbox as people write it.
+    if (!address.getDomain().empty()) address.setAddress(joinAddress(address.getLocalPart(), address.getDomain()));
     return address;
 }
 

@@ -91,7 +91,7 @@ TEST_F(SMTPHandlerTest, ChecksSenderAndRecipients) {
         "> RCPT TO:<Postmaster>\n< 250 Email address accepted. <Postmaster>\n"
         "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
         "> RCPT TO:<ANN@example.com>\n< 250 Email address accepted. <ANN@example.com>\n"
-        "> RCPT TO:<\"ann\"@example.com>\n< 250 Email address accepted. <\"ann\"@example.com>\n"
+        "> RCPT TO:<\"ann\"@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
         "> RCPT TO:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n"
         "> RCPT TO:<admin@example.com>\n< 452 Too many recipients received. <admin@example.com>\n"
         "> DATA\n< 354 Please send the data and end with a <CRLF>.<CRLF>.\n"
