@@ -1,6 +1,8 @@
 #include "retrieval/download/pop3_download.h"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
@@ -48,6 +50,7 @@ void POP3Download::transfer() {
 void POP3Download::runSession() {
     if (!checkUser() || !loadState()) return;
     Visit last = Visit::moreToFetch;
+    bool hasBroughtMail = false;
     for (unsigned i = 0; i < mostConnections && last == Visit::moreToFetch; ++i) {
         const unsigned before = downloaded_;
         last = visit();
@@ -55,8 +58,11 @@ void POP3Download::runSession() {
         const bool isCutOff = !isConnected();
         isListed_ = !isCutOff && quit() && isListed_ && !listsEachTime_;
         if (isListed_) renumber();
-        // Some servers end a connection after so many messages or minutes.
-        if (isCutOff && downloaded_ > before && settings_.ifMaxMailsReachedReconnect && !stopSignal().isSet())
+        // Some servers end a connection after so many messages or minutes. Where the next one fails at its first
+        // message, that is left out, and the others come.
+        const bool hadBroughtMail = std::exchange(hasBroughtMail, downloaded_ > before);
+        if (isCutOff && (hasBroughtMail || hadBroughtMail) && settings_.ifMaxMailsReachedReconnect &&
+            !stopSignal().isSet())
             last = Visit::moreToFetch;
     }
     logTransfer("Retrieval complete, downloaded " + uintToString(downloaded_) + " emails.",
@@ -121,9 +127,16 @@ POP3Download::Visit POP3Download::visit() {
     return isListed_ || takeListing() ? fetchMessages() : Visit::failed;
 }
 
-// When the first and the last that are left stand where they should, so do all between them.
+std::size_t POP3Download::mostPerConnection() const {
+    return settings_.useMaxMailsPerConnection
+               ? std::max(settings_.maxMailsPerConnection, POP3RetrSettings::fewestMailsPerConnection)
+               : SIZE_MAX;
+}
+// When the first and the last that are next stand where they should, so do all between them. Others can have changed
+// places meanwhile: servers sort by the second.
 bool POP3Download::isStillAsListed() {
-    const auto [first, last] = std::ranges::minmax_element(toFetch_, {}, &Message::number);
+    const std::span next(toFetch_.data(), std::min(toFetch_.size(), mostPerConnection()));
+    const auto [first, last] = std::ranges::minmax_element(next, {}, &Message::number);
     return isInItsPlace(*first) && isInItsPlace(*last);
 }
 bool POP3Download::isInItsPlace(const Message& message) {
@@ -186,9 +199,7 @@ bool POP3Download::listMessages(MailboxListing& listing) {
 }
 
 POP3Download::Visit POP3Download::fetchMessages() {
-    const std::size_t most = settings_.useMaxMailsPerConnection
-                                 ? std::max(settings_.maxMailsPerConnection, POP3RetrSettings::fewestMailsPerConnection)
-                                 : SIZE_MAX;
+    const std::size_t most = mostPerConnection();
     std::size_t fetched = 0;
     for (auto next = toFetch_.begin(); next != toFetch_.end(); ++next) {
         if (!hasRoomFor(*next)) continue;
@@ -196,7 +207,7 @@ POP3Download::Visit POP3Download::fetchMessages() {
             toFetch_.erase(toFetch_.begin(), next);
             return settings_.ifMaxMailsReachedReconnect ? Visit::moreToFetch : Visit::complete;
         }
-        const Fetch fetch = retrieveMessage(*next);
+        const Fetch fetch = retrieveMessage(*next, fetched == 0);
         if (fetch == Fetch::failed) return Visit::failed;
         if (fetch == Fetch::notNow) continue;
         ++fetched;
@@ -222,7 +233,7 @@ bool POP3Download::hasRoomFor(const Message& message) const {
            fail("User account full: " + request_.user.getAddress());
 }
 
-POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
+POP3Download::Fetch POP3Download::retrieveMessage(const Message& message, bool isFirst) {
     const auto failHere = [&](std::string_view text) {  // through no fault of the message
         fail(text);
         return Fetch::failed;
@@ -240,7 +251,8 @@ POP3Download::Fetch POP3Download::retrieveMessage(const Message& message) {
     if (received != Text::whole) {
         const POP3RetrServerState::Entry* known = state_.find(message.id);
         const bool isGivenUpNext = known && known->failedDownloadCount + 1 >= mostFailures;
-        const bool isHeldAgainstIt = received == Text::tooSlow ? !isGivenUpNext : !stopSignal().isSet();
+        // A server that ends each connection after some messages has nothing against the next one: that is tried again.
+        const bool isHeldAgainstIt = received == Text::tooSlow ? !isGivenUpNext : isFirst && !stopSignal().isSet();
         if (isHeldAgainstIt) state_.recordFailedDownload(message.id, DateTime::now());
         return Fetch::failed;
     }

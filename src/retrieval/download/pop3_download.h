@@ -48,13 +48,14 @@ private:
     Visit visit();  // one connection, up to its QUIT
     bool takeListing();
     bool listMessages(MailboxListing& listing);
+    std::size_t mostPerConnection() const;
     bool isStillAsListed();
     bool isInItsPlace(const Message& message);
     void renumber();
     Visit fetchMessages();
     bool isHandled(const Message& message);
     bool hasRoomFor(const Message& message) const;
-    Fetch retrieveMessage(const Message& message);
+    Fetch retrieveMessage(const Message& message, bool isFirst);  // of its connection
     enum class Text { whole, brokenOff, tooSlow };
     Text receiveText(IncomingText& text, std::uint64_t size, bool& isWritten);
     bool isDeletionDue(const Message& message) const;

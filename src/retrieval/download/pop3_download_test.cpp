@@ -318,15 +318,20 @@ TEST_F(POP3DownloadTest, ListsAMailboxOnceUnlessItIsAnotherOneThen) {
     }
 }
 
+TEST_F(POP3DownloadTest, ListsAMailboxAgainWhereTheNextMessagesHaveChangedPlaces) {
+    settings.maxMailsPerConnection = 5;
+    offer(numbers(12));
+    answer("UIDL 5", "+OK 5 11\r\n");
+    fetch();
+    EXPECT_EQ(countOf("LIST", remote.takeTalk()), 2u);
+}
+
 TEST_F(POP3DownloadTest, GoesOnWhereTheServerEndsEachConnectionAfterSomeMessages) {
     offer(numbers(12));
     remote.setScript([asked = std::make_shared<int>()](std::string_view command, std::string& reply) {
         if (command.starts_with("RETR") && ++*asked % 5 == 0) reply = "!";
     });
-    fetch();
-    EXPECT_THAT(remote.ids(), ElementsAre("5", "10"));  // each time it could have been the message
-    remote.setScript({});
-    fetch();
+    EXPECT_THAT(fetch(), HasSubstr("downloaded 12 emails."));
     EXPECT_THAT(takeSubjects(), UnorderedElementsAreArray(numbers(12)));
     EXPECT_THAT(remote.ids(), IsEmpty());
 }
