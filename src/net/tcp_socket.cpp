@@ -20,19 +20,44 @@ using std::chrono::milliseconds;
 namespace {
 constexpr milliseconds shortageWait(100);
 
+constexpr std::chrono::seconds patience(165), betweenLooks(10);  // with a peer from whom nothing comes
+
+void setPatienceWithSent(int fd, milliseconds limit) {
+    const int value = int(limit.count());
+    (void)::setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &value, sizeof value);
+}
 // Finds within three minutes that the other side is gone without a word, as after a power cut: by asking when all has
 // been quiet for two, which spares a phone's battery, or when nobody takes what was sent.
 void watchOverPeer(int fd) {
-    constexpr std::chrono::seconds quiet(120), betweenQuestions(10), patience(165);
+    constexpr std::chrono::seconds quiet(120), betweenQuestions(10);
     const auto set = [&](int level, int option, int value) {
         (void)::setsockopt(fd, level, option, &value, sizeof value);
     };
     set(IPPROTO_TCP, TCP_KEEPIDLE, int(quiet.count()));
     set(IPPROTO_TCP, TCP_KEEPINTVL, int(betweenQuestions.count()));
     set(IPPROTO_TCP, TCP_KEEPCNT, int((patience - quiet) / betweenQuestions));
-    set(IPPROTO_TCP, TCP_USER_TIMEOUT, int(milliseconds(patience).count()));
+    setPatienceWithSent(fd, patience);
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
 }
+
+// Whoever reads nothing for a while, as when a download is paused, still answers the system. That would give him up all
+// the same, so while something waits to be sent this looks after him in its place.
+class PausedPeer {
+public:
+    explicit PausedPeer(int fd) : fd_(fd) { setPatienceWithSent(fd_, milliseconds(0)); }
+    ~PausedPeer() { setPatienceWithSent(fd_, patience); }
+    PausedPeer(const PausedPeer&) = delete;
+    PausedPeer& operator=(const PausedPeer&) = delete;
+    bool isGone() const {
+        tcp_info info{};
+        socklen_t size = sizeof info;
+        return ::getsockopt(fd_, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+               milliseconds(info.tcpi_last_ack_recv) >= patience;
+    }
+
+private:
+    const int fd_;
+};
 
 milliseconds deadlineAfter(milliseconds limit) {
     const milliseconds now = platform::steadyNow();
@@ -235,10 +260,13 @@ bool TCPSocket::wait(Attempt::State wanted, milliseconds until, bool heedAttenti
     std::array<pollfd, 3> all{{{fd_, short(wanted == Attempt::wantsInput ? POLLIN : POLLOUT), 0},
                                signal(stop_),
                                signal(heedAttention ? attention_ : nullptr)}};
+    std::optional<PausedPeer> paused;
+    if (wanted == Attempt::wantsRoom && isConnected()) paused.emplace(fd_);
     for (;;) {
         const milliseconds left = until - platform::steadyNow();
-        if (left <= milliseconds(0)) return false;
-        const int ready = ::poll(all.data(), all.size(), pollTime(left));
+        if (left <= milliseconds(0) || (paused && paused->isGone())) return false;
+        const int ready =
+            ::poll(all.data(), all.size(), pollTime(paused ? std::min<milliseconds>(left, betweenLooks) : left));
         if (ready < 0 && errno != EINTR) return false;
         if (ready > 0) return all[0].revents != 0 && all[1].revents == 0 && all[2].revents == 0;
     }
