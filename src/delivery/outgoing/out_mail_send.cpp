@@ -164,9 +164,10 @@ bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const st
         return false;
     }
     bool connected = false, wasSilent = false;
-    errand.leadsHere = false;
-    for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); ++i) {
-        if (errand.recipients.empty() || shouldStop() || (connected && !everyAddress)) break;
+    errand.leadsHere = errand.isContinued = false;
+    for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); i += !errand.isContinued) {
+        const bool isOver = connected && !everyAddress && !errand.isContinued;
+        if (errand.recipients.empty() || shouldStop() || isOver) break;
         const std::chrono::milliseconds begin = platform::steadyNow(),
                                         limit = std::min(getTimeout(), ConnectOptions().limit);
         const bool isThere = Session(*this, errand, host, addresses[i], port).run();

@@ -31,6 +31,7 @@ private:
         std::string localIp;  // to come from; empty: one of the server's own
         unsigned silentHosts = 0;
         bool leadsHere = false;          // the last host was this server, by a way that only a router knows
+        bool isContinued = false;        // it has taken some of the mail, and the rest only with another connection
         std::string_view whyNever = {};  // nobody will ever take it; empty while somebody may
     };
     struct MXHosts {

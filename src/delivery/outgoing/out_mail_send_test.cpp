@@ -450,9 +450,24 @@ TEST_F(TwoServersTest, ABackupGivesNothingBackToWhoeverBroughtIt) {
 TEST_F(TwoServersTest, SlowAndSmallServersGetTheMailPieceByPiece) {
     server.answer("RCPT", {"250 OK", "452 too many", "250 OK", "552 too many", "452 he has no room"});
     deliver({"a@one.example", "b@one.example", "c@one.example"});
-    EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT");
+    EXPECT_EQ(talkOf(server),
+              "(connection)|EHLO|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|"
+              "(connection)|EHLO|MAIL|RCPT");
     EXPECT_EQ(second.takeMails().size(), 1u);
     EXPECT_THAT(waiting(), IsEmpty());
+}
+
+TEST_F(TwoServersTest, WhatIsTooMuchForOneConnectionComesWithTheNext) {
+    const std::vector<std::string> enough{"250 OK", "452 too many", "452 too many", "250 OK"};
+    for (const auto& [command, replies] : {std::pair("RCPT", enough), {"MAIL", {"250 OK", "421 enough", "250 OK"}}}) {
+        settings.maxRcptPerTransaction = 1;
+        server.answer(command, replies);
+        deliver({"a@one.example", "b@one.example", "c@one.example"});
+        EXPECT_EQ(server.takeMails().size(), 3u) << command;
+        EXPECT_THAT(waiting(), IsEmpty());
+        server.reset();
+    }
+    EXPECT_THAT(second.takeCommands(), IsEmpty());
 }
 
 TEST_F(TwoServersTest, AReplyThatNeverEndsCostsOneSession) {

@@ -42,6 +42,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       port_(port) {}
 
 bool OutMailSend::Session::run() {
+    errand_.isContinued = false;
     upToData_.emplace(send_, send_.getTimeout());
     if (connect()) converse();
     send_.disconnect();
@@ -179,6 +180,7 @@ void OutMailSend::Session::transferMail() {
             if (isFull()) break;
             judge(recipients[next]);
         }
+        errand_.isContinued &= accepted_.empty() && isTooMany();
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
         if (!send_.bringsMail()) return sayGoodbye();
@@ -197,6 +199,7 @@ void OutMailSend::Session::transferMail() {
         complete(next);
         if (next == recipients.size()) return sayGoodbye();
         batchStart_ = next;
+        errand_.isContinued = true;  // unless it goes on here: many servers limit what one connection may bring
         upToData_.emplace(send_, send_.getTimeout());
         if (!say("RSET")) return;
         if (!isAccepted()) return void(reject());
@@ -206,7 +209,6 @@ void OutMailSend::Session::transferMail() {
 // Slow servers get the mail for those whom they have accepted in time. The others follow in a transaction of their own,
 // and so do those whom a server finds too many for one.
 bool OutMailSend::Session::isLate() const { return !accepted_.empty() && upToData_->isHalfOver(); }
-bool OutMailSend::Session::isFull() const { return !accepted_.empty() && (code_ == 452 || code_ == 552); }
 
 void OutMailSend::Session::judge(const EmailAddress& recipient) {
     if (isAccepted()) {

@@ -29,7 +29,8 @@ private:
 
     void transferMail();
     bool isLate() const;
-    bool isFull() const;
+    bool isFull() const { return !accepted_.empty() && isTooMany(); }
+    bool isTooMany() const { return code_ == 452 || code_ == 552; }
     void judge(const EmailAddress& recipient);
     bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
