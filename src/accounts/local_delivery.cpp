@@ -159,7 +159,7 @@ private:
                 return fail(index, Obstacle::passing, code);
             case MessageId::deletedByAccountFilter: return;
             case MessageId::accountFull:
-                mail_.noteWarning(index);
+                if (delivered.isWarned) mail_.noteWarning(index);
                 return fail(index, whyFull(*account, mail_.getRecipient(index)), code,
                             account->getGroup().sendFailureOnAccountFull);
             case MessageId::emailExceedsMaxSize:

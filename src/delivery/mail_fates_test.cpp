@@ -62,6 +62,13 @@ protected:
         ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
         ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
     }
+    void limitMailboxes(unsigned kb) {
+        Group group = *registry.findGroup(defaultGroupName);
+        group.useMaxAccountSizeKB = true;
+        group.maxAccountSizeKB = kb;
+        registry.groups.put(group);
+        load();
+    }
 
     void start() {
         sorter = std::make_unique<Sorter>(systems, outMail, filters, filters);
@@ -249,11 +256,7 @@ TEST_F(MailFates, MailFollowsWhoeverIsRenamed) {
 
 // Others fill his mailbox meanwhile, but for the room that his mail was promised.
 TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
-    Group small = *registry.findGroup(defaultGroupName);
-    small.useMaxAccountSizeKB = true;
-    small.maxAccountSizeKB = 100;
-    registry.groups.put(small);
-    load();
+    limitMailboxes(100);
     ASSERT_EQ(inbox("bob").size(), 0u);
     LockFileGateway backup(registry.findUser("bob", "a.com")->dir + "sync");
     ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
@@ -275,11 +278,26 @@ TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     for (int i = 0; i < 100; ++i) later(10);
     EXPECT_TRUE(containsText(find("Later;"), "spool"));  // it waits for room, and he knows
     EXPECT_EQ(inbox("bob").size(), 2u);
-    small.maxAccountSizeKB = 200;
-    registry.groups.put(small);
-    load();
+    limitMailboxes(200);
     EXPECT_TRUE(waitUntil([&] { return later(30), isQuiet(); }));
     EXPECT_EQ(inbox("bob").size(), 3u);
+}
+
+TEST_F(MailFates, WhoseMailboxIsFullHearsOfItOnceThereIsRoomForThat) {
+    limitMailboxes(100);
+    const auto bob = *accounts.openAccount("TEST", "bob", "a.com", false);
+    auto full = bob->promiseRoom(100);
+    const auto half = bob->promiseRoom(50);
+    const auto isWarned = [this] {
+        const EmailPtr mail = TestEmails::make("Subject: Large\n\n" + std::string(60'000, 'x'), false);
+        (void)mail->addRecipient(EmailAddress("bob@a.com"), 1, false);
+        std::vector<EmailPtr> caused;
+        return accounts.deliverLocal("TEST", *mail, caused, nullptr).at(0).recipient.isWarned;
+    };
+    EXPECT_FALSE(isWarned());
+    full.reset();
+    EXPECT_TRUE(isWarned());
+    EXPECT_EQ(inbox("bob").size(), 1u);
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ public:
         if (status && staysHere_ && !isRepeated_) answer();
         (void)account_.state_->report(client_, "Deliver Email", describeOutcome(status), status);
         if (isPassing(status)) return {status};
-        return {status, std::move(onward_), !staysHere_};
+        return {status, std::move(onward_), isWarned_, !staysHere_};
     }
 
 private:
@@ -177,7 +177,7 @@ private:
             if (!status && !isPassing(status) && !recipient_.isWarned) {
                 const EmailPtr notice = account_.notices().buildLimitNotice(status.error(), mail_);
                 std::string inbox(inboxName);
-                if (notice) (void)put(access, *notice, inbox, {}, stored);
+                isWarned_ = notice && put(access, *notice, inbox, {}, stored);
             }
         }
         if (!isPassing(status)) {
@@ -188,6 +188,7 @@ private:
             const Status saved = access->data.save();
             if (saved) return status;
             status = saved;
+            isWarned_ = false;
         }
         for (const auto& [folder, uid] : stored) access->mails.remove(folder, {uid});
         return status;
@@ -246,7 +247,7 @@ private:
     Hurry* const hurry_;
     const Recipient& recipient_;
     std::string folder_;
-    bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
+    bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true, isWarned_ = false;
     std::shared_ptr<const DeliveryControl> control_;
     std::vector<std::string> stamps_;
     std::vector<Target> targets_;
