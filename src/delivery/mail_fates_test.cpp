@@ -186,6 +186,22 @@ TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
     EXPECT_EQ(find("Unwanted here;"), "spool ");
 }
 
+TEST_F(MailFates, WhoseDomainMovesHereHasHisMailInHisMailbox) {
+    domain("backed.org", DomainMode::backup);
+    load();
+    nextHop.answer("x@backed.org", "450 Not now");
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, makeMail({"x@backed.org"}, "eve@other.org")));
+    ASSERT_TRUE(waitUntil([&] { return nextHop.attempts() == 1 && listSpool().empty(); }));
+    domain("backed.org");
+    user("x", "backed.org");
+    load();
+    ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
+    const auto account = accounts.openAccount("TEST", "x", "backed.org", false);
+    ASSERT_TRUE(account);
+    EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), 1u);
+    EXPECT_EQ(nextHop.attempts(), 1u);
+}
+
 // They name the accounts that sent a mail on once, for all its recipients.
 TEST_F(MailFates, FilesOfAnOlderVersionAreTakenUp) {
     returns.reset();

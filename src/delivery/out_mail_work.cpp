@@ -248,7 +248,12 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
     if (done.givenUp.empty()) return putBack(done.about);
     const bool mayTell = mail.getEnvelope().tellsSender && settings().get()->useSendFailureMails;
     std::vector<QueuedMail::Waiting> told, kept;
-    std::vector<Recipient> returning;
+    std::vector<Recipient> returning, local;
+    std::erase_if(done.givenUp, [&](const QueuedMail::Waiting& one) {
+        const bool isLocal = systems().accounts->lookupRecipient(one.address);
+        if (isLocal) local.push_back(one.address);
+        return isLocal;
+    });
     for (QueuedMail::Waiting& one : done.givenUp) {
         one.address.isBackedUp |= systems().accounts->isBackupDomain(one.address.getDomain());  // older files lack it
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
@@ -274,6 +279,7 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
     logStep(mail, mail.hasWaiting()    ? "Some recipients were refused."
                   : done.mails.empty() ? "Remove from queue."
                                        : "Send delivery failure and remove from queue.");
+    if (!local.empty()) done.mails.push_back(composeLocalMail(mail, local));
     handOver(std::move(done));
 }
 

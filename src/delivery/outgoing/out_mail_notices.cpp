@@ -86,6 +86,14 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
 }
 
 EmailPtr composeReturnedMail(const QueuedMail& mail, const std::vector<Recipient>& recipients) {
+    EmailPtr returned = composeLocalMail(mail, {});
+    if (!returned) return nullptr;
+    EmailEnvelope envelope = returned->getEnvelope();
+    addressToOwners(recipients, envelope);
+    returned->setEnvelope(std::move(envelope));
+    return returned;
+}
+EmailPtr composeLocalMail(const QueuedMail& mail, std::vector<Recipient> recipients) {
     const OutMailEnvelope& queued = mail.getEnvelope();
     EmailPtr returned = createEmail(false, queued.originalFromIp);
     if (!returned || !returned->appendFileAsIs(mail.getBodyPath()) || !returned->finishData()) return nullptr;
@@ -93,7 +101,7 @@ EmailPtr composeReturnedMail(const QueuedMail& mail, const std::vector<Recipient
     envelope.sender = queued.from;
     envelope.writtenAt = queued.queueEntryTime;
     envelope.senderTrusted = queued.tellsSender;
-    addressToOwners(recipients, envelope);
+    envelope.recipients = std::move(recipients);
     returned->setEnvelope(std::move(envelope));
     return returned;
 }

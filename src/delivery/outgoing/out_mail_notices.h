@@ -19,5 +19,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts);
 // The message itself, for those who sent it on to these recipients. Null when it cannot be made now.
 EmailPtr composeReturnedMail(const QueuedMail& mail, const std::vector<Recipient>& recipients);
+// The message itself, for these recipients, whose mailboxes are here by now.
+EmailPtr composeLocalMail(const QueuedMail& mail, std::vector<Recipient> recipients);
 
 }  // namespace ovx

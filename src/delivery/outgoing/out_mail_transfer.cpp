@@ -1,5 +1,6 @@
 #include "delivery/outgoing/out_mail_transfer.h"
 
+#include "accounts/accounts.h"
 #include "net/dns/dns_resolver.h"
 namespace ovx {
 
@@ -16,7 +17,17 @@ void OutMailTransfer::transfer() {
         std::function<void()>& ended;
         ~End() { ended(); }
     } end{order_.ended};
-    deliver();
+    keepThoseFromHere();
+    if (!order_.recipients.empty()) deliver();
+}
+// Their domain may have moved here while the mail waited. The queue then gives it to their mailboxes.
+void OutMailTransfer::keepThoseFromHere() {
+    const Accounts* const accounts = systems().accounts;
+    std::erase_if(order_.recipients, [&](const EmailAddress& one) {
+        const bool isHere = accounts && accounts->lookupRecipient(one);
+        if (isHere) mail().note(one, {RecipientOutcome::Verdict::refused, "The mailbox is on this server."});
+        return isHere;
+    });
 }
 
 }  // namespace ovx

@@ -42,6 +42,7 @@ protected:
 
 private:
     void transfer() final;
+    void keepThoseFromHere();
     OutMailOrder order_;
 };
 using MakeOutMailTransfer = std::function<std::shared_ptr<OutMailTransfer>(OutMailOrder order)>;
