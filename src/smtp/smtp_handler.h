@@ -84,7 +84,8 @@ private:
     void refuseRecipient(const SpamRefusal& refusal);
     std::optional<std::string> askFirstServer(const EmailAddress& recipient) const;  // answers its refusal
     static constexpr std::string_view mailboxFull = "Account has reached the allocation limit.";
-    std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
+    std::string_view reachedSendLimit() const;  // empty when there is none
+    std::string_view sendLimitText() const;     // why no more mail is taken today; empty when it is
 
     // --- The message
     void answerData(const std::string& line);

@@ -67,7 +67,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
                       "Authentication required for acceptance of any email.");
     RecipientChecks checks(sender(), *recipient);
     if (const auto refusal = checks.check()) return refuseRecipient(*refusal);
-    if (!sendLimitText().empty()) client_.meetDomain(recipient->getDomain());
+    if (!reachedSendLimit().empty()) client_.meetDomain(recipient->getDomain());
     if (const auto reached = sendLimitText(); !reached.empty()) {
         client_.context.logRefusedRecipient(*recipient, reached);
         return refuseRecipient({SpamRefusal::forGood, std::string(reached)});
@@ -133,7 +133,10 @@ void SMTPHandler::refuseRecipient(const SpamRefusal& refusal) {
 }
 
 std::string_view SMTPHandler::sendLimitText() const {
-    if (client_.isColleague() && loginAddress_.empty()) return {};  // it brings the mail of many
+    const bool bringsMailOfMany = client_.isColleague() && loginAddress_.empty();
+    return bringsMailOfMany ? std::string_view() : reachedSendLimit();
+}
+std::string_view SMTPHandler::reachedSendLimit() const {
     const auto reached = systems().sendUsage.check(remoteIp(), loginAddress_.getAddress(), sendLimits_);
     return reached ? MailSendUsage::reasonText(*reached) : std::string_view();
 }

@@ -300,6 +300,24 @@ TEST_F(SMTPSpamTest, HoldsNothingAgainstTheOtherServersOfItsDomains) {
     EXPECT_THAT(stranger.follow("> RCPT TO:<ann@example.com>\n<\n"), HasSubstr("451 Recipient refused."));
 }
 
+// Whoever owns a domain writes what he likes into its records.
+TEST_F(SMTPSpamTest, AServerOfOneDomainIsAStrangerToTheOthers) {
+    domain("owned.org");
+    user("eve", "owned.org");
+    load();
+    setSpam([](SPAMSettings& s) { s.useSPF = true; });
+    names.addTXT("other.org", "v=spf1 -all");
+    names.addMX("owned.org", 10, client);
+    names.addMX("example.com", 10, "127.0.0.1");
+    constexpr std::string_view own = "> MAIL FROM:<ann@other.org>\n<\n> RCPT TO:<eve@owned.org>\n<";
+    const auto dialogue = connect();
+    EXPECT_THAT(dialogue->follow(own), HasSubstr("250 Email address accepted. <eve@owned.org>"));
+    EXPECT_THAT(dialogue->follow("> RCPT TO:<ann@example.com>\n<"), HasSubstr("550 Recipient refused."));
+    dialogue->follow(own);
+    EXPECT_THAT(dialogue->follow("> MAIL FROM:<ann@other.org>\n<\n> RCPT TO:<ann@example.com>\n<"),
+                HasSubstr("550 Recipient refused."));
+}
+
 TEST(BlackListQueries, NameTheClientAsTheListWantsIt) {
     SPAMRBL list("x");
     list.dnsLookupStr = "####REVERSEFROMIP####.a.#1#-#4#.####FROMIP####";

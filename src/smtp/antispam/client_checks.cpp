@@ -2,7 +2,6 @@
 
 #include "accounts/accounts.h"
 #include "net/dns/dns_resolver.h"
-#include "service/mail_exchangers.h"
 #include "smtp/antispam/black_list_queries.h"
 namespace ovx {
 
@@ -16,12 +15,17 @@ void ClientChecks::delayGreeting() const {
 }
 
 void ClientChecks::countRefusedRecipient() const {
-    if (context.settings.useSpam && context.settings.useTarpitting && !isColleague_)
+    if (context.settings.useSpam && context.settings.useTarpitting && !isColleague())
         context.memory.tarpitting.recordFailure(context.remote);
 }
 
 void ClientChecks::meetDomain(std::string_view domain) {
-    if (isColleague_ || !context.systems.accounts->domainExists(domain)) return;
+    if (isColleague_ == false || !context.systems.accounts->domainExists(domain)) return;
+    const bool isNews = !isColleague_;
+    isColleague_ = findServers(domain).include(context.remote);
+    if (isNews && isColleague()) context.logWhite("It is another server of " + std::string(domain) + ".");
+}
+MailExchangers ClientChecks::findServers(std::string_view domain) const {
     const SPAMSettings& spam = context.settings;
     DNSResolver& dns = context.systems.dns;
     const DNSOptions options{.stop = &context.stop, .limit = std::chrono::seconds(5)};
@@ -29,8 +33,7 @@ void ClientChecks::meetDomain(std::string_view domain) {
     if (!spam.useDNS) answer = dns.queryMXAnyServer(domain, options);
     for (const std::string& server : spam.dns.items())
         if (spam.useDNS && !answer) answer = dns.queryMX(domain, server, options);
-    isColleague_ = MailExchangers(context.systems, std::move(answer.records)).include(context.remote);
-    if (isColleague_) context.logWhite("It is another server of " + std::string(domain) + ".");
+    return {context.systems, std::move(answer.records)};
 }
 
 // --- Lists of the administrator
@@ -77,7 +80,7 @@ ClientChecks::Listed ClientChecks::findName(std::string_view host) const {
 // --- What others say of its address
 
 bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
-    if (isColleague_) return false;
+    if (isColleague()) return false;
     if (isInSpamTrap_) return true;
     SPAMTrapFilter& trap = context.memory.stores.spamTrap;
     if (trap.isTrapped(context.remote)) {
@@ -93,7 +96,7 @@ bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
 
 const std::vector<const SPAMRBL*>& ClientChecks::getBlackListings() {
     static const std::vector<const SPAMRBL*> none;
-    if (isColleague_) return none;
+    if (isColleague()) return none;
     if (!blackListings_) blackListings_ = askBlackLists();
     return *blackListings_;
 }

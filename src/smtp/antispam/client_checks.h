@@ -4,14 +4,15 @@
 #include <string_view>
 #include <vector>
 
+#include "service/mail_exchangers.h"
 #include "smtp/antispam/check_context.h"
 namespace ovx {
 
-// What is known of one client, by its address and by the name that it calls itself: nothing here depends on whose mail
-// it brings. It lives as long as the connection.
+// What is known of one client, by its address and by the name that it calls itself. It lives as long as the connection.
 //
 // Another server of a domain that this one serves, as the MX records say, brings what others have sent. Nothing that
-// judges a client by its mail is held against it.
+// judges a client by its mail is held against it, while that is for such domains alone: whoever owns one writes what he
+// likes into its MX records.
 class ClientChecks {
 public:
     explicit ClientChecks(CheckContext surroundings) : context(std::move(surroundings)) {}
@@ -23,15 +24,16 @@ public:
     bool admitsHost(const Email& mail, std::string_view host);  // false when that name got the client blocked
     void countRefusedRecipient() const;
 
-    void meetDomain(std::string_view domain);  // of somebody whom it has mail for
-    bool isColleague() const { return isColleague_; }
+    void beginMail() { isColleague_ = {}; }
+    void meetDomain(std::string_view domain);  // of somebody whom this mail is for
+    bool isColleague() const { return isColleague_.value_or(false); }
 
     bool isWhite() const { return address_.isWhite || name_.isWhite; }
-    bool isBlack() const { return !isColleague_ && (address_.isBlack || name_.isBlack); }
+    bool isBlack() const { return !isColleague() && (address_.isBlack || name_.isBlack); }
     const std::string& getHost() const { return host_; }  // as it last called itself
 
     // Whoever writes to a spam trap once is remembered by his address.
-    bool isInSpamTrap() const { return isInSpamTrap_ && !isColleague_; }
+    bool isInSpamTrap() const { return isInSpamTrap_ && !isColleague(); }
     bool checkSpamTrap(const EmailAddress& recipient);
 
     // The real-time black lists that name the client; none when they are too few to count. They are asked once.
@@ -42,11 +44,13 @@ private:
         bool isWhite = false, isBlack = false;
     };
     Listed findName(std::string_view host) const;
+    MailExchangers findServers(std::string_view domain) const;
     std::vector<const SPAMRBL*> askBlackLists() const;
 
     Listed address_, name_;
     std::string host_;
-    bool isColleague_ = false, isInSpamTrap_ = false;
+    bool isInSpamTrap_ = false;
+    std::optional<bool> isColleague_;  // of all domains that it has met in this mail
     std::optional<std::vector<const SPAMRBL*>> blackListings_;
 };
 

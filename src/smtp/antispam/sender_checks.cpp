@@ -8,6 +8,7 @@
 namespace ovx {
 
 SenderChecks::SenderChecks(ClientChecks& client, Email& mail) : client_(client), mail_(mail) {
+    client.beginMail();
     mail.setSPFResult(SPFResult::none);
     mail.setSPFReason({});
     if (!context_.applyTo(mail) || client.isWhite()) return;
@@ -18,7 +19,7 @@ SenderChecks::SenderChecks(ClientChecks& client, Email& mail) : client_(client),
         context_.logWhite("Sender is white listed.");
         return;
     }
-    if (!client.isBlack() && spam.useSpamBlackList && spam.spamBlackList.matchesSenderAddress(sender)) {
+    if (spam.useSpamBlackList && spam.spamBlackList.matchesSenderAddress(sender)) {
         isBlack_ = true;
         context_.logSpam("Sender is black listed.");
     }
@@ -41,6 +42,7 @@ bool SenderChecks::claimsOwnDomain() const {
 }
 
 SpamVerdict SenderChecks::checkSPF() {
+    if (client_.isColleague()) return {};
     if (!policy_) policy_ = askSPF();
     if (!policy_->actions || !policy_->actions->refuse) return {};
     return context_.refuse(mail_, policy_->actions->refuseText, SpamRefusal::bySPF);
@@ -54,7 +56,7 @@ void SenderChecks::markBySPF() const {
 
 SenderChecks::Policy SenderChecks::askSPF() const {
     const SPAMSettings& spam = context_.settings;
-    if (!spam.useSPF || client_.isColleague()) return {};
+    if (!spam.useSPF) return {};
     DNSResolver& dns = context_.systems.dns;
     if (spam.useSPFWhiteIPs &&
         (spam.spfWhiteIPs.matchesHostName(client_.getHost()) ||
