@@ -68,11 +68,17 @@ void MailExchangers::wasThisServer() {
     if (!standsFirst_) next_ = records_.size();
 }
 
-bool MailExchangers::include(const IPAddress& address) const {
-    return std::ranges::any_of(records_, [&](const Record& record) {
+const MailExchangers::Record* MailExchangers::findOther(const IPAddress& address) const {
+    const auto found = std::ranges::find_if(records_, [&](const Record& record) {
         const Host host = lookUp(record);
         return std::ranges::find(host.addresses, address) != host.addresses.end() && !isHere(host);
     });
+    return found == records_.end() ? nullptr : &*found;
+}
+bool MailExchangers::standBeside(const IPAddress& address) const {
+    const Record* const other = findOther(address);
+    const int best = other ? records_.front().value : 0;
+    return other && other->value == best && !standsWithin(best + 1, INT_MAX);
 }
 
 }  // namespace ovx

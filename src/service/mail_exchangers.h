@@ -34,7 +34,10 @@ public:
     void wasThisServer();  // the last one, by a way that only a router knows
 
     // Whether another one of them has this address.
-    bool include(const IPAddress& address) const;
+    bool include(const IPAddress& address) const { return findOther(address) != nullptr; }
+    // And no other comes before it, nor is it known to come before this one: neither has anybody to bring mail to whom
+    // the other does not have, and more than two of them would pass it round.
+    bool standBeside(const IPAddress& address) const;
 
 private:
     using Record = DNSAnswer::Record;
@@ -43,6 +46,7 @@ private:
     bool isThisServer(const Record& record, const Host& host) const;
     bool standsWithin(int first, int last) const;  // these preferences
     bool isBetter(int preference);                 // than this server
+    const Record* findOther(const IPAddress& address) const;
 
     const GenSystems& systems_;
     const Circumstances around_;

@@ -77,6 +77,17 @@ TEST_F(MailExchangersTest, KnowsTheOthersByTheirAddresses) {
     for (const char* none : {"127.0.0.2", "192.0.2.3"}) EXPECT_FALSE(exchangers.include(IPAddress(none)));
 }
 
+TEST_F(MailExchangersTest, KnowsWhoStandsBesideIt) {
+    const auto standBeside = [this](std::string_view records) {
+        return MailExchangers(systems, read(records)).standBeside(IPAddress("192.0.2.1"));
+    };
+    EXPECT_TRUE(standBeside("10 127.0.0.2 10 one.example 10 three.example"));
+    EXPECT_TRUE(standBeside("10 192.0.2.9 10 one.example"));  // a router may hide which one it is
+    EXPECT_FALSE(standBeside("10 one.example 20 127.0.0.2"));
+    EXPECT_FALSE(standBeside("10 three.example 20 127.0.0.2 30 one.example"));
+    EXPECT_FALSE(standBeside("10 127.0.0.2 10 three.example"));
+}
+
 TEST_F(MailExchangersTest, OneCanTurnOutToBeThisServer) {
     MailExchangers later(systems, read("10 one.example 20 192.0.2.9 20 three.example"));
     EXPECT_EQ(later.next()->name, "one.example");

@@ -92,7 +92,13 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         client_.context.logRefusedRecipient(*recipient, mailboxFull);
         return reply("452 " + std::string(mailboxFull), *recipient);
     }
-    if (const auto refusal = askFirstServer(meant)) {
+    const auto backedUp = accounts_.findBackedUp(meant);
+    if (backedUp && !email_->isSenderTrusted() && client_.standsBesideUs(backedUp->getDomain())) {
+        client_.context.logRefusedRecipient(*recipient, "The client can keep it for the first server as well.");
+        reply("421 This is a backup server, too.");  // 421: another host may say more about him
+        return closeConnection();
+    }
+    if (const auto refusal = backedUp ? askFirstServer(*backedUp) : std::nullopt) {
         client_.context.logRefusedRecipient(*recipient, "The first server of the domain says: " + *refusal);
         client_.countRefusedRecipient();
         return reply(*refusal);
@@ -112,9 +118,8 @@ void SMTPHandler::answerRcpt(const std::string& line) {
 
 // Whom it does not want is refused here too, while his sender still hears of it.
 std::optional<std::string> SMTPHandler::askFirstServer(const EmailAddress& recipient) const {
-    const auto backedUp = accounts_.findBackedUp(recipient);
     const ClientWaiting waiting;
-    return backedUp ? shared_.inquiry.findRefusal(*backedUp, log(), stopSignal()) : std::nullopt;
+    return shared_.inquiry.findRefusal(recipient, log(), stopSignal());
 }
 
 SenderChecks& SMTPHandler::sender() {

@@ -318,6 +318,17 @@ TEST_F(SMTPSpamTest, AServerOfOneDomainIsAStrangerToTheOthers) {
                 HasSubstr("550 Recipient refused."));
 }
 
+TEST_F(SMTPSpamTest, ABackupServerTakesNothingFromOneThatStandsBesideIt) {
+    domain("backed.org", DomainMode::backup);
+    load();
+    for (const std::string_view server : {"127.0.0.1", "127.0.0.2", "127.0.0.4"}) names.addMX("backed.org", 10, server);
+    constexpr std::string_view script = "> MAIL FROM:<eve@other.org>\n<\n> RCPT TO:<ann@backed.org>\n<";
+    EXPECT_THAT(connect()->follow(script), HasSubstr("421 This is a backup server, too."));
+    SMTPDialogue stranger(port(), "127.0.0.3");
+    stranger.follow("<\n> HELO x\n<");
+    EXPECT_THAT(stranger.follow(script), HasSubstr("250 Email address accepted. <ann@backed.org>"));
+}
+
 TEST(BlackListQueries, NameTheClientAsTheListWantsIt) {
     SPAMRBL list("x");
     list.dnsLookupStr = "####REVERSEFROMIP####.a.#1#-#4#.####FROMIP####";

@@ -1,4 +1,4 @@
-"""A company with two domains and three servers. While the first one is away the two others take its mail, and whatever
+"""A company with three domains and three servers. While the first one is away the two others take its mail, and whatever
 they have taken is in its mailbox in the end, or with somebody who can read why not."""
 import contextlib
 import random
@@ -10,6 +10,8 @@ from mail_server import LIMIT, MailServer, run_tests, settings_files, wait_until
 from name_server import NameServer
 
 EVEN, UNEVEN = "example.org", "example.com"  # its backups have the same preference; one comes before the other
+ALIKE = "example.info"                       # all servers have the same
+DOMAINS = EVEN, UNEVEN, ALIKE
 NETWORK = f"127.{random.randrange(1, 255)}.{random.randrange(1, 255)}."
 FIRST, SECOND, THIRD, STRANGER = (NETWORK + str(host) for host in (1, 2, 3, 4))
 
@@ -44,29 +46,30 @@ class BackupServers(unittest.TestCase):
         self.addCleanup(held.close)
         names = held.enter_context(NameServer())
         names.txt("strict.test", f"v=spf1 ip4:{STRANGER} -all")
-        for domain, preferences in (EVEN, (10, 20, 20)), (UNEVEN, (10, 20, 30)):
+        for domain, preferences in zip(DOMAINS, ((10, 20, 20), (10, 20, 30), (10, 10, 10))):
             for preference, address in zip(preferences, (FIRST, SECOND, THIRD)):
                 names.mx(domain, preference, address)
-        backed_up = [{"domain": EVEN, "mode": 2}, {"domain": UNEVEN, "mode": 2}]
-        self.first = CompanyServer(names, FIRST, EVEN, [{"domain": UNEVEN, "mode": 1, "convertdomain": EVEN}])
+        backed_up = [{"domain": domain, "mode": 2} for domain in DOMAINS]
+        self.first = CompanyServer(names, FIRST, EVEN, [{"domain": other, "mode": 1, "convertdomain": EVEN}
+                                                        for other in DOMAINS[1:]])
         self.backups = [CompanyServer(names, SECOND, "second.test", backed_up),
                         CompanyServer(names, THIRD, "third.test", backed_up)]
         for server in self.first, *self.backups:
             held.enter_context(server)
 
     def test_a_backup_says_the_same_as_the_first_server(self):
-        for domain in EVEN, UNEVEN:
+        for domain in DOMAINS:
             with self.assertRaises(smtplib.SMTPRecipientsRefused) as refused:
                 self.backups[1].take(f"nobody@{domain}", "For nobody")
             self.assertIn(f"nobody@{domain}", str(refused.exception))
             self.backups[1].take(f"ann@{domain}", "At once")
-        wait_until(lambda: self.first.subjects("ann") == {"At once": 2}, "the mail at the first server")
+        wait_until(lambda: self.first.subjects("ann") == {"At once": len(DOMAINS)}, "the mail at the first server")
 
     def test_no_mail_is_lost_while_the_first_server_is_away(self):
         self.first.stop()
         sent = []
         for backup in self.backups:
-            for domain in EVEN, UNEVEN:
+            for domain in DOMAINS:
                 sent.append(f"For {domain} by {backup.address}")
                 backup.take(f"ann@{domain}", sent[-1])
             backup.take(f"nobody@{EVEN}", "For nobody")

@@ -177,6 +177,7 @@ void OutMailSend::Session::transferMail() {
         accepted_.clear();
         for (; next < recipients.size() && accepted_.size() < most && !isLate(); ++next) {
             if (!sayToAddress("RCPT TO:", recipients[next])) return;
+            if (code_ == 421) return void(reject());  // it speaks of itself
             if (isFull()) break;
             judge(recipients[next]);
         }

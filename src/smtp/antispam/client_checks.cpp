@@ -25,6 +25,9 @@ void ClientChecks::meetDomain(std::string_view domain) {
     isColleague_ = findServers(domain).include(context.remote);
     if (isNews && isColleague()) context.logWhite("It is another server of " + std::string(domain) + ".");
 }
+bool ClientChecks::standsBesideUs(std::string_view domain) const {
+    return findServers(domain).standBeside(context.remote);
+}
 MailExchangers ClientChecks::findServers(std::string_view domain) const {
     const SPAMSettings& spam = context.settings;
     DNSResolver& dns = context.systems.dns;

@@ -27,6 +27,7 @@ public:
     void beginMail() { isColleague_ = {}; }
     void meetDomain(std::string_view domain);  // of somebody whom this mail is for
     bool isColleague() const { return isColleague_.value_or(false); }
+    bool standsBesideUs(std::string_view domain) const;  // among its servers
 
     bool isWhite() const { return address_.isWhite || name_.isWhite; }
     bool isBlack() const { return !isColleague() && (address_.isBlack || name_.isBlack); }
