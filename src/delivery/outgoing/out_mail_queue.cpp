@@ -99,6 +99,7 @@ void OutMailQueue::findWays(Waiting& waiting) const {
     platform::FileTime lastTry = waiting.entry.lastSendAttemptTime;
     if (waiting.ways.empty()) domains = waiting.entry.domains;
     for (Way& way : waiting.ways) {
+        way.isOutdated = true;
         if (way.state != Way::State::waits) continue;
         way.state = Way::State::isOver;
         lastTry = domains.empty() ? way.lastTry : way.lastTry && lastTry ? std::max(lastTry, way.lastTry) : 0;
@@ -277,7 +278,12 @@ void OutMailQueue::end(OutMailStarts::Number start, QueuedMail::Left left, bool 
     way.state = left.waiting ? Way::State::waits : Way::State::isOver;
     if (isCutShort) way.lastTry = way.tryBefore;
     if (left.refused && !std::exchange(waiting.entry.hasRefused, true)) waiting.refusedSince = now;
-    if (waiting.isQuiet())
+    const bool isOutdated = left.waiting && way.isOutdated;
+    if (isOutdated) {
+        leaveLine(start.first, waiting);
+        findWays(waiting);
+    }
+    if (waiting.isQuiet() || isOutdated)
         schedule(start.first, waiting);
     else if (!waiting.isClaimed)  // the others are as they were
         schedule(start.first, waiting, std::min({waiting.event, tellTime(waiting), startTime(waiting, way)}));

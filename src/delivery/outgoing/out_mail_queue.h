@@ -105,6 +105,7 @@ private:
         std::vector<std::string> domains;
         platform::FileTime lastTry = 0, tryBefore = 0;
         State state = State::waits;
+        bool isOutdated = false;  // the settings have changed since it began
     };
     struct Waiting {
         OutMailQueueEntry entry;

@@ -211,6 +211,11 @@ TEST_F(OutMailQueueTest, DomainsGoSideBySideUnlessTheyShareARelay) {
     apply();
     EXPECT_EQ(next(11), "start ann");
     EXPECT_EQ(next(11), "nothing");
+    // And without it each domain is asked for itself again, also after a conversation that had begun before.
+    settings.route = {};
+    apply();
+    end("c.org", {.waiting = true});
+    EXPECT_EQ(startAll(21), 2u);
 }
 
 TEST_F(OutMailQueueTest, SendersTakeTurnsAndFirstTriesComeFirst) {
