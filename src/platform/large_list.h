@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <vector>
 namespace ovx::platform {
 
@@ -6,12 +7,12 @@ namespace ovx::platform {
 // some.
 constexpr std::size_t returnedPiece = 1 << 20;  // bytes
 
-// An empty list for a moment's work on a number of things that may be large: nothing of it stays with the process.
+// Call it before adding to a list that is there for a moment and may get large: nothing of it stays with the process
+// then. Most lists stay short, and cost no call to the system.
 template <class Item>
-std::vector<Item> makeLargeList() {
-    std::vector<Item> list;
-    list.reserve(returnedPiece / sizeof(Item) + 1);
-    return list;
+void prepareForMany(std::vector<Item>& list) {
+    constexpr std::size_t few = returnedPiece / 16 / sizeof(Item), many = returnedPiece / sizeof(Item) + 1;
+    if (list.size() >= few && list.capacity() < many) list.reserve(many);
 }
 
 }  // namespace ovx::platform

@@ -122,8 +122,8 @@ Done eachFile(std::string_view path, const std::function<void(const FolderEntry&
         bool isThere = false;
         FolderEntry seen = {};  // without its name
     };
-    std::vector<char> names = makeLargeList<char>();  // each with a zero byte
-    std::vector<File> files = makeLargeList<File>();
+    std::vector<char> names;  // each with a zero byte
+    std::vector<File> files;
     std::atomic<Cause> unseen;
     const auto look = [&](std::size_t from, std::size_t to) {
         for (; from < to; ++from) {
@@ -148,7 +148,9 @@ Done eachFile(std::string_view path, const std::function<void(const FolderEntry&
     };
     const Done read = readFolder(path, [&](int, const dirent& found) {
         if (found.d_type == DT_DIR) return;
+        prepareForMany(files);
         files.push_back({names.size()});
+        prepareForMany(names);
         names.insert(names.end(), found.d_name, found.d_name + std::strlen(found.d_name) + 1);
         if (files.size() == worthAThread * mostThreads) handOver();
     });

@@ -36,12 +36,12 @@ platform::Outcome<FolderContent> FolderContent::read(const MailFolder& folder, s
 
     const auto listing = std::make_shared<AccountSubDirState>(folder.entry.name, folder.entry.uid);
     const auto path = std::make_shared<const std::string>(folder.path);
-    auto mails = platform::makeLargeList<MailState>();
+    std::vector<MailState> mails;
     const auto read = platform::eachFile(folder.path, [&](const platform::FolderEntry& file) {
-        if (auto mail = isUnfinished(file.name) ? std::nullopt : MailState::fromEntry(path, file))
-            mails.push_back(std::move(*mail));
-        else
-            listing->addToSize(file.size);
+        auto mail = isUnfinished(file.name) ? std::nullopt : MailState::fromEntry(path, file);
+        if (!mail) return listing->addToSize(file.size);
+        platform::prepareForMany(mails);
+        mails.push_back(std::move(*mail));
     });
     if (!read && !read.isAbsent()) return read.cause();
     repeated = takeOutRepeated(mails);
