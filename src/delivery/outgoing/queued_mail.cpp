@@ -52,6 +52,7 @@ void QueuedMail::take(OutMailStatus status) {
         places_.push_back({std::move(one.address),
                            {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount},
                            Stage::waits,
+                           false,
                            places_.size()});
     byAddress_.resize(places_.size());
     std::iota(byAddress_.begin(), byAddress_.end(), 0);
@@ -135,6 +136,7 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
             attempt.recipients.push_back(places_[place].address);
             attempt.isRepeated &= known.attempts > 0;
             attempt.before.emplace_back(place, known);
+            places_[place].isAskedFor = true;
             known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1};
             isChanged_ = true;
         }
@@ -145,6 +147,7 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
     const std::scoped_lock hold(lock_);
     for (const auto& [number, before] : attempt.before) {
         Place& place = places_[number];
+        place.isAskedFor = false;
         if (place.stage != Stage::waits) continue;
         if (isCutShort) place.known = before;
         isChanged_ |= isCutShort;
@@ -188,7 +191,7 @@ std::vector<QueuedMail::Waiting> QueuedMail::giveUp(GivenUp who) {
     std::vector<Waiting> givenUp;
     for (Place& place : places_) {
         if (place.stage != Stage::waits) continue;
-        if (who == GivenUp::refused && !place.known.outcome.isRefusedForGood()) continue;
+        if (who == GivenUp::refused && (place.isAskedFor || !place.known.outcome.isRefusedForGood())) continue;
         move(place, Stage::isGivenUp);
         givenUp.push_back({place.address, place.known.outcome});
     }

@@ -95,7 +95,8 @@ private:
         Recipient address;
         Known known;
         Stage stage = Stage::waits;
-        std::size_t inFile = 0;  // where he stands in the status, as this object wrote it
+        bool isAskedFor = false;  // in an attempt that has not ended: who was refused may be taken by another host
+        std::size_t inFile = 0;   // where he stands in the status, as this object wrote it
     };
     using Places = std::vector<std::size_t>;
 

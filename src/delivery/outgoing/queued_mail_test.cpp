@@ -92,6 +92,8 @@ TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     const auto attempt = mail.beginAttempt({"B.org", "c.org"});
     EXPECT_EQ(attempt.recipients.size(), 3u);
     for (const char* address : {"y@b.org", "z@c.org"}) hear(address, Verdict::hostRefuses, "554 you");
+    EXPECT_EQ(mail.giveUp(QueuedMail::GivenUp::refused).size(), 1u);  // the others may still find a better host
+    mail.endGivingUp(false);
     const auto left = mail.endAttempt(attempt, true);
     EXPECT_TRUE(left.waiting && !left.refused);
     EXPECT_EQ(mail.getStatus().sendAttemptCount, 0u);
