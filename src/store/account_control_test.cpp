@@ -257,7 +257,6 @@ TEST(AccountControl, SeesWhatAnotherOneChanged) {
     }));
     EXPECT_EQ(count, 3u);
     EXPECT_EQ(a->getLatest(99), nullptr);
-    a->unwatch(wake);
 
     // Small changes are written into the file where it stands; it reads as if it had been written whole.
     const std::string patched = *platform::readFile(a.file("config.ini"));
@@ -265,6 +264,12 @@ TEST(AccountControl, SeesWhatAnotherOneChanged) {
     file.parse(patched);
     EXPECT_EQ(file.text(), patched);
     EXPECT_EQ(file.getUInt("nextmailuid"), 4u);
+
+    // A folder that others have changed on disk needs a look there.
+    a.write("Inbox\\9_0_nine.txt", "nine");
+    a.insert("Sent", "four");
+    EXPECT_EQ(a->getLatest(1), nullptr);
+    a->unwatch(wake);
 }
 
 TEST(AccountControl, KeepsToItsLimits) {

@@ -141,7 +141,8 @@ std::vector<std::weak_ptr<const AccountSubDirState>> MailFiles::getKeptListings(
     std::vector<std::weak_ptr<const AccountSubDirState>> kept;
     for (const auto& [name, known] : known_) {
         const auto& listing = known.content.listing();
-        if (!listing || known.foreignWrites != data_.foreignWrites()) continue;
+        const bool isLookedAt = listing && known.lastListed > 0;
+        if (!isLookedAt || known.foreignWrites != data_.foreignWrites() || !known.content.isUntouched()) continue;
         const DirListEntry* dir = data_->findDir(name);
         if (dir && dir->uid == listing->getDirUid()) kept.emplace_back(listing);
     }
