@@ -2,6 +2,7 @@
 
 #include "accounts/accounts.h"
 #include "net/dns/dns_resolver.h"
+#include "service/connection_monitoring.h"
 #include "smtp/antispam/black_list_queries.h"
 namespace ovx {
 
@@ -21,11 +22,13 @@ void ClientChecks::countRefusedRecipient() const {
 
 void ClientChecks::meetDomain(std::string_view domain) {
     if (isColleague_ == false || !context.systems.accounts->domainExists(domain)) return;
+    const ClientWaiting waiting;
     const bool isNews = !isColleague_;
     isColleague_ = findServers(domain).include(context.remote);
     if (isNews && isColleague()) context.logWhite("It is another server of " + std::string(domain) + ".");
 }
 bool ClientChecks::standsBesideUs(std::string_view domain) const {
+    const ClientWaiting waiting;
     return findServers(domain).standBeside(context.remote);
 }
 MailExchangers ClientChecks::findServers(std::string_view domain) const {
@@ -107,6 +110,7 @@ const std::vector<const SPAMRBL*>& ClientChecks::getBlackListings() {
 std::vector<const SPAMRBL*> ClientChecks::askBlackLists() const {
     const SPAMSettings& spam = context.settings;
     if (!spam.useSpamRBL || context.remote == context.local) return {};
+    const ClientWaiting waiting;
     BlackListQueries queries(context.systems.pool, spam.spamRBLs, context.remote);
     std::vector<const SPAMRBL*> listings;
     bool isRefused = false;
