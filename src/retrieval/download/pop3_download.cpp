@@ -52,12 +52,21 @@ void POP3Download::runSession() {
     Visit last = Visit::moreToFetch;
     bool hasBroughtMail = false;
     for (unsigned i = 0; i < mostConnections && last == Visit::moreToFetch; ++i) {
+        deleted_.clear();
         const unsigned before = downloaded_;
         last = visit();
         (void)saveState();  // first: QUIT makes the deletions final
         const bool isCutOff = !isConnected();
-        isListed_ = !isCutOff && quit() && isListed_ && !listsEachTime_;
+        const bool isFinal = !isCutOff && quit();
+        isListed_ = isFinal && isListed_ && !listsEachTime_;
         if (isListed_) renumber();
+        if (last == Visit::tidiedUp) {
+            mostToTidyUp_ = isFinal ? 0 : deleted_.size() / 2;
+            const bool isDone = isFinal && toFetch_.empty();
+            last = isDone ? Visit::complete : stopSignal().isSet() ? Visit::failed : Visit::moreToFetch;
+            continue;
+        }
+        if (!isFinal && !deleted_.empty()) mostToTidyUp_ = deleted_.size() + 1;  // with the one that had no answer
         // Some servers end a connection after so many messages or minutes. Where the next one fails at its first
         // message, that is left out, and the others come.
         const bool hadBroughtMail = std::exchange(hasBroughtMail, downloaded_ > before);
@@ -124,7 +133,14 @@ POP3Download::Visit POP3Download::visit() {
         listsEachTime_ = true;
         return Visit::moreToFetch;
     }
-    return isListed_ || takeListing() ? fetchMessages() : Visit::failed;
+    // What is here already goes first, in a connection of its own: where a server ends each after so many commands, the
+    // deletions would never become final, and leave no room for new mail.
+    if (!isListed_) {
+        const bool isTaken = takeListing();
+        if (!deleted_.empty() && (isTaken || !isConnected())) return Visit::tidiedUp;
+        if (!isTaken) return Visit::failed;
+    }
+    return fetchMessages();
 }
 
 std::size_t POP3Download::mostPerConnection() const {
@@ -150,7 +166,6 @@ void POP3Download::renumber() {
     std::ranges::sort(deleted_);
     for (Message& message : toFetch_)
         message.number -= std::uint32_t(std::ranges::lower_bound(deleted_, message.number) - deleted_.begin());
-    deleted_.clear();
 }
 
 bool POP3Download::takeListing() {
@@ -162,13 +177,16 @@ bool POP3Download::takeListing() {
     for (const Message& message : listing.messages()) state_.markSeen(message.id, listedAt_);
     state_.pruneUnseen();
 
-    deleted_.clear();
     toFetch_.clear();
     leftOnServer_ = listing.messages().size();
     for (const Message& message : listing.messages()) {
         listsEachTime_ = listsEachTime_ || message.hasLaterTwin;  // only their order tells them apart
         if (isHandled(message)) {
-            if (!deleteIfDue(message)) return false;
+            if (deleted_.size() < mostToTidyUp_) {
+                if (!deleteIfDue(message)) return false;
+            } else if (isDeletionDue(message)) {
+                --leftOnServer_;  // it leaves another time, and no newer one in its place
+            }
         } else if (const auto* known = state_.find(message.id); !known || !known->hasFailedNow) {
             toFetch_.push_back(message);
         }

@@ -36,7 +36,7 @@ public:
 
 private:
     using Message = MailboxListing::Message;
-    enum class Visit { failed, complete, moreToFetch };
+    enum class Visit { failed, complete, moreToFetch, tidiedUp };
     enum class Fetch { done, notNow, failed };
 
     void transfer() override;
@@ -82,6 +82,7 @@ private:
     std::vector<Message> toFetch_;
     std::vector<std::uint32_t> deleted_;  // by this connection
     std::size_t leftOnServer_ = 0;
+    std::size_t mostToTidyUp_ = SIZE_MAX;  // so many that were here before may the next listing delete
     std::atomic<bool> hasEnded_{false};
 };
 

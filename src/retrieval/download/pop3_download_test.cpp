@@ -336,6 +336,40 @@ TEST_F(POP3DownloadTest, GoesOnWhereTheServerEndsEachConnectionAfterSomeMessages
     EXPECT_THAT(remote.ids(), IsEmpty());
 }
 
+TEST_F(POP3DownloadTest, BringsAndDeletesAllWhereTheServerEndsEachConnectionAfterSomeCommands) {
+    for (const bool reconnects : {true, false}) {
+        for (const unsigned most : {10u, 30u, 54u}) {
+            SCOPED_TRACE(most);
+            std::vector<std::string> ids;
+            for (const std::string& number : numbers(200))
+                ids.push_back(uintToString(most) + (reconnects ? "." : ":") + number);
+            offer(ids);
+            // At first as many are here already as leave no room for QUIT.
+            remote.setScript({});
+            mailbox.useLeaveCopyOnServer = true;
+            settings.maxMailsPerConnection = most - 4;
+            settings.ifMaxMailsReachedReconnect = false;
+            fetch();
+
+            mailbox.useLeaveCopyOnServer = false;
+            settings.maxMailsPerConnection = 25;
+            settings.ifMaxMailsReachedReconnect = reconnects;
+            remote.setScript(
+                [most, asked = std::make_shared<unsigned>()](std::string_view command, std::string& reply) {
+                    if (command == "(connection)")
+                        *asked = 0;
+                    else if (++*asked > most)
+                        reply = "!";
+                });
+            int sessions = 0;
+            while (!remote.ids().empty() && ++sessions < 100) fetch();
+            EXPECT_LE(sessions, reconnects ? 3 : 100);
+            EXPECT_THAT(takeSubjects(), UnorderedElementsAreArray(ids));
+            EXPECT_THAT(remote.ids(), IsEmpty());
+        }
+    }
+}
+
 TEST_F(POP3DownloadTest, ProtectsTheConversationAsItsRecordAsks) {
     const TestFolder& folder = emails.folder();
     const SSLCertificateControl::Subject subject{"localhost", "", "", "", "", "", ""};

@@ -74,6 +74,7 @@ void POP3TestServer::talk(TCPCommand& line) {
         if (script) script(command, reply);
         const bool isLast = reply.ends_with('!');
         if (isLast) reply.pop_back();
+        if (command == "QUIT" && !reply.empty()) removeDeleted();
         if (!line.send(reply) || isLast || command == "QUIT") return;
         if (command == "STLS" && reply.starts_with('+') && !startTLS(line)) return;
     } while (line.receiveLine(command, 1000, std::chrono::minutes(1)));
@@ -98,10 +99,12 @@ std::string POP3TestServer::replyTo(std::string_view command) {
     }
     if (command == "STLS" && certificate_.empty()) return "-ERR what?\r\n";
     if (command == greeting) deleted_.clear();
-    if (command == "QUIT")
-        for (const std::size_t place : std::views::reverse(deleted_))
-            messages_.erase(messages_.begin() + std::ptrdiff_t(place));
     return reply;
+}
+void POP3TestServer::removeDeleted() {
+    std::scoped_lock hold(lock_);
+    for (const std::size_t place : std::views::reverse(deleted_))
+        messages_.erase(messages_.begin() + std::ptrdiff_t(place));
 }
 
 bool POP3TestServer::startTLS(TCPCommand& line) {

@@ -13,7 +13,7 @@
 #include "platform/wake_up.h"
 namespace ovx {
 
-// A remote mailbox for tests, which lets everybody in, one after the other. Deletions count from QUIT on.
+// A remote mailbox for tests, which lets everybody in, one after the other. Deletions count once QUIT is answered.
 class POP3TestServer {
 public:
     POP3TestServer();
@@ -43,6 +43,7 @@ private:
     void serve();
     void talk(TCPCommand& line);
     std::string replyTo(std::string_view command);
+    void removeDeleted();
     bool startTLS(TCPCommand& line);
 
     platform::WakeUp stop_;
