@@ -5,21 +5,25 @@
 
 #include "core/text/strings.h"
 #include "net/dns/dns_resolver.h"
+#include "platform/clock.h"
 #include "service/service_listening.h"
 namespace ovx {
 namespace {
 constexpr std::size_t mostHosts = 50;  // a domain may name thousands, and each costs a look-up
-}
+constexpr std::chrono::seconds patienceOfClient(5);
+}  // namespace
 
 MailExchangers::MailExchangers(const GenSystems& systems, std::vector<Record> records, const Circumstances& around)
-    : systems_(systems), around_(around), records_(std::move(records)) {
+    : systems_(systems), around_(around), end_(platform::steadyNow() + patienceOfClient), records_(std::move(records)) {
     if (records_.size() > mostHosts) records_.resize(mostHosts);
 }
 
 MailExchangers::Host MailExchangers::lookUp(const Record& record) const {
     const IPAddress literal(record.text);
     if (!literal.isZero()) return {record.text, {literal}};
-    return {record.text, systems_.dns.lookupHostAddresses(record.text)};
+    if (!around_.stop) return {record.text, systems_.dns.lookupHostAddresses(record.text)};
+    const DNSOptions options{.stop = around_.stop, .limit = end_ - platform::steadyNow()};
+    return {record.text, systems_.dns.lookupHostAddresses(record.text, systems_.pool, options)};
 }
 
 bool MailExchangers::isHere(const Host& host) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -7,6 +8,7 @@
 
 #include "core/ip_address.h"
 #include "net/dns/dns_message.h"
+#include "platform/wake_up.h"
 #include "service/gen_systems.h"
 namespace ovx {
 
@@ -19,6 +21,8 @@ public:
         bool isBackedUp = false;        // in this domain others come first, even where this server does not find itself
         IPAddress broughtBy = {};       // a host that does not get the mail back
         std::uint16_t port = smtpPort;  // tests have another one
+        // A client waits for the answer: names are looked up until this is set, and for five seconds at the most.
+        const platform::WakeUp* stop = nullptr;
     };
     // The records as a name server gave them, the best first.
     MailExchangers(const GenSystems& systems, std::vector<DNSAnswer::Record> records, const Circumstances& around);
@@ -50,6 +54,7 @@ private:
 
     const GenSystems& systems_;
     const Circumstances around_;
+    const std::chrono::milliseconds end_;  // of the look-ups, while a client waits
     std::vector<Record> records_;
     std::size_t next_ = 0;
     bool standsFirst_ = false, hasOffered_ = false;

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <sstream>
+#include <thread>
 
+#include "platform/clock.h"
 #include "testing/net/dns_test_server.h"
 #include "testing/service/greeting_service.h"
 #include "testing/service/test_systems.h"
@@ -75,6 +77,26 @@ TEST_F(MailExchangersTest, KnowsTheOthersByTheirAddresses) {
     const MailExchangers exchangers(systems, read("10 127.0.0.2 20 us.example 30 one.example"));
     for (const char* other : {"192.0.2.1", "192.0.2.2"}) EXPECT_TRUE(exchangers.include(IPAddress(other)));
     for (const char* none : {"127.0.0.2", "192.0.2.3"}) EXPECT_FALSE(exchangers.include(IPAddress(none)));
+}
+
+TEST_F(MailExchangersTest, AClientDoesNotWaitForSilentNameServers) {
+    const IPAddress other("192.0.2.1");
+    platform::WakeUp stop;
+    const MailExchangers exchangers(systems, read("10 one.example 20 three.example"), {.stop = &stop});
+    {
+        const platform::ClockShift later(std::chrono::seconds(5));
+        EXPECT_FALSE(exchangers.include(other));
+        EXPECT_EQ(dns.getQueryCount(), 0u);
+    }
+    dns.setSilent(true);
+    std::thread client([&] { EXPECT_FALSE(exchangers.include(other)); });
+    while (dns.getQueryCount() == 0) std::this_thread::yield();
+    stop.set();
+    client.join();
+    EXPECT_EQ(systems.pool.leftBehindCount(), 1u);
+    dns.setSilent(false);  // the system's resolver asks again
+    while (systems.pool.leftBehindCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(exchangers.include(other));
 }
 
 TEST_F(MailExchangersTest, KnowsWhoStandsBesideIt) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/jobs/thread_pool.h"
 #include "core/text/strings.h"
 #include "net/tcp_socket.h"
 #include "platform/clock.h"
@@ -69,6 +70,32 @@ DNSAnswer exchange(DNSType type, std::string_view name, std::string_view server,
     if (!receiveAll(connection, reply, end)) return {};
     return readDNSReply(reply);
 }
+
+// The system's resolver cannot be interrupted.
+class AddressQuery : public SingleThreadByPool {
+public:
+    AddressQuery(ThreadPool& pool, DNSResolver& dns, std::string_view name)
+        : SingleThreadByPool(pool), dns_(dns), name_(name) {}
+    std::vector<IPAddress> wait(const DNSOptions& options) {
+        if (options.stop)
+            platform::waitForAny({&done_, options.stop}, options.limit);
+        else
+            (void)done_.wait(options.limit);
+        const bool isDone = done_.isSet();
+        stop(isDone ? seconds(1) : seconds(0));  // one that is done has only to get back to its thread
+        return isDone ? found_ : std::vector<IPAddress>();
+    }
+
+private:
+    void run() override {
+        found_ = dns_.lookupHostAddresses(name_);
+        done_.set();
+    }
+    DNSResolver& dns_;
+    const std::string name_;
+    std::vector<IPAddress> found_;
+    platform::WakeUp done_;
+};
 }  // namespace
 
 DNSResolver::DNSResolver(IPLookupMode mode) : mode_(mode) {}
@@ -186,6 +213,16 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name) {
     auto found = resolveHostAddresses(mode, name, Literals::refused);
     store(&DNSResolver::hosts_, key, found, systemLookupLife, mode);
     return found;
+}
+std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name, ThreadPool& pool,
+                                                        const DNSOptions& options) {
+    {
+        std::scoped_lock hold(lock_);
+        if (const auto* known = hosts_.find(std::string(name))) return *known;
+    }
+    if (options.limit <= milliseconds(0) || (options.stop && options.stop->isSet())) return {};
+    const auto query = std::make_shared<AddressQuery>(pool, *this, name);
+    return query->start() ? query->wait(options) : std::vector<IPAddress>();
 }
 std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address) {
     IPLookupMode mode;

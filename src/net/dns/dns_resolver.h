@@ -12,6 +12,7 @@
 #include "platform/mutex.h"
 #include "platform/wake_up.h"
 namespace ovx {
+class ThreadPool;
 
 struct DNSOptions {
     bool useCache = true;                                       // an answer is stored in any case
@@ -40,6 +41,8 @@ public:
 
     // The operating system's resolver, remembered for 300 seconds whatever it found.
     std::vector<IPAddress> lookupHostAddresses(std::string_view name);
+    // For somebody who cannot wait as long as that resolver may take: it goes on, and the next one knows what it found.
+    std::vector<IPAddress> lookupHostAddresses(std::string_view name, ThreadPool& pool, const DNSOptions& options);
     std::optional<std::string> lookupHostName(const IPAddress& address);
 
 private:

@@ -39,7 +39,7 @@ MailExchangers ClientChecks::findServers(std::string_view domain) const {
     if (!spam.useDNS) answer = dns.queryMXAnyServer(domain, options);
     for (const std::string& server : spam.dns.items())
         if (spam.useDNS && !answer) answer = dns.queryMX(domain, server, options);
-    return {context.systems, std::move(answer.records)};
+    return {context.systems, std::move(answer.records), {.stop = &context.stop}};
 }
 
 // --- Lists of the administrator
