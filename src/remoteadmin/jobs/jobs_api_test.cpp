@@ -250,6 +250,7 @@ TEST_F(JobsApi, TeachesTheBayesianFilter) {
     ASSERT_TRUE(admin.post("reinitialise")["success"].asBool());
     const std::string before = admin.get("bayesstatus")["status"].asText();
 
+    ASSERT_TRUE(platform::makeFolder("config\\spam"));  // for the database
     write("scan\\one.eml", "Subject: Cheap pills\r\n\r\nBuy them now\r\n");
     const AdminReply learned =
         tool("bayesaddspam/start", {{"source", "directory"}, {"dir", "scan"}, {"exts", "txt; eml"}});
