@@ -49,20 +49,32 @@ void ipList(Fields& field, std::string_view key, IPGate& list, IPType lastShown)
 
 // --- What was posted ---
 
-constexpr MessageId entryRefused = MessageId::invalidString;
-constexpr std::string_view behindKey = ": ";
+// How the log tells them, and the reply.
+struct EntryFault {
+    MessageId id;
+    std::string_view behindKey;
+    std::string_view error;
+};
+constexpr EntryFault isFaulty{MessageId::invalidString, ": ", "errorListEntry"};
+constexpr EntryFault isTooMany{MessageId::anErrorOccurred, " has no room for: ", "errorListFull"};
 
-Status refuseEntry(std::string_view key, std::string_view entry) {
+static Status refuse(const EntryFault& fault, std::string_view key, std::string_view entry) {
     constexpr std::size_t longestShown = 200;
     const std::string shown = controlCharactersToBlanks(truncateString(entry, longestShown));
-    return {entryRefused, std::string(key).append(behindKey).append(toUtf8(shown))};
+    return {fault.id, std::string(key).append(fault.behindKey).append(toUtf8(shown))};
 }
-std::optional<JsonValue> refusedEntryIn(const Status& refusal) {
-    if (refusal || refusal.error() != entryRefused) return {};
-    const std::size_t end = refusal.cause().find(behindKey);
-    if (end == std::string::npos) return {};
-    return JsonValue::Object{{"field", refusal.cause().substr(0, end)},
-                             {"entry", refusal.cause().substr(end + behindKey.size())}};
+Status refuseEntry(std::string_view key, std::string_view entry) { return refuse(isFaulty, key, entry); }
+Status refuseExcess(std::string_view key, std::string_view entry) { return refuse(isTooMany, key, entry); }
+
+std::optional<RefusedEntry> refusedEntryIn(const Status& refusal) {
+    if (refusal) return {};
+    for (const auto& [id, behindKey, error] : {isFaulty, isTooMany}) {
+        const std::size_t end = refusal.cause().find(behindKey);
+        if (refusal.error() != id || end == std::string::npos) continue;
+        return RefusedEntry{error, JsonValue::Object{{"field", refusal.cause().substr(0, end)},
+                                                     {"entry", refusal.cause().substr(end + behindKey.size())}}};
+    }
+    return {};
 }
 
 bool PostedValue::flag() const {
@@ -224,7 +236,8 @@ void Fields::noticeAddresses(std::string_view key, NoticeAddresses& list) {
         const std::string single = value.json().isList() ? "" : value.text();
         list.items.clear();
         for (const std::string& address : single.empty() ? value.texts() : std::vector{single})
-            if (!address.empty() && !list.add(address)) return refuseEntry(key, address);
+            if (!address.empty() && !list.add(address))
+                return list.items.size() < list.most ? refuseEntry(key, address) : refuseExcess(key, address);
         return Status();
     });
 }

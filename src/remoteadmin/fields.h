@@ -39,11 +39,16 @@ namespace ovx {
 enum class Strictness { strict, loose };
 inline bool isObjectOrNull(const JsonValue& element) { return element.isObject() || element.isNull(); }
 
-// A list is taken whole or not at all: one entry that cannot stand in it is why nothing is saved, and the reply names
-// it.
+// A list is taken whole or not at all: one entry that cannot stand in it, or for which it has no room, is why nothing
+// is saved, and the reply names it.
 Status refuseEntry(std::string_view key, std::string_view entry);
-// What that reply tells, "field" and "entry"; nothing when something else was refused.
-std::optional<JsonValue> refusedEntryIn(const Status& refusal);
+Status refuseExcess(std::string_view key, std::string_view entry);
+// What that reply tells; nothing when something else was refused.
+struct RefusedEntry {
+    std::string_view error;
+    JsonValue data;  // "field" and "entry"
+};
+std::optional<RefusedEntry> refusedEntryIn(const Status& refusal);
 
 // What came for one key: the text of a form's field or the member of a JSON object. What is missing or of another type
 // reads as false, 0 or empty.

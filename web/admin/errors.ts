@@ -123,6 +123,7 @@ export const errors: ErrorTable = {
     errorLoadFailed: "The server could not read this. It may have been deleted or renamed.",
     errorInUse: "It cannot be deleted while it is in use here: {usedBy}.",
     errorListEntry: "“{entry}” cannot stand in this list.",
+    errorListFull: "There is no room for “{entry}”: this list is full.",
     errorSaveFailed: seeLog("The server could not store this."),
     errorDatabaseSilent:
         "The users' database does not answer, so nothing was changed. Meanwhile you can disable users and change their passwords: that counts at once.",

@@ -41,7 +41,8 @@ void addressesField(Fields& field, std::string_view key, AddressesInOrder& list,
     field.texts(key, list, ListForm::jsonText, [&](const std::vector<std::string>& posted) {
         list = mergeAddresses(list, posted, limit);
         for (const std::string& text : posted)
-            if (!text.empty() && !list.find(text)) return refuseEntry(key, text);
+            if (!text.empty() && !list.find(text))
+                return EmailAddress(text).isValid() ? refuseExcess(key, text) : refuseEntry(key, text);
         return Status();
     });
 }

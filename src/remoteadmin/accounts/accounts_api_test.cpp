@@ -323,7 +323,7 @@ TEST_F(AdminAccountsTest, LimitsAreThePostedGroupsAndRefuseOnlyAdditions) {
                                   {"redirectionAddresses", writeCompactJson(addresses)}});
     };
     setLimits("250");
-    EXPECT_EQ(post(10, 260), "errorListEntry");
+    EXPECT_EQ(post(10, 260), "errorListFull");
     EXPECT_EQ(post(10, 259), "saved");
     Texts stored = user("ann");
     for (const char* key : {"addressBookEntries", "customFilters", "redirectionAddresses"})
@@ -337,9 +337,21 @@ TEST_F(AdminAccountsTest, LimitsAreThePostedGroupsAndRefuseOnlyAdditions) {
                                         {"redirectionAddresses", R"("n@x.org")"}}) {
         std::string more = stored[key];
         more.insert(1, one + ",");
-        EXPECT_EQ(changeUser("ann", {{key, more}}), "errorListEntry") << key;
+        EXPECT_EQ(changeUser("ann", {{key, more}}), "errorListFull") << key;
     }
     EXPECT_EQ(user("ann"), stored);
+
+    ASSERT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}}), "saved");
+    const auto notify = [&](const std::string& most, const std::string& addresses) {
+        return change("mailinglist", {{"domain", "a.com"}, {"mailinglist", "news"}},
+                      {{"originalUser", "news"},
+                       {"originalDomain", "a.com"},
+                       {"maxAddresses", most},
+                       {"notifyAddresses", addresses}});
+    };
+    EXPECT_EQ(notify("2", R"(["a@x.org","b@x.org"])"), "saved");
+    EXPECT_EQ(notify("1", R"(["a@x.org","b@x.org"])"), "saved");
+    EXPECT_EQ(notify("1", R"(["a@x.org","b@x.org","c@x.org"])"), "errorListFull");
 }
 
 TEST_F(AdminAccountsTest, WhatAFormDoesNotShowStays) {

@@ -30,7 +30,7 @@ template <class Item>
 Status checkRoom(std::string_view key, const std::vector<Item>& items, const AddressBook& book) {
     for (const Item& item : items) {
         const std::string& name = item.commonName;
-        if (!book.findEntry(name) && !book.findGroup(name)) return refuseEntry(key, name);
+        if (!book.findEntry(name) && !book.findGroup(name)) return refuseExcess(key, name);
     }
     return {};
 }

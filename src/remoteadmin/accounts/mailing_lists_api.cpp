@@ -25,9 +25,10 @@ void notifyAddresses(Fields& field, MailingListSettings& s) {
         const std::vector<EmailAddress> stored = std::exchange(s.notifyAddresses.items, {});
         for (const std::string& address : posted) {
             const bool isStored = address.empty() || std::ranges::count(stored, EmailAddress(address)) > 0;
-            const bool hasRoom = isStored || s.notifyAddresses.items.size() < s.maxAddresses;
-            if (!(hasRoom && s.notifyAddresses.add(address)) && !isStored)
-                return refuseEntry("notifyAddresses", address);
+            if (!isStored &&
+                s.notifyAddresses.items.size() >= std::min<std::size_t>(s.maxAddresses, s.notifyAddresses.most))
+                return refuseExcess("notifyAddresses", address);
+            if (!s.notifyAddresses.add(address) && !isStored) return refuseEntry("notifyAddresses", address);
         }
         return Status();
     });

@@ -48,8 +48,8 @@ bool RegistryEdit::accept(const AccountChange& change, std::string_view action, 
             error = inUse;
             why_ = JsonValue::Object{{"usedBy", change.status.cause()}};
         } else if (auto entry = refusedEntryIn(change.status)) {
-            error = "errorListEntry";
-            why_ = std::move(*entry);
+            error = entry->error;
+            why_ = std::move(entry->data);
         }
         return fail(action, details, change.status, error);
     }

@@ -33,7 +33,9 @@ void customFilters(Fields& field, std::string_view key, AccountFilter& filter) {
             --room;
         }
         for (const auto& [one, isStored] : posted) {
-            if (!isStored && room == 0) return refuseEntry(key, one.describe());
+            if (!isStored && room == 0)
+                return refuseExcess(key,
+                                    one.ifSubjectContains ? one.subjectContains.str() : one.fromAddress.getAddress());
             if (!isStored) --room;
             filter.customFilters.push_back(one);
         }

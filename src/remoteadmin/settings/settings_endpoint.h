@@ -37,7 +37,7 @@ Status updateFromForm(RAApi& api, Table&& table) {
 }
 
 inline BaseVM makeRefusal(const Status& refusal, ErrorKeys errors) {
-    if (auto entry = refusedEntryIn(refusal)) return makeErrorResponse("errorListEntry", std::move(*entry));
+    if (auto entry = refusedEntryIn(refusal)) return makeErrorResponse(entry->error, std::move(entry->data));
     return makeErrorResponse(errorKeyOf(refusal.error(), errors));
 }
 

@@ -46,8 +46,9 @@ template <class Entry, class Store>
 void storedList(Fields& field, std::string_view key, std::vector<Entry>& list, void (*table)(Fields&, Entry&),
                 Store&& store) {
     field.records(key, list, table, [&](const JsonValue& element, const auto&) -> Status {
-        const Result<bool> hadRoom = store(recordFromJson<Entry>(element, table, Strictness::loose));
-        return hadRoom && !*hadRoom ? MessageId::anErrorOccurred : hadRoom.status();
+        const auto entry = recordFromJson<Entry>(element, table, Strictness::loose);
+        const Result<bool> hadRoom = store(entry);
+        return hadRoom && !*hadRoom ? refuseExcess(key, entry.domain) : hadRoom.status();
     });
 }
 

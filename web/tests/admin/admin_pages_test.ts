@@ -69,7 +69,7 @@ journey("a save tells what went wrong, and loses nothing that was typed", setup(
     }
     await once(editor, "close");
     await answer(page, "Try again");
-    await dialog(page).getByText("The server left out of “Redirect to”: b@example.net.").waitFor();
+    await page.getByText("There is no room for “b@example.net”: this list is full.").waitFor();
 });
 
 journey("a re-initialise that takes the page's port away warns first", setup(), async (page, server) => {
