@@ -186,6 +186,38 @@ TEST_F(MailFates, WhatABackupCannotHandOnIsWithItsAdministrator) {
     EXPECT_EQ(find("Unwanted here;"), "spool ");
 }
 
+TEST_F(MailFates, WhatIsForAnAdministratorWithoutAnAddressWaitsForOne) {
+    domain("backed.org", DomainMode::backup);
+    load();
+    change([](MailServerSettings& settings) { settings.adminEmail = {}; });
+    nextHop.answer("x@backed.org", "550 I know better");
+    nextHop.answer("y@backed.org", "450 Not now");
+    for (const char* subject : {"One", "Two"}) {
+        EmailPtr mail = makeMail({"x@backed.org", "y@backed.org"}, "eve@other.org", subject);
+        mail->setSenderTrusted(false);
+        ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+    }
+    const auto lines = [this](std::string_view text) {
+        const std::string log = logOf("outmail");
+        unsigned count = 0;
+        for (std::size_t at = 0; (at = log.find(text, at)) != log.npos; ++at) ++count;
+        return count;
+    };
+    ASSERT_TRUE(waitUntil([&] { return nextHop.attempts() == 2 && lines("he has no address") == 1; }));
+    nextHop.answer("y@backed.org", "");
+    ASSERT_TRUE(waitUntil([&] {
+        clock.advance(std::chrono::minutes(1));
+        changeOutMail([](OutMailSettings&) {});  // it looks at the clock again
+        return nextHop.deliveries().size() == 2;
+    }));
+    for (int i = 0; i < 20; ++i) later(5);
+    EXPECT_EQ(lines("he has no address"), 1u);
+    EXPECT_EQ(lines("The administrator gets it."), 0u);
+    change([](MailServerSettings& settings) { settings.adminEmail = EmailAddress("ann@a.com"); });
+    ASSERT_TRUE(waitUntil([&] { return later(10), isQuiet(); }));
+    EXPECT_EQ(inbox("ann").size(), 2u);
+}
+
 TEST_F(MailFates, WhoseDomainMovesHereHasHisMailInHisMailbox) {
     domain("backed.org", DomainMode::backup);
     load();

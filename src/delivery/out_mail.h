@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <memory>
@@ -131,12 +132,13 @@ private:
     void keepForLater(const OutMailReturn& undone);
     void finish(const ClaimedOutMail& done);  // nobody waits
     void remove(const ClaimedOutMail& done);
-    void putBack(const ClaimedOutMail& waiting);
+    void putBack(const ClaimedOutMail& waiting, platform::FileTime notBefore = 0);
     void putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone);
 
     const MakeOutMailTransfer makeTransfer_;
     RecipientInquiries inquiries_{systems(), settings()};
     LogFile failureLog_;
+    std::atomic<bool> lacksAdministrator_{false};  // somebody's mail is for him, and the log says so
     SharedFlush folderFlush_;
     // Taken in this order. Those who add a message share the folder; it is one's own while it is read or emptied, and
     // the gate keeps the others from coming in between.

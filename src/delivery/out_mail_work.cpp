@@ -254,8 +254,22 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
         if (isLocal) local.push_back(one.address);
         return isLocal;
     });
-    for (QueuedMail::Waiting& one : done.givenUp) {
+    for (QueuedMail::Waiting& one : done.givenUp)
         one.address.isBackedUp |= systems().accounts->isBackupDomain(one.address.getDomain());  // older files lack it
+    if (std::ranges::any_of(done.givenUp, [&](const QueuedMail::Waiting& one) {
+            return fateOf(one.address, Obstacle::final, mayTell).isKept;
+        })) {
+        const bool isNobodyThere = systems().general.get()->adminEmail.empty();
+        const bool isKnown = lacksAdministrator_.exchange(isNobodyThere);
+        if (isNobodyThere && !isKnown)
+            log().logResult("Process Email", "Mail for the administrator waits, since he has no address.", false);
+        if (isNobodyThere) {
+            mail.endGivingUp(false);
+            const platform::FileTime delay = done.about.limits.resendDelayMins * (60 * second);
+            return putBack(done.about, platform::now() + std::max(delay, retryDelay));
+        }
+    }
+    for (const QueuedMail::Waiting& one : done.givenUp) {
         const Fate fate = fateOf(one.address, Obstacle::final, mayTell);
         if (fate.isSetAside) {
             (void)mail.save();
@@ -350,7 +364,7 @@ void OutMail::remove(const ClaimedOutMail& done) {
     queue_.remove(done.number);
 }
 
-void OutMail::putBack(const ClaimedOutMail& waiting) {
+void OutMail::putBack(const ClaimedOutMail& waiting, platform::FileTime notBefore) {
     const auto& [number, mail, limits] = waiting;
     Lock hold(lock_);
     const bool isQuiet = queue_.isQuiet(number);
@@ -360,6 +374,8 @@ void OutMail::putBack(const ClaimedOutMail& waiting) {
     if (isQuiet) {
         OutMailQueueEntry entry(*mail);
         if (!saved) entry.mail = mail;
+        if (notBefore != 0) entry.hasRefused = false;  // they are tried again with the others
+        entry.notBefore = notBefore;
         hold.lock();
         mail->isRemoved() ? queue_.remove(number) : queue_.renew(number, std::move(entry));
         return wake_.notify_all();
