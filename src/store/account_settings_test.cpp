@@ -68,8 +68,8 @@ TEST(AccountSettings, FollowTheirFolders) {
     ASSERT_TRUE(a->save(filter));
     const auto folders = [&] {
         std::string all;
-        for (const AccountCustomFilter& custom : a->load<AccountFilter>()->customFilters)
-            all += custom.intoDir.str() + " ";
+        const auto filters = a->load<AccountFilter>();
+        for (const AccountCustomFilter& custom : filters->customFilters) all += custom.intoDir.str() + " ";
         const auto options = a->load<AccountOptions>();
         return all + options->saveDraftsIntoDir + " " + options->putDeletedIntoDir.str();
     };
