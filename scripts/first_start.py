@@ -35,6 +35,23 @@ def make_certificate(folder):
                     "-keyout", key, "-out", certificate], check=True, capture_output=True, umask=0o077)
 
 
+def memory_of(machine):
+    """In bytes; that of a container is what its control groups leave it. `machine` is the root of its files."""
+    sizes = [int(re.search(r"^MemTotal: +(\d+)", (machine / "proc/meminfo").read_text(), re.MULTILINE)[1]) * 1024]
+    for group in re.findall(r"^\d+:(?:|.*\bmemory\b.*):/(.*)$", (machine / "proc/self/cgroup").read_text(), re.MULTILINE):
+        for level in pathlib.Path(group), *pathlib.Path(group).parents:
+            for limit in f"{level}/memory.max", f"memory/{level}/memory.limit_in_bytes":
+                file = machine / "sys/fs/cgroup" / limit
+                if file.is_file() and (text := file.read_text().strip()).isdecimal():
+                    sizes.append(int(text))
+    return min(sizes)
+
+
+def scans_at_once(memory):
+    """A scanner may need a gigabyte, and so may all else together."""
+    return max(1, -(-memory // 2**30) - 1)
+
+
 def domain_name(text):
     label = r"[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?"  # RFC 1035 2.3.4
     if len(text) > 253 or not re.fullmatch(rf"{label}(\.{label})*", text.lower()):
@@ -75,7 +92,7 @@ def main():
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
                               "maxconnections": 1000, "maxrecipientspermail": 1000},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
-        "antivirusfiltering": {"maxsimultaneousscans": 4},  # each may need a gigabyte
+        "antivirusfiltering": {"maxsimultaneousscans": scans_at_once(memory_of(pathlib.Path("/")))},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True},
                     # Others wait as long for a server that is down (RFC 5321 4.5.4.1).
                     "queuelifemins": 5 * 24 * 60, "usesendwarningmails": True, "sendwarningmailsaftermins": 4 * 60},
