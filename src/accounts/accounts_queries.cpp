@@ -41,26 +41,17 @@ UserListEntry toListEntry(const User& user) { return {user.name, user.group, use
 std::string toName(const User& user) { return user.name; }
 }  // namespace
 
+Reach Accounts::reachOf(const EmailAddress& address) const {
+    return state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain()).reach;
+}
 bool Accounts::isLocalAddress(const EmailAddress& address) const {
     return address.isValid() && state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain());
 }
 
-bool Accounts::canTellIfLocal(const EmailAddress& address) const {
-    const auto registry = state_->get();
-    const RegistryDomain* domain =
-        registry->findDomain(registry->resolveAddress(address.getLocalPart(), address.getDomain()).domainName);
-    return registry->isWhollyKnown() && !(domain && domain->hasUnknownRecipients());
-}
-
 std::optional<EmailAddress> Accounts::findBackedUp(const EmailAddress& address) const {
-    const auto registry = state_->get();
-    const auto destination = registry->resolveRecipient(address.getLocalPart(), address.getDomain());
-    if (!destination || destination.localUser || destination.mailingList) return {};
+    const auto destination = state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain());
+    if (destination.reach != Reach::firstServer) return {};
     return EmailAddress(joinAddress(destination.user, destination.domainName));
-}
-
-Reach Accounts::reachOf(const EmailAddress& address) const {
-    return state_->get()->reachOf(address.getLocalPart(), address.getDomain());
 }
 
 bool Accounts::lookupRecipient(const EmailAddress& address, std::string* group) const {

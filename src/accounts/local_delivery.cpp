@@ -10,14 +10,6 @@
 namespace ovx {
 namespace {
 
-std::string_view reasonOf(MessageId code) {
-    switch (code) {
-        case MessageId::userDoesNotExist: return "Account is not local, relaying disallowed.";
-        case MessageId::accountFull: return "Account has reached the allocation limit.";
-        case MessageId::emailExceedsMaxSize: return "The mail is larger than the accounts maximum mail size.";
-        default: return "General account error.";
-    }
-}
 constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
 constexpr std::string_view tooManyForList = "The mailing list has reached its limit of messages for today.";
 }  // namespace
@@ -84,10 +76,11 @@ private:
             for (const Recipient& one : others) waitingFor(one);
     }
     void waitingFor(const Recipient& recipient) {
-        unserved_.push_back({recipient, Obstacle::passing, std::string(reasonOf(MessageId::accountAccessFailed))});
+        const Reception answer = receptionAt(Reach::notKnown);
+        unserved_.push_back({recipient, *answer.obstacle, std::string(answer.reason)});
     }
-    void fail(std::size_t index, Obstacle obstacle, MessageId code, bool isNoticeWanted = true) {
-        failures_.emplace_back(index, Unserved{{}, obstacle, std::string(reasonOf(code)), isNoticeWanted});
+    void fail(std::size_t index, const Reception& why, bool isNoticeWanted = true) {
+        failures_.emplace_back(index, Unserved{{}, *why.obstacle, std::string(why.reason), isNoticeWanted});
     }
 
     // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
@@ -99,7 +92,7 @@ private:
         const EmailAddress renamed(registry->formerNames.follow(recipient.getAddress(), written));
         if (!renamed.isSameAddress(recipient)) {
             const auto next = registry->resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
-            if (next) {
+            if (next || next.reach == Reach::switchedOff) {
                 destination = next;
                 mail_.readdress(index, renamed.getAddress());
             }
@@ -114,31 +107,21 @@ private:
             switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index).sentOnBy, newMails_)) {
                 case ListRound::Taken::yes: break;
                 case ListRound::Taken::no: notTaken_.push_back(index); break;
-                case ListRound::Taken::notNow: fail(index, Obstacle::passing, MessageId::accountAccessFailed); break;
+                case ListRound::Taken::notNow: fail(index, refusalOf(MessageId::accountAccessFailed)); break;
                 case ListRound::Taken::overLimit:
                     failures_.emplace_back(index, Unserved{{}, Obstacle::final, std::string(tooManyForList)});
             }
             return true;
         }
-        if (destination) {  // a domain that is backed up
+        if (destination.reach == Reach::firstServer) {
             mail_.noteBackedUp(index);
             if (destination.converted) mail_.readdress(index, joinAddress(destination.user, destination.domainName));
-            return false;
         }
-        const RegistryDomain* domain = registry->findDomain(destination.domainName);
-        if (domain && (*domain)->mode == DomainMode::alias && domain->hasUnknownRecipients()) {
-            fail(index, Obstacle::passing, MessageId::accountAccessFailed);
-            return true;
-        }
-        if (!domain || !(*domain)->enabled || !(*domain)->isStandard() || (*domain)->relayMails) return false;
-        fail(index, Obstacle::final, MessageId::userDoesNotExist);
-        return true;
+        const Reception answer = receptionAt(destination.reach);
+        if (!answer) fail(index, answer);
+        return !answer;
     }
 
-    Obstacle whyFull(AccountControl& account, const Recipient& recipient) const {
-        if (mail_.getSizeKB() > account.getMaxAccountSizeKb()) return Obstacle::final;  // no room will ever do
-        return recipient.hasRoom ? Obstacle::passing : Obstacle::lasting;
-    }
     void deliverToUser(std::size_t index, const std::string& user, const std::string& domain) {
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
         if (hurry_) hurry_->metBusyAccount = false;
@@ -151,21 +134,22 @@ private:
             return;
         }
         const MessageId code = delivered.error();
-        switch (code) {
-            case MessageId::accountAccessFailed:
-                if (hurry_ && hurry_->metBusyAccount) return fail(index, Obstacle::busy, code);
-                state_.log.logError("Deliver Email", joinAddress(user, domain),
-                                    delivered.status);  // its own log may be shut too
-                return fail(index, Obstacle::passing, code);
-            case MessageId::deletedByAccountFilter: return;
-            case MessageId::accountFull:
-                if (delivered.isWarned) mail_.noteWarning(index);
-                return fail(index, whyFull(*account, mail_.getRecipient(index)), code,
-                            account->getGroup().sendFailureOnAccountFull);
-            case MessageId::emailExceedsMaxSize:
-                return fail(index, Obstacle::final, code, account->getGroup().sendFailureOnMailTooBig);
-            default: return fail(index, Obstacle::final, code);
+        if (code == MessageId::deletedByAccountFilter) return;
+        Reception why = refusalOf(code);
+        bool isNoticeWanted = true;
+        if (code == MessageId::accountAccessFailed) {
+            if (hurry_ && hurry_->metBusyAccount)
+                why.obstacle = Obstacle::busy;
+            else  // its own log may be shut too
+                state_.log.logError("Deliver Email", joinAddress(user, domain), delivered.status);
+        } else if (code == MessageId::accountFull) {
+            if (delivered.isWarned) mail_.noteWarning(index);
+            if (mail_.getRecipient(index).hasRoom) why.obstacle = Obstacle::passing;
+            isNoticeWanted = account->getGroup().sendFailureOnAccountFull;
+        } else if (code == MessageId::emailExceedsMaxSize) {
+            isNoticeWanted = account->getGroup().sendFailureOnMailTooBig;
         }
+        fail(index, why, isNoticeWanted);
     }
 
     // With the message itself, or with a copy where that would name too many.
@@ -200,47 +184,6 @@ private:
     std::vector<std::size_t> notTaken_;                       // lists that did not
     std::vector<Unserved> unserved_;
 };
-
-Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) const {
-    const auto registry = state_->get();
-    const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    if (!destination.localUser) return nullptr;
-    return state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                     OpenAccounts::Purpose::mail);
-}
-bool Accounts::isReachable(const EmailAddress& recipient) const {
-    const auto registry = state_->get();
-    const auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    const std::string place = destination.localUser     ? destination.localUser->dir
-                              : destination.mailingList ? destination.mailingList->file.str()
-                                                        : std::string();
-    return place.empty() || !state_->accountRoot.isMissing(place);
-}
-std::int64_t Accounts::getFreeKb(const EmailAddress& recipient, std::int64_t wanted) const {
-    const OpenAccount account = openMailboxOf(recipient);
-    return account ? account->getFreeKb(wanted) : AccountControl::unlimited;
-}
-bool Accounts::keepRoomFor(Email& mail) const {
-    bool isKept = false;
-    for (std::size_t i = 0; i < mail.getRecipientCount(); ++i) {
-        const OpenAccount account = openMailboxOf(mail.getRecipient(i));
-        // First: of two at once, both must not find the last room.
-        auto promise = account ? account->promiseRoom(std::int64_t(mail.getSizeKB())) : nullptr;
-        if (account && account->getFreeKb(0) < 0) continue;
-        isKept = true;
-        if (!account) continue;
-        mail.noteRoom(i);
-        mail.keepWhileItLives(std::move(promise));
-    }
-    return isKept;
-}
-Accounts::KeptRoom Accounts::keepPromisedRoom(const std::vector<Recipient>& recipients, std::int64_t kb) const {
-    KeptRoom kept;
-    for (const Recipient& recipient : recipients)
-        if (const OpenAccount account = recipient.hasRoom ? openMailboxOf(recipient) : nullptr)
-            kept.emplace_back(account.get(), [account, promise = account->promiseRoom(kb)](const void*) {});
-    return kept;
-}
 
 std::vector<Unserved> Accounts::deliverLocal(std::string_view client, Email& mail, std::vector<EmailPtr>& newMails,
                                              Hurry* hurry) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
@@ -152,7 +153,7 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
             EXPECT_FALSE(server->load(errors));
             EXPECT_EQ(errors, notThere);
             EXPECT_FALSE(server->beginEdit(true, errors));
-            EXPECT_TRUE(!server->canTellIfLocal(ann) || !server->isReachable(ann));
+            EXPECT_EQ(server->wouldTake(ann).obstacle, Obstacle::passing);
             EXPECT_EQ(server->logIn("TEST", "ann@a.com", "secret", true).error(), MessageId::accountAccessFailed);
         }
         mail = make({"ann@a.com"});
@@ -170,7 +171,7 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
     Accounts misled(systems);
     misled.setBaseFolder(emails.folder().path());
     EXPECT_FALSE(misled.load(errors));
-    EXPECT_FALSE(misled.canTellIfLocal(ann));
+    EXPECT_EQ(misled.wouldTake(ann).obstacle, Obstacle::passing);
     EXPECT_TRUE(platform::folderIsAbsent(emails.folder() / "nowhere"));
 }
 
@@ -194,10 +195,10 @@ TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
 
     const auto wasMounted = [&] { return platform::replaceFile(note, noted + place + "\r\n"); };
     ASSERT_TRUE(wasMounted());
-    EXPECT_TRUE(accounts.isReachable(EmailAddress("eve@b.com")));
+    EXPECT_TRUE(accounts.wouldTake(EmailAddress("eve@b.com")));
     ASSERT_TRUE(platform::moveFile(place, root() + "elsewhere") && platform::makeFolder(place));
-    EXPECT_FALSE(accounts.isReachable(EmailAddress("eve@b.com")));
-    EXPECT_TRUE(accounts.isReachable(EmailAddress("ann@a.com")));
+    EXPECT_FALSE(accounts.wouldTake(EmailAddress("eve@b.com")));
+    EXPECT_TRUE(accounts.wouldTake(EmailAddress("ann@a.com")));
     EXPECT_EQ(accounts.logIn("TEST", "eve@b.com", "secret", true).error(), MessageId::accountAccessFailed);
     mail = make({"ann@a.com", "eve@b.com"});
     EXPECT_EQ(deliver(*mail), "eve@b.com ");
@@ -209,7 +210,7 @@ TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
     ASSERT_TRUE(platform::replaceFile(note, noted + mailbox + "\r\n"));
     ASSERT_TRUE(platform::moveFile(mailbox, root() + "elsewhere") && platform::makeFolder(mailbox));
     EXPECT_EQ(accounts.logIn("TEST", "eve@b.com", "secret", true).error(), MessageId::accountAccessFailed);
-    EXPECT_FALSE(accounts.isReachable(EmailAddress("eve@b.com")));
+    EXPECT_FALSE(accounts.wouldTake(EmailAddress("eve@b.com")));
     EXPECT_EQ(deliver(*make({"eve@b.com"})), "eve@b.com ");
     EXPECT_TRUE(platform::folderIsAbsent(mailbox + "Inbox"));
 }
@@ -223,11 +224,11 @@ TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) 
         const UnreachableFolder shut(backup.backupAllowUsersFile);
         load();
     }
-    EXPECT_FALSE(accounts.canTellIfLocal(EmailAddress("x@backup.com")));
-    EXPECT_TRUE(accounts.canTellIfLocal(EmailAddress("x@a.com")));
+    EXPECT_EQ(accounts.reachOf(EmailAddress("x@backup.com")), Reach::notKnown);
+    EXPECT_EQ(accounts.reachOf(EmailAddress("x@a.com")), Reach::nobody);
     EXPECT_TRUE(accounts.lacksSomething());
     load();
-    EXPECT_TRUE(accounts.canTellIfLocal(EmailAddress("x@backup.com")));
+    EXPECT_EQ(accounts.reachOf(EmailAddress("x@backup.com")), Reach::elsewhere);
 }
 
 // Lists that hand on whatever comes, each with these members; a name without a domain is a whole domain.
@@ -301,6 +302,63 @@ TEST_F(ListsOfLists, RememberThemWhenAListIsMetLater) {
     made.clear();
     (void)mail->addRecipient(EmailAddress("second@a.com"), 10, false);
     EXPECT_EQ(send(std::move(mail)), "y@far.org ");
+}
+
+TEST_F(AccountsDelivery, WhoeverIsSwitchedOffHasHisMailOnceHeIsBack) {
+    Domain rest = *registry.findDomain("a.com")->settings;
+    rest.useCatchAllUser = true;
+    rest.catchAllUser = "bob";
+    Domain relaying = rest;
+    relaying.relayMails = true;
+    Group staff;
+    staff.name = "staff";
+    registry.groups.put(staff);
+    user("ann", "a.com", "secret", "staff");
+    const User ann = *registry.findUser("ann", "a.com");
+    const std::function<void()> ways[] = {
+        [&] {
+            User off = ann;
+            off.enabled = false;
+            registry.putUser("a.com", off);
+        },
+        [&] {
+            Group off = staff;
+            off.enableUsers = false;
+            registry.groups.put(off);
+        },
+        [&] {
+            Group off = staff;
+            off.allowMailRecv = false;
+            registry.groups.put(off);
+        },
+        [&] {
+            Domain off = rest;
+            off.enabled = false;
+            registry.putDomain(off);
+        },
+    };
+    std::size_t arrived = 0;
+    for (const Domain& usual : {rest, relaying})
+        for (const auto& switchOff : ways) {
+            const auto switchOn = [&] {
+                registry.putUser("a.com", ann);
+                registry.groups.put(staff);
+                registry.putDomain(usual);
+                load();
+            };
+            switchOn();
+            const EmailPtr mail = make({"ann@a.com", "info@x.com"}, "eve@far.org", false);
+            switchOff();
+            load();
+            EXPECT_EQ(accounts.wouldTake(EmailAddress("ann@a.com")).reach, Reach::switchedOff);
+            EXPECT_EQ(deliver(*mail), "ann@a.com info@x.com ");
+            EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+            switchOn();
+            (void)mail->addRecipient(EmailAddress("ann@a.com"), 100, false);
+            EXPECT_EQ(deliver(*mail), "");
+            EXPECT_EQ(count("ann"), ++arrived);
+        }
+    EXPECT_EQ(count("bob"), 0u);
 }
 
 TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {

@@ -319,7 +319,7 @@ TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(promised)));
     ASSERT_TRUE(waitUntil([&] { return listSpool().size() == 1; }));
     restart();
-    EXPECT_FALSE(accounts.hasRoomFor(EmailAddress("bob@a.com"), 60));
+    EXPECT_FALSE(accounts.wouldTake(EmailAddress("bob@a.com"), makeLarge("Now;").get()));
     ASSERT_TRUE(sorter->addEmail("WebMail", false, makeLarge("Later;")));
     backup.release();
     ASSERT_TRUE(waitUntil([&] { return later(10), find("Promised;") == "bob "; }));

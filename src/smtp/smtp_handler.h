@@ -83,9 +83,8 @@ private:
     SenderChecks& sender();  // of the transaction; without a MAIL FROM it is nobody
     void refuseRecipient(const SpamRefusal& refusal);
     std::optional<std::string> askFirstServer(const EmailAddress& recipient) const;  // answers its refusal
-    static constexpr std::string_view mailboxFull = "Account has reached the allocation limit.";
-    std::string_view reachedSendLimit() const;  // empty when there is none
-    std::string_view sendLimitText() const;     // why no more mail is taken today; empty when it is
+    std::string_view reachedSendLimit() const;                                       // empty when there is none
+    std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
 
     // --- The message
     void answerData(const std::string& line);
@@ -96,10 +95,9 @@ private:
     // Each answers the reply to the client.
     std::string completeData();
     std::string dropLooping();
-    std::string dropTooLarge(std::string_view why);
-    bool hasRoomSomewhere() const;
-    std::string refuseForNoRoom() const;
-    bool isTooLargeForAll() const;
+    std::string dropTooLarge(std::string_view why) const;
+    std::optional<std::string> askRecipients() const;  // answers the refusal when nobody would take it now
+    std::string refuseFor(const Reception& why) const;
     std::string handOver(const MessageChecks& checks);
     LimitNotices notices() const;
 

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
 #include "message/server_mails.h"
@@ -120,13 +118,11 @@ std::string SMTPHandler::completeData() {
     if (text_->isTooLarge())  // before the rest is judged: its text was cut
         return dropTooLarge("Email exceeded the general maximum mail size of " + uintToString(general_->maxMailSizeKB) +
                             " KB.");
-    if (!maySenderBeTold(*email_) && isTooLargeForAll())  // so only this reply can tell
-        return dropTooLarge("The mail is larger than the accounts maximum mail size.");
-    if (!hasRoomSomewhere()) return refuseForNoRoom();
+    if (const auto refusal = askRecipients()) return *refusal;
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
     // Others may come at the same moment. Only what is taken now keeps them out.
-    return accounts_.keepRoomFor(*email_) ? handOver(checks) : refuseForNoRoom();
+    return accounts_.keepRoomFor(*email_) ? handOver(checks) : refuseFor(refusalOf(MessageId::accountFull));
 }
 
 LimitNotices SMTPHandler::notices() const {
@@ -144,30 +140,31 @@ std::string SMTPHandler::dropLooping() {
     return isAnswered ? accepted : notNow;
 }
 
-std::string SMTPHandler::dropTooLarge(std::string_view why) {
+std::string SMTPHandler::dropTooLarge(std::string_view why) const {
     log().logResult(completing, why, false);
     (void)notices().sendTooLarge(*email_);  // a courtesy: the reply tells the sender
     return "552 Delivery failed: " + std::string(why);
 }
 
-// The sender's server keeps it and tries again.
-std::string SMTPHandler::refuseForNoRoom() const {
-    log().logResult(completing, mailboxFull, false);
-    return "452 Delivery failed: " + std::string(mailboxFull);
+// One who takes it is enough. But where nobody can tell now whether somebody could ever have it, it comes again: once
+// it is taken a stranger hears no more of it.
+std::optional<std::string> SMTPHandler::askRecipients() const {
+    std::optional<Reception> refusal;
+    bool isTaken = false, isUncertain = false;
+    for (const EmailAddress& recipient : email_->getRecipients()) {
+        const Reception answer = accounts_.wouldTake(recipient, email_.get());
+        isTaken = isTaken || answer || !isHere(answer.reach);
+        isUncertain = isUncertain || answer.obstacle == Obstacle::busy;
+        if (!answer && (!refusal || refusal->obstacle == Obstacle::final)) refusal = answer;
+    }
+    if (isUncertain && !maySenderBeTold(*email_)) return notNow;
+    return isTaken ? std::nullopt : std::optional(refuseFor(*refusal));
 }
-
-bool SMTPHandler::hasRoomSomewhere() const {
-    return std::ranges::any_of(email_->getRecipients(), [this](const EmailAddress& recipient) {
-        return accounts_.hasRoomFor(recipient, std::int64_t(email_->getSizeKB()));
-    });
-}
-
-bool SMTPHandler::isTooLargeForAll() const {
-    return std::ranges::all_of(email_->getRecipients(), [this](const EmailAddress& to) {
-        const auto account = accounts_.openAccount("SMTP", to.getLocalPart(), to.getDomain(), true);
-        return account && email_->getSizeKB() > (*account)->getMaxMailSizeKb() &&
-               (*account)->getOnwardAddresses().empty();
-    });
+// What is not final comes again: the sender's server keeps it.
+std::string SMTPHandler::refuseFor(const Reception& why) const {
+    if (why.obstacle == Obstacle::final) return dropTooLarge(why.reason);
+    log().logResult(completing, why.reason, false);
+    return why.obstacle == Obstacle::lasting ? "452 Delivery failed: " + std::string(why.reason) : notNow;
 }
 
 std::string SMTPHandler::handOver(const MessageChecks& checks) {

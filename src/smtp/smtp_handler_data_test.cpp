@@ -150,8 +150,7 @@ TEST_F(SMTPDataTest, RefusesWhatIsTooLargeAndTellsEachRecipient) {
     EXPECT_THAT(log(), HasSubstr("Email exceeded the general maximum mail size of 20 KB."));
 }
 
-// A stranger gets no notice, so he hears it here.
-TEST_F(SMTPDataTest, RefusesAStrangersMailThatNoRecipientMayHave) {
+TEST_F(SMTPDataTest, RefusesWhatNoRecipientMayEverHave) {
     Group small = *registry.findGroup(defaultGroupName);
     small.name = "Small";
     small.useMaxMailSizeKB = true;
@@ -160,10 +159,14 @@ TEST_F(SMTPDataTest, RefusesAStrangersMailThatNoRecipientMayHave) {
     user("ann", "example.com", "secret", "Small");
     load();
     const std::string large = "\r\n" + std::string(5 * 1024, 'x') + "\r\n.\r\n";
-    EXPECT_EQ(send(large), "552 Delivery failed: The mail is larger than the accounts maximum mail size.");
+    const std::string tooLarge = "552 Delivery failed: The mail is larger than the accounts maximum mail size.";
+    EXPECT_EQ(send(large), tooLarge);
     EXPECT_THAT(mails.take(), SizeIs(1));  // the recipient is told too
     EXPECT_EQ(send(large, "ann@example.com bob@example.com"), accepted);
-    EXPECT_EQ(send(large, "ann@example.com", base64Encode(std::string("\0bob\0secret", 11))), accepted);
+    EXPECT_EQ(send(large, "ann@example.com", base64Encode(std::string("\0bob\0secret", 11))), tooLarge);
+    mails.take();
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 4; });
+    EXPECT_EQ(send(large, "bob@example.com"), tooLarge);
 }
 
 TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {

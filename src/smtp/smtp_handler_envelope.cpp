@@ -5,7 +5,6 @@
 #include "smtp/smtp_handler.h"
 namespace ovx {
 namespace {
-constexpr std::int64_t smallestMailKb = 1;
 
 // Up to the first of these marks that stands outside of a name in quotes.
 std::string_view cutAtAny(std::string_view text, std::string_view marks) {
@@ -76,21 +75,21 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     const EmailAddress& administrator = general_->adminEmail;  // RFC 5321 4.5.1
     const bool isPostmaster = equalsNoCase(recipient->getAddress(), "postmaster") && !administrator.empty();
     const EmailAddress& meant = isPostmaster ? administrator : *recipient;
-    const bool isKnown = accounts_.canTellIfLocal(meant);  // first: that may become so at any moment
-    if (!email_->isSenderTrusted() && !accounts_.isLocalAddress(meant)) {
-        if (!isKnown) {
-            client_.context.logRefusedRecipient(*recipient, "Users not loaded.");
-            return reply("451 Recipient refused.");
+    if (const Reception answer = accounts_.wouldTake(meant, email_.get());
+        isHere(answer.reach) || !email_->isSenderTrusted()) {
+        switch (answer.reach) {
+            // To strangers all three are one: who is here, but switched off, is nobody's business.
+            case Reach::switchedOff:
+            case Reach::nobody:
+            case Reach::elsewhere:
+                return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
+            default: break;
         }
-        return refuse("Relaying not permitted.", refusalCode(), "Account is not local, relaying disallowed.");
-    }
-    if (!accounts_.isReachable(meant)) {
-        client_.context.logRefusedRecipient(*recipient, "The mailbox is not there, is its disk mounted?");
-        return reply("451 Recipient refused.");
-    }
-    if (!accounts_.hasRoomFor(meant, smallestMailKb)) {
-        client_.context.logRefusedRecipient(*recipient, mailboxFull);
-        return reply("452 " + std::string(mailboxFull), *recipient);
+        if (!answer) {
+            client_.context.logRefusedRecipient(*recipient, answer.reason);
+            return answer.obstacle == Obstacle::lasting ? reply("452 " + std::string(answer.reason), *recipient)
+                                                        : reply("451 Recipient refused.");
+        }
     }
     const auto backedUp = accounts_.findBackedUp(meant);
     if (backedUp && !email_->isSenderTrusted() && client_.standsBesideUs(backedUp->getDomain())) {

@@ -119,8 +119,8 @@ Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t
 Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes, bool wasPromised) {
     const std::int64_t own = kbOf(mailBytes), others = *state_.promisedKb - (wasPromised ? own : 0);
     const std::int64_t wanted = own + std::max<std::int64_t>(others, 0);
+    if (own > account_.getLargestPossibleKb()) return MessageId::emailExceedsMaxSize;  // whatever goes
     if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
-    if (own > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
     const std::int64_t missing = (wanted - getFreeKb(wanted)) * 1024;
     if (missing <= 0) return {};
 

@@ -92,6 +92,7 @@ unsigned AccountControl::getMaxMailSizeKb() const {
     const unsigned most = surroundings_.general.get()->maxMailSizeKB;
     return records->group.useMaxMailSizeKB ? std::min(most, records->group.maxMailSizeKB) : most;
 }
+unsigned AccountControl::getLargestPossibleKb() const { return std::min(getMaxMailSizeKb(), getMaxAccountSizeKb()); }
 std::uint64_t AccountControl::getAccountSizeKb() {
     Access account(*this, Access::reading, true);
     return account ? account->getSizeKb(MailFiles::Size::asNow) : 0;

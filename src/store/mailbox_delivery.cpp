@@ -265,6 +265,14 @@ std::shared_ptr<const void> AccountControl::promiseRoom(std::int64_t kb) {
     *all += kb;
     return {all.get(), [all, kb](const void*) { *all -= kb; }};
 }
+Status AccountControl::wouldTake(std::int64_t kb) {
+    if (const Status usable = checkUsable(); !usable) return usable;
+    if (kb <= getLargestPossibleKb()) return getFreeKb(kb) >= kb ? Status() : MessageId::accountFull;
+    Hurry hurry;
+    const auto onward = findOnwardAddresses(&hurry);
+    if (!onward) return onward.status();
+    return onward->empty() ? Status(MessageId::emailExceedsMaxSize) : Status();
+}
 std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
     const std::int64_t promised = *state_->promisedKb;
     std::int64_t free = getMaxAccountSizeKb() - state_->countedKb - promised;
@@ -276,12 +284,16 @@ std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
     return free >= wanted || getOnwardAddresses(&hurry).empty() ? free : unlimited;
 }
 std::vector<EmailAddress> AccountControl::getOnwardAddresses(Hurry* hurry) {
+    auto found = findOnwardAddresses(hurry);
+    return found ? std::move(*found) : std::vector<EmailAddress>();  // the mail then waits for this account
+}
+Result<std::vector<EmailAddress>> AccountControl::findOnwardAddresses(Hurry* hurry) {
     Access access(*this, Access::reading, hurry);
     const auto control = access ? access->settings.delivery.load() : access.status();
-    if (!control) return {};  // the mail then waits for this account
+    if (!control) return control.status();
     const Redirection& redirection = (*control)->redirection;
-    if (redirection.shouldDeliverLocally()) return {};
-    return {redirection.addresses.begin(), redirection.addresses.end()};
+    if (redirection.shouldDeliverLocally()) return std::vector<EmailAddress>();
+    return std::vector<EmailAddress>(redirection.addresses.begin(), redirection.addresses.end());
 }
 AccountNotices AccountControl::notices() const {
     const auto general = surroundings_.general.get();

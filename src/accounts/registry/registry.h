@@ -8,10 +8,10 @@
 
 #include "accounts/account_change.h"
 #include "accounts/name_changes.h"
-#include "accounts/reach.h"
+#include "accounts/reception.h"
 #include "accounts/registry/aliases.h"
-#include "accounts/registry/former_names.h"
 #include "accounts/registry/allowed_users.h"
+#include "accounts/registry/former_names.h"
 #include "accounts/registry/named_list.h"
 #include "records/accounts/account_records.h"
 #include "records/accounts/mailing_list_settings.h"
@@ -100,12 +100,13 @@ public:
         const RegistryDomain* domain = nullptr;  // null: nobody here. Without user and list: backed up
         const User* localUser = nullptr;
         const MailingListSettings* mailingList = nullptr;
+        bool isSwitchedOff = false;      // somebody on the way is known, but nobody may use him now
+        Reach reach = Reach::elsewhere;  // for mail
         explicit operator bool() const { return domain != nullptr; }
     };
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
-    // The same for mail: a user whose group receives none is nobody.
+    // The same for mail: a user whose group receives none is switched off.
     Destination resolveRecipient(std::string_view user, std::string_view domain) const;
-    Reach reachOf(std::string_view user, std::string_view domain) const;
     bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
@@ -152,6 +153,7 @@ public:
 private:
     bool followAlias(Destination& address) const;
     bool lookUpStandard(Destination& address) const;
+    Reach reachOf(const Destination& address) const;
     AccountChange checkUserAliases(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                    const User& user, const std::vector<EmailAddress>& aliases) const;
     AccountChange checkDomainRenaming(std::string_view oldName, std::string_view newName) const;

@@ -35,7 +35,11 @@ bool Registry::followAlias(Destination& address) const {
     const Alias* alias = aliases.lookup(address.user, address.domainName);
     const RegistryDomain* domain = alias ? findDomain(alias->userDomain) : nullptr;
     const User* user = domain ? domain->users.find(alias->user) : nullptr;
-    if (!user || !isUsable(*user, *domain)) return false;
+    if (!user) return false;
+    if (!isUsable(*user, *domain)) {
+        address.isSwitchedOff = true;
+        return false;
+    }
     address.domain = domain;
     address.localUser = user;
     return true;
@@ -44,17 +48,22 @@ bool Registry::followAlias(Destination& address) const {
 bool Registry::lookUpStandard(Destination& address) const {
     const RegistryDomain& domain = *findDomain(address.domainName);
     const auto lookUp = [&](std::string_view name) {
-        if (const User* user = domain.users.find(name); user && isUsable(*user, domain)) {
+        const User* user = domain.users.find(name);
+        const MailingListSettings* list = domain.mailingLists.find(name);
+        if (user && isUsable(*user, domain)) {
             address.localUser = user;
-        } else if (const auto* list = domain.mailingLists.find(name); list && isUsable(*list, domain)) {
+        } else if (list && isUsable(*list, domain)) {
             address.mailingList = list;
         } else {
+            address.isSwitchedOff = address.isSwitchedOff || user || list;
             return false;
         }
         address.domain = &domain;
         return true;
     };
-    return lookUp(address.user) || (domain->useCatchAllUser && lookUp(domain->catchAllUser.str()));
+    if (lookUp(address.user)) return true;
+    // Whoever catches the rest reads nobody else's mail.
+    return !address.isSwitchedOff && domain->useCatchAllUser && lookUp(domain->catchAllUser.str());
 }
 
 Registry::Destination Registry::resolveAddress(std::string_view user, std::string_view domainName) const {
@@ -62,8 +71,12 @@ Registry::Destination Registry::resolveAddress(std::string_view user, std::strin
     if (followAlias(address)) return address;
     for (int pass = 0; pass < mostPasses; ++pass) {
         const RegistryDomain* domain = findDomain(address.domainName);
-        if (!domain || !(*domain)->enabled) return address;
+        if (!domain) return address;
         const Domain& settings = *domain->settings;
+        if (!settings.enabled) {
+            address.isSwitchedOff = address.isSwitchedOff || settings.mode != DomainMode::backup;
+            return address;
+        }
         switch (settings.mode) {
             case DomainMode::standard: lookUpStandard(address); return address;
             case DomainMode::backup:
@@ -91,20 +104,20 @@ Registry::Destination Registry::resolveRecipient(std::string_view user, std::str
     if (address.localUser && !groupOf(*address.localUser).allowMailRecv) {
         address.domain = nullptr;
         address.localUser = nullptr;
+        address.isSwitchedOff = true;
     }
+    address.reach = reachOf(address);
     return address;
 }
-
-Reach Registry::reachOf(std::string_view user, std::string_view domainName) const {
-    const Destination address = resolveRecipient(user, domainName);
-    if (address) return address.localUser || address.mailingList ? Reach::here : Reach::elsewhere;
+Reach Registry::reachOf(const Destination& address) const {
+    if (address.localUser) return Reach::mailbox;
+    if (address.mailingList) return Reach::mailingList;
+    if (address) return Reach::firstServer;
     const RegistryDomain* domain = findDomain(address.domainName);
-    if (!isWhollyKnown()) return Reach::notNow;
-    if (!domain) return Reach::elsewhere;
-    const bool isKnown = !isNameFree(address.user, address.domainName) ||
-                         ((*domain)->useCatchAllUser && !isNameFree((*domain)->catchAllUser.str(), address.domainName));
-    if (!(*domain)->enabled || domain->hasUnknownRecipients() || isKnown) return Reach::notNow;
-    return (*domain)->isStandard() && !(*domain)->relayMails ? Reach::nobody : Reach::elsewhere;
+    if (!isWhollyKnown() || (domain && domain->hasUnknownRecipients())) return Reach::notKnown;
+    if (address.isSwitchedOff) return Reach::switchedOff;
+    const bool isOurs = domain && (*domain)->enabled && (*domain)->isStandard() && !(*domain)->relayMails;
+    return isOurs ? Reach::nobody : Reach::elsewhere;
 }
 
 bool Registry::isStandardLocalDomain(std::string_view name) const {

@@ -39,9 +39,9 @@ std::optional<AddressesInOrder> collectRecipients(const Email& mail, const POP3R
     if (named.empty()) named = findNamed(header, retrieval);
     const bool onlyExistent = retrieval.useOnlyDeliverToExistentUsers;
     for (EmailAddress& address : named) {
-        if (onlyExistent && !accounts.canTellIfLocal(address)) return {};
         const Reach reach = accounts.reachOf(address);
-        const bool exists = reach == Reach::here || reach == Reach::notNow || accounts.isLocalAddress(address);
+        if (onlyExistent && reach == Reach::notKnown) return {};
+        const bool exists = reach != Reach::nobody && reach != Reach::elsewhere;
         if (!onlyExistent || exists) recipients.add(std::move(address));
     }
     return recipients;

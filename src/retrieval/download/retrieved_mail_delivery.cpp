@@ -90,7 +90,7 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
     EmailEnvelope envelope = mail.getEnvelope();
     bool isForLater = false;
     const auto unserved = std::erase_if(envelope.recipients, [&](const Recipient& recipient) {
-        const auto obstacle = findObstacle(recipient, mail);
+        const auto obstacle = findObstacle(recipient, &mail);
         isForLater = isForLater || (obstacle && fateOf(recipient, *obstacle, false).waits);
         return obstacle.has_value();
     });
@@ -112,24 +112,18 @@ bool RetrievedMailDelivery::hasTakers() const {
     return std::ranges::any_of(all, [this](const auto& one) { return !findObstacle(one); });
 }
 
-std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient) const {
-    switch (around_.systems.accounts->reachOf(recipient)) {
-        case Reach::notNow: around_.logTransfer("User not enabled: " + recipient.getAddress(), false); break;
-        case Reach::nobody: around_.logTransfer("Invalid user: " + recipient.getAddress(), false); break;
-        default: return {};
-    }
-    return Obstacle::lasting;
-}
-std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient, const Email& mail) const {
-    const Accounts& accounts = *around_.systems.accounts;
-    if (const auto obstacle = findObstacle(recipient)) {
-        // Anybody can write a name into a header.
-        const bool isChosen = !request_.automatic || request_.automatic->forAddresses.contains(recipient.getAddress());
-        return isChosen || accounts.reachOf(recipient) != Reach::nobody ? obstacle : Obstacle::final;
-    }
-    if (accounts.hasRoomFor(recipient, std::int64_t(mail.getSizeKB()))) return {};
-    around_.logTransfer("User account full: " + recipient.getAddress(), false);
-    return Obstacle::lasting;
+std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient, const Email* mail) const {
+    const Reception answer = around_.systems.accounts->wouldTake(recipient, mail);
+    if (answer) return {};
+    const bool isFull = answer.reach == Reach::mailbox && answer.obstacle == Obstacle::lasting;
+    const std::string_view why = answer.reach == Reach::nobody        ? "Invalid user:"
+                                 : answer.reach == Reach::switchedOff ? "User not enabled:"
+                                 : isFull                             ? "User account full:"
+                                                                      : answer.reason;
+    around_.logTransfer(std::string(why) + " " + recipient.getAddress(), false);
+    // Anybody can write a name into a header. One that an administrator has chosen may still get its account.
+    const bool isChosen = !request_.automatic || request_.automatic->forAddresses.contains(recipient.getAddress());
+    return answer.reach == Reach::nobody && isChosen ? Obstacle::lasting : answer.obstacle;
 }
 
 bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {

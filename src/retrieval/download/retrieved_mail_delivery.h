@@ -56,8 +56,7 @@ private:
 
     bool fillEnvelope(Email& mail) const;
     // Why somebody does not get mail from here; nothing when he does.
-    std::optional<Obstacle> findObstacle(const EmailAddress& recipient) const;
-    std::optional<Obstacle> findObstacle(const EmailAddress& recipient, const Email& mail) const;
+    std::optional<Obstacle> findObstacle(const EmailAddress& recipient, const Email* mail = nullptr) const;
     bool isRefusedAsSpam(Email& mail) const;
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;

@@ -1,0 +1,76 @@
+#include "accounts/reception.h"
+
+#include <algorithm>
+
+#include "accounts/accounts.h"
+#include "accounts/accounts_state.h"
+
+// Who would take a mail now, and the room that is kept for one that was taken.
+namespace ovx {
+
+Reception receptionAt(Reach reach) {
+    switch (reach) {
+        case Reach::notKnown: return {reach, Obstacle::passing, "Nobody can say yet who is here."};
+        case Reach::switchedOff: return {reach, Obstacle::lasting, "Account is disabled."};
+        case Reach::nobody: return {reach, Obstacle::final, "Account is not local, relaying disallowed."};
+        default: return {reach};
+    }
+}
+Reception refusalOf(MessageId accountsError) {
+    switch (accountsError) {
+        case MessageId::accountFull:
+            return {Reach::mailbox, Obstacle::lasting, "Account has reached the allocation limit."};
+        case MessageId::emailExceedsMaxSize:
+            return {Reach::mailbox, Obstacle::final, "The mail is larger than the accounts maximum mail size."};
+        case MessageId::accountDisabled: return receptionAt(Reach::switchedOff);  // a moment ago
+        case MessageId::accountAccessFailed: return {Reach::mailbox, Obstacle::passing, "General account error."};
+        default: return {Reach::mailbox, Obstacle::final, "General account error."};
+    }
+}
+
+Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) const {
+    constexpr std::int64_t smallestKb = 1;
+    const auto registry = state_->get();
+    const auto to = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+    if (!isHere(to.reach)) return receptionAt(to.reach);
+    if (state_->accountRoot.isMissing(to.localUser ? to.localUser->dir : to.mailingList->file.str()))
+        return {to.reach, Obstacle::passing, "The mailbox is not there, is its disk mounted?"};
+    if (!to.localUser) return {to.reach};
+    const OpenAccount account =
+        state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
+    const Status status =
+        account ? account->wouldTake(std::max(smallestKb, mail ? std::int64_t(mail->getSizeKB()) : 0)) : Status();
+    if (status) return {to.reach};
+    Reception refusal = refusalOf(status.error());
+    if (refusal.obstacle == Obstacle::passing) refusal.obstacle = Obstacle::busy;
+    return refusal;
+}
+
+Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) const {
+    const auto to = state_->get()->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+    if (!to.localUser) return nullptr;
+    return state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
+}
+bool Accounts::keepRoomFor(Email& mail) const {
+    bool isKept = false;
+    for (std::size_t i = 0; i < mail.getRecipientCount(); ++i) {
+        const OpenAccount account = openMailboxOf(mail.getRecipient(i));
+        // First: of two at once, both must not find the last room.
+        auto promise = account ? account->promiseRoom(std::int64_t(mail.getSizeKB())) : nullptr;
+        if (account && account->getFreeKb(0) < 0) continue;
+        isKept = true;
+        if (!account) continue;
+        mail.noteRoom(i);
+        mail.keepWhileItLives(std::move(promise));
+    }
+    return isKept;
+}
+Accounts::KeptRoom Accounts::keepPromisedRoom(const std::vector<Recipient>& recipients, std::int64_t kb) const {
+    KeptRoom kept;
+    for (const Recipient& recipient : recipients)
+        if (const OpenAccount account = recipient.hasRoom ? openMailboxOf(recipient) : nullptr)
+            kept.emplace_back(account.get(), [account, promise = account->promiseRoom(kb)](const void*) {});
+    return kept;
+}
+
+}  // namespace ovx
