@@ -246,6 +246,27 @@ TEST_F(OutMailTest, DamagedPairsAreSetAside) {
     EXPECT_TRUE(nextHop.deliveries().empty());
 }
 
+// Older versions do not write whether the sender may be told, and here is none.
+TEST_F(OutMailTest, AnOldFileWithoutASenderIsTriedAgain) {
+    changeOutMail([](OutMailSettings& settings) {
+        settings.useSendWarningMails = true;
+        settings.sendWarningMailsAfterMins = 60;
+    });
+    start();
+    nextHop.answer("x@far.org", "450 Not now");
+    ASSERT_EQ(queue({"x@far.org"}, ""), OutMail::Queued::yes);
+    EXPECT_TRUE(hasTried(1));
+    outMail.deinit();
+    std::string text = onlyStatus();
+    ASSERT_TRUE(containsText(text, "tellssender=0\r\n"));
+    replaceAll(text, "tellssender=0\r\n", "");
+    for (const std::string& name : listQueue())
+        if (name.ends_with(".ini")) (void)platform::replaceFile(queueFile(name), text);
+    later(70);
+    EXPECT_TRUE(hasTried(2));
+    EXPECT_EQ(intake.count(), 0u);
+}
+
 TEST_F(OutMailTest, DeletesItsContents) {
     start();
     nextHop.answer("x@far.org", "450 Not now");

@@ -75,7 +75,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
     status.sendAttemptCount = file.getUInt("sendattemptcount").value_or(0);
     status.warningSent = file.getBool("warningsent").value_or(false);
     status.from.loadAddress(file, "from");
-    status.tellsSender = file.getBool("tellssender").value_or(true);
+    status.tellsSender = file.getBool("tellssender").value_or(true) && status.from.isValid();
     status.isOfServer = file.getBool("isofserver").value_or(false);
     status.holder = file.getValue("holder").value_or(toLowerCase(status.from.getAddress()));
     NameList owners;  // older files name them for all recipients together
