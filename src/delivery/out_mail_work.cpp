@@ -194,6 +194,7 @@ void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMail
                                               .mail = mail,
                                               .recipients = transfer.attempt.recipients,
                                               .isRepeated = transfer.attempt.isRepeated,
+                                              .mostTogether = transfer.attempt.mostTogether,
                                               .ended = ended}));
         const Lock hold(lock_);
         if (transfer.job->start()) return transfers_.splice(transfers_.end(), made);

@@ -30,7 +30,8 @@ void OutMailSend::deliver() {
     Errand errand{.domain = domain,
                   .recipients = recipients(),
                   .route = own ? *own : settings().route,
-                  .localIp = settings().useDefaultLocalIp ? settings().defaultLocalIp : ""};
+                  .localIp = settings().useDefaultLocalIp ? settings().defaultLocalIp : "",
+                  .mostTogether = mostTogether()};
     if (domain.empty()) {
         log().logResult("Validate Domain", "Domain=", false);
         return fail(errand, "The domain is invalid.");
@@ -192,10 +193,11 @@ void OutMailSend::logFailure(const Errand& errand, std::string_view text) const 
 
 void OutMailSend::logOutcomes(const Errand& errand) {
     if (!log().isDebug()) return;
-    for (const auto& [recipient, outcome] : mail().getWaiting(errand.recipients))
+    for (const QueuedMail::Waiting& one : mail().getWaiting(errand.recipients))
         log().logDebugResult(
             "SMTP Transfer",
-            "Recipient=" + recipient.getAddress() + ", Host=" + outcome.host + ": " + outcome.text.str(), false);
+            "Recipient=" + one.address.getAddress() + ", Host=" + one.outcome.host + ": " + one.outcome.text.str(),
+            false);
 }
 
 void OutMailSend::note(const Errand& errand, const std::vector<EmailAddress>& recipients, std::size_t start,

@@ -77,6 +77,7 @@ protected:
                                                               .mail = mail,
                                                               .recipients = attempt.recipients,
                                                               .isRepeated = attempt.isRepeated,
+                                                              .mostTogether = attempt.mostTogether,
                                                               .ended = [this] { ended.set(); }},
                                                  server.port(), timeout);
         EXPECT_TRUE(job->start());
@@ -205,6 +206,43 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
     // A power cut now would not repeat anything.
     load();
     EXPECT_EQ(status.sentTo.size(), 4u);
+}
+
+// Providers end the conversation at one recipient too many, with a word or without.
+TEST_F(OutMailSendTest, WhoeverWasTakenHasTheMailBeforeTheServerHangsUpAgain) {
+    for (const std::string hangsUp : {"421 too many!", "!"}) {
+        SCOPED_TRACE(hangsUp);
+        server.answer("RCPT", {"250 OK", "250 OK", "250 OK", hangsUp, "250 OK", "250 OK", hangsUp, "250 OK"});
+        deliver({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
+        EXPECT_EQ(talkOf(server),
+                  "(connection)|EHLO|MAIL|RCPT|RCPT|RCPT|RCPT|(connection)|EHLO|MAIL|RCPT|RCPT|RCPT|"
+                  "(connection)|EHLO|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|"
+                  "RSET|MAIL|RCPT|DATA|QUIT");
+        EXPECT_THAT(waiting(), IsEmpty());
+
+        // It will not have them back at once, and the server here is started anew meanwhile.
+        server.reset();
+        server.answer("(connection)", {"220 hello", "421 later!", "220 hello"});
+        server.answer("RCPT", {"250 OK", "250 OK", hangsUp, "250 OK"});
+        deliver({"a@one.example", "b@one.example", "c@one.example"});
+        EXPECT_EQ(status.notSentTo.size(), 3u);
+        ASSERT_TRUE(mail->save());
+        load();
+        ways = {};
+        ways.applySettings(std::make_shared<const OutMailSettings>(settings));
+        OutMailQueueEntry entry(*mail);
+        entry.lastSendAttemptTime = 0;
+        ways.add(std::move(entry));
+        server.takeCommands();
+        finish(*start());
+        EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|DATA|QUIT");
+        EXPECT_THAT(waiting(), IsEmpty());
+        server.reset();
+    }
+    // It may be about one of them, whoever else is there.
+    server.answer("RCPT TO:<a@", {"421 trouble!"});
+    deliver({"a@one.example", "b@one.example", "c@one.example"});
+    EXPECT_THAT(waiting(), ElementsAre("a@one.example: Rejected with: 421 trouble"));
 }
 
 TEST_F(OutMailSendTest, NeverCompletesAMailThatCannotBeRead) {

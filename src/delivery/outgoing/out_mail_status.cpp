@@ -108,6 +108,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
         waiting.address.sentOnBy.addAll(owners);
         if (hasMember && waiting.address.isMember) waiting.address.sentOnBy.clear();
         waiting.outcome = RecipientOutcome::remembered(*reason);
+        waiting.mostTogether = entry.getUInt("mosttogether").value_or(0);
         status.notSentTo.push_back(std::move(waiting));
     }
     return status;
@@ -145,6 +146,7 @@ std::string OutMailStatus::text() const {
         waiting.address.saveAddress(*entry, "address");
         saveRecipient(*entry, waiting.address);
         entry->setValue("reason", waiting.outcome.text.str());
+        if (waiting.mostTogether != 0) entry->setUInt("mosttogether", waiting.mostTogether);
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");

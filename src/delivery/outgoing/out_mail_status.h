@@ -29,6 +29,7 @@ struct OutMailStatus : OutMailEnvelope {
     struct Waiting {
         Recipient address;
         RecipientOutcome outcome;
+        unsigned mostTogether = 0;  // recipients in one transaction with him: a server has given up at more
     };
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;

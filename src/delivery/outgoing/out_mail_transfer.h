@@ -20,6 +20,7 @@ struct OutMailOrder {
     QueuedMailPtr mail;  // in which it notes what each recipient got
     std::vector<EmailAddress> recipients;
     bool isRepeated = false;      // each of them was asked for before
+    unsigned mostTogether = 0;    // in one transaction; 0: as many as usual
     std::function<void()> ended;  // the last thing that a transfer does, whatever came of it
 };
 
@@ -38,6 +39,7 @@ protected:
     QueuedMail& mail() const { return *order_.mail; }
     const std::vector<EmailAddress>& recipients() const { return order_.recipients; }
     bool isRepeated() const { return order_.isRepeated; }
+    unsigned mostTogether() const { return order_.mostTogether; }
     void noteServed(const std::vector<EmailAddress>& recipients) const;  // after every completed transaction
 
 private:

@@ -49,11 +49,12 @@ void QueuedMail::take(OutMailStatus status) {
     places_.clear();
     places_.reserve(status.notSentTo.size());
     for (Waiting& one : status.notSentTo)
-        places_.push_back({std::move(one.address),
-                           {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount},
-                           Stage::waits,
-                           false,
-                           places_.size()});
+        places_.push_back(
+            {std::move(one.address),
+             {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount, one.mostTogether},
+             Stage::waits,
+             false,
+             places_.size()});
     byAddress_.resize(places_.size());
     std::iota(byAddress_.begin(), byAddress_.end(), 0);
     std::ranges::stable_sort(byAddress_, [this](std::size_t a, std::size_t b) NEEDS_LOCK(lock_) {
@@ -135,9 +136,12 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
             if (known.outcome.isRefusedForGood()) continue;
             attempt.recipients.push_back(places_[place].address);
             attempt.isRepeated &= known.attempts > 0;
+            if (const unsigned most = known.mostTogether; most != 0)
+                attempt.mostTogether = attempt.mostTogether == 0 ? most : std::min(attempt.mostTogether, most);
             attempt.before.emplace_back(place, known);
             places_[place].isAskedFor = true;
-            known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1};
+            known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1,
+                     known.mostTogether};
             isChanged_ = true;
         }
     return attempt;
@@ -160,6 +164,12 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
 void QueuedMail::note(const EmailAddress& recipient, const RecipientOutcome& word) {
     const std::scoped_lock hold(lock_);
     for (const std::size_t place : find(recipient)) places_[place].known.outcome.merge(word);
+    isChanged_ = true;
+}
+void QueuedMail::noteMostTogether(const std::vector<EmailAddress>& recipients, unsigned most) {
+    const std::scoped_lock hold(lock_);
+    for (const EmailAddress& recipient : recipients)
+        for (const std::size_t place : find(recipient)) places_[place].known.mostTogether = most;
     isChanged_ = true;
 }
 void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool kept) {
@@ -311,7 +321,7 @@ OutMailStatus QueuedMail::status(Stage last) const {
         if (place.stage > last) continue;
         const Known& known = place.known;
         const bool isFirst = status.notSentTo.empty();
-        status.notSentTo.push_back({place.address, known.outcome});
+        status.notSentTo.push_back({place.address, known.outcome, known.mostTogether});
         isAnyUntried |= known.lastAttempt == 0;
         status.lastSendAttemptTime = std::max(status.lastSendAttemptTime, known.lastAttempt);
         status.sendAttemptCount = isFirst ? known.attempts : std::min(status.sendAttemptCount, known.attempts);

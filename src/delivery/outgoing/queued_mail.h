@@ -49,10 +49,12 @@ public:
         RecipientOutcome outcome;
         platform::FileTime lastAttempt = 0;
         unsigned attempts = 0;
+        unsigned mostTogether = 0;  // see `OutMailStatus`
     };
     struct Attempt {
         std::vector<EmailAddress> recipients;  // who wait there and were not refused
         bool isRepeated = true;                // each was asked for before
+        unsigned mostTogether = 0;             // in one transaction; 0: as many as usual
         std::vector<std::pair<std::size_t, Known>> before = {};
     };
     Attempt beginAttempt(const std::vector<std::string>& domains);
@@ -62,6 +64,7 @@ public:
     // One that was cut short counts for those alone who have the mail now.
     Left endAttempt(const Attempt& attempt, bool isCutShort);
     void note(const EmailAddress& recipient, const RecipientOutcome& word);
+    void noteMostTogether(const std::vector<EmailAddress>& recipients, unsigned most);
     // They have the mail, and what is on the disk says so at once: nobody gets it twice. The files go with the last
     // recipient, unless they are `kept` for something that is still to be told.
     void noteServed(const std::vector<EmailAddress>& recipients, bool kept);

@@ -170,14 +170,19 @@ bool OutMailSend::Session::offerCredentials() {
 
 void OutMailSend::Session::transferMail() {
     std::vector<EmailAddress>& recipients = errand_.recipients;
-    const std::size_t total = recipients.size(), most = std::max(send_.settings().maxRcptPerTransaction, 1u);
+    const std::size_t total = recipients.size();
+    std::size_t most = std::max(send_.settings().maxRcptPerTransaction, 1u);
+    if (errand_.mostTogether != 0) most = std::min<std::size_t>(most, errand_.mostTogether);
     for (std::size_t next = 0;;) {
         if (!sayToAddress("MAIL FROM:", send_.mail().getEnvelope().from)) return;
         if (!isAccepted()) return void(reject());
         accepted_.clear();
         for (; next < recipients.size() && accepted_.size() < most && !isLate(); ++next) {
-            if (!sayToAddress("RCPT TO:", recipients[next])) return;
-            if (code_ == 421) return void(reject());  // it speaks of itself
+            if (!sayToAddress("RCPT TO:", recipients[next])) return endSoonerNextTime(next);
+            if (code_ == 421) {  // it speaks of itself
+                (void)reject();
+                return endSoonerNextTime(next);
+            }
             if (isFull()) break;
             judge(recipients[next]);
         }
@@ -244,6 +249,30 @@ void OutMailSend::Session::complete(std::size_t& next) {
     });
     next = std::size_t(left - errand_.recipients.begin());
     errand_.recipients.erase(left, offered);
+    errand_.wasInVain = false;
+}
+
+// Many servers hang up at one recipient too many, each time at another one, or at one whom they cannot bear. Whoever
+// they had taken gets the mail first, in a transaction that ends before that place; whoever stood there comes last.
+void OutMailSend::Session::endSoonerNextTime(std::size_t next) {
+    if (send_.shouldStop() && !send_.hasTimedOut()) return;  // it was not the server
+    std::vector<EmailAddress>& all = errand_.recipients;
+    const auto place = all.begin() + std::ptrdiff_t(next);
+    std::vector<EmailAddress> ordered = accepted_;
+    ordered.insert(ordered.end(), place + 1, all.end());
+    const bool isAnybodyElseLeft = !ordered.empty();
+    ordered.push_back(*place);
+    std::copy_if(all.begin(), place, std::back_inserter(ordered), [&](const EmailAddress& one) {
+        return std::ranges::none_of(accepted_, [&](const auto& taken) { return taken.isSameAddress(one); });
+    });
+    all = std::move(ordered);
+    if (!accepted_.empty()) {
+        const auto taken = unsigned(accepted_.size());
+        errand_.mostTogether = errand_.mostTogether == 0 ? taken : std::max(taken / 2, 1u);
+        send_.mail().noteMostTogether(all, errand_.mostTogether);
+    }
+    const bool isWorthATry = !accepted_.empty() || (isAnybodyElseLeft && !std::exchange(errand_.wasInVain, true));
+    errand_.isContinued |= isWorthATry && !send_.hasTimedOut();
 }
 
 // It concerns those whom the server had accepted, and as far as anybody knows those who were not offered yet.

@@ -34,6 +34,7 @@ private:
     void judge(const EmailAddress& recipient);
     bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
+    void endSoonerNextTime(std::size_t next);
     void refuseTransaction(std::size_t next);
     void sayGoodbye();
 
