@@ -179,24 +179,59 @@ TEST(AccountControl, NeverGivesANumberTwice) {
         a.open();
         return a.insert("Inbox", "y");
     };
-    EXPECT_EQ(halfWritten(data.substr(0, data.find("nextmailuid"))), 503u);
+    EXPECT_EQ(halfWritten(data.substr(0, data.find("nextmailuid"))), 10'003u);
     ASSERT_TRUE(platform::removeFile(a.file("config.ini")));
     a.open();
-    EXPECT_EQ(a.insert("Inbox", "z"), 1003u);
+    EXPECT_EQ(a.insert("Inbox", "z"), 20'003u);
 
     // A counter that lags behind the messages: one that was stored twice under a number shows both, and the next ones
     // are higher.
     EXPECT_EQ(halfWritten(data), 4u);
     a.write("Inbox\\4_0_other.txt", "w");
     a.open();
-    EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:y 503:y 1003:z 1503:w");
-    EXPECT_EQ(a->getNextMailUid(), 1504u);
+    EXPECT_EQ(a.show("Inbox"), "1:x 2:x 3:x 4:y 10003:y 20003:z 30003:w");
+    EXPECT_EQ(a->getNextMailUid(), 30'004u);
+}
 
-    // The file is older than the machine's start: what was written last may be lost.
-    a.write("config.ini", data);
-    ASSERT_TRUE(platform::setLastWriteTime(a.file("config.ini"), platform::machineStart() - 1000000000));
+TEST(AccountControl, GivesNoNumberOfDeletedMailAgainAfterAPowerCut) {
+    TestAccount a;
+    AccountOptions keepsNothing;
+    keepsNothing.usePutDeletedIntoDir = false;
+    ASSERT_TRUE(a->save(keepsNothing));
+    const auto stored = [&] { return *platform::readFile(a.file("config.ini")); };
+    const auto openWith = [&](std::string_view data, std::string_view key, std::string_view value) {
+        SettingsFileIni file;
+        file.parse(data);
+        file.setValue(key, value);
+        EXPECT_TRUE(file.save(a.file("config.ini")));
+        a.open();
+    };
+    // What is on the disk is the last that was flushed.
+    std::string flushed = stored();
+    std::uint32_t latest = 0;
+    for (int i = 0; i < 5; ++i) latest = a.insert("Inbox", "x");
+    EXPECT_EQ(latest, 5u);
+    ASSERT_TRUE(a->deleteEmails("TEST", "Inbox", false));
     a.open();
-    EXPECT_EQ(a.insert("Archive", "v"), 2003u);
+    EXPECT_EQ(a.insert("Inbox", "the server alone was started"), 6u);
+    openWith(flushed, "machinerun", "the one before");
+    latest = a.insert("Inbox", "y");
+    EXPECT_GT(latest, 10'000u);
+    EXPECT_EQ(a.insert("Inbox", "z"), latest + 1);
+
+    // Whoever goes beyond what was reserved has more of it flushed.
+    flushed = stored();
+    openWith(flushed, "mailuidsreserved", "5");
+    latest = a.insert("Inbox", "1");
+    SettingsFileIni file;
+    file.parse(stored());
+    EXPECT_GT(file.getUInt("mailuidsreserved"), latest);
+
+    // A copy of the day before that somebody puts back keeps its time.
+    ASSERT_TRUE(platform::replaceFile(a.file("config.ini"), flushed));
+    ASSERT_TRUE(platform::setLastWriteTime(a.file("config.ini"), platform::now() - 86'400'000'000'000));
+    a.open();
+    EXPECT_GT(a.insert("Inbox", "2"), latest + 1);
 }
 
 TEST(AccountControl, EmptiesDeletedMailDaysAfterItWasDeletedWhateverItsAge) {

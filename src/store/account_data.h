@@ -39,7 +39,9 @@ struct AccountData {
         std::string lastAutoDeleteTime = "20000101000001";
         std::uint32_t nextMailUid = 1;
         std::uint32_t nextDirUid = 2;
-        std::string lastDeliveredMailId;  // of the message that must not be delivered again
+        std::uint32_t mailUidsReserved = 0;  // lower numbers may have been given, whatever stands in `nextMailUid`
+        std::string machineRun;              // when that was written, see `platform::machineRun`
+        std::string lastDeliveredMailId;     // of the message that must not be delivered again
         std::uint32_t logStart = 0;
         std::uint32_t redirectionCycleIndex = 0;
         ExtensionList sentOn;  // the stamps of the latest messages that were redirected
@@ -53,6 +55,8 @@ struct AccountData {
             field("lastautodeletetime", r.lastAutoDeleteTime);
             field("nextmailuid", r.nextMailUid);
             field("nextdiruid", r.nextDirUid);
+            field("mailuidsreserved", r.mailUidsReserved);
+            field("machinerun", r.machineRun);
             field("lastdeliveredmailid", r.lastDeliveredMailId);
             field("logstart", r.logStart);
             field("redirectioncycleindex", r.redirectionCycleIndex);

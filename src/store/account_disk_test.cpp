@@ -84,7 +84,7 @@ TEST_F(AccountOnDisk, ReadsMarksAndDeletesMessagesOfAnySpelling) {
     EXPECT_TRUE(a->copyEmails("TEST", {1, 2}, "Inbox", "Archive"));
     EXPECT_TRUE(a->undoCopies("TEST", {3}, "Inbox"));
     EXPECT_TRUE(a->deleteEmails("TEST", "Inbox", false));
-    EXPECT_EQ(a.show("Deleted"), "508:x 509:x 510:x 511:x 512:x");
+    EXPECT_EQ(a.show("Deleted"), "10008:x 10009:x 10010:x 10011:x 10012:x");
     EXPECT_EQ(platform::listNames(a.file("Inbox")), std::vector<std::string>{"my_old_mail.eml"});
 }
 

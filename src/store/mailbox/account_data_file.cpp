@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
-#include "platform/clock.h"
 #include "platform/random.h"
+#include "platform/system.h"
 #include "store/mail_state.h"
 #include "store/mailbox_files.h"
 namespace ovx {
 namespace {
 constexpr platform::FileTime missing = -1;
+
+std::uint32_t reserveFrom(std::uint32_t uid) { return uid + std::min(AccountDataFile::uidReserve, UINT32_MAX - uid); }
 }  // namespace
 
 AccountDataFile::AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock,
@@ -73,9 +75,12 @@ platform::Done AccountDataFile::makeOwnFolders() const {
 platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::FileTime written) {
     AccountData next = AccountData::read(file, *group_);
     AccountData::Counters& counters = next.counters;
-    // The file is not flushed with each message.
-    if (const bool isKnown = file.getUInt("nextmailuid").value_or(0) > 0;
-        !isKnown || written < platform::machineStart())
+    const bool isKnown = file.getUInt("nextmailuid").value_or(0) > 0;
+    const auto isUpToDate = isKnown ? isLatest(counters, written) : platform::Outcome<bool>(false);
+    if (!isUpToDate) return isUpToDate.cause();
+    if (isKnown && !*isUpToDate)
+        counters.nextMailUid = reserveFrom(std::max(counters.nextMailUid, counters.mailUidsReserved));
+    if (!*isUpToDate)
         if (const auto numbered = numberAboveStoredMail(counters, isKnown); !numbered) return numbered;
     const bool wentBack = counters.nextMailUid < data_.counters.nextMailUid;
     counters.nextMailUid = std::max(counters.nextMailUid, data_.counters.nextMailUid);
@@ -96,6 +101,16 @@ platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::File
     if (wentBack) (void)save();  // or the next one to open the account would not know
     return {};
 }
+// The file is not flushed with each message: after a power cut an older one can be there, and nothing else tells of
+// numbers whose messages are deleted. The same goes for a copy that somebody has put back.
+platform::Outcome<bool> AccountDataFile::isLatest(const AccountData::Counters& counters,
+                                                  platform::FileTime written) const {
+    constexpr platform::FileTime hour = 3'600'000'000'000;
+    if (counters.machineRun != platform::machineRun()) return false;
+    const auto placed = platform::lastPlacedTime(path());
+    if (!placed) return placed.cause();
+    return *placed - written < hour;
+}
 platform::Done AccountDataFile::numberAboveStoredMail(AccountData::Counters& counters, bool isKnown) const {
     const auto folders = platform::listFolder(folder_, platform::Entries::folders);
     if (!folders) return folders.cause();
@@ -111,7 +126,7 @@ platform::Done AccountDataFile::numberAboveStoredMail(AccountData::Counters& cou
         if (!isKnown) return read;
         highest = std::max(highest, std::min(counters.nextMailUid, highestBelievedUid));
     }
-    if (highest > 0 && (!isKnown || highest >= counters.nextMailUid)) counters.nextMailUid = highest + uidReserve;
+    if (highest > 0 && (!isKnown || highest >= counters.nextMailUid)) counters.nextMailUid = reserveFrom(highest);
     return {};
 }
 // On a disk that came from elsewhere, a folder can differ from its name in letter case.
@@ -139,6 +154,8 @@ Status AccountDataFile::saveQuietly() {
     if (counters.updateVal >= 0xFFFFFFFE) counters.updateVal = 0;
     if (!status) {
         data_.choices = saved_.choices;
+        counters.mailUidsReserved = saved_.counters.mailUidsReserved;
+        counters.machineRun = saved_.counters.machineRun;
         counters.lastDeliveredMailId = saved_.counters.lastDeliveredMailId;
         counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
     }
@@ -146,24 +163,32 @@ Status AccountDataFile::saveQuietly() {
     return status;
 }
 
-// A message more changes a few digits at the start of the file. They are written where they stand: what a power cut
-// takes of them is worked out again from the messages.
+// A message more changes a few digits at the start of the file. They are written where they stand, and only what keeps
+// the numbers from being given again is flushed.
 platform::Done AccountDataFile::write() {
+    AccountData::Counters& counters = data_.counters;
+    const bool reserves =
+        counters.nextMailUid > counters.mailUidsReserved || counters.machineRun != platform::machineRun();
+    if (reserves) {
+        counters.mailUidsReserved = reserveFrom(counters.nextMailUid);
+        counters.machineRun = platform::machineRun();
+    }
     SettingsFileIni file;
-    writeFields(file, data_.counters, {});
+    writeFields(file, counters, {});
     const std::string first = file.text();
     platform::Outcome<platform::FileTime> written = platform::Cause::absent();
     if (first.size() == countersLength_ && data_.choices == saved_.choices && data_.arrivals == saved_.arrivals)
-        written = platform::patchFile(path(), first);
+        written = platform::patchFile(path(), first, reserves);
     if (!written) {
         file.clear();
         data_.write(file);
         written = platform::replaceFile(path(), file.text());
         if (!written) return written.cause();
+        if (const auto kept = reserves ? platform::flushFolder(folder_) : platform::Done(); !kept) return kept;
         saved_.choices = data_.choices;
         saved_.arrivals = data_.arrivals;
     }
-    saved_.counters = data_.counters;
+    saved_.counters = counters;
     time_ = *written;
     countersLength_ = first.size();
     return {};

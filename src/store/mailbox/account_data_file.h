@@ -19,8 +19,9 @@ inline Status accessStatus(platform::Done done) { return statusOf(done, MessageI
 class AccountDataFile {
 public:
     static constexpr std::uint32_t highestBelievedUid = 0xFFFF0000;  // a higher number on disk is a stranger's doing
-    static constexpr std::uint32_t uidReserve =
-        500;  // left free when the next message's number had to be found on disk
+    // So many numbers may be given before the file is flushed again, and so many are left free where it may be an old
+    // one.
+    static constexpr std::uint32_t uidReserve = 10'000;
 
     using MakeFolder = std::function<platform::Done(const std::string& folder)>;  // the account's own
     AccountDataFile(std::string accountFolder, const MakeFolder& provideFolder, AccountLock& lock, const Logging& log);
@@ -52,6 +53,7 @@ private:
     Status read();
     platform::Done makeOwnFolders() const;
     platform::Done take(const SettingsFileIni& file, platform::FileTime written);
+    platform::Outcome<bool> isLatest(const AccountData::Counters& counters, platform::FileTime written) const;
     platform::Done numberAboveStoredMail(AccountData::Counters& counters, bool isKnown) const;
     void spellFoldersAsStored() const;
     platform::Done write();

@@ -66,10 +66,16 @@ platform::Done RestoredMailbox::amend(const std::string& path, const std::string
     if (platform::getFileSize(extracted).value_or(0) > largestData) return platform::Cause::malformed();
     if (const auto archived = file.load(extracted); !archived) return archived;
     AccountData data = AccountData::read(file, group_);
-    if (const auto live = file.load(path))
-        keepWhatGrew(data, AccountData::read(file, group_));
-    else if (!live.isAbsent())
-        return live;
+    std::uint32_t highest = 0;
+    const std::uint32_t archived = data.counters.nextMailUid;
+    if (const auto loaded = file.load(path)) {
+        const AccountData live = AccountData::read(file, group_);
+        highest = live.counters.nextMailUid;
+        keepWhatGrew(data, live);
+    } else if (!loaded.isAbsent()) {
+        return loaded;
+    }
+    if (archived > highest) data.counters.machineRun.clear();  // the mailbox was lost, and clients know higher numbers
     data.counters.updaterId = 0;
     ++data.counters.updateVal;
     file.clear();
