@@ -1,6 +1,7 @@
 #include "store/account_access.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "store/hurry.h"
@@ -110,31 +111,40 @@ namespace {
 std::int64_t kbOf(std::uint64_t bytes) { return std::int64_t((bytes + 512) / 1024); }
 }  // namespace
 
-Status AccountControl::Access::checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const {
+Status AccountControl::Access::checkLimits(std::uint64_t newBytes) const {
     const std::int64_t needed = kbOf(newBytes) + *state_.promisedKb;
-    if (getFreeKb(needed) < needed) return MessageId::accountFull;
-    if (kbOf(largestMail) > account_.getMaxMailSizeKb()) return MessageId::emailExceedsMaxSize;
-    return {};
+    return getFreeKb(needed) < needed ? MessageId::accountFull : Status();
 }
 Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes, bool wasPromised) {
     const std::int64_t own = kbOf(mailBytes), others = *state_.promisedKb - (wasPromised ? own : 0);
     const std::int64_t wanted = own + std::max<std::int64_t>(others, 0);
     if (own > account_.getLargestPossibleKb()) return MessageId::emailExceedsMaxSize;  // whatever goes
     if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
-    const std::int64_t missing = (wanted - getFreeKb(wanted)) * 1024;
-    if (missing <= 0) return {};
-
+    return removeOldestDeleted(wanted - getFreeKb(wanted), IfTooFew::removeAll);  // what else lies there was counted
+}
+Status AccountControl::Access::makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals) {
+    const std::int64_t most = account_.getMaxAccountSizeKb();
+    const std::int64_t wanted = kbOf(bytes) + std::max<std::int64_t>(*state_.promisedKb, 0);
+    if (wanted > most) return MessageId::accountFull;
+    return removeOldestDeleted(wanted - getFreeKb(wanted) - most / 10, IfTooFew::removeNone, originals);
+}
+Status AccountControl::Access::removeOldestDeleted(std::int64_t missingKb, IfTooFew ifTooFew,
+                                                   const MailFiles::Uids& spared) {
+    if (missingKb <= 0) return {};
     Mailbox& box = *state_.mailbox_;
     const auto folder = findDeletedFolder();
-    if (!folder) return folder.status();
+    if (!folder) return MessageId::accountFull;
+    const std::set<std::uint32_t> stay(spared.begin(), spared.end());
+    const std::int64_t missing = missingKb * 1024;
     std::int64_t made = 0;
     // They have their numbers since they were deleted, so the first has lain there longest.
     const auto oldest = box.mails.find(*folder, [&](const MailState& mail) {
-        const bool goes = made < missing;
+        const bool goes = made < missing && !stay.contains(mail.uid);
         if (goes) made += std::int64_t(mail.size);
         return goes;
     });
     if (!oldest) return oldest.status();
+    if (made < missing && ifTooFew == IfTooFew::removeNone) return MessageId::accountFull;
     const auto gone = box.mails.remove(*folder, *oldest);
     state_.logging.logResult(
         "Make Room", "Deleted " + std::to_string(gone.before.size()) + " mails from " + folder->entry.name + ".",

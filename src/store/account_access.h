@@ -57,10 +57,13 @@ public:
     Mailbox* operator->() const { return state_.mailbox_.get(); }
     const ParkedRecords::Records& records() const { return *state_.inUse_; }
     // Room that was promised to mail on its way is taken.
-    Status checkLimits(std::uint64_t newBytes, std::uint64_t largestMail) const;
+    Status checkLimits(std::uint64_t newBytes) const;
     // The same for one new message. For it the oldest deleted ones go, when nothing else makes room: their owner has no
     // more use for them, and cannot even see them by POP3.
     Status makeRoomFor(std::uint64_t mailBytes, bool wasPromised = false);
+    // The same for copies of messages that stay meanwhile: programs move mail by copying it first, and whoever tidies
+    // up a full account must be able to. So a tenth more may be there, and the originals are not among those that go.
+    Status makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals);
     std::int64_t getFreeKb(std::int64_t wanted) const;
     std::int64_t getRoomForMailKb(std::int64_t wanted) const;  // with what the deleted ones would make
 
@@ -71,6 +74,8 @@ private:
     void performAutoDelete();
     Result<std::size_t> removeOldDeleted(DateTime now);
     Result<MailFolder> findDeletedFolder() const;
+    enum class IfTooFew { removeAll, removeNone };
+    Status removeOldestDeleted(std::int64_t missingKb, IfTooFew ifTooFew, const MailFiles::Uids& spared = {});
 
     AccountControl& account_;
     State& state_;

@@ -337,6 +337,35 @@ TEST(AccountControl, KeepsToItsLimits) {
     EXPECT_EQ(insert(2048), MessageId::emailExceedsMaxSize);
 }
 
+// As mail programs do it, whose "Delete" copies into the folder for deleted mail first.
+TEST(AccountControl, LetsItsOwnerTidyUpWhenItIsFull) {
+    TestAccount a;
+    MailServerSettings settings;
+    settings.maxAccountSizeKB = 100;
+    a.general.set(settings);
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(a.insert("Inbox", std::string(10 * 1024, 'x')), unsigned(i + 1));
+    ASSERT_EQ(a.insert("Inbox", "more"), 11u);
+    ASSERT_EQ(a.insert("Inbox", std::string(1024, 'y')), 0u);
+    settings.maxMailSizeKB = 1;  // the mail is there already
+    a.general.set(settings);
+
+    const auto moveByCopy = [&](std::uint32_t uid, std::string_view from, std::string_view to) {
+        const MailChange copied = a->copyEmails("TEST", {uid}, from, to);
+        return copied && a->undoCopies("TEST", {uid}, from) ? copied.uids.front() : 0;
+    };
+    EXPECT_EQ(moveByCopy(1, "Inbox", "Deleted"), 12u);
+    EXPECT_EQ(moveByCopy(2, "Inbox", "Archive"), 13u);
+    EXPECT_EQ(a->getAccountSizeKb(), 100u);
+
+    // More than a tenth: the oldest deleted one goes, unless it is what its owner wants back.
+    EXPECT_TRUE(a->copyEmails("TEST", {3}, "Inbox", "Deleted"));
+    EXPECT_EQ(a->copyEmails("TEST", {12, 14}, "Deleted", "Inbox").error(), MessageId::accountFull);
+    EXPECT_EQ(a->copyEmails("TEST", {4, 5, 6}, "Inbox", "Archive").error(), MessageId::accountFull);
+    EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->getCount(), 2u);
+    EXPECT_TRUE(a->copyEmails("TEST", {14}, "Deleted", "Inbox"));
+    EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->mails().uidAt(0), 14u);
+}
+
 TEST(AccountControl, KeepsTheUsersFiles) {
     TestAccount a;
     ASSERT_TRUE(platform::replaceFile(a.root / "source", "content"));

@@ -14,7 +14,7 @@ Result<std::string> AccountControl::addFileStoreFile(std::string_view client, st
         stored = *free;
         const auto size = platform::getFileSize(source);
         if (!size) return accessFailed(size.cause());
-        if (Status room = account.checkLimits(*size, 0); !room) return room;
+        if (Status room = account.checkLimits(*size); !room) return room;
         if (Status added = account->files.add(source, stored); !added) return added;
         const Status saved = account->data.save();
         if (saved) return stored;
