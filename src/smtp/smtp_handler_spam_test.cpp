@@ -205,8 +205,14 @@ TEST_F(SMTPSpamTest, RemembersWhoWroteToASpamTrap) {
         s.useSpamTrap = true;
         s.spamTrapAddresses.add("trap*@example.com");
     });
+    // Somebody else has sent in its name, and this server returns that.
+    EXPECT_THAT(connect()->follow("> MAIL FROM:<>\n<\n> RCPT TO:<trap1@example.com>\n<\n"),
+                Not(HasSubstr("SPAM Trap")));
+    expect("> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
+
     constexpr std::string_view refused = "< 451 Recipient refused. Your IP has triggered the SPAM Trap.\n";
     expect(
+        "> MAIL FROM:<eve@other.org>\n< 250 Email address accepted. <eve@other.org>\n"
         "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n"
         "> RCPT TO:<trap1@example.com>\n" +
         std::string(refused) + "> DATA\n< 451 Delivery failed: Your IP has triggered the SPAM Trap.\n");

@@ -85,14 +85,14 @@ ClientChecks::Listed ClientChecks::findName(std::string_view host) const {
 
 // --- What others say of its address
 
-bool ClientChecks::checkSpamTrap(const EmailAddress& recipient) {
+bool ClientChecks::checkSpamTrap(const EmailAddress& sender, const EmailAddress& recipient) {
     if (isColleague()) return false;
     if (isInSpamTrap_) return true;
     SPAMTrapFilter& trap = context.memory.stores.spamTrap;
     if (trap.isTrapped(context.remote)) {
         isInSpamTrap_ = true;
         context.logSpam("SPAM detected by SPAM Trap.");
-    } else if (context.settings.spamTrapAddresses.matchesAny(recipient.getAddress())) {
+    } else if (!sender.empty() && context.settings.spamTrapAddresses.matchesAny(recipient.getAddress())) {
         trap.addIP(context.remote);
         isInSpamTrap_ = true;
         context.logSpam("New IP and SPAM detected by SPAM Trap.");

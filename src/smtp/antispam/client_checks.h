@@ -33,9 +33,10 @@ public:
     bool isBlack() const { return !isColleague() && (address_.isBlack || name_.isBlack); }
     const std::string& getHost() const { return host_; }  // as it last called itself
 
-    // Whoever writes to a spam trap once is remembered by his address.
+    // Whoever writes to a spam trap once is remembered by his address. But anybody can send mail in its name, and a
+    // server that returns that, without a sender, is honest.
     bool isInSpamTrap() const { return isInSpamTrap_ && !isColleague(); }
-    bool checkSpamTrap(const EmailAddress& recipient);
+    bool checkSpamTrap(const EmailAddress& sender, const EmailAddress& recipient);
 
     // The real-time black lists that name the client; none when they are too few to count. They are asked once.
     const std::vector<const SPAMRBL*>& getBlackListings();

@@ -67,7 +67,9 @@ SpamVerdict RecipientChecks::checkGreyList() {
 }
 
 SpamVerdict RecipientChecks::checkSpamTrap() const {
-    if (!spam_.useSpamTrap || !client_.checkSpamTrap(found_.address) || !spam_.spamTrapActions.refuse) return {};
+    if (!spam_.useSpamTrap || !client_.checkSpamTrap(mail_.getEnvelopeSender(), found_.address) ||
+        !spam_.spamTrapActions.refuse)
+        return {};
     logRefused("IP listed in SPAM Trap.");
     return refuse(spam_.spamTrapActions.refuseText,
                   SpamRefusal::forNow);  // a provider's address sends honest mail, too
