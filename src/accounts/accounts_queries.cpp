@@ -44,6 +44,9 @@ std::string toName(const User& user) { return user.name; }
 Reach Accounts::reachOf(const EmailAddress& address) const {
     return state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain()).reach;
 }
+bool Accounts::isCaught(const EmailAddress& address) const {
+    return state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain()).isCaught;
+}
 bool Accounts::isLocalAddress(const EmailAddress& address) const {
     return address.isValid() && state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain());
 }

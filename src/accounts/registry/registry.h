@@ -100,6 +100,7 @@ public:
         const RegistryDomain* domain = nullptr;  // null: nobody here. Without user and list: backed up
         const User* localUser = nullptr;
         const MailingListSettings* mailingList = nullptr;
+        bool isCaught = false;           // it is nobody's: this is who catches the rest
         bool isSwitchedOff = false;      // somebody on the way is known, but nobody may use him now
         Reach reach = Reach::elsewhere;  // for mail
         explicit operator bool() const { return domain != nullptr; }

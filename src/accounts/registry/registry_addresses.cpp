@@ -63,7 +63,8 @@ bool Registry::lookUpStandard(Destination& address) const {
     };
     if (lookUp(address.user)) return true;
     // Whoever catches the rest reads nobody else's mail.
-    return !address.isSwitchedOff && domain->useCatchAllUser && lookUp(domain->catchAllUser.str());
+    address.isCaught = !address.isSwitchedOff && domain->useCatchAllUser && lookUp(domain->catchAllUser.str());
+    return address.isCaught;
 }
 
 Registry::Destination Registry::resolveAddress(std::string_view user, std::string_view domainName) const {

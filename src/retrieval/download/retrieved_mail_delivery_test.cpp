@@ -72,6 +72,49 @@ TEST_F(RetrievedMailTest, FindsWhomBlindCopiesAndListsAreFor) {
     EXPECT_THAT(remote.ids(), ElementsAre("3"));
 }
 
+// As Postfix, Exim and Dovecot write it for a mailbox that takes all mail of a domain.
+TEST_F(RetrievedMailTest, GivesEachPersonHisOwnOfAWholeDomainsMail) {
+    user("info", "example.com");
+    Domain domain = *registry.findDomain("example.com")->settings;
+    domain.useCatchAllUser = true;  // who is nobody
+    domain.catchAllUser = "info";
+    registry.putDomain(domain);
+    load();
+    mailbox.user = "info@example.com";
+    const std::string box = "Return-Path: <eve@far.example>\nDelivered-To: info@example.com\n";
+    const std::string dovecot =
+        box +
+        "Received: from mx.example.com\n\tby box.example.com with LMTP\n\tid x\n"
+        "\t(envelope-from <eve@far.example>)\n\tfor <info@example.com>; Mon, 5 Jan 2026 09:00:00 +0100\n";
+    const auto through = [](std::string_view whom) {
+        return "Received: from far.example (far.example [192.0.2.1])\n\tby mx.example.com (Postfix) with ESMTPS id "
+               "4x\n" +
+               (whom.empty() ? "" : "\tfor <" + std::string(whom) + ">") + "; Mon, 5 Jan 2026 09:00:00 +0100 (CET)\n";
+    };
+    const std::string toBoth = "To: Ann <ann@example.com>\nCc: bob@example.com, eve@far.example\n";
+    const std::string toNobody = "To: undisclosed-recipients:;\n";
+    const std::pair<std::string, std::string> cases[] = {
+        // Postfix
+        {"X-Original-To: bob@example.com\n" + box + through("") + toBoth, "mail bob@example.com"},
+        {"X-Original-To: info@example.com\n" + box + toBoth, "mail info@example.com"},  // a blind copy
+        {box + "Delivered-To: bob@example.com\nDelivered-To: ann@example.com\n" + toBoth, "mail bob@example.com"},
+        {"Delivered-To: catchall@example.com\n" + toBoth, "mail ann@example.com bob@example.com"},
+        // Exim
+        {"Envelope-to: bob@example.com,\n ann@example.com\nDelivery-date: x\n" + toNobody,
+         "mail ann@example.com bob@example.com"},
+        {"Envelope-to: bob@example.com\n" + box + toBoth, "mail bob@example.com"},
+        // Dovecot
+        {dovecot + through("") + toBoth, "mail ann@example.com bob@example.com"},
+        {dovecot + through("ann@example.com") + toNobody, "mail ann@example.com"},
+        {dovecot + through("info@example.com") + toNobody, "mail info@example.com"},
+    };
+    for (const auto& [header, expected] : cases) {
+        offerText(header);
+        fetch(byHeader);
+        EXPECT_THAT(takeRecipients(), ElementsAre(expected)) << header;
+    }
+}
+
 TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {
     Accounts unread(systems);
     systems.accounts = &unread;
