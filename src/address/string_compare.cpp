@@ -1,5 +1,6 @@
 #include "address/string_compare.h"
 
+#include <algorithm>
 #include <array>
 
 #include "core/text/strings.h"
@@ -31,13 +32,21 @@ bool test(unsigned type, bool caseSensitive, std::string_view value, std::string
     }
 }
 
-bool testAny(unsigned type, bool caseSensitive, std::string_view value, std::string_view texts) {
-    for (std::string_view rest = texts; !rest.empty();) {
-        const std::string_view entry = rest.substr(0, rest.find(';'));
-        if (!entry.empty() && test(type, caseSensitive, value, entry)) return true;
-        rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
+char separatorIn(std::string_view alternatives) { return alternatives.find('\n') == alternatives.npos ? ';' : '\n'; }
+// Hands over each until `take` answers true.
+template <class Take>
+bool anyAlternative(std::string_view texts, const Take& take) {
+    const char separator = separatorIn(texts);
+    while (!texts.empty()) {
+        std::string_view entry = texts.substr(0, texts.find(separator));
+        texts.remove_prefix(std::min(entry.size() + 1, texts.size()));
+        if (separator == '\n' && entry.ends_with('\r')) entry.remove_suffix(1);
+        if (!entry.empty() && take(entry)) return true;
     }
     return false;
+}
+bool testAny(unsigned type, bool caseSensitive, std::string_view value, std::string_view texts) {
+    return anyAlternative(texts, [&](std::string_view text) { return test(type, caseSensitive, value, text); });
 }
 
 }  // namespace
@@ -57,22 +66,45 @@ std::string_view StringCompare::typeName(unsigned type) {
 
 std::string StringCompare::describe() const {
     std::string out(type.value < typeTexts.size() ? typeTexts[type.value].phrase : "");
-    if (useStringList) out += "one of the strings ";
-    out += '"' + text.text + '"';
+    std::string shown = text.text;
+    if (useStringList) {
+        out += "one of the strings ";
+        replaceAll(shown, "\n", "\", \"");
+    }
+    out += '"' + shown + '"';
     if (caseSensitive) out += " (case sensitive)";
     return out + '.';
 }
 
 Status StringCompare::validate() const { return text.text.empty() ? Status(MessageId::invalidString) : Status(); }
 
-std::string StringCompare::getEditText() const {
-    return useStringList ? listToLines(ExtensionList(text.text)) : text.text;
+std::vector<std::string> StringCompare::getAlternatives() const {
+    if (!useStringList) return {text.text};
+    std::vector<std::string> all;
+    anyAlternative(text.text, [&](std::string_view one) {
+        all.emplace_back(one);
+        return false;
+    });
+    return all;
+}
+void StringCompare::setAlternatives(const std::vector<std::string>& texts) {
+    useStringList = texts.size() > 1;
+    const bool needsLines = std::ranges::any_of(texts, [](const auto& one) { return containsText(one, ";"); });
+    text.text.clear();
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        if (i > 0) text.text += needsLines ? '\n' : ';';
+        text.text += texts[i];
+    }
 }
 
-void StringCompare::setEditText(std::string_view lines) {
-    const ExtensionList list = linesToList(lines);
-    useStringList = list.getItemCount() > 1;
-    text.text = list.join(';');
+std::string StringCompare::getEditText() const {
+    return useStringList ? ExtensionList(text.text, separatorIn(text.text)).join('\n') : text.text;
+}
+void StringCompare::setEditText(std::string_view given) {
+    std::string lines;
+    for (const std::string& line : splitString(stripCarriageReturns(given), '\n'))
+        lines.append(trim(line)).append("\n");
+    setAlternatives(ExtensionList(lines, '\n').items());
 }
 
 }  // namespace ovx

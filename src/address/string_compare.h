@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "address/email_address.h"
 #include "core/result.h"
@@ -15,7 +16,7 @@ struct StringCompare {
     Choice<equals, doesNotContain, contains> type;
     MultiLineText text;
     bool caseSensitive = false;
-    bool useStringList = false;  // the text holds alternatives, separated by ";"
+    bool useStringList = false;  // the text holds alternatives: a line each, or separated by ";" when it is one line
 
     bool operator==(const StringCompare&) const = default;
 
@@ -29,6 +30,8 @@ struct StringCompare {
 
     void setText(std::string_view newText) { text.text = newText; }
     const std::string& getText() const { return text.text; }
+    std::vector<std::string> getAlternatives() const;  // one when it is no list
+    void setAlternatives(const std::vector<std::string>& texts);
 
     // With alternatives one that holds is enough. "Does not contain" holds for a list when one of them is missing.
     bool matches(std::string_view value) const;
@@ -38,7 +41,7 @@ struct StringCompare {
     static std::string_view typeName(unsigned type);
     Status validate() const;
 
-    // For an edit box: one alternative a line. Several lines make a list, one makes a plain text.
+    // For an edit box: one alternative a line, whatever signs it has. Several lines make a list, one a plain text.
     std::string getEditText() const;
     void setEditText(std::string_view lines);
 };

@@ -64,6 +64,22 @@ TEST(StringCompare, IsEditedByLines) {
     EXPECT_EQ(c.getEditText(), "x\ny");
     c.setEditText("\t one \n");
     EXPECT_EQ(c, condition(StringCompare::contains, "one"));
+
+    // A semicolon is a sign like others.
+    c.setEditText("Act now; offer ends");
+    EXPECT_EQ(c, condition(StringCompare::contains, "Act now; offer ends"));
+    EXPECT_EQ(c.getEditText(), "Act now; offer ends");
+    EXPECT_FALSE(c.matches("The job offer ends on Friday"));
+    c.setEditText("Act now; offer ends\nyou won");
+    EXPECT_EQ(c.getEditText(), "Act now; offer ends\nyou won");
+    EXPECT_EQ(c.describe(), "contains one of the strings \"Act now; offer ends\", \"you won\".");
+    SettingsFileIni file;
+    writeFields(file, c, {});
+    StringCompare read;
+    readFields(file, read);
+    EXPECT_FALSE(read.matches("The job offer ends on Friday"));
+    EXPECT_TRUE(read.matches("Act now; offer ends on Friday"));
+    EXPECT_TRUE(read.matches("See what you won"));
 }
 
 TEST(StringCompare, IsStoredAmongItsOwnersFields) {

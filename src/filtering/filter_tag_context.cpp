@@ -17,7 +17,13 @@ std::string FilterTagContext::fillTags(const Email& mail, std::string text) cons
     return text;
 }
 StringCompare FilterTagContext::fillTags(const Email& mail, StringCompare match) const {
-    match.text.text = fillTags(mail, std::move(match.text.text));
+    if (match.getText().find(hashes) == std::string::npos) return match;
+    // What a stranger wrote stays one text.
+    std::vector<std::string> texts = match.getAlternatives();
+    for (std::string& text : texts) text = fillTags(mail, std::move(text));
+    if (match.useStringList)
+        for (std::string& text : texts) text = controlCharactersToBlanks(text);
+    match.setAlternatives(texts);
     return match;
 }
 EmailAddress FilterTagContext::fillAddressTags(const Email& mail, const EmailAddress& address) const {
