@@ -319,6 +319,14 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
     EXPECT_FALSE(holds({{condition(Type::anyBodyTextLine, "R3LD")}}, make("Subject: s\n" + texts[0].first)));
     EXPECT_TRUE(holds({{condition(Type::anyMessageTextLine, "name=\"run.exe\"")}}, make(mailWithFiles)));
 
+    // A header line is one, however it is folded.
+    const auto folded = "X-Other: a\nList-Id: The board\n\t<board.firm.test>\nSubject: s\n\nx";
+    EXPECT_TRUE(holds({{header("List-Id", "board <board.firm.test>")}}, make(folded)));
+    EXPECT_TRUE(holds({{header("List-Id", "<board.firm.test>", StringCompare::endsWith)}}, make(folded)));
+    EXPECT_FALSE(holds({{no(header("List-Id", "board.firm.test"))}}, make(folded)));
+    EXPECT_TRUE(holds({{condition(Type::anyHeaderLine, "List-Id: The board <board", StringCompare::startsWith)}},
+                      make(folded)));
+
     // Mail programs may show any of these.
     const auto repeated = "From: a@x\nFrom: b@x\nSubject: harmless\nSubject: =?utf-8?Q?a_prize?=\n\n";
     EXPECT_TRUE(holds({{header("Subject", "a prize")}}, make(repeated)));

@@ -39,13 +39,14 @@ bool isLineCondition(const ContentFilterConditionSettings& condition) {
 // each line until they hold.
 class LineConditions::Pass {
     enum class Place { header, partHeader, body };
-    static constexpr std::size_t mostText = 16 << 20;  // that is decoded of one message
+    static constexpr std::size_t mostText = 16 << 20;     // that is decoded of one message
+    static constexpr std::size_t longestField = 1 << 20;  // that is offered at once
 
 public:
     explicit Pass(std::span<Test> tests) : tests_(tests) {
         std::vector<std::string> texts;
         for (std::size_t i = 0; i < tests_.size(); ++i) {
-            const std::vector<std::string> alternatives = alternativesOf(tests_[i].match);
+            const std::vector<std::string> alternatives = tests_[i].match.getAlternatives();
             if (canBeSearched(tests_[i].match, alternatives)) {
                 texts.insert(texts.end(), alternatives.begin(), alternatives.end());
                 owners_.resize(texts.size(), i);
@@ -58,15 +59,15 @@ public:
 
     bool read(const Email& mail) {
         if (!lines_.open(mail.getTempFilePath())) return false;
-        readHeader();
+        readFields(Place::header, UINT64_MAX);
         const MailReader& reader = mail.getReader();
         // Of what it does not know the lines have to do as they stand.
-        if (reader.isBadEmailNotice() || reader.hasUnreadParts()) readLines(Place::body, UINT64_MAX);
+        if (reader.isBadEmailNotice() || reader.hasUnreadParts()) readLines();
         std::size_t left = mostText;
         for (int part = 0; part < reader.getPartCount() && !reader.isBadEmailNotice(); ++part) {
             if (part > 0) {
                 if (!lines_.seek(reader.getPartHeaderOffset(part))) return false;
-                readLines(Place::partHeader, reader.getPartHeaderLineCount(part));
+                readFields(Place::partHeader, reader.getPartHeaderLineCount(part));
             }
             if (left == 0 || !isTextPart(reader, part)) continue;
             const auto text = readPartText(reader, part, left);
@@ -79,24 +80,33 @@ public:
     }
 
 private:
-    static std::vector<std::string> alternativesOf(const StringCompare& match) {
-        if (match.useStringList) return splitString(match.getText(), ';');
-        return {match.getText()};
-    }
     static bool canBeSearched(const StringCompare& match, const std::vector<std::string>& alternatives) {
         return match.type.value != StringCompare::doesNotContain &&
                std::ranges::all_of(alternatives,
                                    [](const auto& text) { return text.size() >= ManyTextsFinder::shortest; });
     }
 
-    void readHeader() {
-        std::string_view line;
-        while (lines_.next(line) && !line.empty()) offer(line);
-    }
-    void readLines(Place place, std::uint64_t count) {
+    // Each header line is one, over however many lines it is folded.
+    void readFields(Place place, std::uint64_t lineCount) {
         place_ = place;
+        std::string field;
         std::string_view line;
-        for (; count > 0 && lines_.next(line); --count) offer(line);
+        for (; lineCount > 0 && lines_.next(line) && !line.empty(); --lineCount) {
+            const bool goesOn = !field.empty() && (line.front() == ' ' || line.front() == '\t');
+            if (!field.empty() && (!goesOn || field.size() > longestField)) offer(field);
+            if (!goesOn)
+                field = line;
+            else if (field.size() > longestField)
+                field.erase(field.find(':') + 1).append(line);
+            else
+                field.append(" ").append(trimLeft(line));
+        }
+        if (!field.empty()) offer(field);
+    }
+    void readLines() {
+        place_ = Place::body;
+        std::string_view line;
+        while (lines_.next(line)) offer(line);
     }
     void offerLines(std::string_view text) {
         place_ = Place::body;

@@ -22,7 +22,17 @@ const who: Record<string, string> = {
 const types: Record<string, PartType<Condition>> = {
     headerLine: {
         name: "Header line matches",
-        rows: rows(needed(half("headerName", "Header line", headerName)), matchRows),
+        rows: rows(
+            needed(
+                half(
+                    "headerName",
+                    "Header line",
+                    headerName,
+                    "Of any but those offered the text begins with the name, such as “List-Id: ”.",
+                ),
+            ),
+            matchRows,
+        ),
         say: (part) => `${part.headerName} ${sayMatch(part)}`,
     },
     smtpSender: matching("SMTP sender"),
