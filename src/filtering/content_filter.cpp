@@ -8,6 +8,18 @@
 #include "message/part_text.h"
 namespace ovx {
 
+namespace {
+
+// Whether all that the rule does is to spare a message what other rules do.
+bool onlySpares(const ContentFilterRuleSettings& rule) {
+    return std::ranges::all_of(rule.actions, [](const ContentFilterActionSettings& action) {
+        return action.type == FilterActionType::stopFiltering || action.type == FilterActionType::removeSpamFlag ||
+               action.type == FilterActionType::removeCustomEvent;
+    });
+}
+
+}  // namespace
+
 ContentFilter::ContentFilter(const ContentFilteringSettings& settings, GenSystems& systems, const Logging& log,
                              const platform::WakeUp& stop)
     : systems_(systems), log_(log), conditions_(systems, log, stop) {
@@ -69,6 +81,11 @@ std::optional<ContentFilter::Whom> ContentFilter::forWhom(const Rule& rule, cons
         if (isAboutRecipients(condition) && mail.getRecipientCount() > 0) {
             answers.push_back(conditions_.testRecipients(condition, mail, rule.tags));
             most = answers.back().size();
+            continue;
+        }
+        // What nobody has read may be whatever a rule is there for, also one for mail that lacks something.
+        if (isAboutParts(condition) && mail.getReader().isCutShort()) {
+            answers.push_back({onlySpares(rule.settings) == condition.negate});
             continue;
         }
         const bool aboutLines = isLineCondition(condition);

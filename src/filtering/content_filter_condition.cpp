@@ -83,6 +83,11 @@ bool isAboutRecipients(const ContentFilterConditionSettings& condition) {
             condition.accountQueryWho.value != ContentFilterConditionSettings::sender);
 }
 
+bool isAboutParts(const ContentFilterConditionSettings& condition) {
+    return condition.type == ConditionType::containsAttachments || condition.type == ConditionType::anyAttachmentName ||
+           condition.type == ConditionType::anyCharset;
+}
+
 std::optional<bool> ContentFilterCondition::test(const ContentFilterConditionSettings& condition, const Email& mail,
                                                  const FilterTagContext& tags) const {
     const MailReader& reader = mail.getReader();

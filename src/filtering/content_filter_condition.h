@@ -13,6 +13,9 @@ namespace ovx {
 // Whether it names recipients, and not what the message says of them.
 bool isAboutRecipients(const ContentFilterConditionSettings& condition);
 
+// Whether it looks at the parts of a message, of which some may be unread.
+bool isAboutParts(const ContentFilterConditionSettings& condition);
+
 // Tests the conditions that look at no lines. A test that fails to find out answers no and logs why.
 class ContentFilterCondition {
 public:

@@ -334,6 +334,33 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
     EXPECT_FALSE(holds({{header("Subject", "prize", StringCompare::doesNotContain)}}, make(repeated)));
 }
 
+TEST_F(ContentFilteringTest, NothingHidesBehindMorePartsThanAnybodyReads) {
+    std::string mail = "Subject: s\nContent-Type: multipart/mixed; boundary=b\n\n--b\n\nhello\n";
+    for (int i = 0; i < 3000; ++i) mail += "--b\n\n\n";
+    mail += "--b\nContent-Type: a/b; name=evil.exe\n\nevil\n--b--\n";
+    const Condition isProgram = condition(Type::anyAttachmentName, ".exe"),
+                    hasFiles = condition(Type::containsAttachments);
+    for (const Condition& one : {isProgram, no(isProgram), hasFiles, no(hasFiles)}) {
+        EXPECT_TRUE(holds({{one}}, make(mail))) << one.negate;
+        // Nor does it pass for mail that other rules need not look at.
+        filtering_.applySettings({});
+        addRule("Spare", {{one}}, {action(FilterActionType::stopFiltering)});
+        addRule("Others", {{condition(Type::allEmails)}}, {markEvent("seen")});
+        EXPECT_THAT(eventsOf(make(mail)), ElementsAre("seen")) << one.negate;
+    }
+
+    filtering_.applySettings({});
+    Action strip = action(FilterActionType::stripAttachments);
+    strip.match.setText(".exe");
+    strip.match.type.value = StringCompare::endsWith;
+    strip.flag = true;
+    addRule("Strip", {{condition(Type::allEmails)}}, {strip});
+    EmailPtr stripped = make(mail);
+    EXPECT_EQ(filter(stripped), FilterResult::passed);
+    EXPECT_THAT(TestEmails::textOf(*stripped),
+                AllOf(HasSubstr("hello"), Not(HasSubstr("evil")), HasSubstr("removed_")));
+}
+
 TEST_F(ContentFilteringTest, RulesSeeWhatEarlierOnesChanged) {
     addRule("Mark", {{condition(Type::anyBodyTextLine, "first")}},
             {action(FilterActionType::editHeaderLine, "X-Seen", "####RULENAME####")});

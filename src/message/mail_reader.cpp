@@ -55,7 +55,7 @@ bool MailReader::read(MessageLines& lines) {
 }
 
 void MailReader::reset() {
-    finished_ = multipart_ = isNotice_ = hasUnreadParts_ = lacksMemory_ = false;
+    finished_ = multipart_ = isNotice_ = hasUnreadParts_ = lacksMemory_ = isCutShort_ = false;
     parser_.reset();
     path_.clear();
     envelope_.reset();

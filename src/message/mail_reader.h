@@ -68,6 +68,8 @@ public:
     // Some of it may be a part that is not in the list, or not with the content that others see: beyond what a reader
     // takes, in a container without a sound boundary or header, or where a header is ambiguous.
     bool hasUnreadParts() const { return hasUnreadParts_; }
+    // The first of these reasons alone, which no honest mail has: what it lacks can be anything.
+    bool isCutShort() const { return isCutShort_; }
     bool isDispositionNotification() const;
     std::uint64_t getTotalSize() const;
 
@@ -154,7 +156,7 @@ private:
     bool headerOnly_;
     std::size_t mostMemory_ = SIZE_MAX;
     bool finished_ = false, nested_ = false, multipart_ = false, isNotice_ = false, hasUnreadParts_ = false;
-    bool lacksMemory_ = false;
+    bool lacksMemory_ = false, isCutShort_ = false;
     int depth_ = 0;                       // how many messages this one is attached inside
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;

@@ -140,7 +140,7 @@ TEST(MailReaderTest, LimitsPartsAndDepth) {
     const auto wide = read(many + "--b--");
     EXPECT_EQ(wide->getPartCount(), 2999);
     EXPECT_EQ(wide->getPartId(2998), "2998");
-    EXPECT_TRUE(wide->hasUnreadParts());
+    EXPECT_TRUE(wide->hasUnreadParts() && wide->isCutShort());
 
     // Each level is a container of the next, by turns a multipart and a message.
     std::string deep;
@@ -151,7 +151,7 @@ TEST(MailReaderTest, LimitsPartsAndDepth) {
     EXPECT_FALSE(nested->isBadEmailNotice());
     EXPECT_GE(nested->getPartId(nested->getPartCount() - 1).size(), 100u);
     EXPECT_LT(nested->getPartCount(), 110);
-    EXPECT_TRUE(nested->hasUnreadParts());
+    EXPECT_TRUE(nested->hasUnreadParts() && nested->isCutShort());
 }
 
 TEST(MailReaderTest, HasOneBudgetForAllHeaders) {
@@ -195,7 +195,8 @@ TEST(MailReaderTest, TellsWhenPartsMayBeMissing) {
     EXPECT_FALSE(read(message + "Subject: s\n\nx\n--b--")->hasUnreadParts());
     EXPECT_TRUE(read(message + "no header\n--b--")->hasUnreadParts());
     EXPECT_TRUE(read(std::string(mixed) + "--b\nno header\n--b--")->hasUnreadParts());
-    EXPECT_TRUE(read(std::string(mixed) + "no parts")->hasUnreadParts());
+    const auto empty = read(std::string(mixed) + "no parts");
+    EXPECT_TRUE(empty->hasUnreadParts() && !empty->isCutShort());
     EXPECT_TRUE(read("Content-Type: multipart/mixed\n\n--b\n\nx")->hasUnreadParts());
     EXPECT_FALSE(read("Content-Type: text/plain\nContent-Type: text/plain\n\nx")->hasUnreadParts());
     EXPECT_TRUE(read("Content-Type: text/plain\nContent-Type: text/html\n\nx")->hasUnreadParts());

@@ -18,6 +18,7 @@ namespace ovx {
 namespace {
 
 constexpr std::string_view oldTextTag = "####ORIGHEADERTEXT####";
+constexpr std::string_view unknownPart = "Unknown Email Part";
 constexpr std::string_view removedTag = "####REMOVEDATTACHMENTS####";
 constexpr std::uint64_t toTheEnd = std::numeric_limits<std::uint64_t>::max();
 constexpr std::size_t longestKeptField = 1 << 20;  // what is folded on behind that is left out
@@ -99,7 +100,7 @@ public:
 
 private:
     struct Change {
-        enum Kind { strip, rename, sign, rewriteText };
+        enum Kind { strip, rename, sign, rewriteText, cutRest };
         std::uint64_t offset;
         int part;
         Kind kind;
@@ -120,6 +121,7 @@ private:
             if (!c_.stripConditions_.empty() || !c_.renameRules_.empty())
                 for (int part = firstPart(); part < reader_.getPartCount(); ++part) applyNameRules(part);
         }
+        if (reader_.isCutShort() && (c_.stripAllAttachments_ || !c_.stripConditions_.empty())) stripUnread();
         const auto named = std::find_if(stripped_.begin(), stripped_.end(), [&](int part) {
             return reader_.partHasFileName(part, PartNames::attachments);
         });
@@ -144,6 +146,18 @@ private:
             stripsRoot_ = true;
         else if (reader_.getPartLineCount(part) > 0)
             changes_.push_back({reader_.getPartHeaderOffset(part), part, Change::strip});
+    }
+    // What nobody has read may be what must not stay: containers that were not opened, and all behind the last part.
+    void stripUnread() {
+        const int last = reader_.getPartCount() - 1;
+        for (int part = firstPart(); part <= last; ++part) {
+            const bool isOpen = part < last && reader_.getPartId(part + 1).starts_with(reader_.getPartId(part) + ".");
+            const bool holdsOthers =
+                reader_.isPartMultipart(part) || reader_.getPartHeader(part).isType("message", "rfc822");
+            if (holdsOthers && !isOpen) strip(part, describe(part));
+        }
+        target_.addStrippedPart(unknownPart);
+        changes_.push_back({last > 0 ? endOf(last) : reader_.getPartBodyOffset(0), last, Change::cutRest});
     }
     // The text of that kind that the message says, and not a file that came with it, whatever its type. None where a
     // single new letter would spoil what its sender has signed or encrypted.
@@ -202,7 +216,7 @@ private:
     std::string describe(int part) const {
         if (part == reader_.getTextPartIndex()) return "Text Body";
         if (part == reader_.getHtmlPartIndex()) return "HTML Body";
-        return reader_.getPartFileName(part, PartNames::attachments).value_or("Unknown Email Part");
+        return reader_.getPartFileName(part, PartNames::attachments).value_or(std::string(unknownPart));
     }
     // The first of the part's names that any rule takes decides.
     void applyNameRules(int part) {
@@ -300,6 +314,7 @@ private:
             case Change::rename: return renamePart(change);
             case Change::sign: return signPart(change.part, change.text);
             case Change::rewriteText: return rewritePart(change.part);
+            case Change::cutRest: return cutRest();
         }
         return false;
     }
@@ -308,6 +323,15 @@ private:
     bool stripPart(int part) {
         if (part == noticePart_ && !writeAttachmentNotice()) return false;
         return lines_.seek(endOf(part)) && target_.appendLine({});
+    }
+    bool cutRest() {
+        std::string_view line;
+        const bool canTell = c_.addNotice_ && noticePart_ == MailReader::none && lines_.next(line) &&
+                             line.starts_with("--") && !line.ends_with("--");
+        const std::string delimiter(trimRight(line));
+        const bool told = !canTell || (target_.appendLine(delimiter) && writeAttachmentNotice() &&
+                                       target_.appendLine(delimiter + "--"));
+        return told && lines_.seek(lines_.size());
     }
     bool renamePart(const Change& change) {
         return copyFields(reader_.getPartBodyOffset(change.part),
@@ -360,6 +384,7 @@ private:
         for (const int part : stripped_)
             if (const auto name = reader_.getPartFileName(part, PartNames::attachmentsAndTexts))
                 removed += "\t" + *name + "\r\n";
+        if (reader_.isCutShort()) removed.append("\t").append(unknownPart).append("\r\n");
         replaceAll(notice, removedTag, removed);
         const bool isAscii = !containsNonAscii(notice);
         const std::string name = "removed_attachments_" + currentTimeStamp() + ".txt";

@@ -149,6 +149,7 @@ void MimeParser::openContainer(std::size_t index) {
     const std::string& encoding = part.header.getContentTransferEncoding();
     if (!hasRoom || equalsNoCase(encoding, "base64") || equalsNoCase(encoding, "quoted-printable"))
         message_.hasUnreadParts_ = true;
+    message_.isCutShort_ |= !hasRoom;
     if (!hasRoom) return;
     if (isMultipart) {
         levels_.back().openPart = 0;  // the new level looks after it
@@ -209,8 +210,9 @@ bool MimeParser::isFull() {
     return parts_.size() >= mostParts || keptBytes_ > mostBytes || message_.lacksMemory_;
 }
 void MimeParser::drop(std::size_t fromPart) {
-    parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end());
+    message_.isCutShort_ |= isFull();
     message_.hasUnreadParts_ = true;
+    parts_.erase(parts_.begin() + std::ptrdiff_t(fromPart), parts_.end());
 }
 
 void MimeParser::finish() {
