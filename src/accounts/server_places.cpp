@@ -74,7 +74,7 @@ ServerPlaces::ServerPlaces(std::string_view configurationRoot, std::string_view 
     if (!accountRoot_.empty()) {
         for (std::size_t kind = 0; kind < recordKinds; ++kind)
             add(ServerPlace::registry, accountRoot_ + std::string(textsOf(RecordKind(kind)).file), Kind::own);
-        for (const auto* name : {"sync", "editsync", "formernames.ini", "usersindatabase.txt"})
+        for (const auto* name : {"sync", "editsync", "formernames.ini", "usersindatabase.txt", "transferredusers.txt"})
             add(ServerPlace::registry, accountRoot_ + name, Kind::own);
         add(ServerPlace::registry, accountRoot_, Kind::none);
     }

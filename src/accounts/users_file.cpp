@@ -3,6 +3,8 @@
 #include "accounts/registry/registry_files.h"
 #include "core/files/folders.h"
 #include "core/files/lock_file.h"
+#include "core/settings/settings_store.h"
+#include "records/accounts/user.h"
 #include "records/server/mail_server_settings.h"
 namespace ovx {
 namespace {
@@ -28,6 +30,18 @@ Status readUsersFile(std::string_view root, SettingsFileIni& tree) {
 Status writeUsersFile(std::string_view root, const SettingsFileIni& tree) {
     return withUsersFile(
         root, [&](const std::string& path) -> Status { return statusOf(tree.save(path), MessageId::usersNotSaved); });
+}
+
+ODBCUserRow toUserRow(const SettingsFileIni& section, bool scramble) {
+    ODBCUserRow row;
+    SettingsStoreIni<User>::read(section).toOdbcRow(row, scramble);
+    row.domain = section.getValue("domain").value_or("");
+    return row;
+}
+void putUserRow(SettingsFileIni& section, const ODBCUserRow& row, bool scramble) {
+    section.clear();
+    section.setValue("domain", row.domain);
+    writeFields(section, User::fromOdbcRow(row), {scramble});
 }
 
 }  // namespace ovx

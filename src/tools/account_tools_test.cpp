@@ -214,6 +214,30 @@ TEST_F(ODBCTransferTest, ASecondTransferLeavesNoFormerUsersInTheDatabase) {
     EXPECT_EQ(users(), before);
 }
 
+TEST_F(ODBCTransferTest, WhoeverLeftTheDatabaseDoesNotComeBackWithTheOthers) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    addUser("zoe");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    addUser("new");  // the database has never had him
+    ODBCAccess database(settings);
+    ASSERT_EQ(database.open(), "");
+    ASSERT_EQ(database.openTable(false), "");
+    ASSERT_EQ(database.deleteUser("zoe", "example.org"), "");
+    ASSERT_EQ(database.renameDomain("b.example", "c.example"), "");
+    database.close();
+    ASSERT_EQ(resultOf(tool->startODBCToIni(settings, true)), 0);
+    EXPECT_THAT(tool->getRemoved(), testing::UnorderedElementsAre("zoe@example.org", "bob@b.example"));
+    EXPECT_FALSE(accounts.logIn("test", "zoe@example.org", "secret", true));
+    EXPECT_TRUE(accounts.userExists("new", "example.org") && accounts.userExists("ann", "example.org"));
+
+    ASSERT_EQ(database.open(), "");
+    ASSERT_EQ(database.openTable(false), "");
+    for (const auto* domain : {"example.org", "c.example"}) ASSERT_EQ(database.deleteDomainUsers(domain), "");
+    database.close();
+    ASSERT_EQ(resultOf(tool->startODBCToIni(settings, true)), 0);  // an empty table says nothing about anybody
+    EXPECT_TRUE(accounts.userExists("ann", "example.org"));
+}
+
 TEST_F(ODBCTransferTest, APasswordThatWaitsToBeSavedGoesAlong) {
     ASSERT_EQ(createODBCUserTable(settings), "");
     ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123").status);
@@ -431,6 +455,77 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
         EXPECT_FALSE(platform::folderExists(root + "Alt.Test\\bob"));
     }
     EXPECT_FALSE(platform::folderExists("C:"));
+}
+
+TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
+    const std::string users = older / "config\\accounts\\users.ini";
+    const auto person = [](const std::string& name) {
+        return "{ -\ndomain=alt.test\nenabled=1\nuser=" + name + "\npass=secret\ndir=" + root + name + "\\\n}\n";
+    };
+    write(older / "config\\accounts\\domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
+    write(older / "config\\accounts\\groups.ini", "{ -\ngroup=<Default>\n}\n");
+    write(older / "config\\mailserver.ini", "maxmailsizekb=1000\n");
+    write(older / "config\\smtp.ini", "usesslexplicit=0\n");
+    write(older / "config\\outmail\\1_1.ini", "mail=1\n");
+    write(older / "certs\\own.crt", "older");
+    write(users, person("ann"));
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_EQ(server.getSettings<MailServerSettings>()->maxMailSizeKB, 1000u);
+
+    write("config\\smtp.ini", "usesslexplicit=1\n");
+    write("config\\mailserver.ini", read("config\\mailserver.ini") + "maxmailsizekb=2000\n");
+    write("config\\certs\\own.crt", "newer");
+    ASSERT_TRUE(platform::removeFile("config\\outmail\\1_1.ini"));  // it has left
+    edit([&](EditSession& session) {
+        Group group = *accounts.getGroup("<Default>");
+        group.useDefaultDirs = false;
+        ASSERT_TRUE(session.saveGroup("<Default>", group));
+    });
+    write(users, person("ann") + person("eve"));
+    write(older / "config\\outmail\\2_2.ini", "mail=2\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_TRUE(accounts.userExists("eve", "alt.test"));
+    EXPECT_THAT(read("config\\smtp.ini"), HasSubstr("usesslexplicit=1"));
+    EXPECT_EQ(read("config\\certs\\own.crt"), "newer");
+    EXPECT_EQ(server.getSettings<MailServerSettings>()->maxMailSizeKB, 2000u);
+    EXPECT_FALSE(accounts.getGroup("<Default>")->useDefaultDirs);
+    EXPECT_EQ(read("config\\outmail\\1_1.ini"), "(no file)");
+    EXPECT_THAT(read("config\\outmail\\2_2.ini"), HasSubstr("mail=2"));
+}
+
+// Whoever has users here keeps them where they are, file or database, and the others come to them.
+TEST_F(OlderInstallationTest, ItsPeopleComeWhereUsersAreKept) {
+    const TestDatabase database;
+    MailServerSettings withTable = *server.getSettings<MailServerSettings>();
+    database.describeIn(withTable);
+    ASSERT_EQ(createODBCUserTable(withTable), "");
+    const std::string inDatabase = "useodbc=1\nodbcconnectstring=" + withTable.odbcConnectString.str() + "\n";
+    const std::string ann = "{ -\ndomain=alt.test\nenabled=1\nuser=ann\npass=secret\ndir=" + root + "ann\\\n}\n";
+    write(older / "config\\accounts\\domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
+    write(older / "config\\accounts\\users.ini", ann);
+    write(older / "config\\mailserver.ini", "useodbc=1\nodbcconnectstring=DSN=none\n");
+    write(older / "config\\new.ini", "");
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("All 177"));  // nobody could log in
+    EXPECT_EQ(read("config\\new.ini"), "(no file)");
+
+    write("config\\mailserver.ini", inDatabase);
+    load();
+    addUser("bob");
+    write(older / "config\\mailserver.ini", "useodbc=0\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_TRUE(server.getSettings<MailServerSettings>()->useODBC);
+    EXPECT_TRUE(accounts.logIn("test", "bob@example.org", "secret", true));
+    EXPECT_TRUE(accounts.logIn("test", "ann@alt.test", "secret", true));
+
+    TestInstallation another;  // with its users in the file
+    another.addUser("cid");
+    write(older / "config\\mailserver.ini", inDatabase);
+    const auto second = makePoolJob<OVXTransferTool>(another.system);
+    ASSERT_TRUE(second->start(older.path()));
+    EXPECT_THAT(another.rowsOf(second), IsEmpty());
+    EXPECT_FALSE(another.server.getSettings<MailServerSettings>()->useODBC);
+    EXPECT_TRUE(another.accounts.logIn("test", "cid@example.org", "secret", true));
+    EXPECT_TRUE(another.accounts.logIn("test", "bob@example.org", "secret", true));
 }
 
 TEST_F(OlderInstallationTest, ItsAntiSpamDataOutliveThoseInUse) {

@@ -1,9 +1,12 @@
 #include "tools/odbc_transfer_tool.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/users_file.h"
+#include "core/files/file_access.h"
+#include "platform/ascii.h"
 #include "records/accounts/user.h"
 #include "server/mail_system.h"
 #include "tools/registry_held_alone.h"
@@ -22,29 +25,63 @@ public:
         if (!went(registry.take(root_))) return;
         if ((toTable || merge) && !went(readUsersFile(root_, file_))) return;
 
+        Addresses known = readKnown(), there;
         if (toTable) {
-            if (removeFormerUsers()) fillTable();
-        } else if (readTable())
-            went(writeUsersFile(root_, file_));
+            if (removeFormerUsers(known)) fillTable(known);
+            went(writeKnown(known));
+        } else if (readTable(there)) {
+            if (!there.empty()) dropFormerUsers(known, there);
+            if (went(writeUsersFile(root_, file_))) went(writeKnown(there));
+        }
         table_.close();
         Accounts::Errors errors;
         if (!accounts.load(errors) && !errors.empty()) went(errors.front());
     }
 
 private:
+    // Whom the table had after the last transfer. Who is in the file and was in the table, but is there no more, was
+    // deleted while the database was in use, or has another name since.
+    using Addresses = std::unordered_set<std::string, HashNoCase, EqualNoCase>;
+    std::string knownFile() const { return root_ + "transferredusers.txt"; }
+    Addresses readKnown() const {
+        Addresses known;
+        if (FileAccessTxt list; list.open(knownFile()))
+            for (std::string line; list.readLine(line);) known.insert(line);
+        return known;
+    }
+    Status writeKnown(const Addresses& known) const {
+        std::string text;
+        for (const std::string& address : known) text += address + "\r\n";
+        return statusOf(platform::replaceFile(knownFile(), text).cause(), MessageId::usersNotSaved);
+    }
+    void dropFormerUsers(const Addresses& known, const Addresses& there) {
+        SettingsFileIni kept;
+        for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
+            const SettingsFileIni& section = file_.getSectionAt(i);
+            const std::string address = addressOf(section);
+            if (known.contains(address) && !there.contains(address))
+                tool_.change([&] { tool_.removed_.push_back(address); });
+            else
+                kept.addSection("-")->parse(section.text());
+        }
+        file_ = std::move(kept);
+    }
+
+    static std::string addressOf(const SettingsFileIni& section) {
+        return joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or(""));
+    }
     using SectionsByAddress = std::unordered_map<std::string, SettingsFileIni*, HashNoCase, EqualNoCase>;
     SectionsByAddress usersInFile() {
         SectionsByAddress all;
         for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
             SettingsFileIni& section = file_.getSectionAt(i);
-            all.emplace(joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or("")),
-                        &section);
+            all.emplace(addressOf(section), &section);
         }
         return all;
     }
 
     // This comes first: should the database take a former name for another's, he is written afterwards.
-    bool removeFormerUsers() {
+    bool removeFormerUsers(Addresses& known) {
         const SectionsByAddress inFile = usersInFile();
         if (inFile.empty()) return true;
         std::vector<ODBCUserRow> former;
@@ -57,34 +94,32 @@ private:
         if (!went(table_.openTable(false), MessageId::odbcTableNotOpened)) return false;
         for (const ODBCUserRow& row : former) {
             if (tool_.shouldStop()) return false;
-            if (went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated))
-                tool_.change([&] { tool_.removed_.push_back(joinAddress(row.user, row.domain)); });
+            if (!went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated)) continue;
+            known.erase(joinAddress(row.user, row.domain));
+            tool_.change([&] { tool_.removed_.push_back(joinAddress(row.user, row.domain)); });
         }
         return true;
     }
-    void fillTable() {
+    void fillTable(Addresses& known) {
         tool_.change([&] { tool_.counts_.total = unsigned(file_.getSectionCount()); });
         for (std::size_t i = 0; i < file_.getSectionCount() && !tool_.shouldStop() && table_.isModifying(); ++i) {
             const SettingsFileIni& section = file_.getSectionAt(i);
-            ODBCUserRow row;
-            SettingsStoreIni<User>::read(section).toOdbcRow(row, settings_.encryptPasswords);
-            row.domain = section.getValue("domain").value_or("");
-            count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated));
+            const ODBCUserRow row = toUserRow(section, settings_.encryptPasswords);
+            if (count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated))) known.insert(addressOf(section));
         }
     }
 
-    bool readTable() {
+    bool readTable(Addresses& there) {
         const SectionsByAddress inFile = usersInFile();
         while (!table_.isEndOfUsers()) {
             ODBCUserRow row;
             if (tool_.shouldStop() || !count(went(table_.readNextUser(row), MessageId::odbcRecordNotRead)))
                 return false;
-            const User user = User::fromOdbcRow(row);
-            const auto known = inFile.find(joinAddress(user.name.str(), row.domain));
-            SettingsFileIni& section = known != inFile.end() ? *known->second : *file_.addSection("-");
-            section.clear();
-            section.setValue("domain", row.domain);
-            writeFields(section, user, {settings_.encryptPasswords});
+            const std::string address = joinAddress(User::fromOdbcRow(row).name.str(), row.domain);
+            there.insert(address);
+            const auto known = inFile.find(address);
+            putUserRow(known != inFile.end() ? *known->second : *file_.addSection("-"), row,
+                       settings_.encryptPasswords);
         }
         return true;
     }

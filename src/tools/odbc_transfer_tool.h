@@ -16,7 +16,7 @@ public:
     // takes nobody away. A user who cannot be written fails alone.
     Status startIniToODBC(const MailServerSettings& settings);
     // The file changes only once the whole table was read. With `merge` it keeps the users whom the table does not
-    // have.
+    // have, but not those whom it had when users were last transferred: they were deleted there, or have another name.
     Status startODBCToIni(const MailServerSettings& settings, bool merge);
 
     unsigned getTotalCount() const { return read(counts_).total; }
@@ -24,7 +24,7 @@ public:
     unsigned getFailedCount() const { return read(counts_).failed; }
     unsigned getProcessedCount() const;
 
-    std::vector<std::string> getRemoved() const { return read(removed_); }  // addresses that the table had
+    std::vector<std::string> getRemoved() const { return read(removed_); }  // addresses, from wherever users came to
 
     bool hasFailed() const { return !getResult(); }
     Status getResult() const { return read(result_); }  // the last failure; its cause is what the database said

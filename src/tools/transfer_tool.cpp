@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "accounts/edit_session.h"
+#include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/registry.h"
 #include "accounts/user_edit.h"
 #include "core/catalogue/languages.h"
@@ -72,11 +73,13 @@ public:
         older_.emplace(platform::findAnyCase(source_));
         for (const OlderAccounts::Foreign& foreign : older_->foreign())
             went(foreign.what + ": " + foreign.path, MessageId::accountsDirectoryAccessFailed);
-        if (!older_->foreign().empty() || !checkSpace() || !copyAndLoad()) return;
-        tool_.setStatusText("Converting WebMail settings...");
-        WebMailSettings webMail = *server_.getSettings<WebMailSettings>();
-        convert(webMail);
-        went("WebMail Settings", server_.updateSettings(webMail));
+        if (!older_->foreign().empty() || !went("All", older_->status()) || !checkSpace() || !copyAndLoad()) return;
+        if (!former_.broughtSettings()) {
+            tool_.setStatusText("Converting WebMail settings...");
+            WebMailSettings webMail = *server_.getSettings<WebMailSettings>();
+            convert(webMail);
+            if (went("WebMail Settings", server_.updateSettings(webMail)) && hasAllSettings_) former_.noteSettings();
+        }
         tool_.setStatusText("Converting Group settings...");
         edit("Group settings", &Run::convertGroups);
         edit("User settings", &Run::convertUsers);
@@ -95,18 +98,28 @@ private:
         std::optional<AntiSpamDataAtRest> atRest;  // or their next save would undo the copy
         const auto begin = [&](std::string_view folder) {
             tool_.setStatusText("Importing '" + std::string(folder) + "'...");
-            if (!startsWithNoCase(ensureTrailingBackslash(folder), "config\\spam\\"))
+            if (former_.broughtSettings() || !startsWithNoCase(ensureTrailingBackslash(folder), "config\\spam\\"))
                 atRest.reset();
             else if (!atRest)
                 atRest.emplace(server_);
         };
-        files_.copy(*older_, former_, begin,
-                    [&](const std::string& path, const Status& failure) { went(path, failure); });
+        files_.copy(*older_, former_, begin, [&](const std::string& path, const Status& failure) {
+            went(path, failure);
+            hasAllSettings_ &= older_->holds(path);
+        });
     }
 
     bool copyAndLoad() {
         RegistryHeldAlone registry(accounts_);
-        if (!went("All", registry.take(server_.getSettings<MailServerSettings>()->accountPath.str()))) return false;
+        const auto now = server_.getSettings<MailServerSettings>();
+        if (!went("All", registry.take(now->accountPath.str()))) return false;
+        // Whoever has users here keeps them where they are, and later imports change no settings at all.
+        const bool keepsSource = former_.broughtSettings() || accounts_.getRegistry()->countUsers() > 0;
+        MailServerSettings source = keepsSource ? *now : older_->general();
+        source.accountPath =
+            FolderPath(keepsSource ? accounts_.getAccountRoot() : platform::findAnyCase(older_->root()));
+        if (const std::string error = source.useODBC ? testODBCDatabase(source) : ""; !error.empty())
+            return went("All", {MessageId::odbcConnectFailed, error});
         copy();
         if (tool_.shouldStop()) return false;
 
@@ -115,26 +128,29 @@ private:
         if (!converted.ok) return went("All", {MessageId::importUtf8ConversionFailed, converted.message});
         tool_.setStatusText("Converted " + uintToString(converted.changed) + " of " + uintToString(converted.total) +
                             " settings files to UTF-8.");
-        if (!went("All", bringRecords())) return false;
+        if (!went("All", older_->bringRegistry(*accounts_.getRegistry(), source, former_))) return false;
+        if (!former_.broughtSettings() && !went("All", bringGeneralSettings(source))) return false;
         MailServer::Errors errors;
         server_.loadAgain(errors);
         for (const MessageId error : errors) went("All", error);
         return errors.empty();
     }
 
-    // The general settings and the registry. Whoever has users here keeps their folder, and an administrator his login.
-    Status bringRecords() {
+    // An administrator keeps his login, and the users the place that `source` names.
+    Status bringGeneralSettings(const MailServerSettings& source) {
         const std::string file = "config\\mailserver.ini";
-        const bool hasUsers = accounts_.getRegistry()->countUsers() > 0;
-        const std::string root = hasUsers ? accounts_.getAccountRoot() : platform::findAnyCase(older_->root());
-        SettingsFileIni next(true), now(true);
+        SettingsFileIni next(true), now(true), kept;
         const platform::Done read = next.load(platform::findAnyCase(source_ + file));
-        if (!read && !read.isAbsent()) return {MessageId::importCopyFailed, read.cause()};
+        if (read.isAbsent()) return {};
+        if (!read) return {MessageId::importCopyFailed, read.cause()};
         (void)now.load(file);
         const auto set = [&next](std::string_view key, std::string_view value) {
             if (!next.replaceValue(key, value)) next.setValue(key, value);
         };
-        set("accountpath", root);
+        writeFields(kept, source, {});
+        for (std::size_t i = 0; i < kept.getValueCount(); ++i)
+            if (const std::string& key = kept.getKeyAt(i); key == "accountpath" || containsText(key, "odbc"))
+                set(key, kept.getValueAt(i));
         if (login_ == AdminLogin::staysAsItIs && !now.getValue("adminuser").value_or("").empty())
             for (const std::string_view key : {"adminuser", "adminpass"}) set(key, now.getValue(key).value_or(""));
         // Nobody could reach the server at another computer's addresses.
@@ -145,7 +161,6 @@ private:
         }
         // Its lists of allowed and blocked addresses may be from before IPv6.
         if (!next.contains("iplookupmode")) next.setValue("iplookupmode", "0");
-        if (const Status brought = older_->bringRegistry(root, hasUsers, former_); !brought || !read) return brought;
         return statusOf(next.save(file), MessageId::importCopyFailed);
     }
 
@@ -162,6 +177,7 @@ private:
     void convertGroups(EditSession& session) {
         const auto registry = accounts_.getRegistry();
         for (Group group : registry->groups) {
+            if (former_.broughtSettings() && before_->findGroup(group.name.str())) continue;
             convert(group);
             went("Group " + group.name.str(), session.saveGroup(group.name.str(), group).status);
         }
@@ -196,6 +212,8 @@ private:
     const OlderFiles files_;
     std::optional<OlderAccounts> older_;
     FormerImports former_;
+    const std::shared_ptr<const Registry> before_ = accounts_.getRegistry();
+    bool hasAllSettings_ = true;
 };
 
 OVXTransferTool::OVXTransferTool(MailSystem& system)

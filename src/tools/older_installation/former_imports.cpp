@@ -11,7 +11,10 @@ FormerImports::FormerImports() {
             if (std::from_chars(line.data(), line.data() + line.size(), number, 16).ec == std::errc())
                 known_.insert(number);
         }
+    // Lists were once written without a word about settings, which came each time.
+    broughtSettings_ = brought(settings) || (!known_.empty() && !brought(begun));
     (void)list_.open(file, FileOpen::append);
+    if (!broughtSettings_) note(begun);
 }
 
 void FormerImports::note(std::string_view thing) {

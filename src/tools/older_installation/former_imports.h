@@ -17,8 +17,15 @@ public:
     bool brought(std::string_view thing) const { return known_.contains(HashNoCase()(thing)); }
     void note(std::string_view thing);  // this run has brought it, or it is here
 
+    // Settings come with the first import that has them whole. Later ones bring people and mail: what was set up here
+    // since is newer.
+    bool broughtSettings() const { return broughtSettings_; }
+    void noteSettings() { note(settings); }
+
 private:
+    static constexpr std::string_view begun = "begun", settings = "settings";
     std::unordered_set<std::size_t> known_;  // of earlier runs alone
+    bool broughtSettings_ = false;
     FileAccessTxt list_;
 };
 

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <set>
 
+#include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/registry_files.h"
+#include "accounts/users_file.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
@@ -42,11 +45,37 @@ std::vector<std::string> pathsIn(std::string_view value) {  // a domain has seve
     return paths;
 }
 
+Status withTable(const MailServerSettings& settings, bool forReading, const std::function<Status(ODBCAccess&)>& work) {
+    ODBCAccess table(settings);
+    if (std::string error = table.open(); !error.empty()) return {MessageId::odbcConnectFailed, std::move(error)};
+    if (std::string error = table.openTable(forReading); !error.empty())
+        return {MessageId::odbcTableNotOpened, std::move(error)};
+    return work(table);
+}
+Status readTable(const MailServerSettings& settings, SettingsFileIni& users) {
+    return withTable(settings, true, [&](ODBCAccess& table) -> Status {
+        for (ODBCUserRow row; !table.isEndOfUsers(); putUserRow(*users.addSection("-"), row, settings.encryptPasswords))
+            if (std::string error = table.readNextUser(row); !error.empty())
+                return {MessageId::odbcRecordNotRead, std::move(error)};
+        return {};
+    });
+}
+Status addToTable(const MailServerSettings& settings, const SettingsFileIni& users) {
+    return withTable(settings, false, [&](ODBCAccess& table) -> Status {
+        std::string error = table.beginTransaction();
+        for (std::size_t i = 0; i < users.getSectionCount() && error.empty(); ++i)
+            error = table.writeUser(toUserRow(users.getSectionAt(i), settings.encryptPasswords));
+        if (error.empty()) error = table.commit();
+        return error.empty() ? Status() : Status(MessageId::odbcRecordNotUpdated, std::move(error));
+    });
+}
+
 }  // namespace
 
 OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
     SettingsFileIni general;
     (void)general.load(platform::findAnyCase(folder_ + "config\\mailserver.ini"));
+    general_ = SettingsStoreIni<MailServerSettings>::read(general);
     const std::string stored = normalizeFolderPath(general.getValue("accountpath").value_or(""));
     if (!stored.empty()) {
         findFormerFolder(stored);
@@ -55,7 +84,10 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
     }
     for (std::size_t i = 0; i < recordKinds; ++i) {
         SettingsFileIni& file = files_.emplace_back();
-        (void)file.load(platform::findAnyCase(folder_ + root_ + std::string(textsOf(RecordKind(i)).file)));
+        if (RecordKind(i) == RecordKind::users && general_.useODBC)
+            status_ = readTable(general_, file);
+        else
+            (void)file.load(platform::findAnyCase(folder_ + root_ + std::string(textsOf(RecordKind(i)).file)));
     }
     const auto eachPath = [this](auto&& take) {
         for (std::size_t i = 0; i < recordKinds; ++i)
@@ -114,7 +146,9 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
     return converted;
 }
 
-Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers, FormerImports& former) const {
+Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettings& source,
+                                    FormerImports& former) const {
+    const std::string& target = source.accountPath.str();
     LockFileGateway lock;
     const platform::Done made = createFolderPath(target);
     if (const auto held = made ? lockRegistryFiles(lock, target) : made; !held)
@@ -124,22 +158,33 @@ Status OlderAccounts::bringRegistry(const std::string& target, bool hasUsers, Fo
     for (std::size_t i = 0; i < recordKinds; ++i) {
         const auto kind = RecordKind(i);
         const std::string name(textsOf(kind).file);
-        const bool staysHere = kind != RecordKind::groups || hasUsers;
+        const bool isInDatabase = kind == RecordKind::users && source.useODBC;
+        const bool staysHere = kind != RecordKind::groups || here.countUsers() > 0;
         SettingsFileIni merged;
-        if (const auto read = staysHere ? merged.load(target + name) : platform::Done(); !read && !read.isAbsent())
+        if (const auto read = staysHere && !isInDatabase ? merged.load(target + name) : platform::Done();
+            !read && !read.isAbsent())
             return statusOf(read, textsOf(kind).notLoaded);
         std::set<std::string> known;
         for (std::size_t at = 0; at < merged.getSectionCount(); ++at)
             known.insert(keyOf(merged.getSectionAt(at), kind));
+        const auto isKnown = [&](const SettingsFileIni& record, const std::string& key) {
+            return isInDatabase ? here.findUser(record.getValue("user").value_or(""),
+                                                record.getValue("domain").value_or("")) != nullptr
+                                : known.contains(key);
+        };
         for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
             const SettingsFileIni& record = files_[i].getSectionAt(at);
             const std::string key = keyOf(record, kind), identity = name + "\n" + key;
             brought.push_back(identity);
-            if (!known.contains(key) && !(staysHere && former.brought(identity)))
+            if (!isKnown(record, key) && !(staysHere && former.brought(identity)))
                 merged.addSection("-")->parse(convertRecord(record).text());
         }
         if (merged.getSectionCount() == 0) continue;
-        if (const auto added = change.add(name, merged.text()); !added) return {textsOf(kind).notSaved, added.cause()};
+        if (const Status added = isInDatabase
+                                     ? addToTable(source, merged)
+                                     : statusOf(change.add(name, merged.text()).cause(), textsOf(kind).notSaved);
+            !added)
+            return added;
     }
     const platform::Done saved = change.takePlace();
     if (saved) std::ranges::for_each(brought, [&](const std::string& identity) { former.note(identity); });

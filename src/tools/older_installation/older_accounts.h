@@ -5,14 +5,18 @@
 
 #include "core/result.h"
 #include "core/settings/settings_file.h"
+#include "records/server/mail_server_settings.h"
 namespace ovx {
 class FormerImports;
+class Registry;
 
 // The accounts of an older installation on their way here. Its settings may hold full paths of another computer: those
 // below its own folder become paths of this one. All are looked at before anything is taken over.
 class OlderAccounts {
 public:
     explicit OlderAccounts(const std::string& folder);  // of that installation, with its trailing "\"
+    const Status& status() const { return status_; }    // of its users, when they are in a database
+    const MailServerSettings& general() const { return general_; }
 
     struct Foreign {
         std::string what, path;  // "User ann@example.org"
@@ -24,10 +28,10 @@ public:
 
     bool holds(std::string_view file) const;  // below the root, or where a record has its own place
 
-    // Adds them to the registry at `target`, once the folders are here: one that was spelled in two ways is one. What
-    // the registry has already stays, and what it has no more stays away; but the groups, while it has no user, are the
-    // older ones.
-    Status bringRegistry(const std::string& target, bool hasUsers, FormerImports& former) const;
+    // Adds them to the registry `here`, at the account root of `source`, once the folders are here: one that was
+    // spelled in two ways is one. Its users come to wherever `source` keeps them. What the registry has already stays,
+    // and what it has no more stays away; but the groups, while it has no user, are the older ones.
+    Status bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former) const;
 
 private:
     void findFormerFolder(const std::string& path);
@@ -36,6 +40,8 @@ private:
     SettingsFileIni convertRecord(const SettingsFileIni& record) const;
 
     const std::string folder_;
+    MailServerSettings general_;
+    Status status_;
     std::string formerFolder_;  // where it was on the other computer, when a full path tells
     std::string root_ = "config\\accounts\\";
     std::vector<SettingsFileIni> files_;    // of the registry, in the order of its kinds

@@ -23,6 +23,8 @@ bool isLeftOut(const std::string& folder) {
 
 bool isStoredByUser(const std::string& file) { return containsTextNoCase(file, "\\@@@filestore\\"); }
 
+bool isQueued(const std::string& file) { return startsWithNoCase(file, "config\\outmail\\"); }
+
 bool isLockFile(const std::string& file) {
     const std::string_view name = getFileNamePart(file);
     return (equalsNoCase(name, "sync") || equalsNoCase(name, "editsync")) && !isStoredByUser(file);
@@ -135,15 +137,16 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
         if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file)) return true;
         // Or the administrator would lose the page that shows him how it went.
         if (equalsNoCase(target, "config\\remoteadmin.ini") && platform::fileExists(target)) return true;
-        const bool isOfAccount = accounts.holds(file);
+        const bool isOfAccount = accounts.holds(file), comesOnce = isOfAccount || isQueued(target);
+        if (!comesOnce && former.broughtSettings()) return true;
         std::string identity;
-        if (isOfAccount) {
-            if (startsWithNoCase(file, accountRoot) &&
+        if (comesOnce) {
+            if (isOfAccount && startsWithNoCase(file, accountRoot) &&
                 file.size() == accountRoot.size() + getFileNamePart(file).size() && isOfRegistry(getFileNamePart(file)))
                 return true;
             identity = identityOf(file, platform::getFileSize(folder_ + file).value_or(0));
             if (former.brought(identity)) return true;
-            if (platform::fileExists(target) || known.has(folder_ + file, target)) {
+            if (platform::fileExists(target) || (isOfAccount && known.has(folder_ + file, target))) {
                 former.note(identity);
                 return true;
             }
@@ -151,11 +154,12 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
         }
         if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
-        else if (isOfAccount)
+        else if (comesOnce)
             former.note(identity);
         return true;
     };
     if (const auto walked = walk(copyFile, enter); !walked) fail("All", statusOf(walked, MessageId::importCopyFailed));
+    if (former.broughtSettings()) return;
     copyKeys("certs", "SSL Certificates", tell, fail);
     copyKeys("dkim", "DKIM Keys", tell, fail);
 }

@@ -21,7 +21,8 @@ public:
     std::uint64_t measure() const;  // bytes
 
     // Into the program's folder, over what is there. Where accounts lie, what is there stays, and what is there no more
-    // stays away: a second time brings new mail alone. Their registry and the general settings are left to the caller.
+    // stays away: a second time brings new mail alone, also from the queue. Their registry and the general settings are
+    // left to the caller.
     using Progress = std::function<void(std::string_view what)>;
     using Failure = std::function<void(const std::string& target, const Status& failure)>;
     void copy(const OlderAccounts& accounts, FormerImports& former, const Progress& tell, const Failure& fail) const;

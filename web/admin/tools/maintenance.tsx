@@ -121,7 +121,7 @@ async function transferUsers(values: typeof odbcTransfer) {
     const text =
         values.direction === "to-odbc"
             ? "The ODBC database gets all users of the file system, and others that it has are removed. The file system users remain unchanged."
-            : `The users of the ODBC database ${danger ? "replace" : "are added to"} those of the file system. The database remains unchanged.`;
+            : `The users of the ODBC database ${danger ? "replace" : "are added to"} those of the file system${danger ? "" : ", which loses whom the database has lost since the last conversion"}. The database remains unchanged.`;
     if (await confirm({ title: "Convert the users?", text, action: "Convert", danger }))
         await tools.start("odbctransfer/start", values);
 }
