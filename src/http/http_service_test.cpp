@@ -150,14 +150,27 @@ protected:
         while (const auto count = client.receive(block, 20s)) answer.append(block, *count);
         return answer;
     }
+    // What the sessions answer to a client that has this address.
+    std::string answerTo(std::string_view address, const std::string& bytes) {
+        HTTPReq request("temp\\", 1'000'000);
+        EXPECT_EQ(request.feed(bytes), bytes.size());
+        HTTPResp reply(request, systems.messages);
+        const platform::WakeUp never;
+        HTTPCall call{.request = request, .reply = reply, .remoteIp = IPAddress(address), .localIp = {}, .stop = never};
+        service.sessions.handleRequest(call);
+        std::string answer;
+        for (auto part = reply.next(); !part.empty(); part = reply.next()) answer += part;
+        return answer;
+    }
     std::string get(const std::string& path, const std::string& headers = "") {
         return call("GET " + path + " HTTP/1.1\r\n" + headers + "\r\n");
     }
-    std::string logIn() {
+    std::string logIn(std::string_view from = {}) {
         const std::string form = "username=ann&domain=example.org&password=secret";
-        const std::string answer =
-            call("POST /LogIn HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
-                 std::to_string(form.size()) + "\r\n\r\n" + form);
+        const std::string request =
+            "POST /LogIn HTTP/1.1\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: " +
+            std::to_string(form.size()) + "\r\n\r\n" + form;
+        const std::string answer = from.empty() ? call(request) : answerTo(from, request);
         return parseJson(answer.substr(answer.find("\r\n\r\n")))->get("data").get("id").asText();
     }
 
@@ -244,6 +257,22 @@ TEST_F(HTTPServiceTest, ASessionLastsFromLoginToLogout) {
     EXPECT_THAT(get("/api/x", header), HasSubstr("invalidSessionId"));
     service.deinit();
     EXPECT_THAT(platform::readFile(folder / "logs\\web_0.txt").value(), Not(HasSubstr(id)));
+}
+
+TEST_F(HTTPServiceTest, ASessionHasAnAddressOfEachKind) {
+    std::string id;
+    const auto isKnownAt = [&](std::string_view address) {
+        return answerTo(address, "GET /api/x?id=" + id + " HTTP/1.1\r\n\r\n").find("invalidSessionId") == id.npos;
+    };
+    id = logIn("2001:db8::1");
+    EXPECT_FALSE(isKnownAt("2001:db8::2"));
+    EXPECT_FALSE(isKnownAt("127.0.0.1"));
+    EXPECT_TRUE(isKnownAt("192.0.2.1"));
+    EXPECT_FALSE(isKnownAt("192.0.2.2"));
+    EXPECT_TRUE(isKnownAt("2001:db8::1") && isKnownAt("192.0.2.1"));
+    id = logIn("127.0.0.1");
+    EXPECT_FALSE(isKnownAt("2001:db8::1")) << "who is at the machine itself stays there";
+    EXPECT_TRUE(isKnownAt("::1"));
 }
 
 TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {

@@ -57,6 +57,13 @@ bool HTTPSession::isExpired(Time now, Time idleLimit) {
     return ended_ || now - lastUse_.load() > idleLimit;
 }
 
+// Whoever is at this machine stays there: nobody from outside takes over the administrator's session.
+HTTPSession::From HTTPSession::whereFrom(const IPAddress& client) const {
+    if (client == clientIp_ || client == otherKindIp_) return From::itsOwn;
+    const bool isFree = !otherKindIp_ && client.family() != clientIp_.family();
+    return isFree && client.isLoopback() == clientIp_.isLoopback() ? From::itsOtherKind : From::elsewhere;
+}
+
 void HTTPSessions::setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp) {
     std::scoped_lock hold(lock_);
     places_.setLimits({.all = maxSessions, .each = mostOfOneUser});
@@ -95,14 +102,20 @@ void HTTPSessions::endAllSessions() {
 // The session of that id; nobody else may use it from another address.
 std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAddress& clientIp) {
     std::shared_ptr<HTTPSession> session;
+    auto from = HTTPSession::From::itsOwn;
     {
         std::scoped_lock hold(lock_);
         const auto found = sessions_.find(id);
         if (found == sessions_.end() || found->second->ended_) return nullptr;
-        if (bindToClientIp_ && found->second->getClientIp() != clientIp) return nullptr;
+        if (bindToClientIp_) from = found->second->whereFrom(clientIp);
+        if (from == HTTPSession::From::elsewhere) return nullptr;
         session = found->second;
+        if (from == HTTPSession::From::itsOtherKind) session->otherKindIp_ = clientIp;
         ++session->users_;
     }
+    if (from == HTTPSession::From::itsOtherKind)
+        log().forClient(clientIp).logResult(
+            "Login", session->user_ + ": The session of " + session->clientIp_.toString() + " goes on here.", true);
     // Given back whatever happens to the request.
     return {session.get(), [this, session](HTTPSession*) {
                 std::scoped_lock hold(lock_);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -16,13 +17,15 @@
 namespace ovx {
 
 // Somebody who has logged in. Its requests run one after the other.
+//
+// It belongs to the address that logged in. Browsers change between IPv4 and IPv6 by themselves, so the first address
+// of the other kind from which its id is used belongs to it as well, and no further one.
 class HTTPSession : private SharedPlaces::Guest {
 public:
     // `user` is the same for all sessions of one login name.
     HTTPSession(std::string id, std::string user, const IPAddress& clientIp);
     virtual ~HTTPSession() = default;
     const std::string& getId() const { return id_; }
-    const IPAddress& getClientIp() const { return clientIp_; }
 
 protected:
     // The endpoint for a name; never null. The name is empty when the path has no "\api\".
@@ -44,11 +47,14 @@ private:
     using Time = std::chrono::milliseconds;  // of the steady clock
     bool handleRequest(HTTPCall& call);      // false when it has ended
     bool isExpired(Time now, Time idleLimit);
+    enum class From { itsOwn, itsOtherKind, elsewhere };
+    From whereFrom(const IPAddress& client) const;
     Time idleSince() const override;
     void giveWay() override { ended_ = true; }  // it goes when sessions are expired again
 
     const std::string id_, user_;
     const IPAddress clientIp_;
+    std::optional<IPAddress> otherKindIp_;  // guarded by the table's lock
     std::atomic<Time> lastUse_;
     std::atomic<bool> ended_{false};
     unsigned users_ = 0;    // requests that run or wait; guarded by the table's lock
