@@ -5,7 +5,26 @@ import { tabStorage } from "../common/storage";
 import { Store } from "../common/store";
 import { errors } from "./errors";
 
-export const api = new Api("admin.session", errors);
+/** They end connections and jobs, call other programs, or go through whole mailboxes. */
+const longWork = [
+    "reinitialise",
+    "antivirusfiltering/testscanner",
+    "odbc/testdatabase",
+    "odbc/createtables",
+    "outmailclearqueue",
+    "outmailtest/stop",
+    "backupexport/stop",
+    "bayesreset",
+    "bayesremove",
+    "domain",
+    "domains/delete",
+    "user",
+    "user/clone",
+    "users/delete",
+    "users/move",
+    "importuserscsv",
+];
+export const api = new Api("admin.session", errors, (name, isPost) => isPost && longWork.includes(name));
 
 export const keysOf = <V extends object>(values: V) => Object.keys(values) as (keyof V & string)[];
 export const pick = <V, K extends keyof V>(values: V, keys: readonly K[]) =>

@@ -33,11 +33,14 @@ export interface Session {
     emailAddress?: string;
 }
 
-export interface UploadOptions {
-    query?: Fields;
+interface Watching {
     /** Gets the share that is sent, from 0 to 1. */
     onProgress?: (share: number) => void;
     signal?: AbortSignal;
+}
+
+export interface UploadOptions extends Watching {
+    query?: Fields;
 }
 
 export interface TurnOptions {
@@ -60,6 +63,55 @@ interface Envelope {
 class SessionEnded extends Error {}
 
 const unreachable = () => new Problem("The server does not answer. Check your connection and try again.");
+
+/** After so many milliseconds without a byte nobody waits any longer, or all else would wait too. */
+export const patience = 30_000;
+/** Where the server itself works for minutes and says nothing meanwhile. */
+const longPatience = 20 * patience;
+
+/** Sends a request that is open. Ends with the head of the answer; `content` ends with the last byte. */
+async function exchange(
+    request: XMLHttpRequest,
+    limit: number,
+    body?: string | FormData,
+    { onProgress, signal }: Watching = {},
+): Promise<{ content: Promise<unknown> }> {
+    let silence = 0;
+    let onHead = () => {};
+    const head = new Promise<void>((resolve) => (onHead = resolve));
+    const content = new Promise((resolve, reject) => {
+        const heard = () => {
+            clearTimeout(silence);
+            silence = window.setTimeout(() => {
+                reject(unreachable());
+                request.abort();
+            }, limit);
+        };
+        request.onreadystatechange = () => {
+            heard();
+            if (request.readyState === XMLHttpRequest.HEADERS_RECEIVED) onHead();
+        };
+        request.onprogress = heard;
+        if (body !== undefined)
+            request.upload.onprogress = (event) => {
+                heard();
+                onProgress?.(event.loaded / (event.total || 1));
+            };
+        request.onload = () => resolve(request.response);
+        request.onerror = () =>
+            reject(
+                body instanceof FormData
+                    ? new Problem("The file did not get through. It may be too large, or the connection was lost.")
+                    : unreachable(),
+            );
+        request.onabort = () => reject(new DOMException("", "AbortError"));
+        signal?.addEventListener("abort", () => request.abort());
+        heard();
+        request.send(body);
+    }).finally(() => clearTimeout(silence));
+    await Promise.race([head, content]);
+    return { content };
+}
 
 /** Another tab may have the same session, and takes turns with this one where the browser offers locks (HTTPS). */
 async function alone<T>(name: string, work: () => Promise<T>): Promise<T> {
@@ -93,13 +145,13 @@ export class Calls {
     ) {}
 
     async get<T>(name: string, query?: Fields): Promise<T> {
-        const data = this.unwrap(await (await this.send(name, query)).text());
+        const data = await this.ask(name, query);
         if (data === null) throw new Problem("The server did not send what was asked for.");
         return data as T;
     }
 
     async post<T = null>(name: string, fields: Fields = {}, query?: Fields): Promise<T> {
-        return this.unwrap(await (await this.send(name, query, encodeFields(fields))).text()) as T;
+        return (await this.ask(name, query, encodeFields(fields))) as T;
     }
 
     /** `files` are the parts of the form by name. */
@@ -107,19 +159,7 @@ export class Calls {
         options.signal?.throwIfAborted();
         const form = new FormData();
         for (const [part, file] of Object.entries(files)) form.append(part, file);
-        const reply = await new Promise<string>((resolve, reject) => {
-            const request = new XMLHttpRequest(); // fetch tells no progress
-            request.open("POST", this.api.address(name, options.query));
-            if (this.sessionId) request.setRequestHeader("Authorization", this.sessionId);
-            request.upload.onprogress = (event) => options.onProgress?.(event.loaded / (event.total || 1));
-            request.onload = () => resolve(request.responseText);
-            request.onerror = () =>
-                reject(new Problem("The file did not get through. It may be too large, or the connection was lost."));
-            request.onabort = () => reject(new DOMException("", "AbortError"));
-            options.signal?.addEventListener("abort", () => request.abort());
-            request.send(form);
-        });
-        return this.unwrap(reply) as T;
+        return (await this.ask(name, options.query, form, options)) as T;
     }
 
     /** The content of a download. */
@@ -129,26 +169,39 @@ export class Calls {
 
     /** Ends as soon as the content begins to arrive, so that a large file holds up no other work. */
     async download(name: string, query?: Fields): Promise<Download> {
-        const response = await this.send(name, query);
+        const request = this.open(name, query);
+        request.responseType = "blob";
+        const { content } = (await this.send(request, name, query)) as { content: Promise<Blob> };
         // In place of a missing file comes an envelope, and only envelopes have their type in quotes.
-        if (!response.headers.get("Content-Type")?.startsWith('"'))
-            return { content: response.blob().catch(() => Promise.reject(unreachable())) };
-        this.unwrap(await response.text());
+        if (!request.getResponseHeader("Content-Type")?.startsWith('"')) return { content };
+        this.unwrap(await (await content).text());
         throw new Problem("The file is no longer there.");
     }
 
-    private async send(name: string, query?: Fields, body?: string): Promise<Response> {
-        const headers: Record<string, string> = {};
-        if (this.sessionId) headers["Authorization"] = this.sessionId;
-        if (body !== undefined) headers["Content-Type"] = "application/x-www-form-urlencoded";
-        const method = body === undefined ? "GET" : "POST";
-        const response = await fetch(this.api.address(name, query), { method, headers, body, cache: "no-store" }).catch(
-            () => {
-                throw unreachable();
-            },
-        );
-        if (!response.ok) throw new Problem("The server refused the request.");
-        return response;
+    private async ask(name: string, query?: Fields, body?: string | FormData, options?: Watching): Promise<unknown> {
+        const request = this.open(name, query, body);
+        return this.unwrap((await (await this.send(request, name, query, body, options)).content) as string);
+    }
+
+    private open(name: string, query?: Fields, body?: string | FormData): XMLHttpRequest {
+        const request = new XMLHttpRequest(); // fetch does not tell how far a form has got
+        request.open(body === undefined ? "GET" : "POST", this.api.address(name, query));
+        if (this.sessionId) request.setRequestHeader("Authorization", this.sessionId);
+        if (typeof body === "string") request.setRequestHeader("Content-Type", "application/x-www-form-urlencoded");
+        return request;
+    }
+
+    private async send(
+        request: XMLHttpRequest,
+        name: string,
+        query: Fields = {},
+        body?: string | FormData,
+        options?: Watching,
+    ) {
+        const limit = this.api.isLongWork(name, body !== undefined, query) ? longPatience : patience;
+        const reply = await exchange(request, limit, body, options);
+        if (request.status >= 200 && request.status < 300) return reply;
+        throw new Problem("The server refused the request.");
     }
 
     private unwrap(text: string): unknown {
@@ -186,6 +239,8 @@ export class Api {
     constructor(
         private readonly storageKey: string,
         private readonly errors: ErrorTable,
+        /** Whether the server may work on it for minutes before it answers. */
+        readonly isLongWork: (name: string, isPost: boolean, query: Fields) => boolean,
     ) {
         this.session = new Store(JSON.parse(tabStorage.getItem(storageKey) ?? "null") ?? undefined);
     }

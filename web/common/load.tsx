@@ -1,6 +1,6 @@
 import type { ComponentChildren, ComponentType } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
-import { Problem, isAbort, sentenceOf } from "./api";
+import { Problem, isAbort, patience, sentenceOf } from "./api";
 import { Button, Empty, Waiting } from "./controls";
 
 export interface Load<T> {
@@ -75,7 +75,10 @@ export function lazy<P extends object>(fetch: () => Promise<ComponentType<P>>): 
     const failed = () =>
         Promise.reject(new Problem("A part of the page did not arrive. Check your connection and try again."));
     /** Some browsers never fetch code again that has failed once, until the page is loaded anew. */
-    const reload = () => window.fetch(location.href, { cache: "no-store" }).then(() => location.reload(), failed);
+    const reload = () =>
+        window
+            .fetch(location.href, { cache: "no-store", signal: AbortSignal.timeout(patience) })
+            .then(() => location.reload(), failed);
     return (props) => {
         const load = useLoad(async () => void (Fetched ??= await fetch().catch(failed)));
         return Fetched ? <Fetched {...props} /> : <Loaded load={{ ...load, reload }}>{() => null}</Loaded>;

@@ -1,7 +1,11 @@
-import { Api } from "../common/api";
+import { Api, patience } from "../common/api";
 import { errors } from "./errors";
 
-export const api = new Api("webmail.session", errors);
+/** They go through every message of a folder. */
+const longWork = ["foldersempty", "foldersdelete", "foldermoveemails"];
+export const api = new Api("webmail.session", errors, (name, isPost, { searchText }) =>
+    isPost ? longWork.includes(name) : !!searchText,
+);
 
 // What several pages get from the server. It sends null for every empty list.
 
@@ -63,7 +67,7 @@ export const fetchStoredFiles = async () => (await api.get<{ files: StoredFile[]
 
 /** The folder that the pages lie in may be published by another web server, and then names the API's host. */
 export async function findApi() {
-    const config = await fetch("/assets/config.json", { cache: "no-cache" })
+    const config = await fetch("/assets/config.json", { cache: "no-cache", signal: AbortSignal.timeout(patience) })
         .then((reply) => reply.json())
         .catch(() => ({}));
     if (!config.apiHost) return;
