@@ -1,12 +1,10 @@
 #pragma once
-#include <cstdint>
-#include <deque>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <utility>
 
+#include "core/files/timed_notes.h"
 #include "message/email.h"
-#include "platform/mutex.h"
 namespace ovx {
 
 // Whom the server writes to when a message gives it something to tell. Anybody can put any name on an envelope or into
@@ -29,29 +27,14 @@ bool maySenderBeTold(const Email& mail);
 class AutomaticAnswers {
 public:
     // Also over a restart, in this file. Before anybody asks.
-    void keepIn(std::string path);
+    void keepIn(std::string path) { notes_.keepIn(std::move(path)); }
 
     // Whether `answerer` may write to the message's sender now. A yes is the answer of that day, so ask last. Automatic
     // mail gets none, or two machines would answer each other.
     [[nodiscard]] bool claim(std::string_view answerer, const Email& mail);
 
 private:
-    struct Answer {
-        std::string who;    // a digest of both
-        std::int64_t time;  // in seconds, UTC
-        bool isOver(std::int64_t now) const;
-        std::string asLine() const;
-    };
-    void forgetOld(std::int64_t now) NEEDS_LOCK(lock_);
-    void add(const Answer& answer) NEEDS_LOCK(lock_);
-    void note(const Answer& answer) NEEDS_LOCK(lock_);
-    void writeAll() NEEDS_LOCK(lock_);
-
-    platform::Mutex lock_;                          // held also while the file is read or written
-    std::deque<Answer> answers_ GUARDED_BY(lock_);  // the oldest first
-    std::unordered_set<std::string> known_ GUARDED_BY(lock_);
-    std::string path_ GUARDED_BY(lock_);
-    std::size_t linesInFile_ GUARDED_BY(lock_) = 0;
+    TimedNotes notes_;
 };
 
 // Written by a machine: what programs, lists and mail servers send says so in its header or its sender's name.

@@ -1,5 +1,6 @@
 #include "webmail/web_mail.h"
 
+#include "core/files/timed_notes.h"
 #include "http/service_http_handler.h"
 #include "http/user_room.h"
 #include "webmail/compose/compositions.h"
@@ -15,11 +16,12 @@ constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;
 
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
-        : context{service.systems(), service.settings(), service.log(), sorter,       retrievals, captchas,
-                  signupUse,         compositions,       unsentFiles,   largeReplies, largeTexts} {}
+        : context{service.systems(), service.settings(), service.log(), sorter,      retrievals,   captchas,
+                  signupUse,         wrongAnswers,       compositions,  unsentFiles, largeReplies, largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
+    TimedNotes wrongAnswers;
     Compositions compositions;
     UnsentFiles unsentFiles{unsentFilesLimit};
     UserRoom largeReplies{largeRepliesLimit};
@@ -39,6 +41,8 @@ Status WebMail::init() {
     const auto now = settings().get();
     shared_->sessions.setLimits(now->maxSessions, std::chrono::minutes(now->idleSessionTimeoutMins), true);
     shared_->sessions.expireSessions();
+    shared_->wrongAnswers.keepIn(baseFolder() + "anti-hammering\\wrong-answers.txt");
+    shared_->compositions.keepIn(baseFolder() + "anti-hammering\\sent-forms.txt");
     return ServiceListening::init();
 }
 

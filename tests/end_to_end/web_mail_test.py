@@ -122,6 +122,9 @@ class WebMailTest(unittest.TestCase):
             first = oli.post(name, **form)
             again = self.server.log_in("oli")  # and so may its owner
             self.assertEqual([oli.post(name, **form), again.post(name, **form)], [first, first])
+            if name == "composesend":  # what has gone takes no corrections
+                for change in {"to": "bob@example.org"}, {"files": "b.txt"}:
+                    self.assertEqual(oli.error(name, **form | change), "errorSentBefore")
             oli.get("compose")
             oli.post("composesend", to="oli@example.org", subject="Last")
             oli.wait_for("Last")

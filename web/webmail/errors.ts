@@ -22,8 +22,10 @@ export const errors: ErrorTable = {
     errorUserDisabled: ["This account is switched off. Ask your administrator.", "emailAddress"],
     errorPasswordReset: "The password could not be reset. Try again later.",
     errorPasswordResetDisabled: ["This account has no security question. Ask your administrator for a new password.", "emailAddress"],
+    errorPasswordResetTomorrow: "There were too many wrong answers today. Try again tomorrow, or ask your administrator for a new password.",
     errorIncorrectDetails: "The answer, the postal code or the telephone number does not match the account.",
-    errorRegister: ["The account could not be made. This name may be taken: try another.", "username"],
+    errorRegister: "The account could not be made. Try again later.",
+    errorUsernameTaken: ["This name is taken. Try another.", "username"],
     errorUsername: ["Use letters, digits, dots and hyphens.", "username"],
     errorDomain: ["This domain cannot be used.", "domain"],
     errorPersonalInformation: "Some of your details are missing or cannot be stored.",
@@ -62,6 +64,7 @@ export const errors: ErrorTable = {
 
     // Writing
     errorEditDraft: "The draft is gone, or was written in another mail program and can only be finished there.",
+    errorSentBefore: "An earlier version of this message has already been sent, without your last changes. To send this one too, press “Send” again.",
     errorSendFailed: "The message was not sent. It may have too many recipients, or you have reached today's limit.",
     errorSendFailedEmailTooLarge: "The message is too large to be sent. Remove an attachment.",
     errorSendFailedExternalRelaying: "The message was not sent: your account may only write to addresses on this server.",

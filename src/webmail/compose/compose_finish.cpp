@@ -134,38 +134,48 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
     return dataResponse({{"folder", folder}, {"page", 1}});
 }
 
-// Only the first of a form that is posted again does it.
-BaseVM finishOnce(WebMailApiSession& api, std::string_view purpose, std::uint32_t text, const auto& finish) {
+// Tells a form from what its owner has made of it since, whatever session posts it. "files" is what the page knows of
+// the attachments: of those that have gone nothing is left here.
+std::uint32_t markOf(const WebMailApiSession& api, ComposeFields fields) {
+    fields.inReplyTo.clear();  // nobody posts that
+    return hashText(saveDraftState(std::move(fields), api.session().sessionId()) + api.field("files"));
+}
+
+// Only the first of a form that is posted again does it. A draft may be saved again with another text; a mail that has
+// gone takes no corrections, and its owner must know.
+enum class Finish { send, save };
+BaseVM finishOnce(WebMailApiSession& api, Finish how) {
+    WebMailCompose& compose = WebMailCompose::of(api);
+    ComposeFields fields = compose.readForm(api);
+    const auto finish = [&] {
+        return how == Finish::send ? sendComposed(api, compose, std::move(fields))
+                                   : saveDraft(api, compose, std::move(fields));
+    };
     const std::string number = api.field("number").substr(0, 20);
     if (number.empty()) return finish();
+
     Compositions& compositions = api.context().compositions;
-    Compositions::Finished form{api.userName() + " " + number + " " + std::string(purpose), text};
-    BaseVM reply;
-    if (auto answer = compositions.findAnswer(form)) {
-        reply.data = std::move(*answer);
-        return reply;
+    const std::string composition = api.userName() + " " + number + (how == Finish::send ? " send" : " save");
+    const std::uint32_t form = markOf(api, fields);
+    if (auto last = compositions.find(composition)) {
+        BaseVM reply;
+        reply.data = std::move(last->answer);
+        if (last->form == form) return reply;
+        if (how == Finish::send) {
+            api.log().logResult("Send Composed Mail", "An earlier version has gone already.", false);
+            return errorResponse("errorSentBefore");
+        }
     }
-    reply = finish();
-    if (reply.errors.empty()) {
-        form.answer = reply.data;
-        compositions.keep(std::move(form));
-    }
+    // Whoever has got no answer asks this before he puts the mail together once more.
+    if (api.field("onlyIfSent") == "true") return dataResponse({{"notSent", true}});
+    BaseVM reply = finish();
+    if (reply.errors.empty()) compositions.keep(composition, {form, reply.data});
     return reply;
 }
 
 }  // namespace
 
-BaseVM postComposeSend(WebMailApiSession& api) {
-    return finishOnce(api, "send", 0, [&] {
-        WebMailCompose& compose = WebMailCompose::of(api);
-        return sendComposed(api, compose, compose.readForm(api));
-    });
-}
-BaseVM postComposeSaveDraft(WebMailApiSession& api) {
-    WebMailCompose& compose = WebMailCompose::of(api);
-    ComposeFields fields = compose.readForm(api);
-    const std::uint32_t text = hashText(saveDraftState(fields, api.session().sessionId()));
-    return finishOnce(api, "save", text, [&] { return saveDraft(api, compose, std::move(fields)); });
-}
+BaseVM postComposeSend(WebMailApiSession& api) { return finishOnce(api, Finish::send); }
+BaseVM postComposeSaveDraft(WebMailApiSession& api) { return finishOnce(api, Finish::save); }
 
 }  // namespace ovx

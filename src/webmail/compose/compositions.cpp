@@ -1,7 +1,8 @@
 #include "webmail/compose/compositions.h"
 
 #include <algorithm>
-#include <chrono>
+
+#include "core/text/strings.h"
 namespace ovx {
 
 Compositions::Compositions()
@@ -9,18 +10,18 @@ Compositions::Compositions()
           std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch())
               .count())) {}
 
-std::optional<JsonValue> Compositions::findAnswer(const Finished& form) const {
-    std::scoped_lock hold(lock_);
-    const auto found = std::ranges::find(finished_, form.composition, &Finished::composition);
-    if (found == finished_.end() || found->text != form.text) return {};
-    return found->answer;
+std::optional<Compositions::Finished> Compositions::find(std::string_view composition) {
+    const auto note = finished_.find(composition);
+    if (!note) return {};
+    const std::size_t space = std::min(note->find(' '), note->size());
+    auto answer = parseJson(std::string_view(*note).substr(space));
+    return Finished{textToULong(note->substr(0, space)), answer ? std::move(*answer) : JsonValue()};
 }
 
-void Compositions::keep(Finished form) {
-    std::scoped_lock hold(lock_);
-    std::erase_if(finished_, [&](const Finished& other) { return other.composition == form.composition; });
-    if (finished_.size() == most) finished_.pop_front();
-    finished_.push_back(std::move(form));
+void Compositions::keep(std::string_view composition, const Finished& finished) {
+    finished_.change(composition, [&](const auto&) {
+        return uintToString(finished.form) + " " + writeCompactJson(finished.answer);
+    });
 }
 
 }  // namespace ovx

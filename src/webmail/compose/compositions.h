@@ -1,36 +1,37 @@
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <utility>
 
+#include "core/files/timed_notes.h"
 #include "core/text/json.h"
-#include "platform/mutex.h"
 namespace ovx {
 
 // Each mail that somebody begins to write has a number, under which it is sent once. A browser whose connection breaks
-// before the answer posts the form again by itself, and so may its owner, even after another login: he gets the first
-// one's answer. It lives in memory only. Any thread may call.
+// before the answer posts the form again by itself, and so may its owner, even after another login or a restart: he
+// gets the first one's answer. Any thread may call.
 class Compositions {
 public:
     Compositions();
+    void keepIn(std::string path) { finished_.keepIn(std::move(path)); }
     std::uint64_t begin() { return ++last_; }
 
-    // What was posted last, and what that was answered.
+    // What was posted last under a name: whose it is, its number, and what was to be done with it.
     struct Finished {
-        std::string composition;  // whose, its number, and what was to be done with it
-        std::uint32_t text = 0;   // for what may be done again with another text
+        std::uint32_t form = 0;  // tells it from another
         JsonValue answer = {};
     };
-    std::optional<JsonValue> findAnswer(const Finished& form) const;
-    void keep(Finished form);
+    std::optional<Finished> find(std::string_view composition);
+    void keep(std::string_view composition, const Finished& finished);
 
 private:
-    static constexpr std::size_t most = 10000;
     std::atomic<std::uint64_t> last_;  // never again after a restart either: it begins with the time
-    mutable platform::Mutex lock_;
-    std::deque<Finished> finished_ GUARDED_BY(lock_);  // the oldest first
+    // A computer that was put to sleep with the form open wakes after a holiday.
+    TimedNotes finished_{std::chrono::days(21)};
 };
 
 }  // namespace ovx

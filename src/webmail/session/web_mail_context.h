@@ -11,6 +11,7 @@ class Compositions;
 class MessageIntake;
 class RetrievalTrigger;
 class SignupUse;
+class TimedNotes;
 class UnsentFiles;
 class UserRoom;
 
@@ -26,6 +27,7 @@ struct WebMailContext {
     RetrievalTrigger&                        retrievals;
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
+    TimedNotes&                              wrongAnswers;  // to security questions, for each account and day
     Compositions&                            compositions;
     UnsentFiles&                             unsentFiles;  // attached to the mails that an account is writing
     UserRoom&                                largeReplies;  // that their browsers have not fetched yet

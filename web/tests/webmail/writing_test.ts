@@ -239,21 +239,76 @@ journey(
     },
 );
 
-journey("a message is sent once, though the answer is lost", usual, async (page, server) => {
+async function sendWithoutAnswer(page: Page) {
     const lose = async (route: Route) => {
         await route.fetch();
         await route.abort("connectionreset");
     };
     await page.route("**/api/composesend*", lose, { times: 1 });
-    await visit(page, "/compose?mailto=bob@example.org&subject=Once");
-    await attach(page, "kept.txt", "kept");
     await button(page, "Send").click();
     await page.getByText("The server does not answer").waitFor();
+}
+
+journey("a message is sent once, though the answer is lost", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Once");
+    await attach(page, "kept.txt", "kept");
+    await sendWithoutAnswer(page);
     await send(page);
     assert.ok(holds(await arrived(server, "bob"), "kept"));
     await server.deliver("bob@example.org", "Subject: Last\n\n");
     await waitUntil("the last", async () => /^Subject: Last/m.test((await server.messages("bob")).at(-1)!));
     assert.equal(await server.count("bob"), 2);
+});
+
+journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=First");
+    await attach(page, "plan.txt", "old plan");
+    await sendWithoutAnswer(page);
+    await button(page, "Remove plan.txt").click();
+    await attach(page, "plan.txt", "new plan");
+    await button(page, "Send").click();
+    await page.getByText("An earlier version of this message has already been sent").waitFor();
+    assert.ok(holds(await arrived(server, "bob"), "old plan"));
+    await send(page);
+    assert.ok(holds(await arrived(server, "bob", 2), "new plan"));
+
+    // A draft that was sent is gone with its files, and a new server knows no session.
+    await link(page, "New message").click();
+    await fillIn(page, { To: "bob@example.org", Subject: "Draft" });
+    await attach(page, "kept.txt", "kept");
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    await page.reload();
+    await button(page, "Remove kept.txt").waitFor();
+    await sendWithoutAnswer(page);
+    await server.restart();
+    await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
+    await field(dialog(page), "Password").fill("secret");
+    await button(page, "Log in").click();
+    await told(page, "The message is sent.");
+    await arrived(server, "bob", 3);
+    await server.deliver("bob@example.org", "Subject: Last\n\n");
+    await waitUntil("the last", async () => /^Subject: Last/m.test((await server.messages("bob")).at(-1)!));
+    assert.equal(await server.count("bob"), 4);
+});
+
+journey("a request that is never answered holds up neither tab for long", usual, async (page) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Patience");
+    const tab = await page.context().newPage();
+    await tab.addInitScript(() => {
+        const wait = setTimeout;
+        const hurried = (work: () => void, time?: number) => wait(work, time === 30_000 ? 3000 : time);
+        Object.assign(window, { setTimeout: hurried });
+    });
+    let isHeld = false;
+    await tab.route("**/api/personalinformation", () => void (isHeld = true), { times: 1 });
+    await tab.goto("/settings/personal");
+    await waitUntil("the request", () => isHeld);
+    await button(page, "Send").click();
+    await tab.getByText("The server does not answer").waitFor();
+    await button(tab, "Try again").click();
+    await field(tab, "City").waitFor();
+    await told(page, "The message is sent.");
 });
 
 journey("pages that name another host for the API show and send pictures", usual, async (page, server) => {

@@ -36,6 +36,8 @@ export interface ComposeForm {
 export interface SendReply {
     copyMissing?: boolean;
     mailboxFull?: boolean;
+    /** To the question whether it was sent. */
+    notSent?: boolean;
 }
 
 type Letter = Fields & { body: string };
@@ -52,6 +54,8 @@ export class Composition {
     /** Whether the session's one composition is this. */
     private readonly onServer = new SessionState("webmail.composition");
     private sent = false;
+    /** It was posted to be sent, and no answer came. */
+    private inDoubt = false;
     private held: Attachment[] = [];
     private readonly added = new Map<string, File | { stored: string }>();
     private readonly removed = new Set<string>();
@@ -86,7 +90,8 @@ export class Composition {
     attach(file: File, options: UploadOptions, inline = false): Promise<string> {
         return this.withServer(async (calls) => {
             // A name that needs no escaping survives every way of writing it into a link.
-            const sent = new File([file], file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_"));
+            const name = file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_");
+            const sent = new File([file], name, { lastModified: file.lastModified });
             try {
                 return this.note(sent, await calls.upload("composeattachmentupload", { file: sent }, options), inline);
             } catch (error) {
@@ -112,21 +117,47 @@ export class Composition {
 
     /** Makes the pictures in the text show again in a new session. */
     revive(): Promise<void> {
-        return api.inTurn(async (calls) => void (this.sent || (await this.ensureHeld(calls))));
+        return api.inTurn(async (calls) => void (this.sent || this.inDoubt || (await this.ensureHeld(calls))));
     }
 
     /** Answers what the sender should know: that no copy could be kept. */
-    send(letter: Letter): Promise<SendReply | null | undefined> {
+    async send(letter: Letter): Promise<SendReply | null | undefined> {
+        const earlier = this.inDoubt && (await this.findAnswer(letter));
+        if (earlier !== false) return earlier;
         return this.withServer(async (calls) => {
             // The original is marked as answered in the folder that the session looks at.
             const { folder, mode, uid } = this.original;
             const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
             const fields = { ...letter, ...(found && { mode, uid }), number: this.numbers[0] };
-            const reply = await this.finish<SendReply | null>(calls, "composesend", fields);
+            this.inDoubt = true;
+            const reply = await this.finish<SendReply | null>(calls, "composesend", fields).catch(this.learn);
             this.sent = true;
             return reply;
         });
     }
+
+    /**
+     * What the last try was answered, or false when it did not arrive. Asked before anything is built up again: a draft
+     * that was sent is gone, with its attachments.
+     */
+    private findAnswer(letter: Letter): Promise<SendReply | null | false> {
+        return api.inTurn(async (calls) => {
+            const form = { ...this.formOf(calls, letter), number: this.numbers[0], onlyIfSent: true };
+            const reply = await calls.post<SendReply | null>("composesend", form).catch(this.learn);
+            this.sent = !reply?.notSent;
+            return this.sent && reply;
+        });
+    }
+
+    /** From a failed try to send. */
+    private readonly learn = (error: unknown): never => {
+        if (isRefusal(error)) this.inDoubt = false;
+        if (error instanceof Problem && error.key === "errorSentBefore") {
+            this.numbers.length = 0; // to the server this is another message from now on
+            this.onServer.forget();
+        }
+        throw error;
+    };
 
     saveDraft(letter: Letter): Promise<void> {
         return this.withServer(async (calls) => {
@@ -146,14 +177,23 @@ export class Composition {
         for (const picture of this.pictures) {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
-        const body = withSession(letter.body, calls.sessionId!, "").replace(/\r\n?|\n/g, "\r\n");
         this.onServer.forget(); // also when the answer gets lost
         try {
-            return await calls.post<T>(name, { ...letter, body });
+            return await calls.post<T>(name, this.formOf(calls, letter));
         } catch (error) {
             if (isRefusal(error)) this.onServer.note(calls);
             throw error;
         }
+    }
+
+    private formOf(calls: Calls, letter: Letter): Letter {
+        const names = [...this.attachments.value.map(({ name }) => name), ...picturesIn(letter.body)];
+        const describe = (name: string) => {
+            const source = this.added.get(name);
+            return source instanceof File ? `${name} ${source.size} ${source.lastModified}` : name;
+        };
+        const body = withSession(letter.body, calls.sessionId!, "").replace(/\r\n?|\n/g, "\r\n");
+        return { ...letter, body, files: names.map(describe).join("\n") };
     }
 
     private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
