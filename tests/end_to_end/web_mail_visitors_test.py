@@ -50,8 +50,9 @@ class VisitorsTest(unittest.TestCase):
             for change, error in [({"password": "x" * 51, "confirmPassword": "x" * 51}, "errorPassword"),
                                   ({"confirmPassword": "First"}, "errorPasswordsDoNotMatch"), ({"passwordResetAnswer": ""}, "errorPasswordResetAnswer"),
                                   ({"firstName": ""}, "errorFirstName"), ({"Hobby": ""}, "errorPersonalInformation"),
-                                  ({"username": "../ann"}, "errorUsername"), ({"username": "Postmaster"}, "errorUsername"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
-                                  ({"username": "ANN"}, "errorRegister"), ({}, None), ({"username": "third"}, "errorRegister")]:
+                                  ({"username": "../ann"}, "errorUsername"), ({"username": "Postmaster"}, "errorUsernameTaken"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
+                                  *[({"username": "ANN", "password": ""}, "errorUsernameTaken")] * 11, ({}, None), ({"username": "second"}, None),
+                                  ({"username": "third"}, "errorRegister")]:
                 self.assertEqual(visitor.error("register", **FORM | change), error, change)
             self.assertTrue(visitor.get("register")["temporaryDisabled"])
 
@@ -74,6 +75,25 @@ class VisitorsTest(unittest.TestCase):
                                   ({"newPassword": "x" * 51, "confirmNewPassword": "x" * 51}, "errorInvalidPassword"), ({}, None)]:
                 self.assertEqual(visitor.error("resetpassword", **reset | change), error, change)
             server.log_in("new", "second")
+
+    def test_nobody_guesses_answers_or_names_without_an_end(self):
+        with WebMailServer(settings={"webmail": SIGN_UPS}) as server:
+            server.visitor().post("register", **FORM)
+            reset = {"emailAddress": "new@example.org", "postcode": "N1", "newPassword": "taken", "confirmNewPassword": "taken"}
+            addresses = [server.visitor("--interface", f"127.0.0.{n}") for n in range(2, 15)]
+            answers = at_once(*[lambda visitor=visitor: visitor.error("resetpassword", answer="Red", **reset) for visitor in addresses])
+            self.assertEqual(sorted(answers), ["errorIncorrectDetails"] * 10 + ["errorPasswordResetTomorrow"] * 3)
+            server.stop()
+            server.start()
+            self.assertEqual(server.visitor().error("resetpassword", answer="Mauve", **reset), "errorPasswordResetTomorrow")
+            new = server.log_in("new", "first")
+            warning = new.read(new.wait_for("Wrong answers to your security question"))[1]
+            self.assertIn("new@example.org", warning)
+            self.assertEqual([mail["subject"] for mail in new.emails()].count("Wrong answers to your security question"), 1)
+
+            names = [server.visitor().error("register", **FORM) for _ in range(21)]
+            self.assertEqual(names, ["errorUsernameTaken"] * 20 + ["errorRegister"])
+            self.assertIsNone(addresses[0].error("register", **FORM | {"username": "other"}))
 
     def test_a_sign_up_starts_as_a_copy(self):
         with WebMailServer(settings={"webmail": SIGN_UPS | {"usecloneuser": True, "cloneuser": "ann@example.org"}}) as server:

@@ -1,7 +1,10 @@
 #include "accounts/accounts.h"
+#include "core/files/timed_notes.h"
+#include "core/time/mail_dates.h"
 #include "records/store/personal_data.h"
 #include "store/account_control.h"
 #include "webmail/visitors/visitor_endpoints.h"
+#include "webmail/visitors/visitor_mails.h"
 namespace ovx {
 namespace {
 
@@ -20,6 +23,17 @@ bool knowsTheAnswers(const WebMailApi& api, const AccountOptions& options, const
     return equalsNoCase(api.field("answer"), options.passwordResetAnswer.text) &&
            equalsNoCase(api.field("postcode"), card.postalCode.str()) &&
            equalsNoCase(api.field("telephone"), card.telephoneNumber.str());
+}
+
+// Whoever guesses may come from ever other addresses, so the wrong answers count for the account. They end the asking
+// for that day in local time, and nothing else.
+constexpr unsigned mostWrongAnswers = 10;
+unsigned wrongAnswersToday(const WebMailApi& api, const EmailAddress& account, bool isOneMore) {
+    const auto count = [](const TimedNotes::Text& note) { return note ? textToULong(*note) : 0; };
+    const auto next = [&](const TimedNotes::Text& now) -> TimedNotes::Text {
+        return isOneMore && count(now) < mostWrongAnswers ? uintToString(count(now) + 1) : now;
+    };
+    return count(api.context().wrongAnswers.change(account.getAddress() + "\n" + currentDateStamp(), next));
 }
 
 BaseVM setPassword(const WebMailApi& api, const std::string& typedAddress, const AccountControl& account,
@@ -64,6 +78,13 @@ BaseVM postResetPassword(WebMailApi& api) {
         options->passwordResetQuestion.empty() || options->passwordResetAnswer.text.empty())
         return errorResponse("errorPasswordResetDisabled");
 
+    const EmailAddress owner = account.getEmailAddress();
+    const auto refuseToAsk = [&] {
+        api.letClientWait();
+        return refuse(api, typed + ": Too many wrong answers today.", "errorPasswordResetTomorrow");
+    };
+    if (wrongAnswersToday(api, owner, false) >= mostWrongAnswers) return refuseToAsk();
+
     if (!api.posted().hasField("newPassword") || !api.posted().hasField("confirmNewPassword"))
         return dataResponse({{"emailAddress", typed}, {"question", options->passwordResetQuestion}});
 
@@ -71,9 +92,16 @@ BaseVM postResetPassword(WebMailApi& api) {
     if (password.empty()) return refuse(api, "Illegal password.", "errorInvalidPassword");
     if (password != api.field("confirmNewPassword"))
         return refuse(api, "The passwords do not match.", "errorPasswordsDoNotMatch");
-    if (!knowsTheAnswers(api, *options, personal->card)) {
+    // Others may have guessed at the same moment, and a right answer after too many wrong ones is a guess as well.
+    const bool isRight = knowsTheAnswers(api, *options, personal->card);
+    const unsigned wrongBefore = wrongAnswersToday(api, owner, !isRight);
+    if (wrongBefore >= mostWrongAnswers) return refuseToAsk();
+    if (!isRight) {
+        if (wrongBefore + 1 == mostWrongAnswers) sendResetWarning(api, owner);
         BaseVM refusal = refuse(api, typed + ": Incorrect details, password not reset.", "errorIncorrectDetails");
-        api.punishGuess({typed, api.field("answer") + "\n" + api.field("postcode") + "\n" + api.field("telephone")});
+        // Not under the owner's name: that would keep him from logging in.
+        api.punishGuess({"security question of " + typed,
+                         api.field("answer") + "\n" + api.field("postcode") + "\n" + api.field("telephone")});
         return refusal;
     }
     return setPassword(api, typed, account, password);

@@ -3,9 +3,9 @@
 #include "accounts/whole_edit.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/visitors/captcha_tests.h"
-#include "webmail/visitors/sign_up_mails.h"
 #include "webmail/visitors/signup_use.h"
 #include "webmail/visitors/visitor_endpoints.h"
+#include "webmail/visitors/visitor_mails.h"
 namespace ovx {
 namespace {
 
@@ -20,6 +20,10 @@ std::vector<std::string> offeredDomains(const WebMailApi& api) {
 bool isTemporarilyRefused(const WebMailApi& api) {
     if (api.isClientBlocked()) {
         api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
+        return true;
+    }
+    if (api.context().signupUse.hasTriedTooManyNames(api.clientIp())) {
+        api.log().logResult("Sign-up", "Too many names that are taken.", false);
         return true;
     }
     const Status allowed = api.context().signupUse.canSignUp(api.clientIp(), api.settings());
@@ -39,9 +43,11 @@ public:
 
     using Refusal = std::optional<std::string_view>;
     Refusal run() {
-        for (const auto step : {&SignUp::checkVisitor, &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion,
-                                &SignUp::checkRequiredFields, &SignUp::checkDomain, &SignUp::checkName,
-                                &SignUp::checkAccount, &SignUp::count, &SignUp::checkPredecessor, &SignUp::create})
+        // A name that is taken is told first: its captcha is still good for the next one.
+        for (const auto step :
+             {&SignUp::checkDomain, &SignUp::checkVisitor, &SignUp::checkIsFree, &SignUp::checkCaptcha,
+              &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion, &SignUp::checkRequiredFields,
+              &SignUp::checkName, &SignUp::checkAccount, &SignUp::makeAccount})
             if (const Refusal refusal = (this->*step)()) return refusal;
         api_.log().logResult(signUpAction, address_, true);
         sendSignUpMails(api_, edit_.getAddress());
@@ -54,11 +60,18 @@ private:
         return error;
     }
 
-    Refusal checkVisitor() {
+    Refusal checkVisitor() { return isTemporarilyRefused(api_) ? Refusal("errorRegister") : Refusal(); }
+
+    Refusal checkIsFree() {
+        if (!exists()) return {};
+        api_.context().signupUse.recordRefusedName(api_.clientIp());
+        return refuse(address_ + ": That name is taken.", "errorUsernameTaken");
+    }
+
+    Refusal checkCaptcha() {
         if (settings_.useAntiBotGraphicOnSignup &&
             !api_.context().captchas.verify(textToULong(api_.field("code")), api_.field("securityCode")))
             return refuse("Invalid security code, please try again.", "errorCaptcha");
-        if (isTemporarilyRefused(api_)) return "errorRegister";
         return {};
     }
 
@@ -99,17 +112,18 @@ private:
                                                  "administrator", "abuse",      "root"};
         const bool isReserved =
             std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, edit_.user.name.str()); });
-        return isReserved && !exists() ? refuseName() : Refusal();
+        return isReserved ? refuseName() : Refusal();
     }
     // Whoever is named somewhere, in a list or as an administrator, and is not here any more, would leave his mail and
     // his rights to the visitor. It costs a look at every mailbox, so the visitor is counted before.
     Refusal checkPredecessor() {
         return !exists() && api_.accounts().isNamedSomewhere(edit_.getAddress()) ? refuseName() : Refusal();
     }
-    bool exists() const {  // `create` refuses that one
-        return api_.accounts().userExists(edit_.user.name.str(), edit_.domain.str());
+    bool exists() const {
+        const std::string &name = edit_.user.name.str(), &domain = edit_.domain.str();
+        return api_.accounts().userExists(name, domain) || api_.accounts().mailingListExists(name, domain);
     }
-    Refusal refuseName() const { return refuse(address_ + ": That name is reserved.", "errorUsername"); }
+    Refusal refuseName() const { return refuse(address_ + ": That name is reserved.", "errorUsernameTaken"); }
 
     Refusal checkAccount() {
         applyForm(edit_);
@@ -127,12 +141,20 @@ private:
         }
     }
 
-    // Others may have signed up since the visitor was looked at.
-    Refusal count() {
-        const Status counted = api_.context().signupUse.recordSignUp(api_.clientIp(), settings_);
-        if (counted) return {};
-        api_.log().logError(signUpAction, {}, counted);
-        return "errorRegister";
+    // It is counted first: others may have signed up since the visitor was looked at.
+    Refusal makeAccount() {
+        SignupUse& use = api_.context().signupUse;
+        if (const Status counted = use.recordSignUp(api_.clientIp(), settings_); !counted) {
+            api_.log().logError(signUpAction, {}, counted);
+            return "errorRegister";
+        }
+        Refusal refusal = checkPredecessor();
+        if (!refusal) refusal = create();
+        if (refusal) {
+            use.takeBack(api_.clientIp());
+            use.recordRefusedName(api_.clientIp());
+        }
+        return refusal;
     }
 
     Refusal create() {

@@ -44,7 +44,7 @@ journey(
         await checkAccessibility(page);
         await fillIn(page, { Hobby: "Chess" });
         await button(page, "Create account").click();
-        await page.getByText("This name may be taken").waitFor();
+        await page.getByText("This name is taken").waitFor();
         await fillIn(page, { "User name": "cleo" });
         await button(page, "Create account").click();
         await row(page, "Welcome").waitFor();

@@ -1,5 +1,5 @@
 import { useMemo } from "preact/hooks";
-import type { Session } from "../../common/api";
+import { Problem, type Session } from "../../common/api";
 import { Notice } from "../../common/controls";
 import { type Field, useForm } from "../../common/form";
 import { address, choice, named, newPassword, text, word } from "../../common/kinds";
@@ -119,6 +119,8 @@ function SignUpForm({ page, renew }: { page: SignUpPage; renew: () => Promise<vo
         try {
             await api.visitor.post("register", { ...values, code: page.captchaCode });
         } catch (error) {
+            // That is told before the picture is looked at.
+            if (error instanceof Problem && error.key === "errorUsernameTaken") throw error;
             form.set({ securityCode: "" });
             if (page.useCaptcha) await renew();
             throw error;
