@@ -114,7 +114,7 @@ journey(
         // After a new login the server knows no page any more, which then says what was changed on it.
         await server.restart();
         await fillIn(admin, { "Maximum email size": "6000" });
-        await button(admin, "Save").click();
+        await button(admin, "Save").dispatchEvent("click"); // the page may have noticed, and covers it
         await enterLogin(admin);
         await told(admin, "Saved.");
         await expectFilledIn(admin, { ...all, "Maximum email size": "6000", "Start delay": "8" });

@@ -258,6 +258,16 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
     await server.deliver("bob@example.org", "Subject: Last\n\n");
     await waitUntil("the last", async () => /^Subject: Last/m.test((await server.messages("bob")).at(-1)!));
     assert.equal(await server.count("bob"), 2);
+
+    // Nor is one lost that has not arrived.
+    await link(page, "New message").click();
+    await fillIn(page, { To: "bob@example.org", Subject: "Early" });
+    await page.route("**/api/composesend*", (route) => route.abort("connectionreset"), { times: 1 });
+    await button(page, "Send").click();
+    await page.getByText("The server does not answer").waitFor();
+    await fillIn(page, { Subject: "Late" });
+    await send(page);
+    assert.match(await arrived(server, "bob", 3), /^Subject: Late/m);
 });
 
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {
@@ -295,11 +305,15 @@ journey("a message that has gone takes no corrections unseen", usual, async (pag
 journey("a request that is never answered holds up neither tab for long", usual, async (page) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Patience");
     const tab = await page.context().newPage();
-    await tab.addInitScript(() => {
-        const wait = setTimeout;
-        const hurried = (work: () => void, time?: number) => wait(work, time === 30_000 ? 3000 : time);
-        Object.assign(window, { setTimeout: hurried });
-    });
+    await tab.addInitScript(
+        (session) => {
+            sessionStorage["webmail.session"] = session;
+            const wait = setTimeout;
+            const hurried = (work: () => void, time?: number) => wait(work, time === 30_000 ? 3000 : time);
+            Object.assign(window, { setTimeout: hurried });
+        },
+        await page.evaluate(() => sessionStorage["webmail.session"] as string),
+    );
     let isHeld = false;
     await tab.route("**/api/personalinformation", () => void (isHeld = true), { times: 1 });
     await tab.goto("/settings/personal");
