@@ -5,15 +5,15 @@ namespace ovx {
 // clang-format off
 const std::array<CatalogueTemplate, 30> catalogueTemplates{{
     {"Failure email - account full (subject)",
-     "Email system error - email rejected"},
+     "Email system error - your account is full"},
     {"Failure email - account full (body)",
-     "The following email failed to be received...\r\n"
+     "The following email is not in your account yet...\r\n"
      "\r\n"
      "From:    ####FROMADDRESS####\r\n"
      "Subject: ####SUBJECT####\r\n"
      "\r\n"
-     "The email was rejected because your account would have exceeded its maximum allocation limit. This is usually "
-     "due to your account being close to the limit. You should either attempt to clear up some space by deleting "
+     "Your account is too close to its maximum allocation limit. The email waits, and arrives once there is room for it, "
+     "unless its sender was told that you did not get it. You should either attempt to clear up some space by deleting "
      "some of the stored emails or contact the administrator and request a larger allocation limit."},
     {"Failure email - email too large (subject)",
      "Email system error - email rejected"},
