@@ -69,7 +69,9 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     if (!reachedSendLimit().empty()) client_.meetDomain(recipient->getDomain());
     if (const auto reached = sendLimitText(); !reached.empty()) {
         client_.context.logRefusedRecipient(*recipient, reached);
-        return refuseRecipient({SpamRefusal::forGood, std::string(reached)});
+        // Another server keeps it until tomorrow; whoever has logged in reads it.
+        return refuseRecipient(
+            {email_->isSenderTrusted() ? SpamRefusal::forGood : SpamRefusal::forNow, std::string(reached)});
     }
 
     const EmailAddress& administrator = general_->adminEmail;  // RFC 5321 4.5.1
