@@ -1,5 +1,6 @@
 #pragma once
 #include "accounts/accounts.h"
+#include "accounts/lists/list_days.h"
 #include "accounts/lists/list_locks.h"
 #include "accounts/state/account_root.h"
 #include "accounts/state/edit_lock.h"
@@ -38,6 +39,7 @@ struct Accounts::State {
     RegistryWriter writer;
     EditLock editLock;
     ListLocks listLocks;
+    ListDays listDays;
     NamesElsewhere namesElsewhere;
 
 private:

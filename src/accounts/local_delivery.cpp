@@ -11,7 +11,6 @@ namespace ovx {
 namespace {
 
 constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
-constexpr std::string_view tooManyForList = "The mailing list has reached its limit of messages for today.";
 }  // namespace
 
 // One message on its way to its local recipients.
@@ -104,12 +103,17 @@ private:
         if (destination.mailingList) {
             const EmailAddress list(
                 joinAddress(destination.mailingList->name.str(), (*destination.domain)->name.str()));
-            switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index).sentOnBy, newMails_)) {
+            switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index), newMails_)) {
                 case ListRound::Taken::yes: break;
                 case ListRound::Taken::no: notTaken_.push_back(index); break;
                 case ListRound::Taken::notNow: fail(index, refusalOf(MessageId::accountAccessFailed)); break;
+                case ListRound::Taken::unwanted:
+                    fail(index, {Reach::mailingList, Obstacle::final, "Not taken by the mailing list."});
+                    break;
                 case ListRound::Taken::overLimit:
-                    failures_.emplace_back(index, Unserved{{}, Obstacle::final, std::string(tooManyForList)});
+                    mail_.noteWarning(index);
+                    fail(index, listIsDone);
+                    break;
             }
             return true;
         }

@@ -7,6 +7,7 @@
 #include "accounts/edit_session.h"
 #include "accounts/lists/mailing_list.h"
 #include "core/files/folders.h"
+#include "platform/clock.h"
 #include "platform/random.h"
 #include "records/store/redirection.h"
 #include "store/hurry.h"
@@ -234,13 +235,17 @@ TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) 
 // Lists that hand on whatever comes, each with these members; a name without a domain is a whole domain.
 class ListsOfLists : public AccountsDelivery {
 protected:
-    void list(const std::string& name, std::initializer_list<std::string_view> members) {
+    template <class Change = void (*)(MailingListSettings&)>
+    void list(
+        const std::string& name, std::initializer_list<std::string_view> members,
+        Change&& change = [](MailingListSettings&) {}) {
         MailingList list;
         list.settings.enabled = list.settings.useSMTPSender = true;
         list.settings.useOnlyMembersCanTrigger = list.settings.allowAutoAdd = false;
         list.settings.name = name;
         list.settings.file = file(name + ".ini");
         list.settings.triggerText = {};
+        change(list.settings);
         for (const std::string_view member : members)
             member.find('@') == member.npos ? list.addDomain(member) : void(list.addAddress(EmailAddress(member)));
         ASSERT_TRUE(list.saveState());
@@ -272,6 +277,76 @@ TEST_F(ListsOfLists, BringEverybodyOneCopy) {
     EXPECT_EQ(count("bob"), 1u);
     EXPECT_EQ(send(make({"l1@a.com", "l2@a.com", "info@x.com", "x@far.org"})), "x@far.org ");
     EXPECT_EQ(count("ann"), 2u);
+}
+
+// The first one was asked who may post, and its trigger text stood in the subject.
+TEST_F(ListsOfLists, TakeWhatAnotherOneHandsOn) {
+    for (const bool hasSender : {true, false}) {
+        const auto asStrict = [&](MailingListSettings& settings) {
+            settings.useSMTPSender = hasSender;
+            settings.triggerText = "[news]";
+            settings.useOnlyMembersCanTrigger = true;
+        };
+        list("all", {"sales@a.com", "eve@far.org"}, asStrict);
+        list("sales", {"ann@a.com"}, asStrict);
+        load();
+        const auto post = [&] {
+            EmailPtr mail = TestEmails::make("Subject: [news] Hello\n\n", true);
+            mail->setEnvelopeSender(EmailAddress("eve@far.org"));
+            (void)mail->addRecipient(EmailAddress("all@a.com"), 10, false);
+            return mail;
+        };
+        const std::size_t before = count("ann");
+        EXPECT_EQ(send(post()), "eve@far.org ");
+        EXPECT_EQ(count("ann"), before + 1);
+
+        // One that has had enough today has it tomorrow.
+        list("sales", {"ann@a.com"}, [&](MailingListSettings& settings) {
+            asStrict(settings);
+            settings.maxTriggersPerDay = 1;
+        });
+        load();
+        EXPECT_EQ(send(post()), "eve@far.org ");
+        EmailPtr mail = post();
+        made.clear();
+        EXPECT_EQ(deliver(*mail), "");
+        ASSERT_EQ(made.size(), 1u);
+        const EmailPtr copy = std::move(made[0]);
+        made.clear();
+        EXPECT_EQ(deliver(*copy), "sales@a.com ");
+        EXPECT_TRUE(made.empty());
+        EXPECT_EQ(count("ann"), before + 2);
+        const platform::ClockShift tomorrow(std::chrono::hours(24));
+        copy->clearRecipients();
+        (void)copy->addRecipient(EmailAddress("sales@a.com"), 10, false);
+        EXPECT_EQ(send(copyEmail(*copy)), "");
+        EXPECT_EQ(count("ann"), before + 3);
+    }
+}
+
+TEST_F(ListsOfLists, TakeCopiesFromElsewhereAndNoAnswersOfMachines) {
+    list("sales", {"ann@a.com", "eve@far.org"});
+    list("staff", {"ann@a.com", "eve@far.org"},
+         [](MailingListSettings& settings) { settings.useOnlyMembersCanTrigger = true; });
+    load();
+    const auto bring = [&](const char* to, const std::string& header, const char* sender, bool isSigned = false) {
+        EmailPtr mail = TestEmails::make("From: eve@far.org\nSubject: Hello\n" + header + "\n", false);
+        mail->setEnvelopeSender(EmailAddress(sender));
+        if (isSigned) mail->setDKIMResult({.code = DKIMResult::valid, .selector = "s", .domain = "far.org"});
+        (void)mail->addRecipient(EmailAddress(to), 10, false);
+        const std::size_t before = count("ann");
+        (void)send(std::move(mail));
+        return count("ann") - before;
+    };
+    const std::string copied = "X-Passed-Lists: <list@other.org>\n";
+    EXPECT_EQ(bring("sales@a.com", copied, ""), 1u);
+    EXPECT_EQ(bring("sales@a.com", copied, "list@other.org"), 1u);
+    EXPECT_EQ(bring("sales@a.com", copied + "X-Passed-Lists: <sales@a.com>\n", "list@other.org"), 0u);
+    EXPECT_EQ(bring("staff@a.com", copied, "list@other.org"), 0u);
+    EXPECT_EQ(bring("staff@a.com", copied, "list@other.org", true), 1u);
+    EXPECT_EQ(bring("sales@a.com", "", ""), 0u);
+    EXPECT_EQ(bring("sales@a.com", "Auto-Submitted: auto-replied (vacation)\n", "bob@far.org"), 0u);
+    EXPECT_EQ(bring("sales@a.com", "Auto-Submitted: auto-generated\n", "alarm@far.org"), 1u);
 }
 
 TEST_F(ListsOfLists, KnowEachOthersMembersHoweverFarApart) {

@@ -4,6 +4,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "accounts/lists/list_round.h"
 
 // Who would take a mail now, and the room that is kept for one that was taken.
 namespace ovx {
@@ -35,7 +36,14 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
     if (!isHere(to.reach)) return receptionAt(to.reach);
     if (state_->accountRoot.isMissing(to.localUser ? to.localUser->dir : to.mailingList->file.str()))
         return {to.reach, Obstacle::passing, "The mailbox is not there, is its disk mounted?"};
-    if (!to.localUser) return {to.reach};
+    if (to.mailingList) {
+        if (mail && mail->isReadable())
+            return ListRound::ask(*this, *state_, *to.mailingList,
+                                  EmailAddress(joinAddress(to.mailingList->name.str(), (*to.domain)->name.str())),
+                                  *mail);
+        const bool isStrangers = !mail || !mail->isSenderTrusted();
+        return state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone : Reception{to.reach};
+    }
     const OpenAccount account =
         state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
     const Status status =

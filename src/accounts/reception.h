@@ -24,6 +24,8 @@ struct Reception {
     explicit operator bool() const { return !obstacle; }
 };
 inline bool isHere(Reach reach) { return reach == Reach::mailbox || reach == Reach::mailingList; }
+inline constexpr Reception listIsDone{Reach::mailingList, Obstacle::lasting,
+                                      "The mailing list has reached its limit of messages for today."};
 Reception receptionAt(Reach reach);            // as far as the registry alone knows
 Reception refusalOf(MessageId accountsError);  // by a mailbox
 

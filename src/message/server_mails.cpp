@@ -9,14 +9,17 @@ namespace {
 // What a header says of who wrote the message. The whole of it counts: a message's own reader keeps the first fields.
 class AutomaticMarks : public MailHeader {
 public:
-    bool found = false;
+    bool found = false, isAnswer = false;
 
 private:
     void handleOtherField(const HeaderField& field) override {
         const auto& [name, value, isCut, isLoose] = field;
         const std::string word = toLowerCase(trim(stripParenComments(value.substr(0, value.find(';')))));
         if (startsWithNoCase(name, "List-")) found = true;
-        if (equalsNoCase(name, "Auto-Submitted") && word != "no") found = true;
+        if (equalsNoCase(name, "Auto-Submitted") && word != "no") {
+            found = true;
+            isAnswer = isAnswer || word != "auto-generated";
+        }
         if (equalsNoCase(name, "Precedence") && (word == "bulk" || word == "list" || word == "junk")) found = true;
     }
 };
@@ -35,7 +38,17 @@ bool isMachineName(std::string_view localPart) {
 
 }  // namespace
 
-bool maySenderBeTold(const Email& mail) { return mail.isSenderTrusted() && mail.getEnvelopeSender().isValid(); }
+bool maySenderBeTold(const Email& mail) {
+    const EmailAddress& sender = mail.getEnvelopeSender();
+    return mail.isSenderTrusted() && sender.isValid() && !mail.getEnvelope().passedLists.contains(sender.getAddress());
+}
+
+bool isAutomaticAnswer(const Email& mail) {
+    const EmailAddress& sender = mail.getEnvelopeSender();
+    if (sender.empty() || equalsNoCase(sender.getLocalPart(), "mailer-daemon")) return true;
+    AutomaticMarks header;
+    return header.readFile(mail.getTempFilePath()) && header.isAnswer;
+}
 
 bool isAutomaticMail(const Email& mail) {
     if (mail.getEnvelopeSender().empty() || isMachineName(mail.getEnvelopeSender().getLocalPart())) return true;

@@ -19,8 +19,13 @@ namespace ovx {
 // Mail of a sender who may not be told is therefore refused while its client still listens, or left where it was. What
 // becomes of it later stands in `message/mail_fate.h`.
 
-// Notices: it did not arrive, it is late, it was too large, it went round in circles.
+// Notices: it did not arrive, it is late, it was too large, it went round in circles. Nobody reads what comes to a list
+// about its own copies.
 bool maySenderBeTold(const Email& mail);
+
+// A vacation message, a bounce and the like: no mailing list hands these on to its members. (What a machine sends
+// without being asked, such as a report or an invoice, is mail like any other.)
+bool isAutomaticAnswer(const Email& mail);
 
 // Remembers for a day who had an automatic answer from whom: an account's auto response, a rule's reply, a mailing
 // list's confirmation. Any thread may call it.

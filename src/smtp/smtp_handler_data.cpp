@@ -66,7 +66,7 @@ void SMTPHandler::answerData(const std::string&) {
     }
     if (const auto reached = sendLimitText(); !reached.empty()) {
         logStart(reached, false);
-        return reply("552 " + std::string(reached));
+        return reply((email_->isSenderTrusted() ? "552 " : "451 ") + std::string(reached));
     }
     logStart({}, true);
     text_.emplace(*email_, general_->maxMailSizeKB);
@@ -118,9 +118,10 @@ std::string SMTPHandler::completeData() {
     if (text_->isTooLarge())  // before the rest is judged: its text was cut
         return dropTooLarge("Email exceeded the general maximum mail size of " + uintToString(general_->maxMailSizeKB) +
                             " KB.");
-    if (const auto refusal = askRecipients()) return *refusal;
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
+    if (accountLogin_) email_->setLogin(loginAddress_);
+    if (const auto refusal = askRecipients()) return *refusal;  // lists ask what the checks have found
     // Others may come at the same moment. Only what is taken now keeps them out.
     return accounts_.keepRoomFor(*email_) ? handOver(checks) : refuseFor(refusalOf(MessageId::accountFull));
 }
@@ -162,8 +163,9 @@ std::optional<std::string> SMTPHandler::askRecipients() const {
 }
 // What is not final comes again: the sender's server keeps it.
 std::string SMTPHandler::refuseFor(const Reception& why) const {
-    if (why.obstacle == Obstacle::final) return dropTooLarge(why.reason);
+    if (why.obstacle == Obstacle::final && why.reach == Reach::mailbox) return dropTooLarge(why.reason);
     log().logResult(completing, why.reason, false);
+    if (why.obstacle == Obstacle::final) return "554 Delivery failed: " + std::string(why.reason);
     return why.obstacle == Obstacle::lasting ? "452 Delivery failed: " + std::string(why.reason) : notNow;
 }
 
@@ -179,7 +181,6 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
 
     std::optional<SentCopy> copy;
     if (accountLogin_) {
-        email_->setLogin(loginAddress_);
         copy.emplace(accounts_, loginAddress_, *email_);
     }
     const bool isTaken = shared_.intake.addEmail("SMTP", true, std::move(email_));

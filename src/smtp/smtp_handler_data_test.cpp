@@ -209,6 +209,30 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     EXPECT_EQ(client.follow(script), script);
 }
 
+TEST_F(SMTPDataTest, AsksMailingListsToo) {
+    MailingListSettings settings;
+    settings.enabled = true;
+    settings.name = "sales";
+    settings.file = file("sales.ini");
+    settings.maxTriggersPerDay = 1;
+    registry.putMailingList("example.com", settings);
+    load();
+    EXPECT_EQ(send("Subject: Hello\r\n\r\n.\r\n", "sales@example.com"),
+              "554 Delivery failed: The subject lacks the trigger text.");
+    const std::string post = "Subject: Trigger\r\n\r\n.\r\n";
+    EXPECT_EQ(send(post, "sales@example.com"), accepted);
+    std::vector<EmailPtr> copies;
+    for (const auto& taken : mails.take()) EXPECT_TRUE(accounts.deliverLocal("TEST", *taken.mail, copies).empty());
+
+    SMTPDialogue client(port());
+    client.follow("<\n> HELO x\n<");
+    constexpr std::string_view script =
+        "> RCPT TO:<sales@example.com>\n"
+        "< 452 The mailing list has reached its limit of messages for today. <sales@example.com>\n";
+    EXPECT_EQ(client.follow(script), script);
+    EXPECT_EQ(send(post, "sales@example.com", base64Encode(std::string("\0bob\0secret", 11))), accepted);
+}
+
 TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {
     const std::string login = base64Encode(std::string("\0ann\0secret", 11));
     const auto sentCount = [this] {
@@ -237,12 +261,12 @@ TEST_F(SMTPDataTest, HoldsBackThoseWhoHaveSentEnoughToday) {
         "> DATA\n< 354 Please send the data and end with a <CRLF>.<CRLF>.\n"
         "> .\n< 250 Email accepted and queued for delivery.\n"
         "> RCPT TO:<ann@example.com>\n"
-        "< 550 Recipient refused. IP reached daily transfer limit (maximum emails).\n";
+        "< 451 Recipient refused. IP reached daily transfer limit (maximum emails).\n";
     client.follow("<\n> HELO x\n<");
     SMTPDialogue second(port());
     second.follow("<\n> HELO x\n<\n> RCPT TO:<ann@example.com>\n<");
     EXPECT_EQ(client.follow(script), script);
-    constexpr std::string_view late = "> DATA\n< 552 IP reached daily transfer limit (maximum emails).\n";
+    constexpr std::string_view late = "> DATA\n< 451 IP reached daily transfer limit (maximum emails).\n";
     EXPECT_EQ(second.follow(late), late);
 }
 

@@ -77,7 +77,8 @@ MailingList initNewMailingList(const Accounts& accounts, std::string_view name, 
     MailingListSettings list;
     list.enabled = true;
     list.name = name;
-    list.triggerText = "";  // it takes all mail, until somebody wants less
+    list.triggerText = "";      // it takes all mail, until somebody wants less
+    list.useSMTPSender = true;  // strict servers take no mail without a sender for several people
     const auto registry = accounts.getRegistry();
     if (const RegistryDomain* found = registry->findDomain(domain))
         list.file = allocateListFileName(*registry, *found->settings, name);

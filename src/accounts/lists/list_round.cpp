@@ -62,11 +62,68 @@ bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
     return true;
 }
 
-ListRound::Taken ListRound::handOn(const MailingListSettings& list, const EmailAddress& listAddress, NameList sentOnBy,
-                                   Mails& newMails) {
+// One message, and what one list makes of it.
+struct ListRound::Handing {
+    const Accounts& accounts;
+    Accounts::State& state;
+    const EmailAddress& listAddress;
+    const Email& mail;
+    bool isStrangers;  // the copies of other lists count as what they are copies of
+    bool hasWaited;
+
+    // For a copy of a list elsewhere two can answer: that list, and whoever has signed the post.
+    MailingList::Handled to(MailingList& list, Mails* made) const {
+        const auto handle = [&](const MailingList::Sender& sender) {
+            return list.handleMessage(mail, listAddress, sender, state.systems.general.get()->adminEmail,
+                                      state.systems.automaticAnswers, made);
+        };
+        MailingList::Sender sender = describeSender();
+        const MailingList::Handled handled = handle(sender);
+        if (!handled.isUnwanted || sender.passedLists.empty()) return handled;
+        sender.address = mail.getReader().getFromAddress();
+        sender.isLocal = accounts.lookupRecipient(sender.address, &sender.group);
+        const DKIMResult& signature = mail.getDKIMResult();
+        sender.isGenuine = signature.getOutcome() == DKIMResult::Outcome::pass &&
+                           equalsNoCase(signature.domain, sender.address.getDomain());
+        return handle(sender);
+    }
+
+private:
+    MailingList::Sender describeSender() const {
+        const auto registry = state.get();
+        const EmailAddress& address = mail.getEnvelopeSender();
+        MailingList::Sender sender{.address = address,
+                                   .isStranger = isStrangers,
+                                   .hasWaited = hasWaited,
+                                   .passedLists = MailingList::readPassedLists(mail)};
+        for (const std::string& name : mail.getEnvelope().passedLists.items()) {
+            const EmailAddress list(name);
+            if (const auto* passed = registry->findMailingList(list.getLocalPart(), list.getDomain()))
+                sender.formerTriggers.push_back(passed->triggerText.str());
+        }
+        sender.isLocal = accounts.lookupRecipient(address, &sender.group);
+        sender.isGenuine = isGenuine(*registry, sender.isLocal);
+        return sender;
+    }
+    // Anybody can write any name on an envelope. Users of this server prove theirs by logging in.
+    bool isGenuine(const Registry& registry, bool isLocal) const {
+        const EmailAddress& address = mail.getEnvelopeSender();
+        if (const EmailAddress login(mail.getEnvelope().login); !login.empty()) {  // he is who he is, whomever he names
+            const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(address); };
+            return isHis(login) || std::ranges::any_of(accounts.getReceivingAddresses(login), isHis);
+        }
+        const RegistryDomain* domain = registry.findDomain(address.getDomain());
+        // (The users of a domain that is backed up log in elsewhere.)
+        if (isLocal || (domain && (*domain)->mode != DomainMode::backup)) return mail.isSenderTrusted();
+        return mail.getSPFResult() != SPFResult::fail && mail.getDKIMResult().getOutcome() != DKIMResult::Outcome::fail;
+    }
+};
+
+ListRound::Taken ListRound::handOn(const MailingListSettings& list, const EmailAddress& listAddress,
+                                   Recipient recipient, Mails& newMails) {
     Mails made;
     if (!learnWhoHasIt()) return Taken::notNow;
-    const Taken taken = ask(list, listAddress, original_, made);
+    const Taken taken = handOn(list, listAddress, original_, recipient.isWarned, made);
     if (taken == Taken::notNow) return taken;
     for (std::size_t i = 0; i < made.size(); ++i) {  // more come while it goes on
         Email& mail = *made[i];
@@ -85,7 +142,7 @@ ListRound::Taken ListRound::handOn(const MailingListSettings& list, const EmailA
             EmailEnvelope envelope = mail->getEnvelope();
             for (Recipient& member : envelope.recipients) {
                 member.isMember = true;
-                member.sentOnBy.addAll(sentOnBy);
+                member.sentOnBy.addAll(recipient.sentOnBy);
             }
             mail->setEnvelope(std::move(envelope));
         }
@@ -123,15 +180,14 @@ bool ListRound::learnWhoHasIt() {
 }
 
 // What a list that cannot be saved has made is dropped: it will make it again.
-ListRound::Taken ListRound::ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail,
-                                Mails& made) {
+ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const EmailAddress& listAddress,
+                                   const Email& mail, bool hasWaited, Mails& made) {
     const ListLocks::Hold hold(state_.listLocks, settings.file.str());
     MailingList list(settings);
     if (!worked(listAddress, list.loadState(), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
-        list.handleMessage(mail, listAddress, describeSender(mail), state_.systems.general.get()->adminEmail,
-                           state_.systems.automaticAnswers, own);
+        Handing{accounts_, state_, listAddress, mail, !original_.mayBeSigned(), hasWaited}.to(list, &own);
     if (handled.isPutOff) return Taken::notNow;
     if (!handled.whyNot.empty())
         state_.log.logResult("Deliver Email",
@@ -141,35 +197,28 @@ ListRound::Taken ListRound::ask(const MailingListSettings& settings, const Email
     if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved))
         return Taken::notNow;
     std::ranges::move(own, std::back_inserter(made));
+    return takenBy(handled);
+}
+ListRound::Taken ListRound::takenBy(const MailingList::Handled& handled) {
+    if (handled.isPutOff) return Taken::notNow;
     if (handled.isOverLimit) return Taken::overLimit;
+    if (handled.isUnwanted) return Taken::unwanted;
     return handled.whyNot.empty() ? Taken::yes : Taken::no;
 }
+
+Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const MailingListSettings& settings,
+                         const EmailAddress& listAddress, const Email& mail) {
+    MailingList list(settings);
+    if (!list.loadState(std::chrono::milliseconds(0))) return {Reach::mailingList};  // the message waits for it
+    const auto handled = Handing{accounts, state, listAddress, mail, !mail.isSenderTrusted(), true}.to(list, nullptr);
+    if (handled.isOverLimit) return listIsDone;
+    if (handled.isUnwanted) return {Reach::mailingList, Obstacle::final, handled.whyNot};
+    return {Reach::mailingList};
+}
+
 bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const {
     if (!done) state_.log.logError("Deliver Email", listAddress.getAddress(), statusOf(done, otherwise));
     return bool(done);
-}
-
-// Anybody can write any name on an envelope. Users of this server prove theirs by logging in.
-MailingList::Sender ListRound::describeSender(const Email& mail) const {
-    const EmailAddress& address = mail.getEnvelopeSender();
-    MailingList::Sender sender;
-    sender.isStranger = !original_.isSenderTrusted();  // the copies of other lists count as what they are copies of
-    sender.isLocal = accounts_.lookupRecipient(address, &sender.group);
-    if (const EmailAddress login(mail.getEnvelope().login); !login.empty()) {  // he is who he is, whomever he names
-        const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(address); };
-        sender.isGenuine = isHis(login) || std::ranges::any_of(accounts_.getReceivingAddresses(login), isHis);
-        return sender;
-    }
-    const auto registry = state_.get();
-    const RegistryDomain* domain = registry->findDomain(address.getDomain());
-    // (The users of a domain that is backed up log in elsewhere.)
-    if (sender.isLocal || (domain && (*domain)->mode != DomainMode::backup)) {
-        sender.isGenuine = mail.isSenderTrusted();
-    } else {
-        sender.isGenuine =
-            mail.getSPFResult() != SPFResult::fail && mail.getDKIMResult().getOutcome() != DKIMResult::Outcome::fail;
-    }
-    return sender;
 }
 
 void ListRound::keepNewRecipients(Email& copy) {
@@ -182,15 +231,17 @@ void ListRound::keepNewRecipients(Email& copy) {
 }
 
 // Members that are lists hand it on at once: later nobody would know who has it by then. One that cannot stays on the
-// envelope, and is asked when the copy is delivered.
+// envelope, and is asked when the copy is delivered, on another day where it has had enough today.
 void ListRound::askMembers(Email& copy, Mails& made) {
     const auto registry = state_.get();
     EmailEnvelope envelope = copy.getEnvelope();
-    std::erase_if(envelope.recipients, [&](const EmailAddress& one) {
+    std::erase_if(envelope.recipients, [&](const Recipient& one) {
         const auto destination = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
-        return destination.mailingList &&
-               ask(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name), copy,
-                   made) != Taken::notNow;
+        if (!destination.mailingList) return false;
+        const Taken taken =
+            handOn(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name), copy,
+                   one.isWarned, made);
+        return taken != Taken::notNow && taken != Taken::overLimit;
     });
     copy.setEnvelope(std::move(envelope));
 }

@@ -19,20 +19,26 @@ public:
 
     enum class Taken {
         yes,
-        no,         // it does not take such mail, or has nobody who would not have it anyway
+        no,         // it is nothing for it, or it has nobody who would not have it anyway
+        unwanted,   // whoever has posted it may not, or not so
         notNow,     // the message or the members cannot be read or saved: nothing has come of it, ask again
-        overLimit,  // the members would have got it on another day
+        overLimit,  // the members get it on another day: ask again
     };
     // What the list and those behind it make of the message is added to `newMails`. Should none of its members take it,
     // it goes back to those who have sent it on to the list.
-    [[nodiscard]] Taken handOn(const MailingListSettings& list, const EmailAddress& listAddress, NameList sentOnBy,
+    [[nodiscard]] Taken handOn(const MailingListSettings& list, const EmailAddress& listAddress, Recipient recipient,
                                std::vector<EmailPtr>& newMails);
+    // What the list would say to a message now. It does nothing, and waits for nobody.
+    static Reception ask(const Accounts& accounts, Accounts::State& state, const MailingListSettings& list,
+                         const EmailAddress& listAddress, const Email& mail);
 
 private:
     using Mails = std::vector<EmailPtr>;
     bool learnWhoHasIt();
-    Taken ask(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail, Mails& made);
-    MailingList::Sender describeSender(const Email& mail) const;
+    Taken handOn(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail,
+                 bool hasWaited, Mails& made);
+    struct Handing;  // one message to one list
+    static Taken takenBy(const MailingList::Handled& handled);
     void keepNewRecipients(Email& copy);
     void askMembers(Email& copy, Mails& made);
     void notePassedLists(Mails& made);

@@ -7,11 +7,8 @@
 #include "core/settings/settings_store.h"
 
 namespace ovx {
-namespace {
-constexpr std::chrono::seconds patience{10};  // for a file that somebody else holds
-}
 
-platform::Done MailingList::loadState() {
+platform::Done MailingList::loadState(std::chrono::milliseconds patience) {
     if (settings.file.empty()) return platform::Cause::malformed();  // where the members are is not known
     SettingsFileIni tree;
     const auto read = retryWhileLocked(patience, [&]() -> platform::Done {
@@ -37,7 +34,7 @@ platform::Done MailingList::saveState() {
     if (const auto made = loaded_ ? platform::Done() : createFolderPath(getFolderPart(path)); !made) return made;
     SettingsFileIni tree;
     writeFields(tree, state_, {});
-    return retryWhileLocked(patience, [&] { return FileStamp().save(path, tree); });
+    return retryWhileLocked(usualPatience, [&] { return FileStamp().save(path, tree); });
 }
 
 platform::Done MailingList::saveEditedState() {

@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,7 +23,8 @@ public:
 
     // The state in the list's own file. A missing file is an empty list. Both wait some seconds for whoever holds
     // the file.
-    platform::Done loadState();
+    static constexpr std::chrono::milliseconds usualPatience{10'000};
+    platform::Done loadState(std::chrono::milliseconds patience = usualPatience);
     platform::Done saveState();
     bool isStateChanged() const { return stateChanged_; }  // by a message: save it
     // For pages, which hold a list for a while: keeps what mail did to the file since the state was loaded from it.
@@ -53,23 +55,32 @@ public:
 
     const MailingListDay& getToday() const { return state_.today; }
 
-    // What the registry says of a message's envelope sender.
+    // Who has posted a message, and what the registry says of him.
     struct Sender {
+        EmailAddress address{};
         bool isLocal = false;    // a user or a list of this server
-        std::string group;       // a local user's
+        std::string group{};     // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
         bool isStranger = true;  // has not logged in
+        bool hasWaited = false;  // for another day: who hears of that has heard
+        // Of a message that other lists have handed on. Those of this server know that he may post, and their trigger
+        // texts have gone out of its subject.
+        std::string passedLists{};
+        std::vector<std::string> formerTriggers{};
     };
     struct Handled {
         bool isPutOff = false;      // it cannot be made now: drop the list and what it made, and try again later
         std::string_view whyNot{};  // the list did nothing with the message
-        bool isOverLimit = false;   // that is why, and the members would have got it on another day
+        bool isOverLimit = false;   // that is why: the members get it on another day
+        bool isUnwanted = false;    // somebody has posted it, and they never get it
     };
     // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
-    // `newMails`, with one copy for all members, however many.
+    // `newMails`, with one copy for all members, however many. Without `newMails` it only says what would become of it.
     [[nodiscard]] Handled handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
                                         const EmailAddress& adminAddress, AutomaticAnswers& answers,
-                                        std::vector<EmailPtr>& newMails);
+                                        std::vector<EmailPtr>* newMails);
+    // The lists that have handed a message on, here or elsewhere, as its header names them.
+    static std::string readPassedLists(const Email& mail);
 
 private:
     void beginEdit();

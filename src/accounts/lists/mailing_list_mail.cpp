@@ -36,12 +36,12 @@ std::string readBody(bool isFile, const std::string& body, const std::string& fi
 class MailingList::Handling {
 public:
     Handling(MailingList& list, const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-             const EmailAddress& admin, AutomaticAnswers& answers, std::vector<EmailPtr>& newMails)
+             const EmailAddress& admin, AutomaticAnswers& answers, std::vector<EmailPtr>* newMails)
         : list_(list),
           settings_(list.settings),
           today_(list.state_.today),
           mail_(mail),
-          from_(mail.getEnvelopeSender()),
+          from_(sender.address),
           listAddress_(listAddress),
           sender_(sender),
           admin_(admin),
@@ -52,36 +52,43 @@ public:
     Handled run() {
         if (!settings_.enabled) return ignored("The list is disabled.");
         if (!mail_.isReadable()) return {.isPutOff = true};
-        if (!from_.isValid()) return ignored("The message has no sender.");
+        const bool isCopy = isOurCopy() || !sender_.passedLists.empty();
+        if (!isCopy && isAutomaticAnswer(mail_)) return ignored("The message is a machine's answer.");
+        if (!isCopy && !from_.isValid()) return ignored("The message has no sender.");
         // A list can be among its own members: by its domain, through another list, or a member's redirection.
-        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress()) || hasOwnMark())
+        if (mail_.getEnvelope().passedLists.contains(listAddress_.getAddress()) ||
+            containsTextNoCase(sender_.passedLists, ownMark()))
             return ignored("The message has passed this list before.");
         subject_ = mail_.getReader().getDecodedSubject();
         hasSubject_ = !subject_.empty();
         ensureUtf8(subject_);
         const bool takesAll = settings_.triggerText.empty();
         if (settings_.allowAutoAdd && takesAll)
-            return ignored("People may join by email, but there is no trigger text.");
-        if (takesAll && sender_.isGenuine && asksToBeRemoved() && list_.hasAddress(from_)) return removeSender();
-        const bool triggers = takesAll || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0;
+            return unwanted("People may join by email, but there is no trigger text.");
+        const bool mayCommand = sender_.isGenuine && !isCopy;
+        if (takesAll && mayCommand && asksToBeRemoved() && list_.hasAddress(from_)) return removeSender();
+        const bool triggers =
+            takesAll || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0 || hadTriggerText();
         if (triggers && mayTrigger()) return distribute();
-        if (sender_.isGenuine && asksToBeRemoved()) return removeSender();
-        if (sender_.isGenuine && settings_.allowAutoAdd && asksToBeAdded()) return addSender();
-        return ignored(triggers ? "Only members may post." : "The subject lacks the trigger text.");
+        if (mayCommand && asksToBeRemoved()) return removeSender();
+        if (mayCommand && settings_.allowAutoAdd && asksToBeAdded()) return addSender();
+        return unwanted(triggers ? "Only members may post." : "The subject lacks the trigger text.");
     }
 
 private:
-    // A list of another server that hands the message on to this one knows nothing of this envelope.
-    bool hasOwnMark() const {
-        PassedLists passed;
-        return passed.readFile(mail_.getTempFilePath()) && containsTextNoCase(passed.value, ownMark());
+    bool isOurCopy() const { return mail_.getEnvelope().isListCopy; }
+    bool hadTriggerText() const {
+        return std::ranges::any_of(sender_.formerTriggers, [this](const std::string& text) {
+            return containsTextNoCase(text, settings_.triggerText.str());
+        });
     }
     std::string ownMark() const { return "<" + listAddress_.getAddress() + ">"; }
 
     static Handled ignored(std::string_view why) { return {.whyNot = why}; }
+    static Handled unwanted(std::string_view why) { return {.whyNot = why, .isUnwanted = true}; }
 
     bool mayTrigger() const {
-        if (!settings_.useOnlyMembersCanTrigger) return true;
+        if (!settings_.useOnlyMembersCanTrigger || isOurCopy()) return true;
         if (!sender_.isGenuine) return false;
         return list_.hasAddress(from_) ||
                (sender_.isLocal && (list_.hasGroup(sender_.group) || list_.hasDomain(from_.getDomain())));
@@ -89,11 +96,13 @@ private:
 
     Handled distribute() {
         today_.rollDay();
-        if (!today_.countTrigger(sender_.isStranger, settings_.maxTriggersPerDay)) {
+        if (today_.hasReached(settings_.maxTriggersPerDay, sender_.isStranger)) {
             constexpr std::string_view reason = "Reached daily trigger limit.";
-            notify(settings_.notifyOnTriggerFail, "Failed To Trigger", reason);
+            notify(settings_.notifyOnTriggerFail && !sender_.hasWaited, "Failed To Trigger", reason);
             return {.whyNot = reason, .isOverLimit = true};
         }
+        if (!newMails_) return {};
+        today_.countTrigger(sender_.isStranger);
         list_.stateChanged_ = true;
         if (!sendToMembers()) return {.isPutOff = true};
         notify(settings_.notifyOnTrigger, "Mailing List Triggered");
@@ -142,7 +151,7 @@ private:
         for (const std::string& domain : list_.getDomains()) envelope.recipientDomains.add(domain);
         for (const std::string& group : list_.getGroups()) envelope.recipientGroups.add(group);
         copy->setEnvelope(std::move(envelope));
-        newMails_.push_back(std::move(copy));
+        newMails_->push_back(std::move(copy));
         return true;
     }
 
@@ -150,6 +159,7 @@ private:
         return settings_.allowAutoRemove && containsTextNoCase(subject_, settings_.autoRemoveSubject.str());
     }
     Handled removeSender() {
+        if (!newMails_) return {};
         if (!list_.removeAddress(from_)) return ignored("Who wants to leave is no member.");
         today_.rollDay();
         ++today_.removedCount;
@@ -167,6 +177,7 @@ private:
         return settings_.autoAddSubject.empty() || containsTextNoCase(subject_, settings_.autoAddSubject);
     }
     Handled addSender() {
+        if (!newMails_) return {};
         if (list_.hasAddress(from_)) return ignored("Who wants to join is a member.");
         today_.rollDay();
         if (const std::string_view reason = findAddLimit(); !reason.empty()) {
@@ -198,7 +209,7 @@ private:
             sendText({from_}, subject, body);
     }
     void notify(bool wanted, std::string_view action, std::string_view details = "None") {
-        if (!settings_.useNotifyAddress || !wanted) return;
+        if (!settings_.useNotifyAddress || !wanted || !newMails_) return;
         const std::vector<EmailAddress> recipients = settings_.notifyAddresses.resolve(admin_);
         if (recipients.empty()) return;
         sendText(recipients, settings_.notifySubject,
@@ -227,7 +238,7 @@ private:
         creator.setBodyText(body);
         creator.addHeader("Auto-Submitted", "auto-replied");
         creator.setReceivedFromHost({}, "Mailing List");
-        if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_.push_back(std::move(*made));
+        if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_->push_back(std::move(*made));
     }
     void fillListTags(std::string& text) const {
         const std::pair<std::string_view, std::size_t> counts[] = {
@@ -251,15 +262,20 @@ private:
     const Sender& sender_;
     const EmailAddress& admin_;
     AutomaticAnswers& answers_;
-    std::vector<EmailPtr>& newMails_;
+    std::vector<EmailPtr>* const newMails_;
     std::string subject_;  // the trigger text is taken out of it
     bool hasSubject_ = false;
 };
 
 MailingList::Handled MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress,
                                                 const Sender& sender, const EmailAddress& adminAddress,
-                                                AutomaticAnswers& answers, std::vector<EmailPtr>& newMails) {
+                                                AutomaticAnswers& answers, std::vector<EmailPtr>* newMails) {
     return Handling(*this, mail, listAddress, sender, adminAddress, answers, newMails).run();
+}
+std::string MailingList::readPassedLists(const Email& mail) {
+    PassedLists passed;
+    (void)passed.readFile(mail.getTempFilePath());
+    return passed.value;
 }
 
 }  // namespace ovx

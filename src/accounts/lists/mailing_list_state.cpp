@@ -41,12 +41,9 @@ void MailingListDay::recordAdd(const IPAddress& ip) {
         ++entry->count;
 }
 
-bool MailingListDay::countTrigger(bool byStranger, unsigned most) {
-    const unsigned sofar = byStranger ? strangersTriggerCount : triggerCount - strangersTriggerCount;
-    if (sofar >= most) return false;
+void MailingListDay::countTrigger(bool byStranger) {
     ++triggerCount;
     strangersTriggerCount += byStranger;
-    return true;
 }
 
 void MailingListDay::readValues(const SettingsFileIni&) {

@@ -44,7 +44,10 @@ struct MailingListDay {
     void rollDay();  // begins anew when the date is another; call it before anything is counted or compared
     void recordAdd(const IPAddress& ip);
     // Strangers have a day's limit of their own, so that they use up nobody else's.
-    bool countTrigger(bool byStranger, unsigned most);  // false when it is reached
+    bool hasReached(unsigned most, bool byStranger) const {
+        return (byStranger ? strangersTriggerCount : triggerCount - strangersTriggerCount) >= most;
+    }
+    void countTrigger(bool byStranger);
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

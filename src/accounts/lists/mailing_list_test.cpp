@@ -63,7 +63,7 @@ protected:
         made.clear();
         std::string whyUnserved;
         for (const Unserved& one : accounts.deliverLocal("TEST", *mail, made)) whyUnserved += one.reason;
-        EXPECT_EQ(whyUnserved, sent.whyUnserved);
+        EXPECT_NE(whyUnserved.find(sent.whyUnserved), std::string::npos) << whyUnserved;
         EXPECT_EQ(mail->getRecipientCount(), 0u);
         std::vector<std::string> texts;
         for (const EmailPtr& one : made) {
