@@ -4,6 +4,7 @@
 #include "accounts/accounts_state.h"
 #include "accounts/lists/list_round.h"
 #include "core/files/paths.h"
+#include "platform/clock.h"
 #include "store/hurry.h"
 
 // How a message enters the mailboxes and mailing lists of this server.
@@ -11,6 +12,8 @@ namespace ovx {
 namespace {
 
 constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
+// Some stay disabled for good, and are members still.
+constexpr platform::FileTime patienceForMembers = 7 * 24 * 3600 * 1'000'000'000LL;
 }  // namespace
 
 // One message on its way to its local recipients.
@@ -121,7 +124,10 @@ private:
             mail_.noteBackedUp(index);
             if (destination.converted) mail_.readdress(index, joinAddress(destination.user, destination.domainName));
         }
-        const Reception answer = receptionAt(destination.reach);
+        Reception answer = receptionAt(destination.reach);
+        if (destination.reach == Reach::switchedOff && mail_.getRecipient(index).isMember &&
+            platform::now() - mail_.getEnvelope().writtenAt > patienceForMembers)
+            answer.obstacle = Obstacle::final;
         if (!answer) fail(index, answer);
         return !answer;
     }
