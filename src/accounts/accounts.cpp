@@ -18,11 +18,13 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
           {.general = systems.general,
            .texts = systems.messages,
            .automaticAnswers = systems.automaticAnswers,
+           .sendUsage = systems.sendUsage,
            .mergeSharedAddressBooks =
                [&accounts](std::string_view group, AddressBook& book) {
                    (void)accounts.mergeGroupSharedAddressBooks(group, book);
                },
            .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); },
+           .isLocal = [&accounts](const EmailAddress& address) { return accounts.lookupRecipient(address); },
            .provideMailbox = [this](const std::string& folder) { return accountRoot.provideMailbox(folder); }}),
       userSource(registry, systems.general, log),
       writer(registry, openAccounts, systems.general, accountRoot, log),

@@ -349,6 +349,23 @@ TEST_F(ListsOfLists, TakeCopiesFromElsewhereAndNoAnswersOfMachines) {
     EXPECT_EQ(bring("sales@a.com", "Auto-Submitted: auto-generated\n", "alarm@far.org"), 1u);
 }
 
+TEST_F(ListsOfLists, WaitAWeekForADisabledMember) {
+    list("news", {"bob@a.com"});
+    User bob = *registry.findUser("bob", "a.com");
+    bob.enabled = false;
+    registry.putUser("a.com", bob);
+    load();
+    const EmailPtr mail = make({"news@a.com"});
+    EXPECT_EQ(deliver(*mail), "");
+    ASSERT_EQ(made.size(), 1u);
+    const EmailPtr copy = std::move(made[0]);
+    const Recipient member = copy->getRecipient(0);
+    EXPECT_EQ(deliver(*copy), "bob@a.com ");
+    const platform::ClockShift later(std::chrono::hours(24 * 8));
+    (void)copy->addRecipient(member, 10, false);
+    EXPECT_EQ(deliver(*copy), "");
+}
+
 TEST_F(ListsOfLists, KnowEachOthersMembersHoweverFarApart) {
     list("top", {"left@a.com", "right@a.com"});
     list("left", {"leftmost@a.com"});
@@ -486,6 +503,26 @@ TEST_F(AccountsDelivery, RedirectionsLeadOnUntilTheyLeadBack) {
     EXPECT_EQ(deliver(*mail), "");
     EXPECT_GE(count("ann") + count("bob"), 2u);
     EXPECT_EQ(mail->getRecipientCount() + made.size(), 0u);
+}
+
+TEST_F(AccountsDelivery, WhoeverMaySendNothingOutRedirectsNothingThere) {
+    Group visitors;
+    visitors.name = "visitors";
+    visitors.allowSMTPAuth = visitors.allowWebMailSendToExternal = false;
+    const auto redirectsTo = [&](const char* address) {
+        registry.groups.put(visitors);
+        user("ann", "a.com", "secret", "visitors");
+        load();
+        redirect("ann", address);
+        EmailPtr mail = make({"ann@a.com"});
+        const std::size_t before = count("ann");
+        EXPECT_EQ(deliver(*mail), "");
+        return count("ann") == before;
+    };
+    EXPECT_FALSE(redirectsTo("x@far.org"));
+    EXPECT_TRUE(redirectsTo("bob@a.com"));
+    visitors.allowWebMail = false;  // the administrator has chosen it for them
+    EXPECT_TRUE(redirectsTo("x@far.org"));
 }
 
 TEST_F(AccountsDelivery, RedirectsWithACopyWhatNamesTooManyAlready) {

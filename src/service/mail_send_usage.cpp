@@ -86,6 +86,15 @@ void MailSendUsage::recordSender(std::string_view sender, std::uint64_t bytes) {
     startNewDay();
     count(sender, bytes);
 }
+std::size_t MailSendUsage::claimSends(std::string_view sender, const DailySendLimits& ofSender, std::uint64_t bytes,
+                                      std::size_t recipients) {
+    if (!ofSender.mails && !ofSender.kb) return recipients;
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    std::size_t claimed = 0;
+    for (; claimed < recipients && !judgeSender(sender, ofSender); ++claimed) count(sender, bytes);
+    return claimed;
+}
 void MailSendUsage::count(std::string_view sender, std::uint64_t bytes) {
     if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1});
 }

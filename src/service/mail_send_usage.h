@@ -27,6 +27,10 @@ public:
     // Counts one mail. An empty sender is not counted.
     void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes);
     void recordSender(std::string_view sender, std::uint64_t bytes);
+    // For a mail that an account sends on by itself: to how many of its recipients it may do so, each counted as a
+    // mail.
+    std::size_t claimSends(std::string_view sender, const DailySendLimits& ofSender, std::uint64_t bytes,
+                           std::size_t recipients);
 
 private:
     struct Usage {

@@ -7,6 +7,7 @@
 #include "core/text/strings.h"
 #include "message/mail_reader.h"
 #include "message/server_mails.h"
+#include "service/mail_send_usage.h"
 #include "store/account_access.h"
 #include "store/account_notices.h"
 #include "store/hurry.h"
@@ -88,10 +89,12 @@ private:
                (status.error() == MessageId::accountAccessFailed || status.error() == MessageId::accountDisabled);
     }
     std::string describeOutcome(const Status& status) const {
-        const std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
+        std::string from = "From=" + mail_.getEnvelopeSender().getAddress();
         if (!isPassing(status)) {
             if (isRepeated_) return from + ": Email discarded due to previous delivery of the same email.";
             if (!staysHere_) return "Redirected to " + std::to_string(onward_.size()) + " addresses.";
+            if (heldBack_ > 0)
+                from += ", Not redirected to " + std::to_string(heldBack_) + " addresses: the group may send no more";
         }
         return from + ", For Directory=" + folder_;
     }
@@ -126,8 +129,18 @@ private:
             for (const EmailAddress& address : redirection.addresses)
                 targets_.push_back({address, redirection.stillDeliver ||
                                                  arrivesSomewhere(address, account_.surroundings_.getOnwardAddresses)});
+        heldBack_ = std::erase_if(targets_, [this](const Target& target) { return !maySendTo(target.address); });
         filter(addressBook.get());
         return {};
+    }
+    // What somebody can switch on for himself sends no further than he may. What an administrator has chosen for a
+    // group that only passes its mail on is right.
+    bool maySendTo(const EmailAddress& address) const {
+        const Group group = account_.getGroup();
+        const bool isHisChoice =
+            group.allowWebMail && (group.allowRedirectionWebMailEdit || group.allowAutoResponseWebMailEdit);
+        return group.maySendOut() || !isHisChoice || !account_.surroundings_.isLocal ||
+               account_.surroundings_.isLocal(address);
     }
     void filter(const AddressBook* own) {
         AddressBook known(AddressBook::noLimit);
@@ -147,11 +160,18 @@ private:
         if (redirection.cycleMode && !targets_.empty()) {
             if (inCycle >= targets_.size()) inCycle = 0;
             targets_ = {targets_[inCycle++]};
+            heldBack_ = 0;
         }
         const bool leadsOn = std::any_of(targets_.begin(), targets_.end(), [](const Target& t) { return t.arrives; });
-        staysHere_ = redirection.shouldDeliverLocally() || !leadsOn;
-        if (leadsOn)
+        if (leadsOn) {
+            const std::size_t claimed = account_.surroundings_.sendUsage.claimSends(
+                account_.getEmailAddress().getAddress(), account_.getGroup().getSendLimits(), mail_.getSizeBytes(),
+                targets_.size());
+            heldBack_ += targets_.size() - claimed;
+            targets_.resize(claimed);
             for (const Target& target : targets_) onward_.push_back(target.address);
+        }
+        staysHere_ = redirection.shouldDeliverLocally() || !leadsOn || heldBack_ > 0;
         return inCycle;
     }
 
@@ -227,12 +247,17 @@ private:
                             account_.getGroup().allowAutoResponses;
         if (!wanted) return;
         const AccountNotices notices = account_.notices();
+        MailSendUsage& usage = account_.surroundings_.sendUsage;
+        const std::string account = notices.account.getAddress();
+        if (!maySendTo(mail_.getEnvelopeSender()) || usage.checkSender(account, account_.getGroup().getSendLimits()))
+            return;
         if (!account_.surroundings_.automaticAnswers.claim(notices.account.getAddress(), mail_)) return;
         EmailPtr response = notices.buildAutoResponse(control_->autoResponses, mail_);
         if (!response) return;
         if (response->getRecipientCount() > 0)
             account_.state_->logging.logDebugResult("Generated Auto-Response",
                                                     "To=" + response->getRecipient(0).getAddress(), true);
+        usage.recordSender(account, response->getSizeBytes());
         newMails_->push_back(std::move(response));
     }
 
@@ -252,6 +277,7 @@ private:
     std::vector<std::string> stamps_;
     std::vector<Target> targets_;
     std::vector<EmailAddress> onward_;
+    std::size_t heldBack_ = 0;  // addresses to which the account may send no more
     std::optional<AccountFilter::Decision> decision_;
 };
 

@@ -216,6 +216,25 @@ TEST_F(AccountDelivery, OldestDeletedMailMakesRoomForNewMail) {
     EXPECT_EQ(countOf("Deleted"), 1u);
 }
 
+TEST_F(AccountDelivery, SendsOnNoMoreThanItsGroupMaySend) {
+    AutoResponses away;
+    away.enabled = true;
+    ASSERT_TRUE(account->save(away));
+    redirect({"x@example.org", "y@example.org"});
+    account.group.useMaxMailSendsPerDay = true;
+    account.group.maxMailSendsPerDay = 3;
+    account.parkRecords();
+    EXPECT_EQ(deliver(*makeMail("one")), "ok");
+    EXPECT_THAT(onward, ElementsAre("x@example.org", "y@example.org"));
+    EXPECT_EQ(countOf("Inbox"), 0u);
+    EXPECT_EQ(deliver(*makeMail("two")), "ok");
+    EXPECT_THAT(onward, ElementsAre("x@example.org"));
+    EXPECT_EQ(deliver(*makeMail("three")), "ok");
+    EXPECT_THAT(onward, IsEmpty());
+    EXPECT_EQ(countOf("Inbox"), 2u);
+    EXPECT_THAT(newMails, IsEmpty());
+}
+
 TEST_F(AccountDelivery, AnswersForItsOwner) {
     AutoResponses away;
     away.enabled = true;

@@ -68,6 +68,7 @@ struct Group {
     void check(Checks& checks);
     Status validate() const { return firstFault(*this); }
     DailySendLimits getSendLimits() const;  // of each user
+    bool maySendOut() const { return allowSMTPAuth || (allowWebMail && allowWebMailSendToExternal); }
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

@@ -6,6 +6,7 @@
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
 #include "message/server_mails.h"
+#include "service/mail_send_usage.h"
 #include "store/account_control.h"
 #include "testing/test_folder.h"
 namespace ovx {
@@ -25,7 +26,7 @@ public:
     std::unique_ptr<AccountControl> openAgain() {
         return std::make_unique<AccountControl>(
             domain, user, group, AccountControl::AccessLogSettings{0, 500, LogFile::Level::normal, false, 60},
-            AccountControl::Surroundings{general, texts, automaticAnswers, mergeSharedAddressBooks,
+            AccountControl::Surroundings{general, texts, automaticAnswers, sendUsage, mergeSharedAddressBooks,
                                          getOnwardAddresses});
     }
     void open() { account = openAgain(); }
@@ -69,6 +70,7 @@ public:
     SettingsStoreIni<MailServerSettings> general;
     MessageStore texts;
     AutomaticAnswers automaticAnswers;
+    MailSendUsage sendUsage;
     std::function<void(std::string_view, AddressBook&)> mergeSharedAddressBooks;
     std::function<std::vector<EmailAddress>(const EmailAddress&)> getOnwardAddresses;
     std::unique_ptr<AccountControl> account;
