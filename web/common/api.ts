@@ -69,6 +69,9 @@ export const patience = 30_000;
 /** Where the server itself works for minutes and says nothing meanwhile. */
 const longPatience = 20 * patience;
 
+/** Larger ones of a user may have to wait for each other, and the server says nothing meanwhile. */
+const smallUpload = 100_000;
+
 /** Sends a request that is open. Ends with the head of the answer; `content` ends with the last byte. */
 async function exchange(
     request: XMLHttpRequest,
@@ -159,7 +162,9 @@ export class Calls {
         options.signal?.throwIfAborted();
         const form = new FormData();
         for (const [part, file] of Object.entries(files)) form.append(part, file);
-        return (await this.ask(name, options.query, form, options)) as T;
+        const send = () => this.ask(name, options.query, form, options) as Promise<T>;
+        const isSmall = Object.values(files).every(({ size }) => size < smallUpload);
+        return isSmall ? send() : this.api.afterLargeUploads(this, send, options.signal);
     }
 
     /** The content of a download. */
@@ -235,6 +240,7 @@ export class Api {
     onLogOut?: (session: Session) => void;
     private lastTurn: Promise<unknown> = Promise.resolve();
     private lastUpload: Promise<unknown> = Promise.resolve();
+    private lastLargeUpload: Promise<unknown> = Promise.resolve();
 
     constructor(
         private readonly storageKey: string,
@@ -280,6 +286,18 @@ export class Api {
     upload<T = null>(name: string, files: Record<string, File>, options?: UploadOptions): Promise<T> {
         const upload = this.lastUpload.then(() => this.inSession((calls) => calls.upload<T>(name, files, options)));
         this.lastUpload = upload.catch(() => {});
+        return upload;
+    }
+
+    /** Those that belong to a turn do not wait for the ones above, but the server takes no two large files at once. */
+    afterLargeUploads<T>({ sessionId }: Calls, send: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+        const upload = this.lastLargeUpload.then(() =>
+            alone(`${sessionId} uploads`, async () => {
+                signal?.throwIfAborted();
+                return send();
+            }),
+        );
+        this.lastLargeUpload = upload.catch(() => {});
         return upload;
     }
 

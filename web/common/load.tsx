@@ -24,20 +24,28 @@ export function useLoad<T>(fetch: (signal: AbortSignal) => Promise<T>, inputs: u
 
     async function reload() {
         running.current?.abort();
-        const { signal } = (running.current = new AbortController());
+        const own = (running.current = new AbortController());
+        const { signal } = own;
         const { fetch, inputs } = latest.current;
         try {
             const data = await fetch(signal);
             if (!signal.aborted) setState({ data, inputs });
         } catch (error) {
-            if (signal.aborted || isAbort(error)) return;
+            // A page that asks again and again would never tell that nobody answers.
+            const isOvertaken = signal.aborted && !(running.current && same(latest.current.inputs, inputs));
+            if (isOvertaken || isAbort(error)) return;
             const failure = sentenceOf(error);
             setState((old) => ({ data: same(old.inputs, inputs) ? old.data : undefined, inputs, failure }));
+        } finally {
+            if (running.current === own) running.current = undefined;
         }
     }
     useLayoutEffect(() => {
         reload();
-        return () => running.current?.abort();
+        return () => {
+            running.current?.abort();
+            running.current = undefined;
+        };
     }, inputs);
 
     const stale = !same(state.inputs, inputs);
