@@ -24,7 +24,7 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
                    (void)accounts.mergeGroupSharedAddressBooks(group, book);
                },
            .getOnwardAddresses = [this](const EmailAddress& address) { return getOnwardAddresses(address); },
-           .isLocal = [&accounts](const EmailAddress& address) { return accounts.lookupRecipient(address); },
+           .isLocal = [&accounts](const EmailAddress& address) { return accounts.belongsHere(address); },
            .provideMailbox = [this](const std::string& folder) { return accountRoot.provideMailbox(folder); }}),
       userSource(registry, systems.general, log),
       writer(registry, openAccounts, systems.general, accountRoot, log),

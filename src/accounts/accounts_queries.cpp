@@ -47,6 +47,10 @@ Reach Accounts::reachOf(const EmailAddress& address) const {
 bool Accounts::isCaught(const EmailAddress& address) const {
     return state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain()).isCaught;
 }
+bool Accounts::belongsHere(const EmailAddress& address) const {
+    const Reach reach = reachOf(address);
+    return isHere(reach) || reach == Reach::switchedOff;
+}
 bool Accounts::isLocalAddress(const EmailAddress& address) const {
     return address.isValid() && state_->get()->resolveRecipient(address.getLocalPart(), address.getDomain());
 }

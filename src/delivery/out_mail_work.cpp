@@ -253,7 +253,7 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
     std::vector<QueuedMail::Waiting> told, kept;
     std::vector<Recipient> returning, local;
     std::erase_if(done.givenUp, [&](const QueuedMail::Waiting& one) {
-        const bool isLocal = systems().accounts->lookupRecipient(one.address);
+        const bool isLocal = systems().accounts->belongsHere(one.address);
         if (isLocal) local.push_back(one.address);
         return isLocal;
     });

@@ -150,6 +150,14 @@ TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
     EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
     EXPECT_EQ(filters.takeCalls(), "scan-remote ");
     EXPECT_EQ(nextHop.recipients(), "x@far.org ");
+
+    User bob = *registry.findUser("bob", "a.com");  // his mail is scanned now, and he may read it later
+    bob.enabled = false;
+    registry.putUser("a.com", bob);
+    load();
+    ASSERT_TRUE(submit(makeMail({"bob@a.com"}), true));
+    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(filters.takeCalls(), "scan ");
 }
 
 // Each part has its own way from then on: none waits for another, and none begins anew because of another.

@@ -130,7 +130,7 @@ std::vector<bool> ContentFilterCondition::testRecipients(const ContentFilterCond
 }
 bool ContentFilterCondition::exists(const EmailAddress& address,
                                     const ContentFilterConditionSettings& condition) const {
-    return systems_.accounts && systems_.accounts->lookupRecipient(address) == condition.accountQueryExists;
+    return systems_.accounts && systems_.accounts->belongsHere(address) == condition.accountQueryExists;
 }
 
 bool ContentFilterCondition::testReverseName(const ContentFilterConditionSettings& condition,

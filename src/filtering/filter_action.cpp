@@ -153,7 +153,7 @@ std::vector<Recipient> FilterAction::inPlaceOf(const std::vector<Recipient>& for
     Recipient facts;
     facts.isNamed = former.empty();
     for (const Recipient& one : former) {
-        const bool isLocal = systems_.accounts && systems_.accounts->lookupRecipient(one);
+        const bool isLocal = systems_.accounts && systems_.accounts->belongsHere(one);
         isLocal ? facts.sentOnBy.add(one.getAddress()) : void(facts.isNamed = true);
     }
     std::vector<Recipient> all(next.begin(), next.end());

@@ -127,6 +127,7 @@ private:
     bool sendToMembers() {
         MailConverter converter;
         converter.addHeaderEdit(passedListsField, "####ORIGHEADERTEXT#### " + ownMark());
+        converter.addHeaderEdit("Precedence", "list");  // else vacation messages come back to all members
         // Written anew it would break its sender's signature.
         if (!settings_.triggerText.empty())
             converter.addStandardHeaderEdit(StandardHeader::subject, subjectForMembers());

@@ -112,6 +112,7 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
     const std::string text = TestEmails::textOf(*made[0]);
     EXPECT_NE(text.find("From: <list@a.com>\r\n"), text.npos);
     EXPECT_NE(text.find("Reply-To: <list@a.com>\r\n"), text.npos);
+    EXPECT_NE(text.find("Precedence: list\r\n"), text.npos);
     EXPECT_NE(text.find("Hello."), text.npos);
     EXPECT_NE(TestEmails::textOf(*made[1]).find("Mailing List Triggered/None/2/who@w.com"), text.npos);
 

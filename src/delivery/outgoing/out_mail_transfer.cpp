@@ -24,7 +24,7 @@ void OutMailTransfer::transfer() {
 void OutMailTransfer::keepThoseFromHere() {
     const Accounts* const accounts = systems().accounts;
     std::erase_if(order_.recipients, [&](const EmailAddress& one) {
-        const bool isHere = accounts && accounts->lookupRecipient(one);
+        const bool isHere = accounts && accounts->belongsHere(one);
         if (isHere) mail().note(one, {RecipientOutcome::Verdict::refused, "The mailbox is on this server."});
         return isHere;
     });

@@ -199,7 +199,7 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
     const bool isLastTry = item.record.failingSince != 0 && isTooOld(item);
     const Progress before{item.record, item.mail->getEnvelope()};
     const SenderPersonalData card = item.mail->fromPersonalData();
-    const auto isLocal = [&](const EmailAddress& to) { return around_.systems.accounts->lookupRecipient(to); };
+    const auto isLocal = [&](const EmailAddress& to) { return around_.systems.accounts->belongsHere(to); };
     const bool noLocalRecipient = before.envelope.recipientDomains.empty() && before.envelope.recipientGroups.empty() &&
                                   std::ranges::none_of(before.envelope.recipients, isLocal);
     std::array order{Stage::contentChecked, Stage::scanned};

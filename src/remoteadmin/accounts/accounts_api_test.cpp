@@ -168,6 +168,8 @@ TEST_F(AdminAccountsTest, ANewRecordGetsThePlaceOfItsName) {
     EXPECT_EQ(user("bob")["userDirectory"], root + "a.com\\bob\\");
     EXPECT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "news"}}), "saved");
     EXPECT_TRUE(files().contains("a.com\\news.ini"));
+    ASSERT_EQ(told(admin.post("mailinglist", {{"user", "more"}, {"domain", "a.com"}})), "saved");
+    EXPECT_TRUE(accounts.getMailingList("more", "a.com")->settings.useSMTPSender);
 
     EXPECT_EQ(
         told(admin.post("domain", {{"originalDomain", "B.com"}, {"domainDir", "x/y; X\\Y\\;;z"}, {"mode", "Alias"}})),

@@ -141,7 +141,9 @@ BaseVM postMailingList(RAApi& api) {
 
     const std::string formerFile = list->settings.file;
     const Status read = edit.takeChanges(*list, joinAddress(original, domain), [&](MailingList& made) {
-        return fieldsFromForm(form, made, mailingListFields, Absent::clears);
+        const Status taken = fieldsFromForm(form, made, mailingListFields, Absent::clears);
+        if (original.empty() && !form.hasField("useSMTPSender")) made.settings.useSMTPSender = true;
+        return taken;
     });
     const auto save = [&] {
         if (!read) return AccountChange::refuse(read);
