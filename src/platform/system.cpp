@@ -40,13 +40,6 @@ std::vector<std::string> nameServers() {
     }
     return found;
 }
-const std::string& machineRun() {
-    static const std::string run = [] {
-        const std::string text = readFile("/proc/sys/kernel/random/boot_id").value_or("");
-        return text.substr(0, text.find('\n'));
-    }();
-    return run;
-}
 int processId() { return ::getpid(); }
 bool isTerminal() { return ::isatty(STDIN_FILENO) == 1; }
 bool isAdministrator() { return ::geteuid() == 0; }

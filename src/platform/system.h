@@ -10,10 +10,9 @@ namespace ovx::platform {
 std::string programFolder();             // where this program's file lies, with a trailing "\"
 std::vector<std::string> nameServers();  // as texts, in the system's order
 int processId();
-const std::string& machineRun();  // from one start of the machine to the next: then it is another text
-bool isTerminal();                // somebody could answer a question
-bool isAdministrator();           // this process may do everything
-void raiseDescriptorLimit();      // from the soft to the hard limit
+bool isTerminal();            // somebody could answer a question
+bool isAdministrator();       // this process may do everything
+void raiseDescriptorLimit();  // from the soft to the hard limit
 void ignoreBrokenPipes();
 // Each thread keeps what it has freed, and after one large piece of work very much. The first call is for the process's
 // whole life, the second for the moment after such work, the third for every now and then, the last for a thread that

@@ -214,7 +214,7 @@ TEST(AccountControl, GivesNoNumberOfDeletedMailAgainAfterAPowerCut) {
     ASSERT_TRUE(a->deleteEmails("TEST", "Inbox", false));
     a.open();
     EXPECT_EQ(a.insert("Inbox", "the server alone was started"), 6u);
-    openWith(flushed, "machinerun", "the one before");
+    openWith(flushed, "diskrun", "the one before");
     latest = a.insert("Inbox", "y");
     EXPECT_GT(latest, 10'000u);
     EXPECT_EQ(a.insert("Inbox", "z"), latest + 1);

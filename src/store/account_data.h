@@ -40,7 +40,7 @@ struct AccountData {
         std::uint32_t nextMailUid = 1;
         std::uint32_t nextDirUid = 2;
         std::uint32_t mailUidsReserved = 0;  // lower numbers may have been given, whatever stands in `nextMailUid`
-        std::string machineRun;              // when that was written, see `platform::machineRun`
+        std::string diskRun;                 // in which this was written, see `platform::diskRun`
         std::string lastDeliveredMailId;     // of the message that must not be delivered again
         std::uint32_t logStart = 0;
         std::uint32_t redirectionCycleIndex = 0;
@@ -56,7 +56,7 @@ struct AccountData {
             field("nextmailuid", r.nextMailUid);
             field("nextdiruid", r.nextDirUid);
             field("mailuidsreserved", r.mailUidsReserved);
-            field("machinerun", r.machineRun);
+            field("diskrun", r.diskRun);
             field("lastdeliveredmailid", r.lastDeliveredMailId);
             field("logstart", r.logStart);
             field("redirectioncycleindex", r.redirectionCycleIndex);

@@ -43,7 +43,7 @@ TEST(AccountData, ReadsWhatItWroteInTheSameOrder) {
     data.write(file);
     const std::string text = file.text();
     EXPECT_NE(text.find("lastlogintime=20260102030405\r\nlastautodeletetime=20000101000001\r\nnextmailuid=77\r\n"
-                        "nextdiruid=6\r\nmailuidsreserved=0\r\nmachinerun=\r\nlastdeliveredmailid=\r\nlogstart="
+                        "nextdiruid=6\r\nmailuidsreserved=0\r\ndiskrun=\r\nlastdeliveredmailid=\r\nlogstart="
                         "0\r\nredirectioncycleindex=0\r\nsenton=\r\n{ "
                         "options\r\n"),
               text.npos);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/random.h"
-#include "platform/system.h"
 #include "store/mail_state.h"
 #include "store/mailbox_files.h"
 namespace ovx {
@@ -75,6 +74,7 @@ platform::Done AccountDataFile::makeOwnFolders() const {
 platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::FileTime written) {
     AccountData next = AccountData::read(file, *group_);
     AccountData::Counters& counters = next.counters;
+    diskRun_ = platform::diskRun(folder_);
     const bool isKnown = file.getUInt("nextmailuid").value_or(0) > 0;
     const auto isUpToDate = isKnown ? isLatest(counters, written) : platform::Outcome<bool>(false);
     if (!isUpToDate) return isUpToDate.cause();
@@ -106,7 +106,7 @@ platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::File
 platform::Outcome<bool> AccountDataFile::isLatest(const AccountData::Counters& counters,
                                                   platform::FileTime written) const {
     constexpr platform::FileTime hour = 3'600'000'000'000;
-    if (counters.machineRun != platform::machineRun()) return false;
+    if (counters.diskRun != diskRun_) return false;
     const auto placed = platform::lastPlacedTime(path());
     if (!placed) return placed.cause();
     return *placed - written < hour;
@@ -155,7 +155,7 @@ Status AccountDataFile::saveQuietly() {
     if (!status) {
         data_.choices = saved_.choices;
         counters.mailUidsReserved = saved_.counters.mailUidsReserved;
-        counters.machineRun = saved_.counters.machineRun;
+        counters.diskRun = saved_.counters.diskRun;
         counters.lastDeliveredMailId = saved_.counters.lastDeliveredMailId;
         counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
     }
@@ -167,11 +167,10 @@ Status AccountDataFile::saveQuietly() {
 // the numbers from being given again is flushed.
 platform::Done AccountDataFile::write() {
     AccountData::Counters& counters = data_.counters;
-    const bool reserves =
-        counters.nextMailUid > counters.mailUidsReserved || counters.machineRun != platform::machineRun();
+    const bool reserves = counters.nextMailUid > counters.mailUidsReserved || counters.diskRun != diskRun_;
     if (reserves) {
         counters.mailUidsReserved = reserveFrom(counters.nextMailUid);
-        counters.machineRun = platform::machineRun();
+        counters.diskRun = diskRun_;
     }
     SettingsFileIni file;
     writeFields(file, counters, {});

@@ -68,6 +68,7 @@ private:
     AccountData data_, saved_;                // the second as last read or written
     std::optional<platform::FileTime> time_;  // of the file then
     bool isGroupNew_ = true, hasNews_ = false;
+    std::string diskRun_;
     std::size_t countersLength_ = 0;  // of the file's first part, when this object wrote it
     std::uint32_t changes_ = 0, foreignWrites_ = 0;
 };

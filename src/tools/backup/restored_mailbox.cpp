@@ -75,7 +75,7 @@ platform::Done RestoredMailbox::amend(const std::string& path, const std::string
     } else if (!loaded.isAbsent()) {
         return loaded;
     }
-    if (archived > highest) data.counters.machineRun.clear();  // the mailbox was lost, and clients know higher numbers
+    if (archived > highest) data.counters.diskRun.clear();  // the mailbox was lost, and clients know higher numbers
     data.counters.updaterId = 0;
     ++data.counters.updateVal;
     file.clear();
