@@ -85,6 +85,27 @@ class HtmlFilterTest(unittest.TestCase):
                             ("<body marginwidth=9 style='MARGIN:0;padding-top:4px'>", '<body style="qbwebmail_ignore11:0;qbwebmail_ignore10:4px">')]:
             self.assertEqual(filtered(given), left)
 
+    def test_nesting_ends_where_a_browser_would_take_ages(self):
+        for tags in ("<div>", "<span>", "<b>x", "<p><span>", "<span><p></p>", "<blockquote><p>", "<ul><li>", "<div><table><tr><td>",
+                     "<font color={}><p>x", "<i title={}><div></div>", "<span><div></span>", "<table><tr><td><font color={}>"):
+            with self.subTest(tags):
+                page = filtered("".join(tags.format(i) for i in range(3000)) + "<div>The end</div>")
+                self.assertEqual(filtered(page), page)
+                tree = parsed(page)
+                self.assertLess(sum(1 for _ in tree.iter()), 600_000)
+                self.assertIn("The end", "".join(tree.itertext()))
+                depth, level = 0, [tree]
+                while level:
+                    depth, level = depth + 1, [child for element in level for child in element]
+                self.assertLess(depth, 1700)
+
+    def test_nobody_is_made_to_close_his_tags(self):
+        for careless in ("<p>x", "<li>x", "<p><span>x", "<tr><td><font color=red><div>x", "<a name=x>", "<p><font color=red>x</font>",
+                         "<div><span>x</div>", "<div><blockquote><p>x</blockquote></div>", "<dt>x<dd><div>x"):
+            html = "<table>" + careless.replace("=red", '="red"') * 2000
+            with self.subTest(careless):
+                self.assertEqual(filtered(html).replace(' target="_blank"', ""), html.replace(" name=x", ""))
+
 
 if __name__ == "__main__":
     unittest.main(argv=sys.argv[:1])

@@ -7,6 +7,7 @@
 #include "core/text/strings.h"
 #include "message/html/html_entities.h"
 #include "message/html/html_scanner.h"
+#include "webmail/html/open_elements.h"
 namespace ovx {
 namespace {
 
@@ -148,14 +149,26 @@ private:
     }
 
     void handleTag(const Token& tag) {
-        if (findIn<elements>(tag.name) && !(options_.isQuote && tag.name == "body")) {
-            if (tag.kind == Token::openingTag)
-                writeOpeningTag(tag);
-            else
+        const std::string_view* element = findIn<elements>(tag.name);
+        if (element && !(options_.isQuote && tag.name == "body")) {
+            if (tag.kind == Token::openingTag) {
+                if (makeRoomFor(*element)) writeOpeningTag(tag);
+            } else {
+                open_.close(*element);
                 out_.append("</").append(tag.name) += '>';
+            }
         } else if (tag.kind == Token::openingTag && !tag.closesItself && findIn<goneWithContent>(tag.name)) {
             skipElement(std::string(tag.name));
         }
+    }
+
+    bool makeRoomFor(std::string_view element) {
+        OpenElements::Answer answer = open_.open(element);
+        if (answer == OpenElements::Answer::closeAllFirst) {
+            out_ += open_.closeAll();
+            answer = open_.open(element);
+        }
+        return answer == OpenElements::Answer::fits;
     }
 
     void skipElement(const std::string& name) {
@@ -226,6 +239,7 @@ private:
     }
 
     HtmlScanner scanner_;
+    OpenElements open_;
     const HtmlFilterOptions& options_;
     const HtmlSink& sink_;
     std::string out_;

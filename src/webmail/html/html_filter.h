@@ -7,7 +7,8 @@
 // A stranger's HTML, made fit to be shown to its reader. No markup is copied: text, lists, tables, links, pictures and
 // fonts are written anew with the attributes of their appearance. Other tags go and leave their text; scripts, style
 // sheets and whatever holds a document of its own go with their content. Links lead to the web or to a mail address,
-// and open outside the frame. The time grows with the text alone.
+// and open outside the frame. The time grows with the text alone, and so does a browser's: beyond some hundred elements
+// within each other all are closed.
 namespace ovx {
 
 struct HtmlFilterOptions {
