@@ -13,6 +13,7 @@
 #include "http/http_response.h"
 #include "platform/wake_up.h"
 namespace ovx {
+class SessionLinks;
 
 // A request on its way to whoever answers it.
 struct HTTPCall {
@@ -20,9 +21,11 @@ struct HTTPCall {
     HTTPResp& reply;
     IPAddress remoteIp, localIp;
     bool tls = false;
-    const platform::WakeUp& stop;  // once it is set the service is closing: answer soon
-    bool loggedIn = false;         // a session runs it
-    std::string user = {};         // and whose
+    const platform::WakeUp& stop;         // once it is set the service is closing: answer soon
+    bool loggedIn = false;                // a session runs it
+    std::string user = {};                // and whose
+    const SessionLinks* links = nullptr;  // that it makes
+    bool isByLink = false;                // one of them opened the session, for this request alone
     std::vector<std::shared_ptr<void>> heldUntilSent = {};
 };
 

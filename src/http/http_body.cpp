@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/crypto/session_ids.h"
 #include "core/files/paths.h"
 #include "core/text/hex.h"
 #include "core/text/strings.h"
@@ -317,7 +318,10 @@ bool POSTReader::isFieldTrue(std::string_view name) const { return equalsNoCase(
 
 std::string POSTReader::getFieldAt(std::size_t index) const {
     if (body_.getFieldSize(index) > limit_) return {};
-    if (auto value = body_.readFieldAt(index)) return std::move(*value);
+    if (auto value = body_.readFieldAt(index)) {
+        if (ids_ == SessionIds::go) removeSessionIds(*value);
+        return std::move(*value);
+    }
     throw Unreadable(body_.whyUnreadable().text());
 }
 

@@ -93,8 +93,10 @@ public:
     struct Unreadable : std::runtime_error {
         using runtime_error::runtime_error;
     };
-    explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX)
-        : body_(body), limit_(fieldLimit) {}
+    // Who is logged in may paste anything: no session's id gets into what he has sent or stored.
+    enum class SessionIds { stay, go };
+    explicit POSTReader(const HTTPBody& body, std::uint64_t fieldLimit = UINT64_MAX, SessionIds ids = SessionIds::stay)
+        : body_(body), limit_(fieldLimit), ids_(ids) {}
 
     bool hasField(std::string_view name) const { return find(name).has_value(); }
     std::string getField(std::string_view name) const;              // empty when there is none
@@ -111,6 +113,7 @@ private:
     std::optional<std::size_t> find(std::string_view name) const;
     const HTTPBody& body_;
     const std::uint64_t limit_;
+    const SessionIds ids_;
 };
 
 }  // namespace ovx

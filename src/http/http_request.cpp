@@ -99,19 +99,7 @@ void HTTPReq::parseQuery(std::string text) {
     replaceAll(text, "+AD0-", "=");
     replaceAll(text, "+ACY-", "&");
     query_ = std::move(text);
-    // A name ends at the first "=", a value at the next "&".
-    std::string_view rest = query_;
-    while (queryParams_.size() < queryParamLimit) {
-        const auto equals = rest.find('=');
-        if (equals == rest.npos) return;
-        const auto end = rest.find('&', equals);
-        if (equals > 0)
-            queryParams_.emplace_back(
-                decodeFormText(rest.substr(0, equals)),
-                decodeFormText(rest.substr(equals + 1, end == rest.npos ? end : end - equals - 1)));
-        if (end == rest.npos) return;
-        rest.remove_prefix(end + 1);
-    }
+    queryParams_ = readQuery(query_, queryParamLimit);
 }
 
 void HTTPReq::parseHeader(std::string_view name, std::string_view value) {
@@ -205,7 +193,8 @@ std::string HTTPReq::describeRequestLine() const {
     for (const std::string& piece : splitString(query_, '&')) {
         const auto equals = piece.find('=');
         const std::string name = decodeFormText(std::string_view(piece).substr(0, equals));
-        const bool secret = equals != piece.npos && (equalsNoCase(name, "id") || containsTextNoCase(name, "pass"));
+        const bool secret = equals != piece.npos &&
+                            (equalsNoCase(name, "id") || equalsNoCase(name, "key") || containsTextNoCase(name, "pass"));
         text += separator + (secret ? piece.substr(0, equals) + "=***" : piece);
         separator = '&';
     }

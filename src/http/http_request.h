@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "http/http_body.h"
+#include "http/url_text.h"
 namespace ovx {
 
 constexpr std::string_view httpTempFolder = "temp\\";  // for what is posted and what waits to be fetched
@@ -44,9 +45,10 @@ public:
     bool isFromOtherSite() const;  // a browser sends it for a page that did not come from here
     bool isConnectionClose() const { return bad_ || connectionClose_; }
 
+    const QueryParams& getQueryParams() const { return queryParams_; }
     std::optional<std::string> findQueryParam(std::string_view name) const;
     std::string getQueryParam(std::string_view name) const { return findQueryParam(name).value_or(std::string()); }
-    // For logs: "GET \index.html?a=b". Session ids and passwords in it are hidden.
+    // For logs: "GET \index.html?a=b". Session ids, keys and passwords in it are hidden.
     std::string describeRequestLine() const;
 
     // What was posted; null unless it was a POST that came in whole.
@@ -74,7 +76,7 @@ private:
 
     HTTPMethod method_ = HTTPMethod::none;
     std::string path_, query_, host_, hostName_, origin_, fetchSite_, ifModifiedSince_, authorization_;
-    std::vector<std::pair<std::string, std::string>> queryParams_;
+    QueryParams queryParams_;
     bool connectionClose_ = true;
 
     std::optional<std::uint64_t> contentLength_;

@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t blockSize = 65536;
 
 // No other site may put a page into a frame and have somebody click there, nor learn addresses, which can hold a
-// session's id. Nothing is taken for another kind of file than it says.
+// key. Nothing is taken for another kind of file than it says.
 constexpr std::string_view guards =
     "X-Frame-Options: DENY\r\n"
     "X-Content-Type-Options: nosniff\r\n"
@@ -42,6 +42,8 @@ void HTTPResp::reset() {
     cause_.clear();
 }
 
+std::string_view HTTPResp::allowedOrigins() const { return hidden_ ? "" : "Access-Control-Allow-Origin: *\r\n"; }
+
 void HTTPResp::compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body,
                        std::string_view policy) {
     kind_ = kind;
@@ -66,13 +68,13 @@ void HTTPResp::setJson(const JsonSerializable& object) {
 void HTTPResp::setJson(const JsonValue& value) {
     reset();
     const std::string text = writeStyledJson(value);
-    compose(Kind::ok,
-            "200 OK\r\n"
-            "Access-Control-Allow-Origin: *\r\n"
-            "Access-Control-Allow-Headers: Authorization, Cache-Control, Cache-FormControl, Expires, Pragma\r\n"
-            "Cache-Control: no-store\r\n"
-            "Content-Type: \"application/json\"\r\n",
-            text.size(), text);
+    std::string headers = "200 OK\r\n";
+    headers += allowedOrigins();
+    headers +=
+        "Access-Control-Allow-Headers: Authorization, Cache-Control, Cache-FormControl, Expires, Pragma\r\n"
+        "Cache-Control: no-store\r\n"
+        "Content-Type: \"application/json\"\r\n";
+    compose(Kind::ok, headers, text.size(), text);
 }
 
 void HTTPResp::setJsonError(std::string_view error) { setJson(*BaseVM::ofError(error)); }
@@ -110,7 +112,7 @@ void HTTPResp::composeFile(std::uint64_t length, std::string_view extension, std
     if (cacheable_) headers += "Date: " + currentHttpDate() + "\r\n";
     headers.append("Server: ").append(texts_.getFullServerName()).append("\r\nLast-Modified: ").append(lastModified);
     headers.append("\r\n").append(cacheable_ ? "Accept-Ranges: bytes\r\n" : noCaching);
-    headers.append("Content-Type: ").append(type).append("\r\nAccess-Control-Allow-Origin: *\r\n");
+    headers.append("Content-Type: ").append(type).append("\r\n").append(allowedOrigins());
     headers += cacheable_
                    ? "Access-Control-Allow-Headers: Authorization, Content-Type, Cache-Control, Expires, Pragma\r\n"
                    : "Access-Control-Allow-Headers: Authorization, Cache-Control, Expires, Pragma\r\n";

@@ -38,6 +38,7 @@ public:
     void setCacheable(bool on) { cacheable_ = on; }  // of files
     void setRedirect(std::string_view location);     // "\" in it becomes "/"
     void setNotFound();
+    void hideFromOtherSites() { hidden_ = true; }     // their pages may show a picture, and read nothing
     void setBadRequest(std::string_view cause = {});  // for the log, where the disk was at fault
 
     bool hasReply() const { return kind_ != Kind::none; }
@@ -52,6 +53,7 @@ public:
 private:
     enum class Kind { none, ok, notModified, notFound, badRequest, redirect };
     void reset();
+    std::string_view allowedOrigins() const;
     void compose(Kind kind, std::string_view statusAndHeaders, std::uint64_t bodyLength, std::string_view body = {},
                  std::string_view policy = {});
     void composeFile(std::uint64_t length, std::string_view extension, std::string_view lastModified,
@@ -60,7 +62,7 @@ private:
 
     const HTTPReq& request_;
     const MessageStore& texts_;
-    bool cacheable_ = false, failed_ = false;
+    bool cacheable_ = false, failed_ = false, hidden_ = false;
     Kind kind_ = Kind::none;
     std::string head_;  // what goes out next: at first the headers and whatever was made here
     bool headSent_ = false;

@@ -275,6 +275,27 @@ TEST_F(HTTPServiceTest, ASessionHasAnAddressOfEachKind) {
     EXPECT_TRUE(isKnownAt("::1"));
 }
 
+TEST_F(HTTPServiceTest, ALinkOpensOneThingUntilItsSessionEnds) {
+    const std::string id = logIn(), header = "Authorization: " + id + "\r\n", allowed = "Access-Control-Allow-Origin";
+    const std::string link = SessionLinks(id).make("/api/picture", {{"uid", "1"}, {"name", "a b&c"}});
+    EXPECT_THAT(link, Not(HasSubstr(id)));
+    EXPECT_THAT(get(link), AllOf(HasSubstr("\"picture\""), Not(HasSubstr(allowed))));
+    EXPECT_THAT(get(link, header), AllOf(HasSubstr("\"picture\""), HasSubstr(allowed)));
+    EXPECT_THAT(get(link, "Authorization: other\r\n"), Not(HasSubstr(allowed)));
+
+    std::string other = link, more = link + "&uid=2";
+    other.replace(other.find("uid=1"), 5, "uid=2");
+    for (const std::string& wrong : {other, more, "/api/mails" + link.substr(12), SessionLinks("x").make("/api/a", {})})
+        EXPECT_THAT(get(wrong, header), StartsWith("HTTP/1.1 404")) << wrong;
+    EXPECT_THAT(call("POST " + link + " HTTP/1.1\r\n\r\n"), StartsWith("HTTP/1.1 404"));
+    EXPECT_THAT(call("GET " + link + " HTTP/1.1\r\n\r\n", "127.0.0.2"), StartsWith("HTTP/1.1 404"));
+
+    get("/LogOut", header);
+    EXPECT_THAT(get(link), StartsWith("HTTP/1.1 404"));
+    service.deinit();
+    EXPECT_THAT(platform::readFile(folder / "logs\\web_0.txt").value(), Not(HasSubstr(link.substr(17, 48))));
+}
+
 TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
     const std::string id = logIn();
     auto slow = std::async(std::launch::async, [&] { return get("/api/slow", "Authorization: " + id + "\r\n"); });

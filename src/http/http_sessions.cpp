@@ -1,9 +1,8 @@
 #include "http/http_sessions.h"
 
-#include "core/crypto/random_text.h"
+#include "core/crypto/session_ids.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
-#include "core/time/mail_dates.h"
 #include "platform/clock.h"
 #include "service/connection_monitoring.h"
 namespace ovx {
@@ -19,9 +18,6 @@ std::optional<std::string> apiName(const HTTPReq& request) {
     return replaceAll(name, "\\api\\", "") > 0 ? std::optional(name) : std::nullopt;
 }
 
-// 50 characters: random ones, then the local time.
-std::string makeSessionId() { return randomAlnum(36) + currentTimeStamp(); }
-
 std::string sentSessionId(const HTTPReq& request) {
     if (!request.getAuthorization().empty()) return request.getAuthorization();
     const std::string fromQuery = request.getQueryParam(sessionIdField);
@@ -32,7 +28,7 @@ std::string sentSessionId(const HTTPReq& request) {
 }  // namespace
 
 HTTPSession::HTTPSession(std::string id, std::string user, const IPAddress& clientIp)
-    : id_(std::move(id)), user_(std::move(user)), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
+    : id_(std::move(id)), user_(std::move(user)), links_(id_), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
 
 bool HTTPSession::handleRequest(HTTPCall& call) {
     std::scoped_lock hold(lock_);
@@ -43,8 +39,9 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
     }
     call.loggedIn = true;
     call.user = user_;
+    call.links = &links_;
     createApi(apiName(call.request).value_or(std::string()))->handleRequest(call);
-    lastUse_ = platform::steadyNow();
+    if (!call.isByLink) lastUse_ = platform::steadyNow();
     return true;
 }
 
@@ -100,7 +97,7 @@ void HTTPSessions::endAllSessions() {
 }
 
 // The session of that id; nobody else may use it from another address.
-std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAddress& clientIp) {
+std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAddress& clientIp, Known by) {
     std::shared_ptr<HTTPSession> session;
     auto from = HTTPSession::From::itsOwn;
     {
@@ -109,6 +106,7 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
         if (found == sessions_.end() || found->second->ended_) return nullptr;
         if (bindToClientIp_) from = found->second->whereFrom(clientIp);
         if (from == HTTPSession::From::elsewhere) return nullptr;
+        if (by == Known::byLink) from = HTTPSession::From::itsOwn;  // who has no more than that brings no address
         session = found->second;
         if (from == HTTPSession::From::itsOtherKind) session->otherKindIp_ = clientIp;
         ++session->users_;
@@ -121,6 +119,14 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
                 std::scoped_lock hold(lock_);
                 --session->users_;
             }};
+}
+
+// The id of the session that made the link; empty when none did.
+std::string HTTPSessions::findMaker(const HTTPReq& link) const {
+    std::scoped_lock hold(lock_);
+    for (const auto& [id, session] : sessions_)
+        if (session->links_.isMadeHere(link)) return id;
+    return {};
 }
 
 HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body,
@@ -169,6 +175,8 @@ void HTTPSessions::route(HTTPCall& call) {
     // Before a browser calls another site's endpoint it asks whether it may: that runs nothing.
     if (request.getMethod() == HTTPMethod::options) return call.reply.setJson(JsonSerializable());
 
+    if (request.findQueryParam(SessionLinks::keyName)) return handleLink(call);
+
     const std::string_view name = getFileNamePart(request.getPath());
     if (request.getBodyKind() == HTTPBodyKind::urlEncoded && equalsNoCase(name, loginName)) return handleLogin(call);
 
@@ -205,6 +213,15 @@ void HTTPSessions::handleLogin(HTTPCall& call) {
     if (answer) return;
     log().forClient(call.remoteIp).logResult("Login", attempt.user + ": Maximum sessions reached.", false);
     call.reply.setJsonError("errorMaxSessions");
+}
+
+void HTTPSessions::handleLink(HTTPCall& call) {
+    const HTTPMethod method = call.request.getMethod();
+    const bool isRead = method == HTTPMethod::get || method == HTTPMethod::head;
+    const auto session = isRead ? use(findMaker(call.request), call.remoteIp, Known::byLink) : nullptr;
+    call.isByLink = true;
+    if (!use(call.request.getAuthorization(), call.remoteIp)) call.reply.hideFromOtherSites();
+    if (!session || !session->handleRequest(call)) replyNotFound(call);
 }
 
 void HTTPSessions::handleWithoutSession(HTTPCall& call) {

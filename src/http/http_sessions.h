@@ -12,6 +12,7 @@
 #include "core/jobs/shared_places.h"
 #include "core/logs/logging.h"
 #include "http/http_api.h"
+#include "http/session_links.h"
 #include "http/user_room.h"
 #include "platform/mutex.h"
 namespace ovx {
@@ -53,6 +54,7 @@ private:
     void giveWay() override { ended_ = true; }  // it goes when sessions are expired again
 
     const std::string id_, user_;
+    const SessionLinks links_;
     const IPAddress clientIp_;
     std::optional<IPAddress> otherKindIp_;  // guarded by the table's lock
     std::atomic<Time> lastUse_;
@@ -111,8 +113,11 @@ private:
     void route(HTTPCall& call);
     void refuseLargeBody(HTTPCall& call);
     void handleLogin(HTTPCall& call);
+    void handleLink(HTTPCall& call);
     void handleWithoutSession(HTTPCall& call);
-    std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp);
+    enum class Known { byId, byLink };
+    std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp, Known by = Known::byId);
+    std::string findMaker(const HTTPReq& link) const;
 
     UserRoom largeBodies_{bodiesAtOnce};
     mutable platform::Mutex lock_;

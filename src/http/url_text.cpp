@@ -19,4 +19,19 @@ std::string decodePathText(std::string_view text) {
     return out;
 }
 
+QueryParams readQuery(std::string_view query, std::size_t most) {
+    QueryParams params;
+    while (params.size() < most) {
+        const auto equals = query.find('=');
+        if (equals == query.npos) break;
+        const auto end = query.find('&', equals);
+        if (equals > 0)
+            params.emplace_back(decodeFormText(query.substr(0, equals)),
+                                decodeFormText(query.substr(equals + 1, end == query.npos ? end : end - equals - 1)));
+        if (end == query.npos) break;
+        query.remove_prefix(end + 1);
+    }
+    return params;
+}
+
 }  // namespace ovx

@@ -75,6 +75,7 @@ constexpr ApiPath paths[] = {
     {"backupexport\\estimate",          nullptr,                        postBackupEstimate},
     {"backupexport\\start",             nullptr,                        postBackupExport},
     {"backupexport\\download",          getBackupDownload,              postBackupExport},
+    {"backupexport\\link",              getBackupLink},
     {"backupexport\\status",            getToolStatus,                  postToolStop},
     {"backupexport\\stop",              getToolStatus,                  postToolStop},
     {"backuprestore\\upload",           getBackupUpload,                postBackupUpload},

@@ -66,6 +66,7 @@ std::vector<Expected> expectedPaths() {
         {"backupexport/estimate",          "-",                      "backup-estimate"},
         {"backupexport/start",             "-",                      "errorBackupExportInvalidPath"},
         {"backupexport/download",          "-",                      "errorBackupExportInvalidPath"},
+        {"backupexport/link",              "link",                   "-"},
         {"backuprestore/upload",           "mostBytes",              "errorBackupRestoreFailed"},
         {"backuprestore/read",             "-",                      "errorBackupRestoreInvalidPath"},
         {"backuprestore/start",            "-",                      "errorBackupRestoreInvalidPath"},

@@ -11,6 +11,7 @@
 #include "http/error_keys.h"
 #include "http/handed_files.h"
 #include "http/http_api.h"
+#include "http/session_links.h"
 #include "http/shown_forms.h"
 #include "message/dkim/dkim_keys.h"
 #include "remoteadmin/job_slot.h"
@@ -60,6 +61,7 @@ public:
     std::string query(std::string_view name) const { return request().getQueryParam(name); }  // empty when absent
     const HTTPReq& request() const { return call_->request; }
     POSTReader form() const { return POSTReader(*request().getBody()); }  // of a POST; uploads are in its `body()`
+    const SessionLinks& links() const { return *call_->links; }
     // Whoever waits heeds it: the connection is being closed.
     const platform::WakeUp& stopSignal() const { return call_->stop; }
 

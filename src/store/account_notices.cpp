@@ -1,5 +1,6 @@
 #include "store/account_notices.h"
 
+#include "core/crypto/session_ids.h"
 #include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
@@ -42,6 +43,7 @@ EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const 
     tags.cutSubject(longestQuotedSubject);
     const std::string about = tags.getTagValue("SUBJECT").value_or("");
     for (std::string* text : {&body, &subject}) {
+        removeSessionIds(*text);  // older versions stored whatever was pasted
         tags.replaceTags(*text);
         replaceAll(*text, "!S!", about);
         replaceAll(*text, "!F!", received.getEnvelopeSender().getAddress());

@@ -155,10 +155,10 @@ private:
         if (const auto* found = find(unchecked, name())) return run<WebMailApi>(found, api);
         if (!session_->check()) {
             BaseVM refusal;
-            refusal.invalidSessionId = session_->sessionId();
+            if (!api.call().isByLink) refusal.invalidSessionId = session_->sessionId();
             return refusal;
         }
-        if (!name().starts_with("addressbookimport")) dropAddressBookImport(api);
+        if (!api.call().isByLink && !name().starts_with("addressbookimport")) dropAddressBookImport(api);
         const std::uint64_t size = postedTextSize(api.call());
         if (size > std::max(smallText, api.account().getMaxMailSizeBytes()) || !api.beginText(size))
             return errorResponse("errorTooLarge");

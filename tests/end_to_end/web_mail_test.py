@@ -143,7 +143,7 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual(body.headers["Content-Type"], "text/html; charset=utf-8")
         self.assertIn("<p>Café ", page)
         self.assertNotIn("evil", page)
-        self.assertEqual(page.count(ann.id), 1)
+        self.assertNotIn(ann.id, page)
         self.assertEqual(addresses(page, "href"), [f"/Compose?folder=Inbox&mailtoUid={uid}&mailto=zoe%40example.net&subject=Hi%20there"])
         picture = ann.fetch(addresses(page)[0])
         self.assertEqual((picture.body, picture.headers["Content-Type"]), (PICTURE + b"logo@x", "image/png"))
@@ -333,7 +333,7 @@ class WebMailTest(unittest.TestCase):
         gus.post("composesend", to="gus@example.org", subject="Lines", view="text", body="one\ntwo", usecopyto="", copytofolder="Sent")
         self.assertIn("one\r\ntwo", self.stored("gus", "Sent")[0][1].get_payload())
 
-    def test_a_mailed_draft_file_gets_no_session_id_out(self):
+    def test_a_mailed_draft_file_shows_no_attachment_but_its_own(self):
         marker = "id={{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}"
         body = f'<img src="http://example.net/?{marker}" onerror="x()"><img src="http://example.net/ComposeAttachment?{marker}&view=a">'
         texts = [b""] * 6 + [body.encode(), b""]
@@ -349,7 +349,7 @@ class WebMailTest(unittest.TestCase):
             imap.store("1", "+FLAGS", "(\\Draft)")
         ida.emails()
         self.assertEqual(ida.get("compose", mode="edit", uid=uid)["body"],
-                         f'<img src="http://example.net/?{marker}"><img src="/ComposeAttachment?name=a&amp;id={ida.id}&amp;view=a">')
+                         f'<img src="http://example.net/?{marker}">')
 
     def test_a_reply_quotes_what_the_message_says(self):
         def stored(content_type, body, subject=b"Odd"):

@@ -62,6 +62,9 @@ interface Envelope {
 
 class SessionEnded extends Error {}
 
+/** In place of a missing file comes an envelope, and only envelopes have their type in quotes. */
+const isEnvelope = (request: XMLHttpRequest) => !!request.getResponseHeader("Content-Type")?.startsWith('"');
+
 const unreachable = () => new Problem("The server does not answer. Check your connection and try again.");
 
 /** After so many milliseconds without a byte nobody waits any longer, or all else would wait too. */
@@ -177,8 +180,7 @@ export class Calls {
         const request = this.open(name, query);
         request.responseType = "blob";
         const { content } = (await this.send(request, name, query)) as { content: Promise<Blob> };
-        // In place of a missing file comes an envelope, and only envelopes have their type in quotes.
-        if (!request.getResponseHeader("Content-Type")?.startsWith('"')) return { content };
+        if (!isEnvelope(request)) return { content };
         this.unwrap(await (await content).text());
         throw new Problem("The file is no longer there.");
     }
@@ -319,9 +321,14 @@ export class Api {
         return withQuery(`${this.origin}/api/${name}`, query);
     }
 
-    /** An address with the session in it, for what the browser fetches by itself. */
-    link(name: string, query?: Fields): string {
-        return this.address(name, { ...query, id: this.session.value?.id });
+    /** The content behind a link that the server has made; nothing when that has ended. */
+    async follow(link: string): Promise<Blob | undefined> {
+        const request = new XMLHttpRequest();
+        request.open("GET", link);
+        request.responseType = "blob";
+        if (this.session.value) request.setRequestHeader("Authorization", this.session.value.id);
+        const content = (await (await exchange(request, patience)).content) as Blob;
+        return request.status === 200 && !isEnvelope(request) ? content : undefined;
     }
 
     /** What a sentence has in braces is a member of the reply's data, which can name the field too. */

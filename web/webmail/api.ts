@@ -19,6 +19,8 @@ export interface Attachment {
     index: number;
     sizeBytes: number;
     isAttachedMail: boolean;
+    /** Shows it as a picture in the text that is being written. */
+    link?: string;
 }
 
 /** Who is logged in, and which account pages are theirs. */

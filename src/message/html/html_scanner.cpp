@@ -42,6 +42,7 @@ std::string_view HtmlScanner::take(Belongs belongs) {
 }
 
 bool HtmlScanner::readTag() {
+    const std::size_t from = at_;
     const bool closes = html_[++at_] == '/';
     at_ += closes;
     token_.kind = closes ? Token::closingTag : Token::openingTag;
@@ -55,6 +56,7 @@ bool HtmlScanner::readTag() {
         readAttribute();
     }
     ++at_;
+    token_.content = html_.substr(from, at_ - from);
     const std::string_view name = token_.name;
     if (!closes && (name == "script" || name == "style" || name == "title" || name == "iframe")) skipRawText();
     return true;

@@ -14,7 +14,7 @@ public:
     };
     struct Token {
         enum Kind { text, openingTag, closingTag } kind = text;
-        std::string_view content;  // of a text
+        std::string_view content;  // of a text, or a whole tag
         std::string name;          // of a tag, in small letters; a very long one is cut
         bool closesItself = false;
         std::vector<Attribute> attributes;  // the first 1000

@@ -139,8 +139,8 @@ void autoResponseFields(Fields& field, AutoResponses& a) {
 void signatureFields(Fields& field, Signatures& s) {
     field("useNewEmailSignature",     s.enabled);
     field("useReplyForwardSignature", s.enableReplyForward);
-    field("newEmailSignature", s.signature);
-    field("replyForwardSignature", s.signatureReplyForward);
+    field("newEmailSignature", s.signature.text);
+    field("replyForwardSignature", s.signatureReplyForward.text);
 }
 
 void filterFields(Fields& field, AccountFilter& f) {

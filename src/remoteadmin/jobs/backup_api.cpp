@@ -89,6 +89,11 @@ FileAnswer getBackupDownload(RAApi& api) {
     return platform::fileExists(path) && isBackupArchive(path) ? api.sendFile(path) : api.sendNotFound();
 }
 
+// An archive is too large for anything but the browser's own downloads.
+BaseVM getBackupLink(RAApi& api) {
+    return makeResponseOf("link", api.links().make("/api/backupexport/download", {{"path", api.query("path")}}));
+}
+
 std::uint64_t getLargestBackupUpload() { return platform::freeSpace(httpTempFolder).value_or(0); }
 BaseVM getBackupUpload(RAApi&) { return makeResponseOf("mostBytes", getLargestBackupUpload()); }
 

@@ -34,6 +34,7 @@ BaseVM postBayesAddNonSpam(RAApi& api);
 
 // --- What needs no slot ---
 FileAnswer getBackupDownload(RAApi& api);
+BaseVM getBackupLink(RAApi& api);
 BaseVM getBackupUpload(RAApi& api);  // how large it may be
 BaseVM postBackupUpload(RAApi& api);
 std::uint64_t getLargestBackupUpload();  // as the disk has room for it

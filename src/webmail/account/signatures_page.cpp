@@ -1,6 +1,10 @@
+#include "core/text/base64.h"
 #include "records/store/signatures.h"
 #include "webmail/account/account_endpoints.h"
 #include "webmail/account/form_fields.h"
+#include "webmail/session/message_parts.h"
+#include "webmail/session/open_message.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
@@ -13,16 +17,83 @@ constexpr auto signatureKeys = [](auto& r, auto&& key) {
 };
 // clang-format on
 
+constexpr std::size_t mostPictureBytes = 1'048'576;  // of a signature, in Base64
+
+// "image/png" and the rest of "data:image/png;base64,..."
+std::optional<SignatureText::Picture> readDataAddress(std::string_view address) {
+    constexpr std::string_view start = "data:", encoding = ";base64,";
+    const auto comma = address.find(',');
+    if (!startsWithNoCase(address, "data:image/") || comma == address.npos ||
+        !endsWithNoCase(address.substr(0, comma + 1), encoding))
+        return {};
+    const std::string_view type = address.substr(start.size(), address.find(';') - start.size());
+    SignatureText::Picture picture{{}, toLowerCase(type), std::string(address.substr(comma + 1))};
+    if (!base64DecodeBytes(picture.content)) return {};
+    return picture;
+}
+
+std::optional<SignatureText::Picture> copyLinkedPicture(WebMailApiSession& api, std::string_view address) {
+    const auto found = OpenPart::findLinked(api, address);
+    if (!found) return {};
+    const MailReader& message = found->message.reader();
+    std::string content;
+    const auto take = [&](std::string_view bytes) { return (content += bytes).size() <= mostPictureBytes; };
+    if (!message.writePartContent(found->part, take) && content.size() <= mostPictureBytes) return {};
+    return SignatureText::Picture{{}, getPictureType(message, found->part), base64Encode(content)};
+}
+
+// A signature outlives the session and the mail that its pictures come from, so it keeps them itself. Pages get and
+// send them within the text.
+std::string show(const SignatureText& signature) {
+    return replacePictures(signature.str(), [&](const std::string& address) -> std::optional<std::string> {
+        if (isSessionPicture(address)) return std::string();  // older versions stored them
+        if (!startsWithNoCase(address, "cid:")) return {};
+        const auto* picture = signature.findPicture(std::string_view(address).substr(4));
+        return picture ? "data:" + picture->type + ";base64," + picture->content : std::string();
+    });
+}
+
+// Nothing when its pictures are too large.
+std::optional<SignatureText> read(WebMailApiSession& api, const std::string& html) {
+    SignatureText signature;
+    std::size_t size = 0;
+    const auto keep = [&](const std::string& address) -> std::optional<std::string> {
+        auto picture = readDataAddress(address);
+        if (!picture && !isSessionPicture(address)) return {};
+        if (!picture) picture = copyLinkedPicture(api, address);
+        if (!picture) return std::string();
+        size += picture->content.size();
+        if (size > mostPictureBytes) return std::string();
+        picture->id = "picture" + uintToString(signature.pictures.size() + 1);
+        return "cid:" + signature.pictures.emplace_back(std::move(*picture)).id;
+    };
+    signature.text = withLineEnds(replacePictures(html, keep));
+    if (size > mostPictureBytes) return {};
+    return signature;
+}
+
 }  // namespace
 
 BaseVM getSignatures(WebMailApiSession& api) {
     const auto signatures = orDefault(api.account().load<Signatures>());
     api.shown().show(signatures);
-    return dataResponse(toJson(signatureKeys, signatures));
+    JsonValue::Object form = toJson(signatureKeys, signatures);
+    form["signatureNew"] = show(signatures.signature);
+    form["signatureReply"] = show(signatures.signatureReplyForward);
+    return dataResponse(std::move(form));
 }
 
 BaseVM postSignatures(WebMailApiSession& api) {
-    const Status saved = saveForm<Signatures>(api, [&](Signatures& made) { readForm(signatureKeys, api, made); });
+    const auto forNew = read(api, api.field("signatureNew")), forReply = read(api, api.field("signatureReply"));
+    if (!forNew) return errorResponse("errorSignatureTooLargeNew");
+    if (!forReply) return errorResponse("errorSignatureTooLargeReply");
+    const Status saved = saveForm<Signatures>(api, [&](Signatures& made) {
+        const ReadField flag{api.posted()};
+        flag("useSignatureNew", made.enabled);
+        flag("useSignatureReply", made.enableReplyForward);
+        if (ShownForms::isToldBy(api.posted(), "signatureNew")) made.signature = *forNew;
+        if (ShownForms::isToldBy(api.posted(), "signatureReply")) made.signatureReplyForward = *forReply;
+    });
     return api.logOutcome("Update Signatures", {}, saved) ? BaseVM() : errorResponse("errorUpdate");
 }
 

@@ -8,11 +8,14 @@ namespace {
 
 using Kind = MailCreator::Attachment;
 
-BaseVM listOf(const WebMailCompose& compose) {
+BaseVM listOf(const WebMailApiSession& api, const WebMailCompose& compose) {
     std::vector<AttachmentEntry> entries;
-    for (const ComposeAttachmentFile& a : compose.attachments())
+    for (const ComposeAttachmentFile& a : compose.attachments()) {
+        const std::string_view extension = getFileExtension(a.name);
+        const bool isPicture = a.kind == Kind::file && getMimeTypeForExtension(extension).starts_with("image/");
         entries.push_back({a.name, int(entries.size()), a.sizeKB * 1024, a.kind == Kind::message,
-                           std::string(getFileExtension(a.name))});
+                           std::string(extension), isPicture ? linkTo(a, api) : std::string()});
+    }
     return dataResponse({{"attachments", attachmentsToJson(entries)}});
 }
 
@@ -48,7 +51,7 @@ BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
             compose.addAttachment({Kind::file, upload.fileName, std::move(*file), std::move(place)});
         api.log().logResult(action, describe(added.name, kb), true);
     }
-    return listOf(compose);
+    return listOf(api, compose);
 }
 
 // All of them or none.
@@ -78,7 +81,7 @@ BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
     for (ComposeAttachmentFile& copy : copies) compose.addAttachment(std::move(copy));
     api.log().logResult("Add Attachments From File Store",
                         uintToString(copies.size()) + " files, " + uintToString(totalKB) + " KB", true);
-    return listOf(compose);
+    return listOf(api, compose);
 }
 
 BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
@@ -90,7 +93,8 @@ BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
 
 FileAnswer sendComposeAttachment(WebMailApiSession& api) {
     const ComposeAttachmentFile* attachment = WebMailCompose::of(api).findAttachment(api.query("name"));
-    if (!attachment) return {};
+    // Another mail may have one of that name by now.
+    if (!attachment || (api.call().isByLink && api.query("file") != attachment->fingerprint())) return {};
     return api.sendFile(attachment->file.path(),
                         attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name));
 }

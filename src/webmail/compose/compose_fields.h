@@ -23,9 +23,6 @@ struct ComposeFields {
     void convertBodyToHtml();
     void convertBodyToText();
     void setImportance(std::uint32_t number);  // 0 to 2; any other is normal
-
-    // The id of a session opens its account: whatever way it has got into a text, it must not leave the server there.
-    void removeSecret(std::string_view secret);
 };
 
 }  // namespace ovx

@@ -7,6 +7,7 @@
 #include "webmail/compose/message_builder.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/open_message.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
@@ -67,7 +68,7 @@ Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, Emai
 
 // The message carries the form as one attachment more.
 Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
-    const std::string state = saveDraftState(fields, api.session().sessionId());
+    const std::string state = saveDraftState(fields);
     auto file = TemporaryFile::create([&](const TemporaryFile::Sink& sink) { return sink(state); });
     if (!file) return Status(MessageId::fileAccessError, file.cause());
 
@@ -76,6 +77,32 @@ Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, Com
     BuiltMessage built = buildMessage(api, compose, std::move(fields), BuildFor::draft);
     compose.removeAttachment(draftFileName);
     return std::move(built.mail);
+}
+
+// Pictures that were copied out of received mail become parts of this one, and what cannot be had any more goes. False
+// when there is no room for them.
+bool takePictures(WebMailApiSession& api, WebMailCompose& compose, ComposeFields& fields) {
+    bool isDone = true;
+    const auto take = [&](const std::string& address) -> std::optional<std::string> {
+        if (startsWithNoCase(address, "cid:")) return std::string();
+        if (!isSessionPicture(address) || compose.findPicture(address)) return {};
+        const auto found = OpenPart::findLinked(api, address);
+        if (!found) return std::string();
+        const MailReader& message = found->message.reader();
+        // A second try finds what the first has taken.
+        const std::string name = "picture_" + uintToString(hashText(address)) + "." +
+                                 getPictureExtension(getPictureType(message, found->part));
+        const ComposeAttachmentFile* picture = compose.findAttachment(name);
+        if (!picture) {
+            auto file = extractPart(message, found->part);
+            if (!file) return std::string();
+            picture = compose.attach(api.account(), MailCreator::Attachment::file, name, std::move(*file));
+        }
+        isDone &= picture != nullptr;
+        return picture ? linkTo(*picture, api) : std::string();
+    };
+    if (fields.html) fields.body = replacePictures(fields.body, take);
+    return isDone;
 }
 
 BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
@@ -87,7 +114,7 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
         return errorResponse("errorSendFailed");
     }
-    if (compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
+    if (!takePictures(api, compose, fields) || compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
         api.log().logResult(action, "The mail exceeds the maximum mail size.", false);
         return errorResponse("errorSendFailedEmailTooLarge");
     }
@@ -116,7 +143,7 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         api.log().logResult(action, "Drafts folder not enabled.", false);
         return errorResponse("errorSaveDraft");
     }
-    if (2 * compose.estimateSizeKB() >= api.account().getMaxMailSizeKb()) {
+    if (!takePictures(api, compose, fields) || 2 * compose.estimateSizeKB() >= api.account().getMaxMailSizeKb()) {
         api.log().logResult(action, "Email too large.", false);
         return errorResponse("errorSaveDraftEmailTooLarge");
     }
@@ -138,7 +165,7 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
 // the attachments: of those that have gone nothing is left here.
 std::uint32_t markOf(const WebMailApiSession& api, ComposeFields fields) {
     fields.inReplyTo.clear();  // nobody posts that
-    return hashText(saveDraftState(std::move(fields), api.session().sessionId()) + api.field("files"));
+    return hashText(saveDraftState(std::move(fields)) + api.field("files"));
 }
 
 // Only the first of a form that is posted again does it. A draft may be saved again with another text; a mail that has

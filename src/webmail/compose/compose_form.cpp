@@ -1,7 +1,8 @@
 #include <algorithm>
 
 #include "accounts/accounts.h"
-#include "core/text/escapes.h"
+#include "core/crypto/session_ids.h"
+#include "core/text/base64.h"
 #include "core/text/line_ends.h"
 #include "message/html/html_text.h"
 #include "message/part_file_names.h"
@@ -10,8 +11,8 @@
 #include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/original_message.h"
-#include "webmail/compose/picture_links.h"
 #include "webmail/session/open_message.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
@@ -63,11 +64,28 @@ private:
     }
 
     // On a line of its own; nothing when it is switched off.
-    std::string signature(bool Signatures::*isOn, CutLines<10240> Signatures::*which) const {
+    std::string signature(bool Signatures::*isOn, SignatureText Signatures::*which) {
         const auto signatures = api_.account().load<Signatures>();
         if (!signatures || !((*signatures).*isOn)) return {};
-        const std::string& html = ((*signatures).*which).str();
-        return fields_.html ? "<br />" + html : "\r\n" + htmlToText(html);
+        const SignatureText& signature = (*signatures).*which;
+        if (!fields_.html) return "\r\n" + htmlToText(signature.str());
+        unsigned count = 0;
+        return "<br />" +
+               replacePictures(signature.str(), [&](const std::string& address) -> std::optional<std::string> {
+                   if (isSessionPicture(address)) return std::string();  // older versions stored them
+                   if (!startsWithNoCase(address, "cid:")) return {};
+                   const auto* picture = signature.findPicture(std::string_view(address).substr(4));
+                   return picture ? attachPicture(*picture, ++count) : std::string();
+               });
+    }
+
+    std::string attachPicture(const SignatureText::Picture& picture, unsigned number) {
+        const auto content = base64DecodeBytes(picture.content);
+        auto file = TemporaryFile::create([&](const auto& sink) { return content && sink(*content); });
+        if (!file) return {};
+        const std::string name = "signature_" + uintToString(number) + "." + getPictureExtension(picture.type);
+        const auto* added = compose_.attach(api_.account(), MailCreator::Attachment::file, name, std::move(*file));
+        return added ? linkTo(*added, api_) : std::string();
     }
 
     void answer(const MailReader& message) {
@@ -84,7 +102,6 @@ private:
         compose_.noteText(fields_);
         if (mode_ == "forward") attachments_ = original.copyAttachments();
         if (mode_ == "forwardAsAttachment") attachments_ = original.attachWhole();
-        lacksRoom_ = original.lacksRoom();
     }
 
     void fillReplyRecipients(const MailReader& message) {
@@ -111,7 +128,7 @@ private:
         const std::uint64_t most = api_.account().getMaxMailSizeBytes();
         const auto take = [&](std::string_view bytes) { return (file += bytes).size() <= most; };
         if (!message.reader().writePartContent(form->index, take)) return false;
-        auto saved = loadDraftState(file, api_.session().sessionId());
+        auto saved = loadDraftState(file);
         if (!saved) return false;
 
         fields_ = std::move(*saved);
@@ -120,18 +137,20 @@ private:
         compose_.noteText(fields_);
         OriginalMessage original(api_, message.reader(), fields_.html);
         attachments_ = original.copyAttachments();
-        lacksRoom_ = original.lacksRoom();
-        if (fields_.html) followRenamedPictures();
+        if (fields_.html) linkPictures();
         for (const auto& [text, list] : {std::pair{&fields_.to, &tos_}, {&fields_.cc, &ccs_}, {&fields_.bcc, &bccs_}})
             for (const std::string& piece : splitString(*text, ';')) list->emplace_back(piece);
         return true;
     }
 
     // "10:30.png" comes back from the draft as "1030.png".
-    void followRenamedPictures() {
-        fields_.body = replacePictureLinks(fields_.body, [&](const std::string& name) {
-            const std::string now = compose_.findAttachment(name) ? name : toReadableFileName(name);
-            return htmlEscape(makePictureLink(now, api_.session().sessionId()));
+    void linkPictures() {
+        fields_.body = replacePictures(fields_.body, [&](const std::string& address) -> std::optional<std::string> {
+            const auto picture = findAttachmentPicture(address);
+            if (!picture) return {};
+            const auto* attached = compose_.findAttachment(picture->name);
+            if (!attached) attached = compose_.findAttachment(toReadableFileName(picture->name));
+            return attached ? linkTo(*attached, api_) : std::string();
         });
     }
 
@@ -141,7 +160,8 @@ private:
     }
 
     BaseVM reply() {
-        if (lacksRoom_) return refuse("errorUnsentAttachments");
+        if (compose_.lacksRoom()) return refuse("errorUnsentAttachments");
+        removeSessionIds(fields_.body);  // from what older versions have stored or sent
         compose_.inReplyTo = fields_.inReplyTo;
         compose_.noteText(fields_);
         const FolderView& folder = api_.session().folderView();
@@ -179,7 +199,6 @@ private:
     std::vector<std::string> aliases_;  // the account's own address first
     std::vector<EmailAddress> tos_, ccs_, bccs_;
     std::vector<AttachmentEntry> attachments_;
-    bool lacksRoom_ = false;
 };
 
 BaseVM convertBody(const WebMailApiSession& api, std::string (*convert)(std::string_view)) {

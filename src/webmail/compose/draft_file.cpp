@@ -1,19 +1,25 @@
 #include "webmail/compose/draft_file.h"
 
 #include "core/files/little_endian.h"
-#include "webmail/compose/picture_links.h"
 #include "webmail/html/html_filter.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
 constexpr std::size_t reservedBytes = 1024;
 constexpr std::uint32_t useCopyToFlag = 1, htmlFlag = 2;
-constexpr std::string_view marker = "{{@{QBWEBMAIL_COMPOSE_IMAGE_333819}@}}";
 
 // Behind the header, each with its length in front.
 constexpr std::string ComposeFields::*texts[] = {
     &ComposeFields::from,    &ComposeFields::to,        &ComposeFields::cc,   &ComposeFields::bcc,
     &ComposeFields::subject, &ComposeFields::inReplyTo, &ComposeFields::body, &ComposeFields::copyToFolder};
+
+// Of what only a session can show, a draft keeps its own attachments.
+std::optional<std::string> linkForDraft(std::string_view address) {
+    if (!isSessionPicture(address)) return {};
+    const auto picture = findAttachmentPicture(address);
+    return picture ? linkInDraft(picture->name) : std::string();
+}
 
 bool takeText(std::string_view& file, std::string& text) {
     std::uint32_t length = 0;
@@ -25,10 +31,8 @@ bool takeText(std::string_view& file, std::string& text) {
 
 }  // namespace
 
-std::string saveDraftState(ComposeFields fields, std::string_view sessionId) {
-    if (fields.html)
-        fields.body = replacePictureLinks(fields.body, [](const auto& name) { return makePictureLink(name, marker); });
-    fields.removeSecret(sessionId);
+std::string saveDraftState(ComposeFields fields) {
+    if (fields.html) fields.body = replacePictures(fields.body, linkForDraft);
 
     std::string file;
     const std::uint32_t flags = (fields.useCopyTo ? useCopyToFlag : 0) | (fields.html ? htmlFlag : 0);
@@ -42,7 +46,7 @@ std::string saveDraftState(ComposeFields fields, std::string_view sessionId) {
     return file;
 }
 
-std::optional<ComposeFields> loadDraftState(std::string_view file, std::string_view sessionId) {
+std::optional<ComposeFields> loadDraftState(std::string_view file) {
     std::uint32_t version = 0, flags = 0, unused = 0, importance = 0;
     for (std::uint32_t* number : {&version, &flags, &unused, &importance})
         if (!takeNumber(file, *number)) return {};
@@ -56,11 +60,7 @@ std::optional<ComposeFields> loadDraftState(std::string_view file, std::string_v
     for (const auto text : texts)
         if (!takeText(file, fields.*text)) return {};
 
-    const auto linkOwnPicture = [&](std::string_view address) {
-        const auto attachment = attachmentOfPictureLink(address);
-        return attachment ? std::optional(makePictureLink(*attachment, sessionId)) : std::nullopt;
-    };
-    if (fields.html) fields.body = filterHtml(fields.body, {.isQuote = true, .linkOwnPicture = linkOwnPicture});
+    if (fields.html) fields.body = filterHtml(fields.body, {.isQuote = true, .linkOwnPicture = linkForDraft});
     return fields;
 }
 

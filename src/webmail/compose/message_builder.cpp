@@ -9,9 +9,9 @@
 #include "message/html/html_text.h"
 #include "records/store/personal_data.h"
 #include "webmail/compose/draft_file.h"
-#include "webmail/compose/picture_links.h"
 #include "webmail/compose/recipient_texts.h"
 #include "webmail/session/message_parts.h"
+#include "webmail/session/picture_links.h"
 #include "webmail/session/server_names.h"
 namespace ovx {
 namespace {
@@ -54,9 +54,10 @@ public:
         if (!personal) return {personal.status()};
 
         if (fields_.html)
-            fields_.body =
-                replacePictureLinks(fields_.body, [&](const auto& name) { return "cid:" + contentIdFor(name); });
-        fields_.removeSecret(api_.session().sessionId());
+            fields_.body = replacePictures(fields_.body, [&](const auto& address) -> std::optional<std::string> {
+                if (const auto* picture = compose_.findPicture(address)) return "cid:" + contentIdFor(picture->name);
+                return {};
+            });
 
         setSender(personal->card);
         const Recipients recipients = addRecipients(*book);

@@ -3,8 +3,8 @@
 #include "core/text/escapes.h"
 #include "core/text/line_ends.h"
 #include "message/html/html_text.h"
-#include "webmail/compose/picture_links.h"
 #include "webmail/html/html_filter.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
@@ -17,11 +17,6 @@ std::string formatQuotedAddresses(const std::vector<EmailAddress>& addresses) {
         text += address.getPersonalName().empty() ? address.getAddress() : address.formatForHeader();
     }
     return text;
-}
-
-std::string extensionForContentType(const MailHeader& header) {
-    const std::string subtype = toLowerCase(header.getMediaSubtype());
-    return subtype == "jpeg" ? "jpg" : isMadeOf(subtype, "") ? subtype : "img";
 }
 
 }  // namespace
@@ -61,25 +56,30 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
     if (!html_) return htmlToText(*text);
 
     const HtmlFilterOptions options{
-        .isQuote = true, .linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); }};
+        .isQuote = true,
+        .linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); },
+        .linkOwnPicture = [](std::string_view address) -> std::optional<std::string> {
+            if (isSessionPicture(address)) return std::string();  // its session has long ended
+            return {};
+        }};
     std::string html;
     (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
     return html;
 }
 
-// A picture that cannot be attached keeps its reference.
+// A picture that cannot be attached shows nothing.
 std::string OriginalMessage::linkInlinePart(std::string_view reference) {
     const int part = contentIds_.findPart(reference);
-    if (part == MailReader::none) return "cid:" + std::string(reference);
+    if (part == MailReader::none) return {};
     const auto [link, isNew] = inlineLinks_.try_emplace(part);
     if (isNew) {
-        const std::string name = "inline_" + uintToString(inlineLinks_.size()) + "." +
-                                 extensionForContentType(original_.getPartHeader(part));
+        const std::string name =
+            "inline_" + uintToString(inlineLinks_.size()) + "." + getPictureExtension(getPictureType(original_, part));
         if (auto file = extractPart(original_, part))
-            if (const auto* added = attach(Kind::file, name, std::move(*file)))
-                link->second = makePictureLink(added->name, api_.session().sessionId());
+            if (const auto* added = compose_.attach(api_.account(), Kind::file, name, std::move(*file)))
+                link->second = linkTo(*added, api_);
     }
-    return link->second.empty() ? "cid:" + std::string(reference) : link->second;
+    return link->second;
 }
 
 std::vector<AttachmentEntry> OriginalMessage::copyAttachments() {
@@ -90,7 +90,8 @@ std::vector<AttachmentEntry> OriginalMessage::copyAttachments() {
         auto file = extractPart(original_, entry.index);
         if (!file) continue;
         entry.sizeBytes = file->size();
-        const auto* added = attach(entry.isAttachedMail ? Kind::message : Kind::file, entry.name, std::move(*file));
+        const auto* added = compose_.attach(api_.account(), entry.isAttachedMail ? Kind::message : Kind::file,
+                                            entry.name, std::move(*file));
         if (!added) break;
         entry.name = added->name;
         copied.push_back(std::move(entry));
@@ -103,17 +104,10 @@ std::vector<AttachmentEntry> OriginalMessage::attachWhole() {
     if (!file) return {};
     const std::uint64_t size = file->size();
     const int index = int(compose_.attachments().size());
-    const auto* added = attach(Kind::message, nameOfMessage(original_) + ".eml", std::move(*file));
+    const auto* added =
+        compose_.attach(api_.account(), Kind::message, nameOfMessage(original_) + ".eml", std::move(*file));
     if (!added) return {};
     return {{.name = added->name, .index = index, .sizeBytes = size, .isAttachedMail = true}};
-}
-
-const ComposeAttachmentFile* OriginalMessage::attach(Kind kind, const std::string& name, TemporaryFile file) {
-    const std::uint64_t kb = roundedKB(file.size());
-    if (!compose_.hasRoomFor(kb, api_.account())) return nullptr;
-    auto place = compose_.takeRoom(file, kb);
-    lacksRoom_ |= !place;
-    return place ? &compose_.addAttachment({kind, name, std::move(file), std::move(place)}) : nullptr;
 }
 
 }  // namespace ovx

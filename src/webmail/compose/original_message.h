@@ -23,20 +23,15 @@ public:
     std::vector<AttachmentEntry> copyAttachments();  // but those that the quote has, and a draft's form
     std::vector<AttachmentEntry> attachWhole();
 
-    // The account's other unsent mails left no room for a part of it: nobody is to go on without that.
-    bool lacksRoom() const { return lacksRoom_; }
-
 private:
     std::string quoteHeader() const;
     std::optional<std::string> quoteText(std::size_t most);
     std::string linkInlinePart(std::string_view reference);
-    const ComposeAttachmentFile* attach(MailCreator::Attachment kind, const std::string& name, TemporaryFile file);
 
     WebMailApiSession& api_;
     WebMailCompose& compose_;
     const MailReader& original_;
     const bool html_;  // the mail being written
-    bool lacksRoom_ = false;
     const ContentIds contentIds_;
     std::unordered_map<int, std::string> inlineLinks_;  // by part; empty for one that did not fit
 };

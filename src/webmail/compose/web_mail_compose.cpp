@@ -2,8 +2,23 @@
 
 #include <algorithm>
 
+#include "core/crypto/digests.h"
+#include "core/text/hex.h"
 #include "platform/files.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
+
+const std::string& ComposeAttachmentFile::fingerprint() const {
+    constexpr std::size_t length = 16;
+    if (knownFingerprint.empty())
+        if (const auto content = platform::readFile(file.path()))
+            knownFingerprint = bytesToHex(digest(DigestType::sha256, *content)).substr(0, length);
+    return knownFingerprint;
+}
+
+std::string linkTo(const ComposeAttachmentFile& picture, const WebMailApiSession& api) {
+    return linkTo(AttachmentPicture{picture.name, picture.fingerprint()}, api.links());
+}
 
 ComposeFields newComposeFields(WebMailApiSession& api) {
     ComposeFields fields;
@@ -65,6 +80,22 @@ const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile
 const ComposeAttachmentFile* WebMailCompose::findAttachment(std::string_view name) const {
     const auto found = std::ranges::find_if(attachments_, [&](const auto& a) { return equalsNoCase(a.name, name); });
     return found == attachments_.end() ? nullptr : &*found;
+}
+
+const ComposeAttachmentFile* WebMailCompose::findPicture(std::string_view address) const {
+    const auto picture = findAttachmentPicture(address);
+    const ComposeAttachmentFile* found = picture ? findAttachment(picture->name) : nullptr;
+    const bool isIt = found && (picture->fingerprint.empty() || picture->fingerprint == found->fingerprint());
+    return isIt ? found : nullptr;
+}
+
+const ComposeAttachmentFile* WebMailCompose::attach(const AccountControl& account, MailCreator::Attachment kind,
+                                                    const std::string& name, TemporaryFile file) {
+    const std::uint64_t kb = roundedKB(file.size());
+    if (!hasRoomFor(kb, account)) return nullptr;
+    auto place = takeRoom(file, kb);
+    lacksRoom_ |= !place;
+    return place ? &addAttachment({kind, name, std::move(file), std::move(place)}) : nullptr;
 }
 
 void WebMailCompose::removeAttachment(std::string_view name) {

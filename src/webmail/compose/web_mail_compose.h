@@ -19,7 +19,12 @@ struct ComposeAttachmentFile {
     TemporaryFile file;
     UnsentFiles::OfMail::Held place = {};  // see `WebMailCompose::takeRoom`
     std::uint64_t sizeKB = roundedKB(file.size());
+
+    const std::string& fingerprint() const;  // of its content
+    mutable std::string knownFingerprint = {};
 };
+
+std::string linkTo(const ComposeAttachmentFile& picture, const WebMailApiSession& api);  // for the text
 
 ComposeFields newComposeFields(WebMailApiSession& api);  // empty, as the account's options begin a mail
 
@@ -54,12 +59,20 @@ public:
     // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked both of the above.
     const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
     const ComposeAttachmentFile* findAttachment(std::string_view name) const;
+    // Adds it if the mail has room for it, and the account's disk; null if not.
+    const ComposeAttachmentFile* attach(const AccountControl& account, MailCreator::Attachment kind,
+                                        const std::string& name, TemporaryFile file);
+    // The account's other unsent mails left no room for one of these: nobody is to go on without it.
+    bool lacksRoom() const { return lacksRoom_; }
     void removeAttachment(std::string_view name);
     const std::vector<ComposeAttachmentFile>& attachments() const { return attachments_; }
+    // Which of them a picture in the text shows; null when it is none.
+    const ComposeAttachmentFile* findPicture(std::string_view address) const;
 
 private:
     std::shared_ptr<UnsentFiles::OfMail> files_;
     std::uint64_t textBytes_ = 0;
+    bool lacksRoom_ = false;
     std::vector<ComposeAttachmentFile> attachments_;
     std::unordered_set<std::string, HashNoCase, EqualNoCase> names_;  // of the attachments
 };

@@ -68,8 +68,7 @@ bool MessageBody::write(BodyView view, const Links& links, const Sink& sink) con
 bool MessageBody::writeHtml(const Links& links, const Sink& sink) const {
     const auto linkPicture = [&](std::string_view reference) {
         const int part = contentIds_.findPart(reference);
-        return links.picture +
-               urlEscape(part == MailReader::none ? reference : message_.getPartHeader(part).getContentId());
+        return links.picture(part == MailReader::none ? reference : message_.getPartHeader(part).getContentId());
     };
     const auto linkMailto = [&](std::string_view mailto) { return links.compose + mailtoQuery(mailto); };
     return html_ && filterHtml(*html_, {.linkContentId = linkPicture, .linkMailto = linkMailto}, sink);

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,9 +18,9 @@ public:
     // The parts that its HTML shows as pictures are no attachments.
     std::vector<bool> findInlineParts() const;
 
-    // What stands in front of a picture's content id, and in front of the address of a link to a mail address.
     struct Links {
-        std::string picture, compose;
+        std::function<std::string(std::string_view contentId)> picture;
+        std::string compose;  // stands in front of a mail address
     };
     // A view for which the message has no part gives an empty page.
     [[nodiscard]] bool write(BodyView view, const Links& links, const MailReader::Sink& sink) const;

@@ -4,6 +4,7 @@
 #include "webmail/mailbox/message_body.h"
 #include "webmail/mailbox/read_receipts.h"
 #include "webmail/mailbox/special_folders.h"
+#include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
 
@@ -92,8 +93,13 @@ private:
 
     MessageBody::Links links() const {
         const std::string uid = uintToString(mail_.uid);
-        const std::string attached = attachedPath_.empty() ? "" : "&attachmentIndex=" + urlEscape(attachedPath_);
-        return {.picture = "/EmailAttachment?id=" + api_.session().sessionId() + "&uid=" + uid + attached + "&cid=",
+        const auto picture = [this, uid](std::string_view contentId) {
+            QueryParams params{{"folder", folder_.getName()}, {"uid", uid}};
+            if (!attachedPath_.empty()) params.emplace_back("attachmentIndex", attachedPath_);
+            params.emplace_back("cid", contentId);
+            return api_.links().make(partPicturePath, params);
+        };
+        return {.picture = picture,
                 .compose = "/Compose?folder=" + urlEscape(folder_.getName()) + "&mailtoUid=" + uid + "&mailto="};
     }
 
@@ -128,15 +134,6 @@ std::uint64_t textSize(const MailReader& message) {
     return std::max(sizeOf(message.getHtmlPartIndex()), sizeOf(message.getTextPartIndex()));
 }
 
-int findWantedPart(const WebMailApi& api, const MailReader& message) {
-    if (const auto index = api.findQuery("index")) {
-        const int part = textToInt(*index);
-        return part >= 0 && part < message.getPartCount() ? part : MailReader::none;
-    }
-    const auto contentId = api.findQuery("cid");
-    return contentId ? message.findPartByContentId(*contentId) : MailReader::none;
-}
-
 }  // namespace
 
 BaseVM getEmail(WebMailApiSession& api) {
@@ -157,11 +154,8 @@ BaseVM getEmail(WebMailApiSession& api) {
 }
 
 FileAnswer sendEmailAttachment(WebMailApiSession& api) {
-    auto message = OpenMessage::find(api, api.query("uid"));
-    const std::string path = api.query("attachmentIndex");
-    if (!message || (!path.empty() && !message->openAttachedMessage(path))) return {};
-    const int part = findWantedPart(api, message->reader());
-    return part == MailReader::none ? FileAnswer() : api.sendPart(message->reader(), part);
+    const auto found = OpenPart::find(api, api.call().request.getQueryParams());
+    return found ? api.sendPart(found->message.reader(), found->part) : FileAnswer();
 }
 
 FileAnswer sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }

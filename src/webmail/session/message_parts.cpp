@@ -9,11 +9,13 @@ namespace ovx {
 
 JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments) {
     return jsonListOf(attachments, [](const AttachmentEntry& entry) {
-        return JsonValue::Object{{"name", entry.name},
-                                 {"index", entry.index},
-                                 {"sizeBytes", entry.sizeBytes},
-                                 {"isAttachedMail", entry.isAttachedMail},
-                                 {"fileExtension", entry.fileExtension}};
+        JsonValue::Object json{{"name", entry.name},
+                               {"index", entry.index},
+                               {"sizeBytes", entry.sizeBytes},
+                               {"isAttachedMail", entry.isAttachedMail},
+                               {"fileExtension", entry.fileExtension}};
+        if (!entry.link.empty()) json["link"] = entry.link;
+        return json;
     });
 }
 
@@ -44,6 +46,21 @@ std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
 
 std::string nameOfMessage(const MailReader& message) {
     return isBlank(message.getDecodedSubject()) ? "No Subject" : message.getDecodedSubject();
+}
+
+std::string getPictureType(const MailReader& message, int part) {
+    const MailHeader& header = message.getPartHeader(part);
+    if (header.isType("image")) return "image/" + toLowerCase(header.getMediaSubtype());
+    const std::string name = message.getPartFileName(part, PartNames::given).value_or("");
+    const std::string_view type = getMimeTypeForExtension(getFileExtension(name));
+    return std::string(type.starts_with("image/") ? type : "image/png");
+}
+
+std::string getPictureExtension(std::string_view type) {
+    const std::string_view subtype = type.substr(type.find('/') + 1);
+    if (subtype == "jpeg") return "jpg";
+    if (subtype == "svg+xml") return "svg";
+    return std::string(isMadeOf(subtype, "") ? subtype : "img");
 }
 
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part) {

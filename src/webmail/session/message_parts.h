@@ -25,6 +25,7 @@ struct AttachmentEntry {
     std::uint64_t sizeBytes = 0;
     bool isAttachedMail = false;
     std::string fileExtension = {};
+    std::string link = {};  // shows it in the text of the mail being written
 
     bool isDraftFile() const { return !isAttachedMail && equalsNoCase(name, draftFileName); }
 };
@@ -33,6 +34,10 @@ JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments);
 // The parts that are files or attached messages, not yet measured; what lies inside the latter is theirs.
 std::vector<AttachmentEntry> listAttachments(const MailReader& message);
 std::string nameOfMessage(const MailReader& message);  // its subject, or "No Subject"
+
+// "image/png", whatever its sender calls a part that is shown as a picture; and "png" of that.
+std::string getPictureType(const MailReader& message, int part);
+std::string getPictureExtension(std::string_view type);
 
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part);
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string_view>
 
+#include "http/url_text.h"
 #include "message/mail_reader.h"
 #include "webmail/session/web_mail_api_session.h"
 namespace ovx {
@@ -12,6 +13,7 @@ class OpenMessage {
 public:
     // Nothing when the folder has no such number. A file that cannot be read holds a notice that says so.
     static std::optional<OpenMessage> find(WebMailApiSession& api, std::string_view uid);
+    static std::optional<OpenMessage> findIn(WebMailApiSession& api, std::string_view folder, std::string_view uid);
 
     const MailState& state() const { return state_; }  // as it was when it was found
     const MailReader& reader() const { return *reader_; }
@@ -26,11 +28,25 @@ public:
 
 private:
     OpenMessage(const MailState& state, std::string folder) : state_(state), folder_(std::move(folder)) {}
+    static std::optional<OpenMessage> findIn(WebMailApiSession& api, const AccountSubDirState& listing,
+                                             std::string_view uid);
 
     MailState state_;
     std::string folder_, attachedPath_;
     std::unique_ptr<MailReader> whole_ = std::make_unique<MailReader>();
     const MailReader* reader_ = whole_.get();
+};
+
+// A part that is shown or downloaded by itself.
+struct OpenPart {
+    OpenMessage message;
+    int part;
+
+    // By the parameters of its address: "folder", or else the folder that the session looks at, "uid",
+    // "attachmentIndex" within attached messages, and "index" or "cid".
+    static std::optional<OpenPart> find(WebMailApiSession& api, const QueryParams& params);
+    // The picture that a link of this session shows; nothing once it is gone, and for any other address.
+    static std::optional<OpenPart> findLinked(WebMailApiSession& api, std::string_view address);
 };
 
 // The details of a log line about messages.

@@ -23,7 +23,7 @@ WebMailApi::WebMailApi(const WebMailContext& context, HTTPCall& call)
       log_(call.loggedIn ? context.log.forClient(call.remoteIp).forUser(call.user)
                          : context.log.forClient(call.remoteIp)) {
     if (const HTTPBody* body = call.request.getBody())
-        posted_.emplace(*body, call.loggedIn ? UINT64_MAX : POSTReader::limitBeforeLogin);
+        posted_.emplace(*body, call.loggedIn ? UINT64_MAX : POSTReader::limitBeforeLogin, POSTReader::SessionIds::go);
 }
 
 bool WebMailApi::logOutcome(std::string_view action, std::string_view details, const Status& outcome) const {

@@ -2,6 +2,7 @@
 #include <mutex>
 #include <string_view>
 
+#include "http/session_links.h"
 #include "webmail/session/session_data.h"
 #include "webmail/session/temporary_file.h"
 #include "webmail/session/web_mail_api.h"
@@ -17,6 +18,7 @@ public:
     WebMailSessionData& session() const { return session_; }
     AccountControl& account() const { return session_.account(); }
     ShownForms& shown() const { return session_.shown(); }
+    const SessionLinks& links() const { return *call().links; }
     std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 

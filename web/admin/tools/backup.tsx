@@ -1,8 +1,8 @@
 import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
+import { saveFrom } from "../../common/files";
 import { formatSize } from "../../common/format";
-import { Icon } from "../../common/icons";
 import { choice, file } from "../../common/kinds";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
@@ -87,14 +87,17 @@ export function Backup() {
                         !job.stopped &&
                         !hasFailed(job) &&
                         path && (
-                            <a
-                                class={wentWell(job) ? "button primary" : "button"}
-                                href={api.link("backupexport/download", { path })}
-                                download={nameIn(path)}
-                            >
-                                <Icon name="download" />
-                                Download
-                            </a>
+                            <Button
+                                label="Download"
+                                icon="download"
+                                look={wentWell(job) ? "primary" : undefined}
+                                onClick={async () =>
+                                    saveFrom(
+                                        (await api.get<{ link: string }>("backupexport/link", { path })).link,
+                                        nameIn(path),
+                                    )
+                                }
+                            />
                         )
                     }
                 </JobView>

@@ -273,7 +273,7 @@ journey(
         await page.getByRole("cell", { name: "In all" }).waitFor();
         await checkAccessibility(page);
         await button(page, "Back up").click();
-        const archive = await downloaded(page, () => link(page, "Download").click());
+        const archive = await downloaded(page, () => button(page, "Download").click());
 
         await open(page, "Accounts", "Users");
         await field(page, "Select bob").check();

@@ -134,7 +134,7 @@ journey("a job that fails says so, and offers no download", setup(), async (page
     await fill(page, { Archive: "nowhere/backup.ovx" });
     await button(page, "Back up").click();
     await page.getByText("Failed.").waitFor();
-    assert.equal(await link(page, "Download").count(), 0);
+    assert.equal(await button(page, "Download").count(), 0);
 });
 
 journey("a running job is found after a reload, and nothing starts over it unasked", setup(), async (page) => {

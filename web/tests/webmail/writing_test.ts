@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
+import path from "node:path";
 import type { Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { waitUntil } from "../server";
@@ -57,7 +58,7 @@ function assertPictures(message: string, count: number) {
     assert.equal(ids.length, count);
     for (const id of ids) assert.ok(message.includes(`Content-ID: <${id}>`), id);
     assert.equal(message.split("Content-Type: image/png").length - 1, count);
-    assert.doesNotMatch(message, /ComposeAttachment/);
+    assert.doesNotMatch(message, /(Compose|Email)Attachment/);
 }
 
 journey("a reply with a picture and an attachment", usual, async (page, server) => {
@@ -238,6 +239,61 @@ journey(
         await row(page, "Plans").getByRole("img", { name: "Forwarded" }).waitFor();
     },
 );
+
+journey("a logo that is copied out of a mail is sent along, and no session's id", usual, async (page, server) => {
+    const logo = multipart("related", textPart('<p>Regards <img src="cid:logo"></p>', "html"), picturePart("logo"));
+    const sessions = new Set<string>();
+    page.on("request", (request) => sessions.add(request.headers().authorization ?? ""));
+    const copy = async () => {
+        await row(page, "With a logo").click();
+        await expectPictures(body(page), 1);
+        await page.locator(".body-frame").focus();
+        await page.keyboard.press("Control+a");
+        await page.keyboard.press("Control+c");
+    };
+    await receive(server, mail("With a logo", logo));
+    await visit(page);
+    await copy();
+    await page.goto("/settings/signatures");
+    await field(page, "Sign new messages").check();
+    const signature = page.getByRole("textbox", { name: "Signature for new messages" });
+    await signature.click();
+    await page.keyboard.press("Control+v");
+    await expectPictures(signature, 1);
+    await signature.locator("img[src^='data:']").waitFor();
+    await button(page, "Save").click();
+    await told(page, "Saved.");
+
+    await page.goto("/");
+    await copy();
+    await button(page, "Delete").click();
+    await expectSubjects(page, []);
+    await link(page, "New message").click();
+    await fillIn(page, { To: "bob@example.org", Subject: "Mine" });
+    await expectPictures(editor(page), 1);
+    await editor(page).press("Control+Home");
+    await page.keyboard.press("Control+v");
+    await expectPictures(editor(page), 2);
+    await editor(page).locator("img[src*='EmailAttachment']").waitFor({ state: "detached" });
+    await checkAccessibility(page);
+
+    await server.restart();
+    await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
+    await field(dialog(page), "Password").fill("secret");
+    await button(dialog(page), "Log in").click();
+    await told(page, "The message is sent.");
+    const sent = await arrived(server, "bob");
+    assertPictures(sent, 2);
+    const content = picture.toString("base64").replaceAll("=", "");
+    assert.equal(sent.replaceAll("\r\n", "").split(content).length - 1, 2);
+    sessions.delete("");
+    assert.equal(sessions.size, 2);
+    for (const file of fs.readdirSync(server.folder, { recursive: true, withFileTypes: true })) {
+        if (!file.isFile()) continue;
+        const content = fs.readFileSync(path.join(file.parentPath, file.name), "latin1");
+        for (const id of sessions) assert.ok(!content.includes(id), file.name);
+    }
+});
 
 async function sendWithoutAnswer(page: Page) {
     const lose = async (route: Route) => {

@@ -33,8 +33,9 @@ type SignatureValues = {
     signatureReply: string;
 };
 
-/** The server would cut it off in the middle of a tag. */
-const tooLong = (html: string) => new Blob([html]).size > 10240 && "This signature is too long.";
+/** The server would cut it off in the middle of a tag. Pictures do not count. */
+const tooLong = (html: string) =>
+    new Blob([html.replace(/src="data:[^"]*"/g, "")]).size > 10240 && "This signature is too long.";
 
 const signatureTable: Table<SignatureValues> = [
     { heading: "New messages" },

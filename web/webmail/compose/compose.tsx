@@ -16,7 +16,7 @@ import { refreshMail } from "../mail/folders";
 import { composeAddress, lastView, mailAddress, withMessage } from "../mail/view";
 import { useUploads } from "../uploads";
 import { navbar } from "../user";
-import { type ComposeForm, Composition, type Opening, pictureAddress, withSession } from "./composition";
+import { type ComposeForm, Composition, type Opening } from "./composition";
 import { Editor } from "./editor";
 import { type Letter, fieldsOf, headTable, letterOf } from "./letter";
 import { editOptions, switchFormat } from "./options";
@@ -48,7 +48,7 @@ export function Compose({ query }: { query: URLSearchParams }) {
                     return undefined; // one can write without it
                 });
                 const opened = await composition.open(calls);
-                return { book, opened: { ...opened, body: withSession(opened.body, calls.sessionId!) } };
+                return { book, opened: { ...opened, body: composition.withPictures(opened.body) } };
             },
             { signal },
         ),
@@ -102,12 +102,11 @@ function Writing({
             first.scrollTop = 0;
         }
         return api.session.listen(() => {
-            const id = api.session.value?.id;
-            if (id)
+            if (api.session.value)
                 attempt(() =>
                     composition
                         .revive()
-                        .then(() => latest.current.set({ body: withSession(latest.current.values.body, id) })),
+                        .then(() => latest.current.set({ body: composition.withPictures(latest.current.values.body) })),
                 );
         });
     }, []);
@@ -178,10 +177,7 @@ function Writing({
     const attachStored = async () =>
         Promise.all((await pickStoredFiles()).map((name) => composition.attachStored(name)));
     const storePicture = async (file: File) =>
-        pictureAddress(
-            await uploads.start(file, (options) => composition.attach(file, options, true)),
-            api.session.value!.id,
-        );
+        composition.pictureAddress(await uploads.start(file, (options) => composition.attach(file, options, true)));
 
     return (
         <DropZone text="Drop files to attach them" onFiles={attach}>
@@ -214,6 +210,7 @@ function Writing({
                             value={body}
                             onChange={(body) => form.set({ body })}
                             storePicture={storePicture}
+                            isStored={composition.hasPicture}
                         />
                     ) : (
                         <textarea

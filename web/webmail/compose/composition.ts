@@ -59,7 +59,8 @@ export class Composition {
     private held: Attachment[] = [];
     private readonly added = new Map<string, File | { stored: string }>();
     private readonly removed = new Set<string>();
-    private readonly pictures = new Set<string>();
+    /** Those in the text, by their names, with the links that show them in this session. */
+    private readonly pictures = new Map<string, string>();
     /** The server's numbers for this: it sends the first once, however often it is asked, and saves each once. */
     private readonly numbers: number[] = [];
     /** A draft, once one is saved. */
@@ -81,7 +82,7 @@ export class Composition {
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
         this.onServer.note(calls);
         this.numbers.push(form.number);
-        for (const name of picturesIn(form.body)) this.pictures.add(name);
+        for (const link of linksIn(form.body)) this.pictures.set(pictureAt(link).name, link);
         this.hold(form.attachments);
         return form;
     }
@@ -115,6 +116,26 @@ export class Composition {
         return (await this.withServer((calls) => calls.download("composeattachment", { name }))).content;
     }
 
+    /** The address of a picture that was attached for the text. */
+    pictureAddress = (name: string) => api.origin + this.pictures.get(name)!;
+
+    /** Whether it is one of them, in whatever session: another mail may have had one of that name. */
+    hasPicture = (address: string) => this.linkOf(address) !== undefined;
+
+    private linkOf(address: string): string | undefined {
+        const { name, file } = pictureAt(address);
+        const link = this.pictures.get(name);
+        return link !== undefined && pictureAt(link).file === file ? link : undefined;
+    }
+
+    /** The text with its pictures as this session shows them. */
+    withPictures(html: string, origin = api.origin): string {
+        return html.replace(pictureLinks, (whole, address) => {
+            const link = this.linkOf(address);
+            return link === undefined ? whole : `src="${(origin + link).replaceAll("&", "&amp;")}"`;
+        });
+    }
+
     /** Makes the pictures in the text show again in a new session. */
     revive(): Promise<void> {
         return api.inTurn(async (calls) => void (this.sent || this.inDoubt || (await this.ensureHeld(calls))));
@@ -142,7 +163,7 @@ export class Composition {
      */
     private findAnswer(letter: Letter): Promise<SendReply | null | false> {
         return api.inTurn(async (calls) => {
-            const form = { ...this.formOf(calls, letter), number: this.numbers[0], onlyIfSent: true };
+            const form = { ...this.formOf(letter), number: this.numbers[0], onlyIfSent: true };
             const reply = await calls.post<SendReply | null>("composesend", form).catch(this.learn);
             this.sent = !reply?.notSent;
             return this.sent && reply;
@@ -174,25 +195,25 @@ export class Composition {
 
     private async finish<T>(calls: Calls, name: string, letter: Letter): Promise<T> {
         const shown = picturesIn(letter.body);
-        for (const picture of this.pictures) {
+        for (const picture of [...this.pictures.keys()]) {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
         this.onServer.forget(); // also when the answer gets lost
         try {
-            return await calls.post<T>(name, this.formOf(calls, letter));
+            return await calls.post<T>(name, this.formOf(letter));
         } catch (error) {
             if (isRefusal(error)) this.onServer.note(calls);
             throw error;
         }
     }
 
-    private formOf(calls: Calls, letter: Letter): Letter {
+    private formOf(letter: Letter): Letter {
         const names = [...this.attachments.value.map(({ name }) => name), ...picturesIn(letter.body)];
         const describe = (name: string) => {
             const source = this.added.get(name);
             return source instanceof File ? `${name} ${source.size} ${source.lastModified}` : name;
         };
-        const body = withSession(letter.body, calls.sessionId!, "").replace(/\r\n?|\n/g, "\r\n");
+        const body = this.withPictures(letter.body, "").replace(/\r\n?|\n/g, "\r\n");
         return { ...letter, body, files: names.map(describe).join("\n") };
     }
 
@@ -240,7 +261,7 @@ export class Composition {
         if (name === undefined || this.held.some((other) => other.name === name))
             throw new Problem("The file could not be attached. The message may be too large with it.");
         this.added.set(name, source);
-        if (inline) this.pictures.add(name);
+        if (inline) this.pictures.set(name, "");
         this.hold(attachments);
         return name;
     }
@@ -258,6 +279,7 @@ export class Composition {
 
     private hold(attachments: Attachment[] | null) {
         this.held = attachments ?? [];
+        for (const { name, link } of this.held) if (link && this.pictures.has(name)) this.pictures.set(name, link);
         this.attachments.value = this.held.filter(({ name }) => !this.pictures.has(name));
     }
 }
@@ -277,18 +299,16 @@ const ifRefused =
         throw error;
     };
 
-// A picture in the text is a link to an attachment. The server knows it by its path and by "view" at its end.
+// A picture in the text is a link to an attachment, with its name and a fingerprint of what it shows.
 
-const pictureLinks = /src="[^"?]*\/ComposeAttachment\?[^"]*?&(?:amp;)?view=([^"]+)"/g;
+const pictureLinks = /src="([^"?]*\/ComposeAttachment\?[^"]*)"/g;
 
-export function pictureAddress(name: string, sessionId: string, origin = api.origin): string {
-    const encoded = encodeURIComponent(name);
-    return `${origin}/ComposeAttachment?name=${encoded}&id=${sessionId}&view=${encoded}`;
-}
+const linksIn = (html: string) => [...html.matchAll(pictureLinks)].map(([, link]) => link!.replaceAll("&amp;", "&"));
 
-const nameIn = (encoded: string) => new URLSearchParams(`name=${encoded.replaceAll("+", "%2B")}`).get("name")!;
-const picturesIn = (html: string) => [...html.matchAll(pictureLinks)].map(([, name]) => nameIn(name!));
+const picturesIn = (html: string) => linksIn(html).map((link) => pictureAt(link).name);
 
-export function withSession(html: string, sessionId: string, origin = api.origin): string {
-    return html.replace(pictureLinks, (_, name) => `src="${pictureAddress(nameIn(name), sessionId, origin)}"`);
+function pictureAt(link: string) {
+    const query = link.slice(link.indexOf("?")).replaceAll("&amp;", "&").replaceAll("+", "%2B");
+    const values = new URLSearchParams(query);
+    return { name: values.get("view") ?? "", file: values.get("file") };
 }

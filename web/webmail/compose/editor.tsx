@@ -8,6 +8,7 @@ import type { IconName } from "../../common/icons";
 import { isAddress, word } from "../../common/kinds";
 import { attempt } from "../../common/messages";
 import { hasOwnColours } from "../own_colours";
+import { asDataAddress, fetchPicture, isLent, noteCopied } from "../pictures";
 
 /** What is quoted or pasted joins the page, so it may bring no script, form, style sheet or name of the page's own. */
 function sanitize(html: string): DocumentFragment {
@@ -57,24 +58,44 @@ interface Props {
     value: string;
     onChange: (html: string) => void;
     disabled?: boolean;
-    /** Stores a picture and answers its address. Without it none can be inserted. */
+    /** Stores a picture and answers its address. Without it none can be inserted, and the text holds what is pasted. */
     storePicture?: (file: File) => Promise<string>;
+    /** Whether this address is of that kind. */
+    isStored?: (address: string) => boolean;
 }
 
-export function Editor({ label, value, onChange, disabled, storePicture }: Props) {
+export function Editor({ label, value, onChange, disabled, storePicture, isStored }: Props) {
     const root = useRef<HTMLDivElement>(null);
     const [editor, setEditor] = useState<Squire>();
     const [path, setPath] = useState<string[]>([]);
     const shown = useRef<string>();
     /** What was last put in, and what the editor made of it: that is no change. */
     const given = useRef({ value: "", tidied: "" });
-    const latest = useRef({ onChange, storePicture });
-    latest.current = { onChange, storePicture };
+    const latest = useRef({ onChange, storePicture, isStored });
+    latest.current = { onChange, storePicture, isStored };
+    const store = (file: File) => (latest.current.storePicture ?? asDataAddress)(file);
 
     async function insertPictures(into: Squire, files: File[]) {
-        for (const file of files.filter(({ type }) => type.startsWith("image/"))) {
-            const address = await latest.current.storePicture?.(file);
-            if (address) into.focus().insertImage(address, { alt: file.name, style: "max-width: 100%" });
+        for (const file of files.filter(({ type }) => type.startsWith("image/")))
+            into.focus().insertImage(await store(file), { alt: file.name, style: "max-width: 100%" });
+    }
+
+    /** Pictures out of mail get an address that lasts. What cannot be fetched just now is left to the server. */
+    const tried = useRef(new Set<string>());
+    function storePasted(text: HTMLElement) {
+        for (const { src } of text.querySelectorAll("img")) {
+            if (!isLent(src) || latest.current.isStored?.(src) || tried.current.has(src)) continue;
+            tried.current.add(src);
+            attempt(async () => {
+                const file = await fetchPicture(src);
+                const address = file && (await store(file));
+                for (const picture of text.querySelectorAll("img")) {
+                    if (picture.src !== src) continue;
+                    if (address) picture.src = address;
+                    else picture.remove();
+                }
+                tried.current.delete(src);
+            });
         }
     }
 
@@ -87,7 +108,10 @@ export function Editor({ label, value, onChange, disabled, storePicture }: Props
             const html = made.getHTML().replace(/(<img [^>]*) tabindex="-1"/g, "$1");
             shown.current = html === given.current.tidied ? given.current.value : blank ? "" : html;
             latest.current.onChange(shown.current);
+            storePasted(element);
         });
+        for (const type of ["copy", "cut"])
+            element.addEventListener(type, () => noteCopied(getSelection()), { capture: true });
         made.addEventListener("pathChange", () =>
             setPath(styles.map(([, , tag]) => tag).filter((tag) => made.hasFormat(tag))),
         );

@@ -3,6 +3,7 @@ import { withQuery } from "../../common/api";
 import { navigate } from "../../common/router";
 import { api } from "../api";
 import { hasOwnColours } from "../own_colours";
+import { noteCopied } from "../pictures";
 import { type Message, writeToAddress } from "./view";
 
 // Nothing runs in the frame, for it lacks "allow-scripts". That is why it may share the page's origin, so that the
@@ -56,6 +57,7 @@ export function BodyFrame({ message }: { message?: Message }) {
             event.preventDefault();
             navigate(link.getAttribute("href")!);
         });
+        inner.addEventListener("copy", () => noteCopied(inner.getSelection()));
         inner.addEventListener("keydown", ({ key, repeat }) =>
             frame.current!.dispatchEvent(new KeyboardEvent("keydown", { key, repeat, bubbles: true })),
         );
@@ -84,7 +86,7 @@ function fit(frame: HTMLIFrameElement, { documentElement: root, body }: Document
 }
 
 /** The body in a document that loads and runs nothing, made ready for the frame. */
-function prepare({ body: html = "", view, folder }: Message): HTMLElement {
+function prepare({ body: html = "", view }: Message): HTMLElement {
     const { body } = new DOMParser().parseFromString(html, "text/html");
     if (!body.textContent.trim() && !body.querySelector("img, [background]"))
         body.innerHTML = '<span class="absent">This message has no text.</span>';
@@ -96,10 +98,8 @@ function prepare({ body: html = "", view, folder }: Message): HTMLElement {
         else if (!/^https?:/i.test(address)) link.removeAttribute("href");
         Object.assign(link, { target: writes ? "_parent" : "_blank", rel: "noopener noreferrer" });
     }
-    for (const picture of body.querySelectorAll("img[src^='/EmailAttachment?']")) {
-        // The server does not read the folder, but the browser's cache must not mix up two messages of one UID.
-        picture.setAttribute("src", `${api.origin}${picture.getAttribute("src")}&folder=${encodeURIComponent(folder)}`);
-    }
+    for (const picture of body.querySelectorAll("img[src^='/EmailAttachment?']"))
+        picture.setAttribute("src", api.origin + picture.getAttribute("src"));
     // A length that follows the frame's height would make the frame grow without end.
     for (const styled of [body, ...body.querySelectorAll("[style]")]) {
         const style = styled.getAttribute("style");

@@ -1,0 +1,40 @@
+import { api } from "./api";
+
+// The server lends the pictures of mail to this page: their addresses open nothing else, and end with the session or
+// with the mail. So whatever is pasted gets a copy of its own.
+
+export const isLent = (address: string) => /\/(Email|Compose)Attachment\?/i.test(address);
+
+const absolute = (address: string) => new URL(address, location.href).href;
+
+/** The pictures that were copied last, since their mail may be gone when they are pasted. */
+const copied = new Map<string, Promise<Blob | undefined>>();
+
+export function noteCopied(selection: Selection | null) {
+    copied.clear();
+    for (let i = 0; i < (selection?.rangeCount ?? 0); ++i) {
+        for (const { src } of selection!.getRangeAt(i).cloneContents().querySelectorAll("img")) {
+            if (!isLent(src)) continue;
+            const content = api.follow(absolute(src));
+            content.catch(() => copied.delete(absolute(src)));
+            copied.set(absolute(src), content);
+        }
+    }
+}
+
+/** Answers nothing when it is gone. */
+export async function fetchPicture(address: string): Promise<File | undefined> {
+    const content = await (copied.get(absolute(address)) ?? api.follow(address));
+    if (!content) return undefined;
+    const kind = /^image\/(\w+)/.exec(content.type)?.[1] ?? "png";
+    return new File([content], `picture.${kind === "jpeg" ? "jpg" : kind}`, { type: `image/${kind}` });
+}
+
+/** Keeps a picture within the text itself. */
+export const asDataAddress = (file: File) =>
+    new Promise<string>((resolve, reject) => {
+        const reader = new FileReader();
+        reader.onload = () => resolve(String(reader.result));
+        reader.onerror = () => reject(reader.error);
+        reader.readAsDataURL(file);
+    });
