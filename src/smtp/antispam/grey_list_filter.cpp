@@ -32,10 +32,12 @@ void GreyListFilter::setTimes(unsigned failMinutes, unsigned allowMinutes, unsig
 
 bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, const EmailAddress& recipient) {
     const std::string network = networkOf(client);
-    const std::uint32_t key = hashText(network + " " + sender.getAddress() + " " + recipient.getAddress());
+    const std::string addresses = " " + sender.getAddress() + " " + recipient.getAddress();
+    const std::uint32_t key = hashText(network + addresses);
     const DateTime now = DateTime::now();
 
     std::scoped_lock hold(lock_);
+    carryOver(hashText(client.toString() + addresses), key);
     auto found = records_.find(key);
     if (found == records_.end()) {
         const Record record{now, now, false, hashText(network)};
@@ -57,6 +59,17 @@ bool GreyListFilter::check(const IPAddress& client, const EmailAddress& sender, 
     countNew(record, 1);
     ++changes_;
     return allowed;
+}
+
+// Older versions knew a client by his whole address.
+void GreyListFilter::carryOver(std::uint32_t formerKey, std::uint32_t key) {
+    const auto former = records_.find(formerKey), own = records_.find(key);
+    if (former == records_.end() || (own != records_.end() && own->second.confirmed >= former->second.confirmed))
+        return;
+    if (own != records_.end()) countNew(own->second, -1);
+    records_.insert_or_assign(key, former->second);
+    records_.erase(formerKey);
+    ++changes_;
 }
 
 void GreyListFilter::countNew(const Record& record, int change) {

@@ -43,6 +43,7 @@ private:
     };
     using Records = std::unordered_map<std::uint32_t, Record>;
     bool isExpired(const Record& record, DateTime now) const NEEDS_LOCK(lock_);
+    void carryOver(std::uint32_t formerKey, std::uint32_t key) NEEDS_LOCK(lock_);
     void countNew(const Record& record, int change) NEEDS_LOCK(lock_);
     static bool readRecords(std::string_view file, Records& records);
 

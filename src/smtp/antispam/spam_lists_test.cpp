@@ -1,6 +1,8 @@
 // The grey list, the spam traps and the logins that let mail out.
 #include <gmock/gmock.h>
 
+#include "core/crypto/hash.h"
+#include "core/files/little_endian.h"
 #include "platform/clock.h"
 #include "smtp/antispam/grey_list_filter.h"
 #include "smtp/antispam/pop_before_smtp.h"
@@ -110,6 +112,24 @@ TEST(GreyListFilter, KeepsItsRecordsInItsFile) {
     EXPECT_FALSE(loadFrom(file));
     ASSERT_TRUE(platform::removeFile(path));
     EXPECT_TRUE(list.load() && list.recordCount() == 0);
+}
+
+TEST(GreyListFilter, KnowsWhomOlderVersionsKnew) {
+    TestFolder folder;
+    GreyListFilter list(folder / "greylist.rdb");
+    const auto now = std::uint64_t(DateTime::now().count());
+    std::string file("\1\0\0\0\1\0\0\0", 8);
+    file.append(1024, '\0');
+    appendNumber(file, hashText(client.toString() + " " + bob.getAddress() + " " + ann.getAddress()));
+    appendNumber(file, now - 24 * 3'600'000);
+    appendNumber(file, now - 3'600'000);
+    file.append("\1\0\0\0\0\0\0\0", 8);
+    ASSERT_TRUE(platform::replaceFile(folder / "greylist.rdb", file) && list.load());
+    const IPAddress neighbour("192.0.2.200");
+    EXPECT_FALSE(list.check(neighbour, bob, ann));
+    EXPECT_TRUE(list.check(client, bob, ann));
+    EXPECT_TRUE(list.check(neighbour, bob, ann));
+    EXPECT_EQ(list.recordCount(), 1u);
 }
 
 TEST(SPAMTrapFilter, SharesItsFileWithThoseWhoEditIt) {
