@@ -40,7 +40,7 @@ public:
 
 private:
     void replyIpBlocked() override {}
-    void replyTooManyConnections(Crowd) override {}
+    void replyTooManyConnections() override {}
     void replyAntiHammering() override {}
     void sendGreeting() override {}
     void sendClosing() override {}

@@ -46,11 +46,11 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
 }
 
 HTTPSession::Time HTTPSession::idleSince() const {
-    return users_ > 0 || isBusy() ? SharedPlaces::atWork : lastUse_.load();
+    return users_ > 0 || isBusy() ? SharedPlaces::cannotGo : lastUse_.load();
 }
 
 bool HTTPSession::isExpired(Time now, Time idleLimit) {
-    if (idleSince() == SharedPlaces::atWork) lastUse_ = now;
+    if (idleSince() == SharedPlaces::cannotGo) lastUse_ = now;
     return ended_ || now - lastUse_.load() > idleLimit;
 }
 

@@ -35,7 +35,7 @@ std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
     return sender_.place ? usual / 10 : usual;
 }
 
-void ServiceHTTPHandler::replyTooManyConnections(Crowd) {
+void ServiceHTTPHandler::replyTooManyConnections() {
     queueBytes(
         "HTTP/1.1 503 Service Unavailable\r\nRetry-After: 5\r\nContent-Type: text/plain\r\nConnection: close\r\n\r\n"
         "Too many connections at the moment. Please try again later.\r\n");

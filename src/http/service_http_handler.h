@@ -13,13 +13,14 @@ public:
 
 private:
     void replyIpBlocked() override {}
-    void replyTooManyConnections(Crowd crowd) override;
+    void replyTooManyConnections() override;
     bool allowDespiteAntiHammering() override { return true; }  // logins look for themselves
     void replyAntiHammering() override {}
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
     std::chrono::milliseconds idleLimit() const override;
     bool isBetweenRequests() const override { return !request_ && hasAnswered_; }
+    bool isAmidUpload() const override { return request_ != nullptr; }
     void sendClosing() override {}
     bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();

@@ -12,7 +12,7 @@ public:
 
 private:
     void replyIpBlocked() override { session_.refuseClient(); }
-    void replyTooManyConnections(Crowd) override { session_.refuseClient(); }
+    void replyTooManyConnections() override { session_.refuseClient(); }
     bool allowDespiteAntiHammering() override { return session_.isBound(); }
     void replyAntiHammering() override { session_.refuseClient(); }
     void sendGreeting() override {}

@@ -13,8 +13,9 @@ ConnectionMonitor::ConnectionMonitor(ConnectionMonitoring& all, const IPAddress&
     : all_(all), remote_(remote), attention_(attention), connection_(connection) {
     std::scoped_lock hold(all_.lock_);
     all_.connections_[remote_].insert(&attention_);
-    all_.strangers_.setLimits({.each = most});
-    answer_ = all_.strangers_.enter(connection_, SharedPlaces::strangersAt(remote_));
+    const std::string place = SharedPlaces::strangersAt(remote_);
+    (void)all_.strangers_.enter(connection_, place);
+    news_ = all_.strangers_.reduce(place, most, settlingTime);
 }
 
 ConnectionMonitor::~ConnectionMonitor() {

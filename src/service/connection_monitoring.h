@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <string>
 #include <unordered_set>
 
@@ -32,25 +33,29 @@ public:
 // Lets it wait for its answer; a stop ends it.
 void letClientWait(const platform::WakeUp& stop, std::chrono::milliseconds duration);
 
+// So long a client has until it has logged in, above all when many come at once.
+constexpr std::chrono::milliseconds settlingTime = std::chrono::seconds(10);
+
 // One connection's entry in the register, for as long as it lives.
 class ConnectionMonitor {
 public:
-    // The strangers of one place have `most` connections together, and further ones take the place of their own.
+    // The strangers of one place have `most` connections together: a further one ends the oldest that have had their
+    // time.
     ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention,
                       SharedPlaces::Guest& connection, std::uint64_t most);
     ~ConnectionMonitor();
     ConnectionMonitor(const ConnectionMonitor&) = delete;
     ConnectionMonitor& operator=(const ConnectionMonitor&) = delete;
 
-    const SharedPlaces::Answer& answer() const { return answer_; }
-    void leaveStrangers();  // its client has logged in
+    const std::string& news() const { return news_; }  // for the log, when others had to go
+    void leaveStrangers();                             // its client has logged in
 
 private:
     ConnectionMonitoring& all_;
     const IPAddress remote_;
     platform::WakeUp& attention_;
     SharedPlaces::Guest& connection_;
-    SharedPlaces::Answer answer_;
+    std::string news_;
 };
 
 }  // namespace ovx

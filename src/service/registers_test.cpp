@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "core/settings/settings_file.h"
 #include "net/dns/dns_resolver.h"
@@ -13,25 +13,35 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 const IPAddress one("10.0.0.1"), two("10.0.0.2"), local("10.0.0.9");
 
-// A connection that always works.
 struct Connection final : SharedPlaces::Guest {
     Connection(ConnectionMonitoring& all, std::string_view address) : entry(all, IPAddress(address), woken, *this, 2) {}
     SharedPlaces::Time idleSince() const override { return SharedPlaces::atWork; }
-    void giveWay() override {}
+    void giveWay() override { hasLeft = true; }
+    bool hasLeft = false;
     platform::WakeUp woken;
     ConnectionMonitor entry;
 };
 
-TEST(ConnectionMonitoring, CountsAndWakesTheConnectionsOfOneAddress) {
+TEST(ConnectionMonitoring, WakesTheConnectionsOfOneAddress) {
     ConnectionMonitoring all;
     Connection first(all, "10.0.0.1"), second(all, "10.0.0.1"), other(all, "::1");
-    EXPECT_TRUE(first.entry.answer() && second.entry.answer() && other.entry.answer());
-    EXPECT_FALSE(Connection(all, "10.0.0.1").entry.answer());
     all.wake(one);
     EXPECT_TRUE(first.woken.isSet() && second.woken.isSet());
     EXPECT_FALSE(other.woken.isSet());
-    first.entry.leaveStrangers();
-    EXPECT_TRUE(Connection(all, "10.0.0.1").entry.answer());
+}
+TEST(ConnectionMonitoring, TheLimitOfAnAddressLeavesTimeToLogIn) {
+    ConnectionMonitoring all;
+    platform::ClockShift clock{seconds(0)};
+    Connection user(all, "10.0.0.1"), first(all, "10.0.0.1");
+    clock.advance(seconds(1));
+    Connection second(all, "10.0.0.1"), third(all, "10.0.0.1"), other(all, "10.0.0.2");
+    user.entry.leaveStrangers();
+    clock.advance(seconds(9));
+    EXPECT_FALSE(first.hasLeft);
+    Connection fourth(all, "10.0.0.1");
+    EXPECT_TRUE(first.hasLeft);
+    EXPECT_FALSE(user.hasLeft || second.hasLeft || third.hasLeft || fourth.hasLeft || other.hasLeft);
+    EXPECT_THAT(fourth.entry.news(), ::testing::HasSubstr("10.0.0.1 holds 3 of 4"));
 }
 
 class AntiHammeringTest : public testing::Test {

@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 #include "platform/wake_up.h"
+#include "service/connection_monitoring.h"
 namespace ovx {
 class ServiceListeningHandler;
 
@@ -18,13 +19,15 @@ class ServiceListeningHandler;
 class ServiceConnections : public std::enable_shared_from_this<ServiceConnections> {
     struct Entry final : SharedPlaces::Guest {
         explicit Entry(bool tls) : implicitTLS(tls) {}
-        SharedPlaces::Time idleSince() const override { return gaveWay ? SharedPlaces::Time(0) : idle.load(); }
+        SharedPlaces::Time idleSince() const override;
         void giveWay() override;
 
         const bool implicitTLS;
         bool isAdmitted = false;
         std::atomic<ServiceListeningHandler*> handler{nullptr};  // while the entry is in the list, it lives
-        std::atomic<SharedPlaces::Time> idle{platform::steadyNow()};
+        const SharedPlaces::Time settled = platform::steadyNow() + settlingTime;
+        std::atomic<SharedPlaces::Time> idle{settled};
+        std::atomic<bool> isAmidUpload{false};
         std::atomic<bool> gaveWay{false};
         std::atomic<std::uint64_t> bytesIn{0}, bytesOut{0};
     };
@@ -40,9 +43,10 @@ public:
         void setHandler(ServiceListeningHandler& handler);      // from now on it is woken and stopped
         bool isAdmitted() const { return entry_->isAdmitted; }  // or else all are at work: it may only hear that
         bool hasGivenWay() const { return entry_->gaveWay; }  // somebody else needs it: there is no time for long words
-        // Or `SharedPlaces::atWork`. At first it idles, whatever is looked up about its client.
-        void setIdleSince(SharedPlaces::Time since) { entry_->idle.store(since, std::memory_order_relaxed); }
-        void moveTo(const std::string& account);  // its client has logged in
+        // Or `SharedPlaces::atWork`. Its first seconds are no idling.
+        void setIdleSince(SharedPlaces::Time since, bool isAmidUpload);
+        void offer(SharedPlaces::Time since) { entry_->idle = since; }  // whatever its age
+        void moveTo(const std::string& account);                        // its client has logged in
         SharedPlaces::Guest& guest() { return *entry_; }
         void setTraffic(std::uint64_t bytesIn, std::uint64_t bytesOut);
 
@@ -79,7 +83,8 @@ public:
     Totals getTotals() const;
 
 private:
-    static constexpr unsigned beside = 100;
+    // Whoever is ended at his work has to finish what he is doing.
+    unsigned mostWithThoseWhoGo() const NEEDS_LOCK(lock_) { return maximum_ + maximum_ / 2 + 100; }
     struct Side {
         SharedPlaces places;
         unsigned connections = 0;

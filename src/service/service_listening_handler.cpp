@@ -86,11 +86,9 @@ void ServiceListeningHandler::handleConnection() {
 // Whether the client may speak. One that may not gets the protocol's answer, on plain ports only: under TLS nothing can
 // be said yet.
 bool ServiceListeningHandler::admit() {
-    if (!place_.isAdmitted()) return refuse(Crowd::ofAll);
+    if (!place_.isAdmitted()) return refuseForCrowd();
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
-    if (const std::string& news = monitor_.answer().news; !news.empty())
-        log_.logResult("Accept Connection", news, false);
-    if (!monitor_.answer()) return refuse(Crowd::ofAddress);
+    if (!monitor_.news().empty()) log_.logResult("Accept Connection", monitor_.news(), false);
     if (!checkAntiHammering() && !allowDespiteAntiHammering())
         return refuse("IP Blocked (Anti-Hammering).", &ServiceListeningHandler::replyAntiHammering);
 
@@ -114,10 +112,8 @@ bool ServiceListeningHandler::refuse(std::string_view why, void (ServiceListenin
 }
 
 // The client hears it under TLS too: it could not know why nobody answers. The log has been told about all of them.
-bool ServiceListeningHandler::refuse(Crowd crowd) {
-    if (crowd == Crowd::ofAddress)
-        log_.logResult("Accept Connection", portText() + ": IP Blocked (Maximum Connections Per IP).", false);
-    if (!implicitTLS_ || startTLS(inACrowd)) replyTooManyConnections(crowd);
+bool ServiceListeningHandler::refuseForCrowd() {
+    if (!implicitTLS_ || startTLS(inACrowd)) replyTooManyConnections();
     closeConnection();
     return false;
 }
@@ -145,7 +141,8 @@ void ServiceListeningHandler::converse() {
         }
         const Time patience = lastActivity_ + idleLimit() - now;
         if (patience <= Time(0)) return;
-        beginWaiting(isBetweenRequests() ? lastActivity_ - SharedPlaces::aMoment : lastActivity_);
+        beginWaiting(lastActivity_);
+        if (isBetweenRequests()) place_.offer(lastActivity_ - SharedPlaces::aMoment);
         if (reading_ == Reading::blocks || rawBytes_ > 0)
             receiveBlock(patience);
         else
@@ -155,7 +152,8 @@ void ServiceListeningHandler::converse() {
 
 std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->idleTimeout); }
 
-void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since); }
+void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since, isAmidUpload()); }
+void ServiceListeningHandler::endWaiting() { beginWaiting(SharedPlaces::atWork); }
 
 // Who has logged in stays, whatever others do at his address.
 bool ServiceListeningHandler::isStillAllowed() {
@@ -211,7 +209,7 @@ void ServiceListeningHandler::closeConnection() {
     if (!isConnected()) return;
     flushQueued();
     socket_->setStop(nullptr);
-    beginWaiting(steadyNow());
+    place_.offer(SharedPlaces::hasGone);
     socket_->shutdownAndClose(lastWordsTime());
     place_.setTraffic(socket_->getBytesReceived(), socket_->getBytesSent());
 }
@@ -268,7 +266,7 @@ bool ServiceListeningHandler::sendLine(std::string_view text) {
 // What is left of the time for the last words, which begins with the first of them.
 ServiceListeningHandler::Time ServiceListeningHandler::lastWordsTime() {
     const Time now = steadyNow();
-    const bool isCrowded = place_.hasGivenWay() || !place_.isAdmitted() || !monitor_.answer();
+    const bool isCrowded = place_.hasGivenWay() || !place_.isAdmitted();
     if (lastWordsEnd_ == Time::max()) lastWordsEnd_ = now + (isCrowded ? inACrowd : lastWordsLimit);
     return std::max(lastWordsEnd_ - now, Time(0));
 }

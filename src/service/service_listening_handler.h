@@ -42,8 +42,7 @@ protected:
     virtual void onAccepted() {}
     virtual bool isIpAllowed();  // as the service's lists say
     virtual void replyIpBlocked() = 0;
-    enum class Crowd { ofAddress, ofAll };
-    virtual void replyTooManyConnections(Crowd crowd) = 0;
+    virtual void replyTooManyConnections() = 0;
     virtual bool allowDespiteAntiHammering() { return false; }
     virtual void replyAntiHammering() = 0;
     virtual void sendGreeting() = 0;
@@ -53,6 +52,7 @@ protected:
     virtual void onTick() {}
     virtual std::chrono::milliseconds idleLimit() const;      // how long the client may be silent; as set
     virtual bool isBetweenRequests() const { return false; }  // its place is anybody's at once
+    virtual bool isAmidUpload() const { return false; }       // its place is the last to go
     // The loop has ended. When the client is still there it was a time-out, a block or a stop: say so with `sendLine`.
     virtual void sendClosing() = 0;
     virtual bool isAuthInProgress() const { return false; }
@@ -122,9 +122,9 @@ private:
     void handleConnection();
     bool admit();
     bool refuse(std::string_view why, void (ServiceListeningHandler::*reply)());
-    bool refuse(Crowd crowd);
+    bool refuseForCrowd();
     void beginWaiting(Time since);
-    void endWaiting() { place_.setIdleSince(SharedPlaces::atWork); }
+    void endWaiting();
     void converse();
     bool isStillAllowed();
     void receiveLine(Time limit);

@@ -112,14 +112,7 @@ struct Refusal {
     void (*arrange)(TestSystems&, GreetingService&);
     std::string_view answer, logged;
 };
-class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {
-    struct Busy final : SharedPlaces::Guest {
-        SharedPlaces::Time idleSince() const override { return SharedPlaces::atWork; }
-        void giveWay() override {}
-    } busy;
-    platform::WakeUp attention;
-    const ConnectionMonitor another{systems.connections, IPAddress("127.0.0.1"), attention, busy, 1};
-};
+class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {};
 TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
     useTLS();
     start();
@@ -141,14 +134,6 @@ INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
                                                        });
                                                    },
                                                    "-blocked", ": IP Blocked.]"},
-                                           Refusal{"TooManyConnections",
-                                                   [](auto& systems, auto&) {
-                                                       systems.set([](auto& s) {
-                                                           s.useMaxConnectionsPerIP = true;
-                                                           s.maxConnectionsPerIP = 1;
-                                                       });
-                                                   },
-                                                   "-too many", ": IP Blocked (Maximum Connections Per IP).]"},
                                            Refusal{"AntiHammering",
                                                    [](auto& systems, auto& service) {
                                                        service.change([](auto& s) { s.useAntiHammering = true; });
@@ -284,7 +269,9 @@ TEST_F(ServiceListeningTest, WhoHoldsTheMostGivesWayAndAFullServiceSaysSo) {
     Client lone(port(), "127.0.0.2"), silent(port(), "127.0.0.3"), busy(port(), "127.0.0.3");
     for (Client* one : {&lone, &silent, &busy}) EXPECT_THAT(one->read(), StartsWith("+hello"));
     EXPECT_EQ(busy.ask("one\r\nWAIT"), "one");
+    EXPECT_EQ(Client(port(), "127.0.0.4").read(), "-full") << "they have just come";
 
+    platform::ClockShift later(11s);
     Client newcomer(port(), "127.0.0.4");
     EXPECT_THAT(newcomer.read(), StartsWith("+hello"));
     EXPECT_EQ(silent.read(), "-closing");
@@ -292,7 +279,7 @@ TEST_F(ServiceListeningTest, WhoHoldsTheMostGivesWayAndAFullServiceSaysSo) {
     EXPECT_EQ(lone.ask("one\r\nWAIT"), "one");
     EXPECT_EQ(Client(port(), "127.0.0.5").read(), "-full");
     EXPECT_THAT(service.statusText(), HasSubstr("Full: \"Maximum connections\" is 3."));
-    EXPECT_THAT(log(), HasSubstr("Too many at once: 1 gave way, 0 were refused. 127.0.0.3 holds 1 of 3."));
+    EXPECT_THAT(log(), HasSubstr("Too many at once: 0 gave way, 1 were refused. 127.0.0.3 holds 2 of 4."));
 
     const Client first(port(1)), second(port(1)), third(port(1));  // those on TLS ports count apart
     Client secure(port(1));

@@ -70,9 +70,8 @@ bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() 
 
 void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
 void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
-void SMTPHandler::replyTooManyConnections(Crowd crowd) {
-    reply(crowd == Crowd::ofAll ? "421 Connection refused, too many connections at the moment. Please try again later."
-                                : "421 Connection refused, too many connections from your IP address.");
+void SMTPHandler::replyTooManyConnections() {
+    reply("421 Connection refused, too many connections at the moment. Please try again later.");
 }
 void SMTPHandler::sendClosing() {
     if (isConnected()) sendLine("421 Connection closing due to timeout or forced shutdown.");

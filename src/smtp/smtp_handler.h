@@ -35,11 +35,12 @@ private:
     void onAccepted() override;
     bool isIpAllowed() override;
     void replyIpBlocked() override;
-    void replyTooManyConnections(Crowd crowd) override;
+    void replyTooManyConnections() override;
     bool allowDespiteAntiHammering() override { return true; }  // it refuses logins alone: other mail is still welcome
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
+    bool isAmidUpload() const override { return state_ == State::receivingData; }
     void sendClosing() override;
     std::string textForLog(const std::string& line) const override;
 

@@ -139,7 +139,9 @@ TEST_F(SMTPHandlerTest, TellsWhyItCannotServe) {
         s.useMaxConnectionsPerIP = true;
         s.maxConnectionsPerIP = 1;
     });
-    SMTPDialogue idle = connect(), client = connect();
+    SMTPDialogue idle = connect();
+    platform::ClockShift later(std::chrono::seconds(11));
+    SMTPDialogue client = connect();
     EXPECT_EQ(idle.hear(), "421 Connection closing due to timeout or forced shutdown.");
     const std::string temporary = emails.folder() / "temp";  // where messages are written
     ASSERT_TRUE(platform::removeFolder(temporary) && platform::replaceFile(temporary, ""));

@@ -108,14 +108,17 @@ class FirstStart(unittest.TestCase):
         wait_until(lambda: self.server.subjects("user")["Abuse"], "the mail for the postmaster")
 
         with contextlib.ExitStack() as held:
-            strangers = [held.enter_context(socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0)))
-                         for _ in range(51)]
-            heard = [client.recv(1000) for client in strangers]
-            self.assertEqual({text[:3] for text in heard}, {b"+OK"})
-            farewell = b"-ERR Connection closing"  # to the idlest, which makes room for the last
-            if not any(farewell in text for text in heard):  # it may have come with the greeting
-                [idlest], _, _ = select.select(strangers, [], [], LIMIT)
-                self.assertIn(farewell, idlest.recv(1000))
+            def connect():
+                client = held.enter_context(socket.create_connection(("127.0.0.1", ports["pop3"]), LIMIT, ("127.0.0.2", 0)))
+                self.assertEqual(client.recv(1000)[:3], b"+OK")
+                return client
+
+            strangers = [connect() for _ in range(60)]
+
+            def find_refused():  # once they could have logged in, the next one ends what is too much
+                connect()
+                return select.select(strangers, [], [], 1)[0]
+            self.assertIn(b"-ERR Connection closing", wait_until(find_refused, "the limit")[0].recv(1000))
 
         def is_let_in(guess):
             with contextlib.suppress(imaplib.IMAP4.error, OSError), imaplib.IMAP4("127.0.0.1", ports["imap4"]) as client:

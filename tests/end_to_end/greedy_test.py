@@ -1,4 +1,5 @@
 """Somebody takes all he can get. Another one, at his address or elsewhere, notices nothing."""
+import base64
 import contextlib
 import pathlib
 import re
@@ -31,7 +32,7 @@ class Greedy(unittest.TestCase):
     def smtp(self, client=GREEDY, user=None):
         """Whoever is not greedy is greeted soon."""
         begin = time.monotonic()
-        session = smtplib.SMTP("127.0.0.1", self.server.ports["smtp"], timeout=LIMIT, source_address=(client, 0))
+        session = smtplib.SMTP("127.0.0.1", self.server.ports["smtp"], "client.example", LIMIT, (client, 0))
         if client != GREEDY or user:
             self.assertLess(time.monotonic() - begin, SOON)
         if user:
@@ -110,6 +111,71 @@ class Greedy(unittest.TestCase):
                 held.enter_context(names.accept()[0])
             for client in OTHER, GREEDY:
                 self.smtp(client).close()
+
+    def check_greetings(self, service, addresses, work):
+        """Each of 60 connections is always at work, and comes again when it was ended; there is room for no more."""
+        self.start({"mailserver": {"usebindips": True, "bindips": "127.0.0.1", "usemaxconnectionsperip": True,
+                                   "maxconnectionsperip": 60 // len(addresses)}, service: {"maxconnections": 60}})
+        over, busy = threading.Event(), set()
+        self.addCleanup(over.set)
+
+        def keep_working(number):
+            end = time.monotonic() + 60
+            while not over.is_set() and time.monotonic() < end:
+                with contextlib.suppress(OSError, EOFError), contextlib.ExitStack() as held:
+                    client = self.connect(held, addresses[number % len(addresses)], service)
+                    answers = held.enter_context(client.makefile("rb"))
+
+                    def ask(text, answer):
+                        client.sendall(text)
+                        while not (line := answers.readline()).startswith(answer):
+                            if not line or over.is_set():
+                                raise EOFError
+                    ask(b"", b"")
+                    for _ in work(ask):
+                        busy.add(number)
+                over.wait(0.05)
+
+        for number in range(60):
+            threading.Thread(target=keep_working, args=(number,), daemon=True).start()
+        wait_until(lambda: len(busy) == 60, "all connections at work")
+        greeted = dict.fromkeys((OTHER, addresses[0]), 0)
+        for client in [*greeted] * 50:
+            begin = time.monotonic()
+            with contextlib.suppress(OSError), contextlib.ExitStack() as held:
+                answer = self.connect(held, client, service).recv(100)
+                greeted[client] += answer[:4] in (b"220 ", b"* OK") and time.monotonic() - begin < SOON
+        for client, times in greeted.items():
+            self.assertGreaterEqual(times, 48, client)
+        for client in greeted:
+            self.send_and_receive(f"from {client}", client)
+
+    def test_a_user_with_all_connections_at_work_keeps_nobody_out(self):
+        def read(ask):
+            ask(b"a LOGIN ann@example.org secret\r\n", b"a OK")
+            search = b"a NOOP\r\n" * 50 + b"b SEARCH TEXT hello\r\n"
+            ask(b"a SELECT INBOX\r\n" + search, b"a OK")
+            while True:
+                ask(search, b"b OK")  # the next one waits already
+                yield
+        self.check_greetings("imap4", [GREEDY], read)
+
+    def send_mails(self, ask, login=b""):
+        ask(b"EHLO x\r\n", b"250 ")
+        if login:
+            ask(b"AUTH PLAIN " + login + b"\r\n", b"235")
+        envelope = b"MAIL FROM:<ann@example.org>\r\nRCPT TO:<ann@example.org>\r\nDATA\r\n"
+        ask(envelope, b"354")
+        while True:
+            ask(b"Subject: noise\r\n\r\nHello\r\n.\r\n" + envelope, b"354")
+            yield
+
+    def test_a_user_who_always_mails_himself_keeps_nobody_out(self):
+        login = base64.b64encode(b"\0ann@example.org\0secret")
+        self.check_greetings("smtp", [GREEDY], lambda ask: self.send_mails(ask, login))
+
+    def test_strangers_who_always_send_keep_nobody_out(self):
+        self.check_greetings("smtp", [f"127.0.2.{number}" for number in range(1, 11)], self.send_mails)
 
     # --- Logs
 

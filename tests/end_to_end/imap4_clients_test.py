@@ -27,10 +27,7 @@ class KeepingMailboxes(unittest.TestCase):
                             {"imap4": {"usesslexplicit": True, "usesslimplicit": True, "sslports": tls_port,
                                        "sslcertificate": "own"}, "mailserver": {"maxmailsizekb": 100000}})
         self.addCleanup(server.__exit__)
-        certificates = server.config / "certs"
-        certificates.mkdir(parents=True)
-        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout",
-                        certificates / "own.key", "-out", certificates / "own.crt"], check=True, capture_output=True)
+        server.make_certificate()
         server.start()
         self.port, self.tls_port = server.ports["imap4"], tls_port
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory(prefix="ovx_clients_")))

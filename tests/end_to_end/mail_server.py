@@ -86,6 +86,14 @@ class MailServer:
             all_settings[name] = all_settings.get(name, {}) | values
         settings_files.write_configuration(self.folder, self.DOMAIN, mailboxes or {"ann": "secret"}, all_settings)
 
+    def make_certificate(self):
+        """For the setting `sslcertificate=own`."""
+        certificate = self.config / "certs/own.crt"
+        certificate.parent.mkdir(parents=True)
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout",
+                        certificate.with_suffix(".key"), "-out", certificate], check=True, capture_output=True)
+        return certificate
+
     def __enter__(self):
         try:
             self.start()

@@ -7,13 +7,15 @@ import json
 import resource
 import smtplib
 import socket
+import ssl
 import unittest
 
-from mail_server import run_tests, wait_until
+from mail_server import free_ports, run_tests, wait_until
 from web_mail import SIGN_UPS, WebMailServer
 
 AT_ONCE = 20  # seconds: an upper bound, where somebody who is kept out waits for minutes
 OFFICE, ELSEWHERE = "127.0.0.2", "127.0.0.9"
+TRUSTING = ssl._create_unverified_context()  # the certificate is the server's own
 PER_ADDRESS = {"mailserver": {"usebindips": True, "bindips": "127.0.0.1", "usemaxconnectionsperip": True, "maxconnectionsperip": 50}}
 resource.setrlimit(resource.RLIMIT_NOFILE, (resource.getrlimit(resource.RLIMIT_NOFILE)[1],) * 2)
 
@@ -48,6 +50,7 @@ class Places(unittest.TestCase):
     def start(self, users=("ann",), settings=None):
         self.server = WebMailServer(dict.fromkeys(users, "secret"), PER_ADDRESS | (settings or {}))
         self.addCleanup(self.server.__exit__)
+        self.server.make_certificate()
         self.server.start()
         self.held = self.enterContext(contextlib.ExitStack())
 
@@ -114,6 +117,30 @@ class Places(unittest.TestCase):
         with concurrent.futures.ThreadPoolExecutor(20) as pool:
             list(pool.map(browse, users))
         self.assertEqual({program.noop()[0] for program in programs}, {"OK"})
+
+    def test_an_office_comes_to_work_at_once(self):
+        port = free_ports(1)[0]
+        users = [f"user{n}" for n in range(20)]
+        self.start(users, {"imap4": {"usesslimplicit": True, "sslports": port, "sslcertificate": "own"}})
+        self.server.ports["tls"] = port
+        for service in "imap4", "tls":
+            programs = [self.connect(service, OFFICE) for _ in range(80)]
+            if service == "tls":
+                with concurrent.futures.ThreadPoolExecutor(80) as pool:
+                    programs = list(pool.map(lambda client: self.held.enter_context(TRUSTING.wrap_socket(client)), programs))
+            for number, client in enumerate(programs):
+                client.sendall(b"a LOGIN %b@example.org secret\r\n" % users[number % 20].encode())
+            for client in programs:
+                answers = client.makefile("rb")
+                self.assertEqual([answers.readline()[:4] for _ in range(2)], [b"* OK", b"a OK"])
+
+        # A browser keeps its connections, for the pages to come.
+        tabs = [self.tab(OFFICE) for _ in range(6 * 20)]
+        for _ in range(2):
+            for tab in tabs:
+                tab.connection.request("GET", "/", headers={"Connection": "keep-alive"})
+            for tab in tabs:
+                self.assertEqual(tab.connection.getresponse().read(), b"<p>The application</p>")
 
     def test_many_sessions_and_captchas_of_a_few_leave_some_for_others(self):
         self.start(["ann", "bob", "eve"], {"webmail": SIGN_UPS | {"maxsessions": 40, "useantibotgraphiconsignup": True}})

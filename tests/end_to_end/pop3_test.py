@@ -25,10 +25,7 @@ class CollectingMail(unittest.TestCase):
                                 {"pop3": {"usesslexplicit": True, "usesslimplicit": True, "sslports": cls.tls_port,
                                           "sslcertificate": "own"}})
         cls.addClassCleanup(cls.server.__exit__)
-        certificates = cls.server.config / "certs"
-        certificates.mkdir(parents=True)
-        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout",
-                        certificates / "own.key", "-out", certificates / "own.crt"], check=True, capture_output=True)
+        cls.server.make_certificate()
         cls.server.start()
 
     def connect(self, user=None, password="secret"):

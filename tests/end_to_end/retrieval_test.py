@@ -5,7 +5,6 @@ import poplib
 import random
 import signal
 import smtplib
-import subprocess
 import time
 import unittest
 from unittest import mock
@@ -28,10 +27,7 @@ class Retrieval(unittest.TestCase):
         self.here = MailServer({"ann": "secret"}, {"pop3retr": {"enabled": True}, "mailserver": general})
         for server in self.there, self.here:
             self.addCleanup(server.__exit__)
-        self.certificate = self.there.config / "certs" / "own.crt"
-        self.certificate.parent.mkdir(parents=True)
-        subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout",
-                        self.certificate.with_suffix(".key"), "-out", self.certificate], check=True, capture_output=True)
+        self.certificate = self.there.make_certificate()
         self.there.start()
 
     def offer(self, texts):

@@ -65,10 +65,8 @@ void IMAP4Handler::replyIpBlocked() { sendCommand("* BYE Connection Closing: IP 
 void IMAP4Handler::replyAntiHammering() {
     sendCommand("* BYE Connection Closing: IP Address blocked due to too many login failures.");
 }
-void IMAP4Handler::replyTooManyConnections(Crowd crowd) {
-    sendCommand(
-        "* BYE Connection Closing: Too many connections " +
-        std::string(crowd == Crowd::ofAll ? "at the moment. Please try again later." : "from your IP Address."));
+void IMAP4Handler::replyTooManyConnections() {
+    sendCommand("* BYE Connection Closing: Too many connections at the moment. Please try again later.");
 }
 void IMAP4Handler::sendClosing() {
     if (isConnected()) sendLine("* BYE Connection Closing: Timeout or forced closure.");

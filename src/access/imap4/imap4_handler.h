@@ -46,7 +46,8 @@ private:
     // --- The connection
     void onAccepted() override { keepLongLines(true); }  // to know where one ends that is refused
     void replyIpBlocked() override;
-    void replyTooManyConnections(Crowd crowd) override;
+    void replyTooManyConnections() override;
+    bool isAmidUpload() const override { return upload_ != nullptr; }
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;

@@ -85,9 +85,8 @@ bool POP3Handler::handleMailCommand(std::string_view line) {
 
 void POP3Handler::replyIpBlocked() { reply("-ERR IP Address blocked by POP3 server."); }
 void POP3Handler::replyAntiHammering() { reply("-ERR IP Address blocked due to too many login failures."); }
-void POP3Handler::replyTooManyConnections(Crowd crowd) {
-    reply(crowd == Crowd::ofAll ? "-ERR Too many connections at the moment. Please try again later."
-                                : "-ERR Too many connections from your IP Address.");
+void POP3Handler::replyTooManyConnections() {
+    reply("-ERR Too many connections at the moment. Please try again later.");
 }
 void POP3Handler::sendClosing() {
     if (isConnected()) sendLine("-ERR Connection closing due to timeout or forced closure.");

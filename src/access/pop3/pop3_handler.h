@@ -43,7 +43,7 @@ private:
 
     // --- The connection
     void replyIpBlocked() override;
-    void replyTooManyConnections(Crowd crowd) override;
+    void replyTooManyConnections() override;
     void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
@@ -25,18 +26,16 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder
     }
     const auto [known, isNew] = places_.try_emplace(&guest);
     Place& place = known->second;
-    if (isNew) place.share = &*shares_.try_emplace(holder).first;
+    if (isNew) place = {.share = &*shares_.try_emplace(holder).first, .since = platform::steadyNow()};
     const std::uint64_t before = place.size;
     const std::uint64_t& own = place.share->second;
     resize(place, size);
     while (true) {
         const bool isTooMuchOfHis = own > limits_.each && own > size;
         if (!isTooMuchOfHis && (held_ <= limits_.all || held_ == size)) return {true, takeNews()};
-        Guest* leaving = findIdlest(guest, *place.share, isTooMuchOfHis);
+        Guest* leaving = findLeaving(guest, *place.share, isTooMuchOfHis);
         if (!leaving) break;
-        ++gaveWay_;
-        leave(*leaving);
-        leaving->giveWay();
+        sendAway(*leaving);
     }
     ++refused_;
     std::string news = takeNews();
@@ -46,24 +45,49 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder
 }
 
 // Who has to give way to the newcomer, who counts already.
-SharedPlaces::Guest* SharedPlaces::findIdlest(const Guest& newcomer, const Share& his, bool onlyHisOwn) const {
+SharedPlaces::Guest* SharedPlaces::findLeaving(Guest& newcomer, const Share& his, bool onlyHisOwn) const {
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
-    std::tuple<std::uint64_t, bool, Time> most;
+    std::tuple<std::uint64_t, bool, Time, Time> most;
     for (const auto& [guest, place] : places_) {
         const auto& [holder, holds] = *place.share;
         const bool isHisOwn = place.share == &his;
-        if (guest == &newcomer || holds < std::max(his.second, std::get<0>(most)) || (onlyHisOwn && !isHisOwn))
-            continue;
         const Time since = guest->idleSince();
-        if (since == atWork) continue;
+        if (since == hasGone) return guest;
+        if (since == cannotGo || guest == &newcomer || holds < std::max(his.second, std::get<0>(most)) ||
+            (onlyHisOwn && !isHisOwn))
+            continue;
+        const std::uint64_t against = isHisOwn && !isAccount(holder) ? places_.at(&newcomer).size : his.second;
+        const bool hasFarMore = !onlyHisOwn && holds > against && holds >= std::min(byFar * against, limits_.all);
         const Time least = onlyHisOwn ? limits_.renewal : !isHisOwn && holds == his.second ? aMoment : Time(0);
-        const std::tuple rank(holds, !isAccount(holder), now - since);
-        if (now - since < least || (first && rank <= most)) continue;
+        const Time idles = since == amidUpload ? Time(-2) : std::max(now - since, Time(-1));
+        const std::tuple rank(holds, !isAccount(holder), idles, now - place.since);
+        if ((!hasFarMore && idles < least) || (first && rank <= most)) continue;
         first = guest;
         most = rank;
     }
     return first;
+}
+
+void SharedPlaces::sendAway(Guest& guest) {
+    ++gaveWay_;
+    leave(guest);
+    guest.giveWay();
+}
+
+std::string SharedPlaces::reduce(const std::string& holder, std::uint64_t most, Time duration) {
+    if (heldBy(holder) <= most) return {};
+    const Time latest = platform::steadyNow() - duration;
+    std::vector<std::pair<Time, Guest*>> old, uploads;
+    for (const auto& [guest, place] : places_)
+        if (place.share->first == holder && place.since <= latest)
+            (guest->idleSince() < amidUpload ? old : uploads).emplace_back(place.since, guest);
+    std::ranges::sort(old);
+    std::ranges::sort(uploads);
+    for (const auto& [since, guest] : old)
+        if (heldBy(holder) > most) sendAway(*guest);
+    for (; uploads.size() > most; uploads.pop_back()) sendAway(*uploads.back().second);
+    return takeNews();
 }
 
 void SharedPlaces::resize(Place& place, std::uint64_t size) {
@@ -75,9 +99,9 @@ void SharedPlaces::resize(Place& place, std::uint64_t size) {
 void SharedPlaces::moveTo(Guest& guest, const std::string& holder) {
     const auto found = places_.find(&guest);
     if (found == places_.end() || found->second.share->first == holder) return;
-    const std::uint64_t size = found->second.size;
+    const Place before = found->second;
     leave(guest);
-    resize(places_[&guest] = {&*shares_.try_emplace(holder).first}, size);
+    resize(places_[&guest] = {.share = &*shares_.try_emplace(holder).first, .since = before.since}, before.size);
 }
 
 void SharedPlaces::leave(Guest& guest) {

@@ -12,21 +12,27 @@ namespace ovx {
 //
 //  - When all is taken, the holder with the most gives up what has idled longest.
 //  - Who has reached a limit of his own gives up his own.
-//  - What is at work stays. Nor does anybody give way to one who would then hold more than he; and to one who would
-//    hold as much, only what has idled for a moment. Of those who hold the same, strangers go first.
+//  - What is at work stays, unless its holder has by far more than the newcomer: then even that goes, the oldest first.
+//    The strangers of one place are many people, so against them a newcomer counts for himself.
+//  - Nobody gives way to one who would then hold more than he; and to one who would hold as much, only what has idled
+//    for a moment. Of those who hold the same, strangers go first.
 //  - When that leaves nothing, and only then, a newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.
 class SharedPlaces {
 public:
     using Time = std::chrono::milliseconds;  // of the steady clock
-    static constexpr Time atWork = Time::max();
     static constexpr Time aMoment = std::chrono::seconds(1);
+    static constexpr std::uint64_t byFar = 4;  // times as much, or all that there is
+    // In place of the time since when it idles. Whoever is amid an upload would have to send all of it again, so he
+    // goes last; some things never go, and some have gone but for their last words.
+    static constexpr Time hasGone{-1};
+    static constexpr Time cannotGo = Time::max(), amidUpload = cannotGo - Time(1), atWork = amidUpload - Time(1);
 
     // What has a place. It stays where it is in memory until it has left.
     class Guest {
     public:
-        virtual Time idleSince() const = 0;  // or `atWork`
+        virtual Time idleSince() const = 0;  // it may lie ahead; or why it does not idle
         // It has left, and its place is somebody else's. Called within `enter`: ask for no place, and do not wait.
         virtual void giveWay() = 0;
 
@@ -58,6 +64,9 @@ public:
     [[nodiscard]] Answer enter(Guest& guest, const std::string& holder, std::uint64_t size = 1);
     void moveTo(Guest& guest, const std::string& holder);  // he has logged in
     void leave(Guest& guest);                              // whether he is still there or not
+    // Of what a holder has beyond `most` the oldest goes, once it has been there for `duration`. Uploads may finish,
+    // the first `most` of them. Answers news for the log.
+    [[nodiscard]] std::string reduce(const std::string& holder, std::uint64_t most, Time duration);
 
     std::uint64_t held() const { return held_; }
     std::uint64_t heldBy(const std::string& holder) const;
@@ -69,9 +78,11 @@ private:
     struct Place {
         Share* share = nullptr;
         std::uint64_t size = 0;
+        Time since{0};
     };
     void resize(Place& place, std::uint64_t size);
-    Guest* findIdlest(const Guest& newcomer, const Share& his, bool onlyHisOwn) const;
+    Guest* findLeaving(Guest& newcomer, const Share& his, bool onlyHisOwn) const;
+    void sendAway(Guest& guest);
     std::string takeNews();
 
     Limits limits_;

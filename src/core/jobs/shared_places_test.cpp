@@ -13,7 +13,7 @@ using ::testing::HasSubstr;
 namespace {
 
 struct Guest final : SharedPlaces::Guest {
-    explicit Guest(SharedPlaces::Time idles) : since(idles == atWork ? atWork : platform::steadyNow() - idles) {}
+    explicit Guest(SharedPlaces::Time idles) : since(idles >= atWork ? idles : platform::steadyNow() - idles) {}
     SharedPlaces::Time idleSince() const override { return since; }
     void giveWay() override { hasLeft = true; }
     static constexpr auto atWork = SharedPlaces::atWork;
@@ -46,12 +46,32 @@ TEST_F(SharedPlacesTest, WhoeverHoldsTheMostGivesUpWhatHasIdledLongest) {
     EXPECT_FALSE(busy.hasLeft);
 }
 
+TEST_F(SharedPlacesTest, WhoHasByFarTheMostGivesUpEvenHisWork) {
+    const Guest& upload = enter("greedy@example.org", SharedPlaces::amidUpload);
+    const Guest& older = enter("greedy@example.org", Guest::atWork);
+    platform::ClockShift clock(1s);
+    enter("greedy@example.org", Guest::atWork);
+    enter("greedy@example.org", Guest::atWork);
+    enter("greedy@example.org", Guest::atWork);
+    EXPECT_FALSE(last) << "that would be no gain for him";
+    enter("newcomer", 0ms);
+    EXPECT_TRUE(last && older.hasLeft && !upload.hasLeft);
+
+    places.setLimits({.all = 7});
+    const Guest& first = enter("site", Guest::atWork);
+    clock.advance(1s);
+    enter("site", Guest::atWork);
+    enter("site", Guest::atWork);
+    enter("site", 0ms);
+    EXPECT_TRUE(last && first.hasLeft) << "he may be somebody else than those at the same address";
+}
+
 TEST_F(SharedPlacesTest, OnlyWhenAllAreAtWorkANewcomerIsRefused) {
-    for (int i = 0; i < 4; ++i) enter("greedy", Guest::atWork);
+    for (const auto* who : {"ann", "ann", "bob", "greedy"}) enter(who, Guest::atWork);
     enter("newcomer", 0ms);
     EXPECT_FALSE(last);
     EXPECT_EQ(places.heldBy("newcomer"), 0u);
-    EXPECT_THAT(last.news, HasSubstr("0 gave way, 1 were refused. greedy holds 4"));
+    EXPECT_THAT(last.news, HasSubstr("0 gave way, 1 were refused. ann holds 2 of 5."));
     enter("newcomer", 0ms);
     EXPECT_EQ(last.news, "") << "told a moment ago";
     platform::ClockShift later(1min);
@@ -61,8 +81,8 @@ TEST_F(SharedPlacesTest, OnlyWhenAllAreAtWorkANewcomerIsRefused) {
 
 TEST_F(SharedPlacesTest, NobodyGivesWayToOneWhoWouldHoldMore) {
     const Guest& lone = enter("lone", 1h);
-    for (int i = 0; i < 3; ++i) enter("greedy", Guest::atWork);
-    enter("greedy", 0ms);
+    for (int i = 0; i < 3; ++i) enter("greedy@example.org", Guest::atWork);
+    enter("greedy@example.org", 0ms);
     EXPECT_FALSE(last || lone.hasLeft);
 
     for (int i = 1; i < 4; ++i) places.leave(*std::next(guests.begin(), i));

@@ -25,7 +25,7 @@ public:
 
 private:
     void replyIpBlocked() override { sendCommand("-blocked"); }
-    void replyTooManyConnections(Crowd crowd) override { sendCommand(crowd == Crowd::ofAll ? "-full" : "-too many"); }
+    void replyTooManyConnections() override { sendCommand("-full"); }
     void replyAntiHammering() override { sendCommand("-hammering"); }
     void sendGreeting() override { sendCommand("+hello " + remoteIp().toString()); }
     void onTick() override {

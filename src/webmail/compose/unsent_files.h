@@ -28,7 +28,7 @@ public:
         Held add(const std::string& path, std::uint64_t size);
 
     private:
-        SharedPlaces::Time idleSince() const override { return uses_ > 0 ? SharedPlaces::atWork : lastUse_.load(); }
+        SharedPlaces::Time idleSince() const override { return uses_ > 0 ? SharedPlaces::cannotGo : lastUse_.load(); }
         void giveWay() override NEEDS_LOCK(all_.lock_);
         void remove(const std::string& path);
 

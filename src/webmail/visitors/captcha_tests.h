@@ -40,7 +40,7 @@ private:
     struct Captcha final : SharedPlaces::Guest {
         Captcha(CaptchaTests& tests, std::uint32_t number, std::string text)
             : all(tests), id(number), code(std::move(text)) {}
-        SharedPlaces::Time idleSince() const override { return isDrawn ? created : SharedPlaces::atWork; }
+        SharedPlaces::Time idleSince() const override { return isDrawn ? created : SharedPlaces::cannotGo; }
         void giveWay() override NEEDS_LOCK(all.lock_) { all.remove(all.captchas_.find(id)); }
 
         CaptchaTests& all;
