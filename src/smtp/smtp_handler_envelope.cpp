@@ -89,8 +89,10 @@ void SMTPHandler::answerRcpt(const std::string& line) {
         }
         if (!answer) {
             client_.context.logRefusedRecipient(*recipient, answer.reason);
-            return answer.obstacle == Obstacle::lasting ? reply("452 " + std::string(answer.reason), *recipient)
-                                                        : reply("451 Recipient refused.");
+            if (answer.obstacle != Obstacle::lasting && answer.obstacle != Obstacle::final)
+                return reply("451 Recipient refused.");
+            return reply((answer.obstacle == Obstacle::final ? "552 " : "452 ") + std::string(answer.reason),
+                         *recipient);
         }
     }
     const auto backedUp = accounts_.findBackedUp(meant);
