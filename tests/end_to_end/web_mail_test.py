@@ -14,7 +14,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "uma", "vic")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -350,6 +350,35 @@ class WebMailTest(unittest.TestCase):
         ida.emails()
         self.assertEqual(ida.get("compose", mode="edit", uid=uid)["body"],
                          f'<img src="http://example.net/?{marker}">')
+
+    def test_pictures_of_received_mail_are_kept_and_sent_but_no_link_to_them(self):
+        uma, [uid] = self.mailbox("uma", rich_message())
+        [link] = addresses(uma.read(uid)[1])
+        older = f'<img src="/EmailAttachment?id={uma.id}&amp;uid={uid}&amp;cid=logo%40x&amp;folder=Inbox">'
+        text = f'Yours <img src="http://mail.example.org:8000{html.escape(link)}">{older}'
+        uma.post("signatures", useSignatureNew="true", signatureNew=text)
+        self.assertRegex(uma.get("signatures")["signatureNew"], r'^Yours <img src="data:image/png;base64,[^"]+">$')
+        uma.post("composesend", to="vic@example.org", subject="Copied", view="html", body=text)
+        uma.emails()
+        uma.post("folderdelete", uids=uid)
+
+        later = self.server.log_in("uma")
+        uma.get("logout")
+        self.assertNotIn(PICTURE, uma.fetch(link).body)
+        form = later.get("compose")
+        [shown] = addresses(form["body"])
+        self.assertEqual(later.fetch(shown).body, PICTURE + b"logo@x")
+        [_, odd] = later.upload("composeattachmentupload", [("a.webp", b"odd")])["data"]["attachments"]
+        self.assertEqual(later.fetch(odd["link"]).body, b"odd")
+        later.post("composeattachmentdelete", name="a.webp")
+        later.post("composesend", to="vic@example.org", subject="Signed", view="html", body=form["body"])
+        vic = self.server.log_in("vic")
+        for subject in "Copied", "Signed":
+            vic.wait_for(subject)
+        for _, mail in self.stored("vic", "Inbox"):
+            [picture] = [part for part in mail.walk() if part.get_content_maintype() == "image"]
+            self.assertEqual(picture.get_payload(decode=True), PICTURE + b"logo@x")
+            self.assertEqual(addresses(mail.get_body().get_content()), ["cid:" + picture["Content-ID"][1:-1]])
 
     def test_a_reply_quotes_what_the_message_says(self):
         def stored(content_type, body, subject=b"Odd"):

@@ -11,10 +11,9 @@ using Kind = MailCreator::Attachment;
 BaseVM listOf(const WebMailApiSession& api, const WebMailCompose& compose) {
     std::vector<AttachmentEntry> entries;
     for (const ComposeAttachmentFile& a : compose.attachments()) {
-        const std::string_view extension = getFileExtension(a.name);
-        const bool isPicture = a.kind == Kind::file && getMimeTypeForExtension(extension).starts_with("image/");
-        entries.push_back({a.name, int(entries.size()), a.sizeKB * 1024, a.kind == Kind::message,
-                           std::string(extension), isPicture ? linkTo(a, api) : std::string()});
+        const bool isMessage = a.kind == Kind::message;
+        entries.push_back({a.name, int(entries.size()), a.sizeKB * 1024, isMessage,
+                           std::string(getFileExtension(a.name)), isMessage ? std::string() : linkTo(a, api)});
     }
     return dataResponse({{"attachments", attachmentsToJson(entries)}});
 }

@@ -10,10 +10,13 @@ namespace ovx {
 
 const std::string& ComposeAttachmentFile::fingerprint() const {
     constexpr std::size_t length = 16;
-    if (knownFingerprint.empty())
-        if (const auto content = platform::readFile(file.path()))
-            knownFingerprint = bytesToHex(digest(DigestType::sha256, *content)).substr(0, length);
-    return knownFingerprint;
+    if (!knownFingerprint.empty()) return knownFingerprint;
+    Digest digest(DigestType::sha256);
+    platform::File content(file.path(), platform::File::Open::read);
+    std::string piece(65'536, '\0');
+    while (const std::size_t count = content.read(piece.data(), piece.size()).value_or(0))
+        digest.add(std::string_view(piece).substr(0, count));
+    return knownFingerprint = bytesToHex(digest.finish()).substr(0, length);
 }
 
 std::string linkTo(const ComposeAttachmentFile& picture, const WebMailApiSession& api) {
