@@ -36,10 +36,9 @@ std::size_t OpenElements::startOfCell() const {
 
 void OpenElements::end(std::size_t at) {
     open_.erase(open_.begin() + std::ptrdiff_t(at));
-    const auto held = open_.begin() + std::ptrdiff_t(at);
-    open_.erase(std::remove_if(held, open_.end(), [](const auto& e) { return e.kind != Kind::formatting; }),
-                open_.end());
-    std::for_each(held, open_.end(), [](Element& element) { element.isLeftOver = true; });
+    const auto isGone = [](const Element& element) { return element.kind != Kind::formatting; };
+    open_.erase(std::remove_if(open_.begin() + std::ptrdiff_t(at), open_.end(), isGone), open_.end());
+    for (; at < open_.size(); ++at) open_[at].isLeftOver = true;
 }
 
 void OpenElements::endParagraph() {
