@@ -103,7 +103,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
     }
     if (const auto refusal = backedUp ? askFirstServer(*backedUp) : std::nullopt) {
         client_.context.logRefusedRecipient(*recipient, "The first server of the domain says: " + *refusal);
-        client_.countRefusedRecipient();
+        if (refusal->starts_with('5')) client_.countRefusedRecipient();
         return reply(*refusal);
     }
     const std::size_t known = email_->getRecipientCount();
@@ -122,7 +122,7 @@ void SMTPHandler::answerRcpt(const std::string& line) {
 // Whom it does not want is refused here too, while his sender still hears of it.
 std::optional<std::string> SMTPHandler::askFirstServer(const EmailAddress& recipient) const {
     const ClientWaiting waiting;
-    return shared_.inquiry.findRefusal(recipient, log(), stopSignal());
+    return shared_.inquiry.findRefusal(email_->getEnvelopeSender(), recipient, log(), stopSignal());
 }
 
 SenderChecks& SMTPHandler::sender() {

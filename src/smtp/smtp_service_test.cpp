@@ -78,7 +78,8 @@ protected:
     TestAccounts server;
     NoIntake intake;
     struct NoInquiry : RecipientInquiry {
-        std::optional<std::string> findRefusal(const EmailAddress&, const Logging&, const platform::WakeUp&) override {
+        std::optional<std::string> findRefusal(const EmailAddress&, const EmailAddress&, const Logging&,
+                                               const platform::WakeUp&) override {
             return {};
         }
     } inquiry;

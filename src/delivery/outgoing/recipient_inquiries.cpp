@@ -24,33 +24,34 @@ RecipientInquiries::RecipientInquiries(GenSystems& systems, const SettingsStoreI
     noFailures_.setLevel(LogFile::Level::nothing);
 }
 
-std::optional<std::string> RecipientInquiries::findRefusal(const EmailAddress& recipient, const Logging& log,
-                                                           const platform::WakeUp& stop) {
-    auto refusal = findAnswer(recipient);
+std::optional<std::string> RecipientInquiries::findRefusal(const EmailAddress& sender, const EmailAddress& recipient,
+                                                           const Logging& log, const platform::WakeUp& stop) {
+    const Question question{sender, recipient};
+    auto refusal = findAnswer(question);
     if (!refusal && settings_.get()->enabled && enter(stop)) {
-        refusal = findAnswer(recipient);  // another one has asked meanwhile
+        refusal = findAnswer(question);  // another one has asked meanwhile
         if (refusal)
             leave();
         else
-            refusal = ask(recipient, log, stop);
+            refusal = ask(question, log, stop);
     }
     return refusal && !refusal->empty() ? refusal : std::nullopt;
 }
 
-std::optional<std::string> RecipientInquiries::findAnswer(const EmailAddress& recipient) {
+std::optional<std::string> RecipientInquiries::findAnswer(const Question& question) {
     const Lock hold(lock_);
-    const std::string* answer = answers_.find(recipient.getAddress());
-    if (!answer) answer = answers_.find(std::string(recipient.getDomain()));
+    const std::string* answer = answers_.find(question.key());
+    if (!answer) answer = answers_.find(std::string(question.recipient.getDomain()));
     return answer ? std::optional(*answer) : std::nullopt;
 }
-void RecipientInquiries::remember(const EmailAddress& recipient, const RecipientOutcome& outcome) {
+void RecipientInquiries::remember(const Question& question, const RecipientOutcome& outcome) {
     using Verdict = RecipientOutcome::Verdict;
     const bool isSilent = outcome.verdict == Verdict::hostFails, isWelcome = outcome.verdict == Verdict::untried;
     const Lock hold(lock_);
     if (answers_.size() >= mostAnswers) answers_.dropExpired();
     if (answers_.size() < mostAnswers)
-        answers_.store(isSilent ? std::string(recipient.getDomain()) : recipient.getAddress(),
-                       std::string(outcome.getRefusal()), isWelcome ? lifeOfWelcome : lifeOfOthers, 0);
+        answers_.store(isSilent ? std::string(question.recipient.getDomain()) : question.key(),
+                       std::string(outcome.getAnswer()), isWelcome ? lifeOfWelcome : lifeOfOthers, 0);
 }
 
 // Whoever asks too much waits with all others, and is believed in the end.
@@ -75,37 +76,38 @@ void RecipientInquiries::leave() {
     }
 }
 
-std::string RecipientInquiries::ask(const EmailAddress& recipient, const Logging& log, const platform::WakeUp& stop) {
+std::string RecipientInquiries::ask(const Question& question, const Logging& log, const platform::WakeUp& stop) {
     OutMailStatus status;
-    status.notSentTo.push_back({recipient, {}});
+    status.from = question.sender;
+    status.notSentTo.push_back({question.recipient, {}});
     const auto mail = std::make_shared<QueuedMail>(std::move(status));
     const auto answer = [mail] { return mail->getStatus().notSentTo.front().outcome; };
     const auto hasEnded = std::make_shared<platform::WakeUp>();
     const auto end = [=, this] {  // also when its client has gone
-        remember(recipient, answer());
+        remember(question, answer());
         leave();
         hasEnded->set();
     };
-    auto question =
+    auto transfer =
         std::make_shared<RecipientQuestion>(OutMailOrder{.systems = systems_,
                                                          .settings = settings_.get(),
                                                          .heloName = systems_.general.get()->primaryDomain,
                                                          .log = log,
                                                          .failureLog = Logging(noFailures_, systems_.messages),
                                                          .mail = mail,
-                                                         .recipients = {recipient},
+                                                         .recipients = {question.recipient},
                                                          .ended = end},
                                             mxPort_, limitOfQuestion);
     bool hasStarted = false;
     {
         const Lock hold(lock_);
         std::erase_if(questions_, [](const auto& one) { return !one->isRunning(); });
-        questions_.emplace_back(question);
-        hasStarted = question->start();
+        questions_.emplace_back(transfer);
+        hasStarted = transfer->start();
     }
     if (!hasStarted) leave();
     const bool isAnswered = hasStarted && platform::waitForAny({&stop, hasEnded.get()}, patienceOfClient);
-    return isAnswered && hasEnded->isSet() ? std::string(answer().getRefusal()) : std::string();
+    return isAnswered && hasEnded->isSet() ? std::string(answer().getAnswer()) : std::string();
 }
 
 }  // namespace ovx

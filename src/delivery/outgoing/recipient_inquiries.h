@@ -23,16 +23,20 @@ public:
     RecipientInquiries(GenSystems& systems, const SettingsStoreIni<OutMailSettings>& settings,
                        std::uint16_t mxPort = MailExchangers::smtpPort);
 
-    std::optional<std::string> findRefusal(const EmailAddress& recipient, const Logging& log,
-                                           const platform::WakeUp& stop) override;
+    std::optional<std::string> findRefusal(const EmailAddress& sender, const EmailAddress& recipient,
+                                           const Logging& log, const platform::WakeUp& stop) override;
 
 private:
     using Lock = std::unique_lock<platform::Mutex>;
-    std::optional<std::string> findAnswer(const EmailAddress& recipient);
-    void remember(const EmailAddress& recipient, const RecipientOutcome& outcome);
+    struct Question {
+        EmailAddress sender, recipient;
+        std::string key() const { return sender.getAddress() + " " + recipient.getAddress(); }
+    };
+    std::optional<std::string> findAnswer(const Question& question);
+    void remember(const Question& question, const RecipientOutcome& outcome);
     bool enter(const platform::WakeUp& stop);  // when there is room for one more
     void leave();
-    std::string ask(const EmailAddress& recipient, const Logging& log, const platform::WakeUp& stop);
+    std::string ask(const Question& question, const Logging& log, const platform::WakeUp& stop);
 
     GenSystems& systems_;
     const SettingsStoreIni<OutMailSettings>& settings_;
@@ -40,7 +44,7 @@ private:
     LogFile noFailures_;  // nobody's mail has failed
 
     platform::Mutex lock_;
-    // Of an address: its refusal, or nothing when it is welcome. Of a domain: nobody there answers.
+    // Of a question: the refusal, or nothing when he is welcome. Of a domain: nobody there answers.
     ExpiringMap<std::string, std::string, HashNoCase, EqualNoCase> answers_ GUARDED_BY(lock_);
     std::deque<platform::WakeUp*> waiting_ GUARDED_BY(lock_);
     unsigned underWay_ GUARDED_BY(lock_) = 0;

@@ -26,7 +26,9 @@ protected:
         systems.set([](MailServerSettings& general) { general.primaryDomain = "backup.example"; });
     }
     std::string ask(std::string_view recipient) {
-        return inquiries.findRefusal(EmailAddress(recipient), Logging(log, systems.messages), stop).value_or("");
+        return inquiries
+            .findRefusal(EmailAddress("bob@far.example"), EmailAddress(recipient), Logging(log, systems.messages), stop)
+            .value_or("");
     }
 
     TestFolder folder;
@@ -40,20 +42,50 @@ protected:
     RecipientInquiries inquiries{systems, store, server.port()};
 };
 
-TEST_F(RecipientInquiriesTest, PassOnARefusalForGoodAndRememberIt) {
+TEST_F(RecipientInquiriesTest, PassOnARefusalAndRememberIt) {
     server.answer("RCPT TO:<nobody@", {"550 No such user"});
     server.answer("RCPT TO:<full@", {"452 Come again"});
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(ask("nobody@one.example"), "550 No such user");
-        EXPECT_EQ(ask("full@one.example"), "");
+        EXPECT_EQ(ask("full@one.example"), "452 Come again");
         EXPECT_EQ(ask("ann@one.example"), "");
     }
     EXPECT_THAT(server.takeMails(), IsEmpty());
     const auto heard = server.takeCommands();
     EXPECT_EQ(std::ranges::count(heard, "(connection) 127.0.0.1"), 3);
     EXPECT_THAT(std::vector(heard.end() - 5, heard.end()),
-                ElementsAre("(connection) 127.0.0.1", "EHLO backup.example", "MAIL FROM:<>",
+                ElementsAre("(connection) 127.0.0.1", "EHLO backup.example", "MAIL FROM:<bob@far.example>",
                             "RCPT TO:<ann@one.example>", "QUIT"));
+}
+
+// Who is refused is the recipient, and not this server or the sender: else honest mail would go back.
+TEST_F(RecipientInquiriesTest, PassOnOnlyWhatIsAboutTheRecipient) {
+    struct Case {
+        std::string_view at, reply;
+        bool isTakenForPostmaster, isPassedOn;
+    };
+    const Case cases[] = {
+        {"(connection)", "554 You are on a black list", true, false},
+        {"MAIL", "550 No mail from you", true, false},
+        {"RCPT", "550 5.1.1 No such user", false, true},
+        {"RCPT", "452 4.2.2 Mailbox full", false, true},
+        {"RCPT", "554 5.7.1 Client host blocked", true, false},
+        {"RCPT", "450 4.7.1 Grey listed", true, false},
+        {"RCPT", "550 5.1.8 The sender has no domain", true, false},
+        {"RCPT", "550 Go away", false, false},
+        {"RCPT", "550 Unknown", true, true},
+        {"RCPT", "550 5.4.1 Access denied", true, true},
+        {"RCPT", "421 Not now!", true, false},
+    };
+    int number = 0;
+    for (const auto& [at, reply, isTakenForPostmaster, isPassedOn] : cases) {
+        server.reset();
+        server.answer(at, {std::string(reply)});
+        if (isTakenForPostmaster) server.answer("RCPT TO:<postmaster>", {"250 OK"});
+        const std::string domain = "d" + std::to_string(number++) + ".example";
+        dns.addMX(domain, 10, "127.0.0.1");
+        EXPECT_EQ(ask("ann@" + domain), isPassedOn ? reply : "") << reply;
+    }
 }
 
 // However many strangers ask, whoever is asked has few connections from here, and they wait for seconds at the most.

@@ -19,9 +19,11 @@ void RecipientOutcome::merge(const RecipientOutcome& word) {
     if (word.verdict >= verdict) *this = word;
 }
 bool RecipientOutcome::isTemporaryReply() const { return quotesReply(text.str(), '4'); }
-std::string_view RecipientOutcome::getRefusal() const {
-    return isRefusedForGood() && quotesReply(text.str(), '5') ? std::string_view(text.str()).substr(rejectedWith.size())
-                                                              : std::string_view();
+std::string_view RecipientOutcome::getAnswer() const {
+    const bool isHis = verdict == Verdict::refused || verdict == Verdict::postponed;
+    return isHis && (quotesReply(text.str(), '4') || quotesReply(text.str(), '5'))
+               ? std::string_view(text.str()).substr(rejectedWith.size())
+               : std::string_view();
 }
 
 }  // namespace ovx

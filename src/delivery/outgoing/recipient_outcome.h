@@ -27,8 +27,8 @@ struct RecipientOutcome {
 
     void merge(const RecipientOutcome& word);  // of another host, or the next one of the same
     bool isRefusedForGood() const { return verdict == Verdict::hostRefuses || verdict == Verdict::refused; }
-    bool isTemporaryReply() const;        // 4xx; everything else is a failure to be reported
-    std::string_view getRefusal() const;  // a reply for good, as it was given; else empty
+    bool isTemporaryReply() const;       // 4xx; everything else is a failure to be reported
+    std::string_view getAnswer() const;  // a reply that refuses or postpones him himself, as it was given; else empty
 };
 
 }  // namespace ovx

@@ -185,11 +185,14 @@ void OutMailSend::Session::transferMail() {
             }
             if (isFull()) break;
             judge(recipients[next]);
+            if (!send_.bringsMail()) {
+                if (!accepted_.empty()) recipients.clear();  // no other host has to be asked
+                return sayGoodbye();
+            }
         }
         errand_.isContinued &= accepted_.empty() && isTooMany();
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
-        if (!send_.bringsMail()) return sayGoodbye();
         if (!say("DATA")) return;
         if (code_ != 354) return refuseTransaction(next);
         upToData_.reset();
@@ -222,10 +225,29 @@ void OutMailSend::Session::judge(const EmailAddress& recipient) {
         return accepted_.push_back(recipient);
     }
     const std::string text = "Recipient Rejected: " + recipient.getAddress() + " (" + reply_ + ")";
-    const RecipientOutcome word = refusalOfOne();
+    RecipientOutcome word = refusalOfOne();
     log(text);
+    if (!send_.bringsMail() && !isAboutHim(recipient)) word.verdict = Verdict::hostRefuses;
     if (!word.isTemporaryReply()) send_.logFailure(errand_, text);
     send_.mail().note(recipient, word);
+}
+
+// Many servers say only here that they take nothing from this one. The code after the reply's own may tell (RFC 3463);
+// where it does not, whoever takes mail for the postmaster means the recipient.
+bool OutMailSend::Session::isAboutHim(const EmailAddress& recipient) {
+    const std::string_view detail = std::string_view(reply_).substr(std::min<std::size_t>(reply_.size(), 4));
+    const bool hasDetail = detail.size() > 4 && (detail[0] == '4' || detail[0] == '5') && detail[1] == '.' &&
+                           isAllDigits(detail.substr(2, 1)) && detail[3] == '.';
+    const char subject = hasDetail ? detail[2] : '0';
+    const bool isAboutSender =
+        detail.starts_with("5.1.7") || detail.starts_with("5.1.8") || detail.starts_with("4.1.8");
+    if (subject == '1' || subject == '2') return !isAboutSender;
+    if (subject == '3' || subject == '5' || subject == '7') return false;
+    for (const std::string& name : {joinAddress("postmaster", recipient.getDomain()), std::string("postmaster")}) {
+        if (!sayToAddress("RCPT TO:", EmailAddress(name))) return false;
+        if (isAccepted()) return true;
+    }
+    return false;
 }
 
 // A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.

@@ -32,6 +32,7 @@ private:
     bool isFull() const { return !accepted_.empty() && isTooMany(); }
     bool isTooMany() const { return code_ == 452 || code_ == 552; }
     void judge(const EmailAddress& recipient);
+    bool isAboutHim(const EmailAddress& recipient);
     bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
     void endSoonerNextTime(std::size_t next);

@@ -12,7 +12,7 @@ using SMTPDialogue = Dialogue;
 // For tests: the first server of every domain that is backed up.
 struct TestFirstServer : RecipientInquiry {
     std::map<std::string, std::string> refusals;
-    std::optional<std::string> findRefusal(const EmailAddress& recipient, const Logging&,
+    std::optional<std::string> findRefusal(const EmailAddress&, const EmailAddress& recipient, const Logging&,
                                            const platform::WakeUp&) override {
         const auto found = refusals.find(recipient.getAddress());
         return found == refusals.end() ? std::nullopt : std::optional(found->second);
