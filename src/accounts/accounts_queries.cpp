@@ -1,9 +1,12 @@
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/mailing_list.h"
 #include "accounts/server_places.h"
 #include "accounts/user_edit.h"
 #include "core/text/strings.h"
+#include "message/authors.h"
 
 // What others want to know of the registry. Each answer comes from one state of it.
 namespace ovx {
@@ -80,6 +83,15 @@ bool Accounts::isBackupDomain(std::string_view domain) const {
 }
 std::vector<EmailAddress> Accounts::getReceivingAddresses(const EmailAddress& account) const {
     return state_->get()->collectAddressesOf(account.getLocalPart(), account.getDomain());
+}
+
+bool Accounts::speaksFor(const EmailAddress& login, const EmailAddress& address) const {
+    return state_->get()->speaksFor(login, address);
+}
+bool Accounts::speaksForSendersOf(const EmailAddress& login, const Email& mail) const {
+    const auto authors = findAuthors(mail);
+    const auto isHis = [&](const EmailAddress& one) { return speaksFor(login, one); };
+    return authors && std::ranges::all_of(*authors, isHis) && isHis(mail.getEnvelopeSender());
 }
 
 bool Accounts::domainExists(std::string_view name) const { return state_->get()->findDomain(name); }

@@ -108,7 +108,10 @@ bool OutMail::hasRoomFor(const Email& mail, unsigned most) const {
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {
     if (!mail.mayBeSigned()) return {};
-    const std::string domain(mail.getEnvelopeSender().getDomain());
+    // What the server writes has no sender on its envelope, lest machines answer each other.
+    const EmailAddress& author =
+        mail.getEnvelope().isServersText ? mail.getReader().getEnvelope().getFrom() : mail.getEnvelopeSender();
+    const std::string domain(author.getDomain());
     const OutMailDKIM* entry = settings.useDkim ? settings.findDkim(domain) : nullptr;
     if (!entry || !entry->enabled) return {};
     std::string field;

@@ -7,6 +7,7 @@
 
 #include "core/crypto/certificates.h"
 #include "core/text/strings.h"
+#include "message/compose/mail_creator.h"
 #include "testing/delivery/test_delivery.h"
 #include "testing/full_disk.h"
 
@@ -306,11 +307,17 @@ TEST_F(OutMailTest, SignsForDomainsThatWishIt) {
     listCopy->setEnvelope(envelope);
     for (const EmailPtr& forged : {std::cref(strangers), std::cref(listCopy)})
         ASSERT_EQ(outMail.addToQueue(*forged), OutMail::Queued::yes);
+    // An answer has no sender on its envelope, nor has what somebody else sends so.
+    MailCreator answer;
+    answer.addTo(EmailAddress("x@far.org"));
+    answer.setFrom(EmailAddress("ann@a.com"), false);
+    ASSERT_EQ(outMail.addToQueue(**answer.createEmail(true, {})), OutMail::Queued::yes);
+    ASSERT_EQ(queue({"x@far.org"}, ""), OutMail::Queued::yes);
     start();
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
     EXPECT_EQ(std::ranges::count_if(nextHop.deliveries(),
                                     [](const auto& one) { return one.text.starts_with("DKIM-Signature: "); }),
-              1)
+              2)
         << logOf("outmail");
 }
 

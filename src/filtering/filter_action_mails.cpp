@@ -40,6 +40,9 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
     creator.setReceivedFromHost(systems_.general.get()->primaryDomain, systems_.messages.getFullServerName());
     auto created = creator.createEmail(true, mail.getRemoteIp());
     if (!created) return log_.logError(logAction, nameOf(settings_.type), created.status());
+    // Who filled a tag there chose from whom it is.
+    const EmailAddress from = settings_.addresses.empty() ? EmailAddress() : settings_.addresses.front();
+    if (tags_.fillAddressTags(mail, from).getAddress() != from.getAddress()) (*created)->noteStrangersText();
     newMails.push_back(std::move(*created));
     logOutcome(nameOf(settings_.type), true);
 }

@@ -40,7 +40,8 @@ struct EmailEnvelope {
 
     // A message and all copies that mailing lists make of it are one original, which nobody is to get twice.
     bool isListCopy = false;
-    bool isStrangersText = false;                  // the copy is the list's, what it says is not
+    bool isStrangersText = false;                  // whoever wrote it does not speak for the sender that it names
+    bool isServersText = false;                    // an answer or a notice
     NameList passedLists;                          // the addresses of the lists that have handed the original on
     std::vector<EmailAddress> originalRecipients;  // whom it was for itself; known once a list has it
 
@@ -71,6 +72,7 @@ struct EmailEnvelope {
         field("passedaccounts", r.passedAccounts);
         field("islistcopy", r.isListCopy);
         field("isstrangerstext", r.isStrangersText);
+        field("isserverstext", r.isServersText);
         field("passedlists", r.passedLists);
         field("originalrecipients", r.originalRecipients);
     }

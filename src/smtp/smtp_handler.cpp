@@ -164,11 +164,13 @@ void SMTPHandler::resetSession() {
 bool SMTPHandler::startTransaction() {
     endTransaction();  // before the next one: their number is limited
     email_ = createEmail(relayAllowed_, remoteIp());
-    if (email_)
-        email_->setSMTPFromHost(heloHost_);
-    else
+    if (!email_) {
         log().logResult("Allocate Resources", whyNoEmailIsMade().text(), false);
-    return email_ != nullptr;
+        return false;
+    }
+    email_->setSMTPFromHost(heloHost_);
+    if (accountLogin_) email_->setLogin(loginAddress_);
+    return true;
 }
 
 void SMTPHandler::endTransaction() {
@@ -193,7 +195,9 @@ bool SMTPHandler::mayRelay() const {
 
 void SMTPHandler::updateRelayPermission() {
     relayAllowed_ = mayRelay();
-    if (email_) email_->setSenderTrusted(relayAllowed_);
+    if (!email_) return;
+    email_->setSenderTrusted(relayAllowed_);
+    if (accountLogin_) email_->setLogin(loginAddress_);
 }
 
 }  // namespace ovx

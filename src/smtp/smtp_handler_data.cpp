@@ -120,7 +120,6 @@ std::string SMTPHandler::completeData() {
                             " KB.");
     MessageChecks checks(sender());
     if (const auto refusal = checks.check()) return replyFor(*refusal);
-    if (accountLogin_) email_->setLogin(loginAddress_);
     if (const auto refusal = askRecipients()) return *refusal;  // lists ask what the checks have found
     // Others may come at the same moment. Only what is taken now keeps them out.
     return accounts_.keepRoomFor(*email_) ? handOver(checks) : refuseFor(refusalOf(MessageId::accountFull));
@@ -179,10 +178,9 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
     email_->addOriginEvent(EmailOrigin::smtp);
     checks.markAsFound();
 
+    if (!loginAddress_.empty() && !accounts_.speaksForSendersOf(loginAddress_, *email_)) email_->noteStrangersText();
     std::optional<SentCopy> copy;
-    if (accountLogin_) {
-        copy.emplace(accounts_, loginAddress_, *email_);
-    }
+    if (accountLogin_) copy.emplace(accounts_, loginAddress_, *email_);
     const bool isTaken = shared_.intake.addEmail("SMTP", true, std::move(email_));
     log().logResult(completing, details, isTaken);
     if (!isTaken) return notNow;

@@ -42,7 +42,7 @@ void SMTPHandler::answerMail(const std::string& line) {
     if (sender_) ++vainCommands_;  // nothing came of the one before
     email_->setEnvelopeSender(*sender);
     email_->setWrittenAt(platform::now());  // the connection may be old
-    sender_.emplace(client_, *email_);
+    sender_.emplace(client_, *email_, loginAddress_);
     log().logResult("Received Sender", sender->getAddress(), true);
     sender_->delay();
     reply("250 Email address accepted.", *sender);
@@ -126,7 +126,7 @@ std::optional<std::string> SMTPHandler::askFirstServer(const EmailAddress& recip
 }
 
 SenderChecks& SMTPHandler::sender() {
-    if (!sender_) sender_.emplace(client_, *email_);
+    if (!sender_) sender_.emplace(client_, *email_, loginAddress_);
     return *sender_;
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "core/crypto/signatures.h"
+#include "core/text/base64.h"
 #include "message/dkim/dkim_processor.h"
 #include "platform/clock.h"
 #include "smtp/antispam/black_list_queries.h"
@@ -162,6 +163,34 @@ TEST_F(SMTPSpamTest, ProtectsItsOwnDomainsAsSenders) {
         "> MAIL FROM:<no@example.com>\n< 250 Email address accepted. <no@example.com>\n"
         "> RCPT TO:<bob@example.com>\n" +
         std::string(refusal));
+}
+
+// Also where those who may relay are exempt from all checks.
+TEST_F(SMTPSpamTest, ALoginIsAStrangerUnderAnotherDomainsName) {
+    domain("other.com");
+    load();
+    setSpam([](SPAMSettings& s) { s.useSenderDomainCheck = true; });
+    const std::string credentials = std::string(1, '\0') + "ann@example.com" + std::string(1, '\0') + "secret",
+                      login = "> AUTH PLAIN " + base64Encode(credentials) + "\n< 235 Authentication success.\n";
+    expect(login +
+           "> MAIL FROM:<boss@other.com>\n< 250 Email address accepted. <boss@other.com>\n"
+           "> RCPT TO:<x@far.org>\n"
+           "< 530 Recipient refused. The sender's domain requires authentication or is not a valid user.\n"
+           "> MAIL FROM:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n"
+           "> RCPT TO:<x@far.org>\n< 250 Email address accepted. <x@far.org>\n");
+
+    setSpam([](SPAMSettings& s) { s.useSenderDomainCheck = false; });
+    const auto dialogue = connect();
+    dialogue->follow(login);
+    for (const auto& [sender, from, maySign] : {std::tuple("ann@example.com", "Bob <bob@example.com>", true),
+                                                {"ann@example.com", "boss@other.com", false},
+                                                {"boss@other.com", "ann@example.com", false},
+                                                {"", "bob@example.com, boss@other.com", false}}) {
+        EXPECT_EQ(send(*dialogue, "From: " + std::string(from) + "\r\n\r\n", sender), accepted);
+        const EmailPtr mail = takeOne();
+        ASSERT_TRUE(mail);
+        EXPECT_EQ(mail->mayBeSigned(), maySign) << sender << " " << from;
+    }
 }
 
 TEST_F(SMTPSpamTest, FollowsThePolicyOfTheSendersDomain) {

@@ -111,6 +111,7 @@ public:
     bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
+    bool speaksFor(const EmailAddress& account, const EmailAddress& address) const;
 
     // --- Who logs in with a bare user name ---
     struct Match {

@@ -141,6 +141,24 @@ std::vector<EmailAddress> Registry::collectAddressesOf(std::string_view user, st
     return found;
 }
 
+// Whoever has a domain has those below it, too.
+bool Registry::speaksFor(const EmailAddress& account, const EmailAddress& address) const {
+    std::string_view name = address.getDomain();
+    while (!findDomain(name)) {
+        const auto dot = name.find('.');
+        if (dot == name.npos) return true;
+        name.remove_prefix(dot + 1);
+    }
+    const Destination to = resolveAddress(address.getLocalPart(), name);
+    const RegistryDomain* own = findDomain(account.getDomain());
+    const User* user = own ? own->users.find(account.getLocalPart()) : nullptr;
+    if (!user) return false;
+    if (to.localUser == user || equalsNoCase(to.domainName, account.getDomain())) return true;
+    const Domain& settings = *own->settings;
+    return settings.useDomainAdmins && settings.useMultiDomainAdmin &&
+           settings.domainAdmins.contains(user->name.str()) && settings.multiDomainAdmin.contains(to.domainName);
+}
+
 Registry::Match Registry::findUserInAnyDomain(std::string_view name, std::string_view password) const {
     Match match;
     for (const RegistryDomain& domain : domains) {

@@ -90,6 +90,37 @@ TEST_F(RegistryAddresses, DomainsConvertAddresses) {
     EXPECT_EQ(registry.collectAddressesOf("x", "r1.com").size(), 2u);
 }
 
+TEST_F(RegistryAddresses, ALoginSpeaksForItsDomainItsAddressesAndWhatItAdministers) {
+    domain("a.net", DomainMode::alias);
+    changeDomain("a.net", [](Domain& d) { d.convertDomain = "a.com"; });
+    domain("b.com");
+    user("eve", "b.com");
+    domain("c.com");
+    domain("off.com");
+    changeDomain("off.com", [](Domain& d) { d.enabled = false; });
+    registry.aliases.add({"ann", "b.com", "ann", "a.com"});
+    changeDomain("a.com", [](Domain& d) {
+        d.useDomainAdmins = d.useMultiDomainAdmin = true;
+        d.domainAdmins = ExtensionList("bob");
+        d.multiDomainAdmin = ExtensionList("c.com");
+    });
+    const auto speakers = [&](std::string_view address) {
+        std::string all;
+        for (const char* login : {"ann@a.com", "bob@a.com", "eve@b.com"})
+            if (registry.speaksFor(EmailAddress(login), EmailAddress(address))) all += login[0];
+        return all;
+    };
+    EXPECT_EQ(speakers("boss@A.com"), "ab");
+    EXPECT_EQ(speakers("boss@a.net"), "ab");
+    EXPECT_EQ(speakers("boss@mail.a.com"), "ab");
+    EXPECT_EQ(speakers("boss@b.com"), "e");
+    EXPECT_EQ(speakers("ann@b.com"), "ae");
+    EXPECT_EQ(speakers("boss@c.com"), "b");
+    EXPECT_EQ(speakers("boss@off.com"), "");
+    EXPECT_EQ(speakers("boss@far.org"), "abe");
+    EXPECT_EQ(speakers(""), "abe");
+}
+
 TEST_F(RegistryAddresses, CollectsAllThatLeadsToAnAccount) {
     domain("b.com", DomainMode::alias);
     changeDomain("b.com", [](Domain& d) { d.convertDomain = "a.com"; });

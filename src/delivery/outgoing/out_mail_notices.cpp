@@ -101,6 +101,7 @@ EmailPtr composeLocalMail(const QueuedMail& mail, std::vector<Recipient> recipie
     envelope.sender = queued.from;
     envelope.writtenAt = queued.queueEntryTime;
     envelope.senderTrusted = queued.tellsSender;
+    envelope.isStrangersText = true;  // it has its signature, if it may have one
     envelope.recipients = std::move(recipients);
     returned->setEnvelope(std::move(envelope));
     return returned;

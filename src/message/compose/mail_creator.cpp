@@ -270,6 +270,8 @@ Result<EmailPtr> MailCreator::createEmail(bool senderTrusted, const IPAddress& r
         for (const EmailAddress& address : *list)
             if (!email->addRecipient(address, EmailEnvelope::mostRecipients, true)) return MessageId::accessFailed;
     if (!Writer(*this, *email).write()) return Status(MessageId::accessFailed, whyNoEmailIsMade());
+    const bool carriesMail = std::ranges::count(attachments_, Attachment::message, &AttachedFile::kind) > 0;
+    if (!fromIsEnvelopeSender_ && !carriesMail) email->noteServersText();
     return email;
 }
 

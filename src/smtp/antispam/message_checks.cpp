@@ -84,7 +84,10 @@ void MessageChecks::learnByScore() const {
 }
 
 void MessageChecks::markAsFound() const {
-    if (!context_.applyTo(mail_)) return;
+    if (!context_.applyTo(mail_)) {
+        if (sender_.isDomainForged()) mark(mail_, spam_.senderDomainCheckActions);
+        return;
+    }
     if (isWhite()) return mark(mail_, spam_.spamWhiteListEvent);
     learnByScore();
     if (isBlack()) mark(mail_, spam_.spamBlackListActions);

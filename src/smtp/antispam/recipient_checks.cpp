@@ -3,7 +3,8 @@
 namespace ovx {
 
 SpamVerdict RecipientChecks::check() {
-    if (!context_.applyTo(mail_) || sender_.isWhite()) return {};
+    if (!context_.applyTo(mail_)) return checkSenderDomain();
+    if (sender_.isWhite()) return {};
     if (spam_.useSpamWhiteList && spam_.spamWhiteList.matchesRecipientAddress(found_.address.getAddress())) {
         found_.isWhite = true;
         context_.logWhite("Recipient is white listed.");

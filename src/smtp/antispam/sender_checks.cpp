@@ -7,23 +7,29 @@
 #include "smtp/antispam/spf.h"
 namespace ovx {
 
-SenderChecks::SenderChecks(ClientChecks& client, Email& mail) : client_(client), mail_(mail) {
+SenderChecks::SenderChecks(ClientChecks& client, Email& mail, const EmailAddress& login)
+    : client_(client), mail_(mail) {
     client.beginMail();
     mail.setSPFResult(SPFResult::none);
     mail.setSPFReason({});
-    if (!context_.applyTo(mail) || client.isWhite()) return;
+    if (client.isWhite()) return;
     const SPAMSettings& spam = context_.settings;
     const std::string& sender = mail.getEnvelopeSender().getAddress();
-    if (spam.useSpamWhiteList && spam.spamWhiteList.matchesSenderAddress(sender)) {
-        isWhite_ = true;
-        context_.logWhite("Sender is white listed.");
+    const bool isHisOwn = login.empty() || context_.systems.accounts->speaksFor(login, mail.getEnvelopeSender());
+    if (context_.applyTo(mail)) {
+        if (spam.useSpamWhiteList && spam.spamWhiteList.matchesSenderAddress(sender)) {
+            isWhite_ = true;
+            context_.logWhite("Sender is white listed.");
+            return;
+        }
+        if (spam.useSpamBlackList && spam.spamBlackList.matchesSenderAddress(sender)) {
+            isBlack_ = true;
+            context_.logSpam("Sender is black listed.");
+        }
+    } else if (!spam.useSpam || isHisOwn) {
         return;
     }
-    if (spam.useSpamBlackList && spam.spamBlackList.matchesSenderAddress(sender)) {
-        isBlack_ = true;
-        context_.logSpam("Sender is black listed.");
-    }
-    isDomainForged_ = claimsOwnDomain();
+    isDomainForged_ = claimsOwnDomain(mail.isSenderTrusted() && isHisOwn);
     if (isDomainForged_) context_.logSpam("SPAM detected by Sender Domain Check.");
 }
 
@@ -32,12 +38,12 @@ void SenderChecks::delay() const {
 }
 
 // Whether he claims one of the server's own domains without being entitled to.
-bool SenderChecks::claimsOwnDomain() const {
+bool SenderChecks::claimsOwnDomain(bool isTrusted) const {
     const SPAMSettings& spam = context_.settings;
     const Accounts& accounts = *context_.systems.accounts;
     const EmailAddress& sender = mail_.getEnvelopeSender();
     if (!spam.useSenderDomainCheck || !accounts.isStandardLocalDomain(sender.getDomain())) return false;
-    if (spam.senderDomainCheckAuthReq && !mail_.isSenderTrusted()) return true;
+    if (spam.senderDomainCheckAuthReq && !isTrusted) return true;
     return spam.senderDomainCheckUserExistReq && accounts.areUsersLoaded() && !accounts.lookupRecipient(sender);
 }
 

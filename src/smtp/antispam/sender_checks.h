@@ -17,7 +17,8 @@ struct RecipientFindings {
 // the mail.
 class SenderChecks {
 public:
-    SenderChecks(ClientChecks& client, Email& mail);  // judges the sender on the mail's envelope
+    // Judges the sender on the mail's envelope, and whether whoever has logged in speaks for him.
+    SenderChecks(ClientChecks& client, Email& mail, const EmailAddress& login);
     void delay() const;
 
     ClientChecks& client() const { return client_; }
@@ -41,7 +42,7 @@ private:
         const SpamActions* actions = nullptr;  // for a result that may be refused
         const CustomEvent* event = nullptr;    // for any other
     };
-    bool claimsOwnDomain() const;
+    bool claimsOwnDomain(bool isTrusted) const;
     Policy askSPF() const;
 
     ClientChecks& client_;

@@ -70,7 +70,9 @@ public:
         auto mail = creator_.createEmail(true, api_.clientIp());
         if (mail) {
             (*mail)->addOriginEvent(EmailOrigin::webMail);
-            (*mail)->setLogin(api_.account().getEmailAddress());
+            const EmailAddress login = api_.account().getEmailAddress();
+            (*mail)->setLogin(login);
+            if (!api_.accounts().speaksForSendersOf(login, **mail)) (*mail)->noteStrangersText();
         }
         return {std::move(mail)};
     }
@@ -90,7 +92,7 @@ private:
         EmailAddress wanted;
         wanted.setAddress(fields_.from);
         if (!wanted.isValid()) return own;
-        if (api_.account().canEditFromAddress()) return wanted;
+        if (api_.account().canEditFromAddress() && api_.accounts().speaksFor(own, wanted)) return wanted;
         for (const EmailAddress& alias : api_.accounts().getReceivingAddresses(own))
             if (alias.isSameAddress(wanted)) return alias;
         return own;
