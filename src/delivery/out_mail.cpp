@@ -4,7 +4,6 @@
 
 #include "core/text/strings.h"
 #include "message/dkim/dkim_processor.h"
-#include "message/server_mails.h"
 namespace ovx {
 namespace {
 constexpr std::chrono::milliseconds transferStopLimit = std::chrono::hours(1), patienceBeforeFlush(50);
@@ -14,6 +13,7 @@ bool isStatusName(std::string_view name) {
     const auto divider = name.find('_');
     return endsWithNoCase(name, statusEnding) && divider != name.npos && divider > 0;
 }
+unsigned mostOfStrangers(unsigned most) { return std::max({most / 10 * 9, most / 2, 1u}); }
 std::string kbText(const QueuedMail& mail) { return uintToString(mail.getBodySizeKB()) + " KB"; }
 }  // namespace
 
@@ -56,15 +56,18 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     const std::shared_lock folder(folderLock_);
     gate.unlock();
     unsigned sequence = 0;
+    const std::string holder = OutMailEnvelope(mail).holder;
+    const bool isSentOn = !std::ranges::all_of(mail.getRecipients(), &std::string::empty, &Recipient::broughtBy);
     {
         Lock hold(lock_);
-        if (!hasRoomFor(mail, settings->maxQueueSize)) return Queued::notNow;
-        if (countQueued() >= settings->maxQueueSize) {
+        // Strangers can have any number of accounts send their mail on.
+        const bool isStrangers = !mail.isSenderTrusted() && countQueued() >= mostOfStrangers(settings->maxQueueSize);
+        if (isStrangers || !hasRoom(holder, isSentOn, settings->maxQueueSize)) {
             hold.unlock();
             log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
             return Queued::full;
         }
-        ++comingIn_;
+        comingIn_.insert(holder);
         sequence = sequence_++;
     }
     (void)platform::makeFolder(queueFolder());
@@ -75,7 +78,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
-        --comingIn_;
+        comingIn_.erase(comingIn_.find(holder));
         isAtWork = thread_ && !isPaused_;
         if (isSafe) {
             OutMailQueueEntry entry(*queued);
@@ -97,13 +100,19 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     return isSafe ? Queued::yes : Queued::notNow;
 }
 
-// Whether its share is not used up yet.
-bool OutMail::hasRoomFor(const Email& mail, unsigned most) const {
-    const unsigned ofStrangers = std::max(most / 10 * 9, most / 2), ofOneAccount = most / 10;
-    if (!maySenderBeTold(mail) && countQueued() >= std::max(ofStrangers, 1u)) return false;
-    return std::ranges::all_of(mail.getRecipients(), [&](const Recipient& one) NEEDS_LOCK(lock_) {
-        return one.broughtBy.empty() || queue_.countBroughtBy(one.broughtBy) < std::max(ofOneAccount, 1u);
-    });
+bool OutMail::hasRoom(const std::string& holder, bool isSentOn, unsigned most) const {
+    const unsigned all = countQueued(), own = queue_.countHeldBy(holder) + unsigned(comingIn_.count(holder));
+    const unsigned leftByOthers = most - std::min(most, all - own);
+    const bool isAccount = holder.find('@') != holder.npos;
+    return all < most && own < std::max(leftByOthers / (isSentOn ? 8 : isAccount ? 4 : 2), 1u);
+}
+bool OutMail::hasRoomFor(const std::string& holder, bool isSentOn) const {
+    const Lock hold(lock_);
+    return hasRoom(holder, isSentOn, settings().get()->maxQueueSize);
+}
+bool OutMail::isNobodyCrowding() const {
+    const Lock hold(lock_);
+    return countQueued() < settings().get()->maxQueueSize / 8;
 }
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {

@@ -4,6 +4,7 @@
 #include <list>
 #include <memory>
 #include <optional>
+#include <set>
 #include <shared_mutex>
 #include <string>
 #include <vector>
@@ -46,12 +47,16 @@ public:
     enum class Queued {
         yes,       // both files are safe, or the message has no recipient
         disabled,  // the service is off
-        full,      // the sender must hear of it
-        notNow,    // the files cannot be made, or there is room for others alone: keep the message and come again
+        full,      // or there is room for others alone: keep the message until there is
+        notNow,    // the files cannot be made: keep it and come again
     };
-    // For the recipients that the message has now. Strangers can cause mail in any number: what is not from somebody
-    // who has logged in leaves the last tenth of the queue to the others, and what one account redirects has a tenth.
+    // For the recipients that the message has now.
     [[nodiscard]] Queued addToQueue(const Email& mail);
+    // Whether somebody's next message would be queued. Nobody takes the queue from the others: an account has a quarter
+    // of what they leave it at the most, and a client that brings mail without a login, which may be that of many,
+    // half. What an account sends on is strangers' mail, and leaves it half of its share for its own.
+    bool hasRoomFor(const std::string& holder, bool isSentOn) const;
+    bool isNobodyCrowding() const;  // so that there is room for everybody; a quick look
 
     // The notices for the sorter, a signal that there are some, and what came of each.
     const platform::WakeUp& returnsSignal() const { return returnsSignal_; }
@@ -96,8 +101,8 @@ private:
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
-    unsigned countQueued() const NEEDS_LOCK(lock_) { return comingIn_ + unsigned(queue_.size()); }
-    bool hasRoomFor(const Email& mail, unsigned most) const NEEDS_LOCK(lock_);
+    unsigned countQueued() const NEEDS_LOCK(lock_) { return unsigned(comingIn_.size() + queue_.size()); }
+    bool hasRoom(const std::string& holder, bool isSentOn, unsigned most) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const QueuedMail& mail, std::string_view step) const;
 
@@ -156,7 +161,7 @@ private:
     std::list<Transfer> transfers_ GUARDED_BY(lock_);
     std::vector<OutMailReturn> returns_ GUARDED_BY(lock_);
     platform::WakeUp returnsSignal_;
-    unsigned comingIn_ GUARDED_BY(lock_) = 0;  // messages that are about to be queued
+    std::multiset<std::string> comingIn_ GUARDED_BY(lock_);  // the holders of messages that are about to be queued
     unsigned sequence_ GUARDED_BY(lock_) = 0;
     unsigned run_ GUARDED_BY(lock_) = 0;
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of the transfers that have ended

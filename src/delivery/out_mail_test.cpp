@@ -190,7 +190,7 @@ TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {
 }
 
 TEST_F(OutMailTest, TheFilesAreTheQueue) {
-    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 4; });
     EXPECT_EQ(queue({}), OutMail::Queued::yes);
     EXPECT_EQ(queue({"w@far.org", "x@far.org", "y@far.org"}), OutMail::Queued::yes);  // nothing runs yet
     nextHop.hang(true);

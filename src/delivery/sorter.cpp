@@ -4,8 +4,11 @@
 #include <utility>
 
 #include "accounts/accounts.h"
+#include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/random.h"
+#include "store/account_control.h"
+#include "store/hurry.h"
 namespace ovx {
 namespace {
 constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for what comes in
@@ -94,6 +97,20 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
     mail->setNoteOnceSafe({});
     start({std::move(places->front()), std::move(mail), std::move(record)});
     return true;
+}
+
+bool Sorter::isTooBusyFor(const Email& mail, const EmailAddress& recipient) {
+    if (around_.outMail.isNobodyCrowding()) return false;
+    const Reach reach = around_.systems.accounts->reachOf(recipient);
+    if (reach == Reach::elsewhere || reach == Reach::firstServer)
+        return !around_.outMail.hasRoomFor(mail.getHolder(), false);
+    if (reach != Reach::mailbox) return false;
+    // Who keeps a copy has his mail in any case.
+    const auto account =
+        around_.systems.accounts->openAccount("Sorter", recipient.getLocalPart(), recipient.getDomain(), true);
+    Hurry hurry;
+    return account && !(*account)->getOnwardAddresses(&hurry).empty() &&
+           !around_.outMail.hasRoomFor(toLowerCase((*account)->getEmailAddress().getAddress()), true);
 }
 
 std::vector<MailLoopEvent> Sorter::takeLoopEvents() {

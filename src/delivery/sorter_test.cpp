@@ -118,14 +118,20 @@ TEST_F(SorterTest, WhoeverGetsNothingLeavesANotice) {
         << all;
     EXPECT_NE(all.find("nobody@a.com - Account is not local, relaying disallowed."), std::string::npos) << all;
 
+    // A full queue returns nothing, however long it is full.
     changeOutMail([](OutMailSettings& settings) {
         settings.enabled = true;
         settings.maxQueueSize = 0;
     });
     ASSERT_TRUE(submit(makeMail({"x@far.org"})));
-    EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
-    ASSERT_EQ(inbox("ann").size(), 3u);
-    EXPECT_NE(inbox("ann")[2].find("x@far.org - " + systems.messages.getText(MessageId::tooBusy)), std::string::npos);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(waitUntil([&] { return listSpool().size() == 1; }));
+        later(10 * 24 * 60);
+    }
+    EXPECT_EQ(inbox("ann").size(), 2u);
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 10; });
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(nextHop.recipients(), "x@far.org ");
 }
 
 TEST_F(SorterTest, FiltersSeeWhatWasHandedInAndNothingElse) {
@@ -297,24 +303,34 @@ TEST_F(SorterTest, MailWaitsForAQueueThatCannotBeRead) {
     EXPECT_EQ(unknown.addToQueue(*makeMail({"x@far.org"})), OutMail::Queued::notNow);
 }
 
-TEST_F(SorterTest, TheQueuesLastPlacesAreForThoseWhoLogIn) {
-    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 20; });
-    const auto add = [&](bool hasLoggedIn, const char* broughtBy = "") {
-        const EmailPtr mail = makeMail({});
-        mail->setSenderTrusted(hasLoggedIn);
+TEST_F(SorterTest, NobodyFillsTheQueueForOthers) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 40; });
+    const auto make = [&](const char* login, const char* redirectedBy = "") {
+        EmailPtr mail = makeMail({});
+        mail->setLogin(EmailAddress(login));
+        mail->setSenderTrusted(*redirectedBy == 0);
         Recipient to("x@far.org");
-        to.broughtBy = broughtBy;
+        to.broughtBy = redirectedBy;
         (void)mail->addRecipient(to, 10, false);
-        return outMail.addToQueue(*mail);
+        return mail;
     };
-    // Of what an account redirects there is never more than a tenth.
-    for (const char* account : {"ann@a.com", "bob@a.com"})
-        for (const auto answer : {OutMail::Queued::yes, OutMail::Queued::yes, OutMail::Queued::notNow})
-            EXPECT_EQ(add(false, account), answer);
-    for (int i = 4; i < 18; ++i) ASSERT_EQ(add(false), OutMail::Queued::yes);
-    EXPECT_EQ(add(false), OutMail::Queued::notNow);
-    EXPECT_EQ(outMail.addToQueue(*makeMail({"x@far.org"}, "")), OutMail::Queued::notNow);  // a notice
-    EXPECT_EQ(add(true), OutMail::Queued::yes);
+    const auto count = [&](const char* login, const char* redirectedBy = "") {
+        int added = 0;
+        while (outMail.addToQueue(*make(login, redirectedBy)) == OutMail::Queued::yes) ++added;
+        return added;
+    };
+    const EmailAddress there("x@far.org");
+    EXPECT_FALSE(sorter.isTooBusyFor(*make("ann@a.com"), there));
+    EXPECT_EQ(count("ann@a.com"), 10);
+    EXPECT_TRUE(sorter.isTooBusyFor(*make("Ann@a.com"), there));
+    EXPECT_FALSE(sorter.isTooBusyFor(*make("ann@a.com"), EmailAddress("bob@a.com")));
+    EXPECT_EQ(count("", "bob@a.com"), 3);  // whoever writes to him does not keep him from writing
+    EXPECT_EQ(count("", "Bob@a.com"), 0);
+    EXPECT_EQ(count("bob@a.com"), 4);
+    EXPECT_EQ(count(""), 11);  // a client that may relay without a login
+    EXPECT_FALSE(sorter.isTooBusyFor(*make("carl@a.com"), there));
+    EXPECT_EQ(count("carl@a.com"), 3);
+    EXPECT_EQ(outMail.addToQueue(*make("dora@a.com")), OutMail::Queued::yes);
 }
 
 TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {

@@ -9,9 +9,9 @@ namespace ovx {
 
 // Why somebody does not get his mail.
 enum class Obstacle {
-    busy,     // his mailbox, with something long: it says when it is free
+    busy,     // his mailbox, with something long: it says when it is free; or the outgoing queue, with others' mail
     passing,  // a file that cannot be read, a scanner that has no time, a disk
-    lasting,  // until somebody does something about it: a full mailbox, a full queue, a service that is off
+    lasting,  // until somebody does something about it: a full mailbox, a service that is off
     overdue,  // any of these, for as long as mail should wait
     final,    // he refuses it, or does not exist
 };

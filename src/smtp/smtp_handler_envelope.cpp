@@ -1,3 +1,4 @@
+#include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
 #include "service/connection_monitoring.h"
 #include "service/mail_send_usage.h"
@@ -94,6 +95,11 @@ void SMTPHandler::answerRcpt(const std::string& line) {
             return reply((answer.obstacle == Obstacle::final ? "552 " : "452 ") + std::string(answer.reason),
                          *recipient);
         }
+    }
+    if (shared_.intake.isTooBusyFor(*email_, meant)) {
+        const std::string busy = systems().messages.getText(MessageId::tooBusy);
+        client_.context.logRefusedRecipient(*recipient, busy);
+        return reply("452 " + busy, *recipient);
     }
     const auto backedUp = accounts_.findBackedUp(meant);
     if (backedUp && !email_->isSenderTrusted() && client_.standsBesideUs(backedUp->getDomain())) {

@@ -270,21 +270,28 @@ class Greedy(unittest.TestCase):
 
     # --- Other servers
 
-    def test_redirected_mail_leaves_room_in_the_queue(self):
+    def test_nobody_fills_the_queue_for_others(self):
         def prepare(server):
             settings_files.write(server.config / "accounts/example.org/ann/delivery.ini", {
                 "redirection": {"enabled": True, "redirections": {"-": "ann@far.example"}}})
 
         nobody = {"method": 1, "relayhost": "127.0.0.1", "relayport": free_ports(1)[0]}
         self.start({"outmail": {"route": nobody, "maxqueuesize": 50}}, prepare)
+
+        def fill(session, sender, recipient):
+            with self.assertRaises(smtplib.SMTPRecipientsRefused) as refused:
+                for _ in range(200):
+                    session.sendmail(sender, [recipient], "Subject: noise\r\n\r\nHello\r\n")
+                    time.sleep(0.02)
+            self.assertEqual(refused.exception.recipients[recipient][0], 452)
+
         with self.smtp() as session:
-            for _ in range(60):
-                session.sendmail("x@far.example", ["ann@example.org"], "Subject: noise\r\n\r\nHello\r\n")
+            fill(session, "x@far.example", "ann@example.org")
         with self.smtp(OTHER, "bob") as session:
-            for _ in range(40):
-                session.sendmail("bob@example.org", ["friend@far.example"], "Subject: Hello\r\n\r\nHello\r\n")
-        wait_until(lambda: self.server.log("outmail").count("Action=[Add Email To Queue]") >= 45, "the queue")
-        self.assertFalse("Queue full" in self.server.log("outmail"))
+            fill(session, "bob@example.org", "friend@far.example")
+            session.sendmail("bob@example.org", ["bob@example.org"], "Subject: Hello\r\n\r\nHello\r\n")
+        with self.smtp(OTHER, "ann") as session:
+            session.sendmail("ann@example.org", ["friend@far.example"], "Subject: Hello\r\n\r\nHello\r\n")
 
     def test_a_host_that_drips_holds_up_nobody_elses_mail(self):
         def prepare(server):

@@ -29,8 +29,6 @@ OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.get
     domains = status.collectDomains();
     holder = status.holder;
     isOfServer = status.isOfServer;
-    for (const OutMailStatus::Waiting& one : status.notSentTo)
-        if (broughtBy.empty()) broughtBy = one.address.broughtBy;
 }
 
 // --- What waits
@@ -58,8 +56,8 @@ void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
     const auto found = mails_.find(number);
     if (found == mails_.end()) return;
     Waiting& waiting = found->second;
-    noteBroughtBy(waiting.entry.broughtBy, -1);
-    noteBroughtBy(entry.broughtBy, 1);
+    noteHeldBy(waiting.entry.holder, -1);
+    noteHeldBy(entry.holder, 1);
     noteBegun(waiting, false);
     const platform::FileTime event = waiting.event;
     waiting = {.entry = std::move(entry), .event = event};
@@ -70,7 +68,7 @@ void OutMailQueue::remove(Number number) {
     const auto found = mails_.find(number);
     if (found == mails_.end()) return;
     leaveLine(number, found->second);
-    noteBroughtBy(found->second.entry.broughtBy, -1);
+    noteHeldBy(found->second.entry.holder, -1);
     noteBegun(found->second, false);
     events_.erase({found->second.event, number});
     mails_.erase(found);
@@ -83,14 +81,14 @@ std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
     return all;
 }
 
-void OutMailQueue::noteBroughtBy(const std::string& account, int change) {
-    if (account.empty()) return;
-    const auto found = broughtBy_.try_emplace(account).first;
-    if ((found->second += unsigned(change)) == 0) broughtBy_.erase(found);
+void OutMailQueue::noteHeldBy(const std::string& holder, int change) {
+    if (holder.empty()) return;
+    const auto found = heldBy_.try_emplace(holder).first;
+    if ((found->second += unsigned(change)) == 0) heldBy_.erase(found);
 }
-unsigned OutMailQueue::countBroughtBy(const std::string& account) const {
-    const auto found = broughtBy_.find(account);
-    return found == broughtBy_.end() ? 0 : found->second;
+unsigned OutMailQueue::countHeldBy(const std::string& holder) const {
+    const auto found = heldBy_.find(holder);
+    return found == heldBy_.end() ? 0 : found->second;
 }
 
 // Those that are under way stay as they are.

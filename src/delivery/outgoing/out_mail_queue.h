@@ -26,8 +26,7 @@ struct OutMailQueueEntry {
     bool isDone = false;               // nobody waits
     bool isUnread = false;             // its status could not be read yet
     std::vector<std::string> domains;  // of those who wait
-    std::string broughtBy;             // an account that has redirected it
-    std::string holder;                // who takes turns with others
+    std::string holder;                // who takes turns with others, and has a share of the queue
     bool isOfServer = false;
     platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
     QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
@@ -70,7 +69,7 @@ public:
     void remove(Number number);
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return mails_.size(); }
-    unsigned countBroughtBy(const std::string& account) const;
+    unsigned countHeldBy(const std::string& holder) const;
 
     // What is due now. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter of the
     // connections already. The general relay, the way to many, leaves others a quarter, and so does each sender.
@@ -118,7 +117,7 @@ private:
         platform::FileTime event = 0;         // when it is looked at
         bool isQuiet() const { return due + underWay == 0; }
     };
-    void noteBroughtBy(const std::string& account, int change);
+    void noteHeldBy(const std::string& holder, int change);
     void noteBegun(Waiting& waiting, bool isBegun);
     void lookAtClock(platform::FileTime now);
     void findWays(Waiting& waiting) const;
@@ -139,7 +138,7 @@ private:
     std::unordered_map<Number, Waiting> mails_;
     std::set<std::pair<platform::FileTime, Number>> events_;
     OutMailStarts starts_;
-    std::map<std::string, unsigned, LessNoCase> broughtBy_;  // how many an account has redirected
+    std::unordered_map<std::string, unsigned> heldBy_;  // how many each has
     unsigned begun_ = 0;
     Number next_ = 0;
     // Whatever waits is tried once in this time before it is given up: nobody could send before.

@@ -275,7 +275,11 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
     const bool isBusy = std::ranges::count(unserved, Obstacle::busy, &Unserved::obstacle) > 0;
     // A mailbox here can wait for as long as it takes; mail for others would pile up.
     std::vector<Recipient> waiting = settle(item, std::move(unserved), Obstacle::overdue);
-    std::ranges::move(settle(item, deliverRemote(mail), Obstacle::final), std::back_inserter(waiting));
+    std::vector<Unserved> notQueued = deliverRemote(mail);
+    // A full queue has room again one day: nothing goes back that was never tried.
+    const bool isQueueFull = std::ranges::count(notQueued, Obstacle::busy, &Unserved::obstacle) > 0;
+    std::ranges::move(settle(item, std::move(notQueued), isQueueFull ? Obstacle::busy : Obstacle::final),
+                      std::back_inserter(waiting));
     return waitFor(item, std::move(waiting), isBusy ? Next::whenMailboxIsFree : Next::later);
 }
 
@@ -292,8 +296,7 @@ std::vector<Unserved> SortMail::deliverRemote(const Email& mail) const {
         case OutMail::Queued::yes: break;
         case OutMail::Queued::notNow: return nobody(Obstacle::passing, generalError);
         case OutMail::Queued::disabled: return nobody(Obstacle::lasting, "The Outgoing Email service is not enabled.");
-        case OutMail::Queued::full:
-            return nobody(Obstacle::lasting, around_.systems.messages.getText(MessageId::tooBusy));
+        case OutMail::Queued::full: return nobody(Obstacle::busy, around_.systems.messages.getText(MessageId::tooBusy));
     }
     return {};
 }

@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "core/catalogue/message_store.h"
 #include "core/crypto/hash.h"
 #include "message/service_neighbours.h"
 #include "service/mail_send_usage.h"
@@ -125,6 +128,12 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         return errorResponse("errorSendFailedExternalRelaying");
     }
     if (!built.mail) api.log().logError(action, {}, built.mail.status());
+    if (built.mail && std::ranges::any_of((*built.mail)->getRecipients(), [&](const EmailAddress& to) {
+            return api.context().sorter.isTooBusyFor(**built.mail, to);
+        })) {
+        api.log().logResult(action, api.systems().messages.getText(MessageId::tooBusy), false);
+        return errorResponse("errorSendFailedTooBusy");
+    }
     const Sent sent = built.mail ? send(api, copyTo, std::move(*built.mail)) : Sent();
     if (!sent.isSent) return errorResponse("errorSendFailed");
 
