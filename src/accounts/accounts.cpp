@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/accounts_state.h"
+#include "accounts/lists/mailing_list.h"
 #include "core/catalogue/message_store.h"
 #include "core/files/paths.h"
 #include "records/server/logging_settings.h"
@@ -44,6 +45,10 @@ AccountChange Accounts::State::reportSave(std::string_view kind, const std::stri
     const bool isRenamed = !oldName.empty() && !equalsNoCase(oldName, name);
     return report((oldName.empty() ? "Create " : "Update ") + std::string(kind),
                   isRenamed ? "From=" + oldName + ", To=" + name : name, std::move(change));
+}
+platform::Done Accounts::State::loadMembers(MailingList& list) const {
+    const std::string& file = list.settings.file;
+    return !file.empty() && accountRoot.isMissing(file) ? platform::Cause::absent() : list.loadState();
 }
 
 std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress& address) {

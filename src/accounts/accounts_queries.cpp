@@ -145,7 +145,7 @@ Result<MailingList> Accounts::getMailingList(std::string_view name, std::string_
     const MailingListSettings* found = registry->findMailingList(name, domain);
     if (!found) return MessageId::mailingListDoesNotExist;
     MailingList list(*found);
-    if (const auto read = list.loadState(); !read) return statusOf(read, MessageId::mailingListsNotLoaded);
+    if (const auto read = state_->loadMembers(list); !read) return statusOf(read, MessageId::mailingListsNotLoaded);
     return list;
 }
 Result<UserEdit> Accounts::getUser(std::string_view user, std::string_view domain) {

@@ -25,6 +25,7 @@ struct Accounts::State {
     // The same for a record that was created, changed or renamed.
     AccountChange reportSave(std::string_view kind, const std::string& oldName, const std::string& name,
                              AccountChange change) const;
+    platform::Done loadMembers(MailingList& list) const;  // a failure while its file is missing
 
     GenSystems& systems;
     LogFile logFile;
@@ -35,7 +36,7 @@ struct Accounts::State {
     RegistryInForce registry;
     OpenAccounts openAccounts;
     UserSource userSource;
-    AccountRoot accountRoot;
+    AccountRoot accountRoot{log};
     RegistryWriter writer;
     EditLock editLock;
     ListLocks listLocks;

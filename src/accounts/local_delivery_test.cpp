@@ -147,7 +147,8 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
 
     ASSERT_TRUE(platform::moveFile(mounted, elsewhere));
     for (const bool hasMountPoint : {false, true}) {
-        if (hasMountPoint) (void)platform::makeFolder(mounted);
+        const std::string below = mounted + "\\notes.txt";
+        ASSERT_TRUE(!hasMountPoint || (platform::makeFolder(mounted) && platform::replaceFile(below, "no accounts")));
         for (Accounts* server : {&accounts, &atNextStart}) {
             const std::vector<MessageId> notThere{MessageId::accountsDirectoryAccessFailed};
             std::vector<MessageId> errors;
@@ -159,6 +160,7 @@ TEST_F(AccountsDelivery, ADiskThatIsNotMountedHoldsEverythingUp) {
         }
         mail = make({"ann@a.com"});
         EXPECT_EQ(deliver(*mail), "ann@a.com ");
+        (void)platform::removeFile(below);
         EXPECT_TRUE(platform::listNames(mounted).value_or({}).empty());
     }
     ASSERT_TRUE(platform::removeFolder(mounted));
@@ -192,7 +194,7 @@ TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
     EXPECT_EQ(deliver(*mail), "");
     EXPECT_TRUE(deleteFolder(mounted));
     const std::string noted = platform::readFile(note).value_or("");
-    EXPECT_EQ(noted.ends_with("\\dev\\shm\\\r\n"), platform::isMountPoint("/dev/shm")) << noted;
+    EXPECT_EQ(containsText(noted, "\n\\dev\\shm\\\r\n"), platform::isMountPoint("/dev/shm")) << noted;
 
     const auto wasMounted = [&] { return platform::replaceFile(note, noted + place + "\r\n"); };
     ASSERT_TRUE(wasMounted());
@@ -214,6 +216,76 @@ TEST_F(AccountsDelivery, ADiskForOneDomainThatIsNotMountedHoldsItUp) {
     EXPECT_FALSE(accounts.wouldTake(EmailAddress("eve@b.com")));
     EXPECT_EQ(deliver(*make({"eve@b.com"})), "eve@b.com ");
     EXPECT_TRUE(platform::folderIsAbsent(mailbox + "Inbox"));
+}
+
+// Somebody moves them to a larger disk. One mailbox stays behind, and one is nowhere.
+TEST_F(AccountsDelivery, AccountsThatMoveKeepTheirMailboxes) {
+    const std::string larger = emails.folder() / "larger\\", aside = emails.folder() / "aside",
+                      note = emails.folder() / "accountroot.txt";
+    accounts.setBaseFolder(emails.folder().path());
+    user("gone", "a.com");
+    MailingList list;
+    list.settings.enabled = list.settings.useSMTPSender = true;
+    list.settings.useOnlyMembersCanTrigger = false;
+    list.settings.name = "all";
+    list.settings.triggerText = {};
+    list.settings.file = file("a.com\\all.ini");
+    ASSERT_TRUE(list.addAddress(EmailAddress("ann@a.com")) && list.saveState());
+    registry.putMailingList("a.com", list.settings);
+    load();
+    EXPECT_EQ(deliver(*make({"ann@a.com", "bob@a.com", "gone@a.com"})), "");
+
+    ASSERT_TRUE(platform::moveFile(emails.folder() / "accounts", emails.folder() / "larger"));
+    ASSERT_TRUE(platform::moveFile(larger + "a.com\\gone", aside));
+    ASSERT_TRUE(createFolderPath(file("a.com")) && platform::moveFile(larger + "a.com\\bob", file("a.com\\bob")));
+    change([&](MailServerSettings& settings) { settings.accountPath = FolderPath(larger); });
+    for (const bool isAgain : {false, true}) {
+        Accounts next(systems);
+        next.setBaseFolder(emails.folder().path());
+        std::vector<MessageId> errors;
+        EXPECT_TRUE(next.load(errors));
+        const auto registry = next.getRegistry();
+        EXPECT_EQ(registry->findUser("ann", "a.com")->dir, larger + "a.com\\ann\\");
+        EXPECT_EQ(registry->findUser("bob", "a.com")->dir, file("a.com\\bob\\"));
+        EXPECT_EQ(registry->findMailingList("all", "a.com")->file.str(), larger + "a.com\\all.ini");
+        EXPECT_EQ(registry->findDomain("a.com")->settings->dirs.join(), larger + "a.com\\");
+        EXPECT_EQ(deliver(*make({"ann@a.com", "bob@a.com", "gone@a.com"}), next), "gone@a.com ");
+        EXPECT_FALSE(next.wouldTake(EmailAddress("gone@a.com")));
+        const auto ann = next.openAccount("TEST", "ann", "a.com", false);
+        EXPECT_EQ((*ann)->viewDirectory("TEST", "Inbox")->getCount(), isAgain ? 3u : 2u);
+    }
+
+    // He gets a new one once his line is gone; and who is new has none to miss.
+    std::string lines = platform::readFile(note).value_or("");
+    const std::string his = "mailbox " + file("a.com\\gone\\") + "\r\n";
+    ASSERT_TRUE(containsText(lines, his)) << lines;
+    ASSERT_TRUE(platform::replaceFile(note, lines.erase(lines.find(his), his.size())));
+    ASSERT_TRUE(createFolderPath(file("a.com")));
+    Accounts last(systems);
+    last.setBaseFolder(emails.folder().path());
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(last.load(errors));
+    EXPECT_EQ(deliver(*make({"gone@a.com"}), last), "");
+}
+
+TEST_F(AccountsDelivery, AMailboxThatIsMissingAtAStartIsNotMadeAnew) {
+    accounts.setBaseFolder(emails.folder().path());
+    domain("b.com");
+    user("eve", "b.com");
+    load();
+    EXPECT_EQ(deliver(*make({"ann@a.com", "bob@a.com", "eve@b.com"})), "");
+    ASSERT_TRUE(platform::moveFile(file("a.com\\bob"), file("aside")));
+    ASSERT_TRUE(platform::moveFile(file("b.com"), file("b aside")) && platform::makeFolder(file("b.com")));
+    write("b.com\\notes.txt", "below the mount point");
+    Accounts next(systems);
+    next.setBaseFolder(emails.folder().path());
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(next.load(errors));
+    EXPECT_EQ(deliver(*make({"ann@a.com", "bob@a.com", "eve@b.com"}), next), "bob@a.com eve@b.com ");
+    EXPECT_EQ(next.logIn("TEST", "bob@a.com", "secret", true).error(), MessageId::accountAccessFailed);
+    EXPECT_TRUE(platform::folderIsAbsent(file("a.com\\bob")) && platform::folderIsAbsent(file("b.com\\eve")));
+    ASSERT_TRUE(platform::moveFile(file("aside"), file("a.com\\bob")));
+    EXPECT_EQ(deliver(*make({"bob@a.com"}), next), "");
 }
 
 TEST_F(AccountsDelivery, NobodyOfABackupDomainIsRefusedByAListThatWasNeverRead) {

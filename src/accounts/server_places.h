@@ -31,6 +31,9 @@ enum class ServerPlace {
     allowLists,
 };
 
+// A file among the settings that says what has been on this machine's disks. It goes to no other.
+inline constexpr std::string_view accountRootNote = "accountroot.txt";
+
 // A place as it is now: a backup takes its files from there, and a restore writes nowhere else.
 struct PlaceOnDisk {
     enum Reach { file, folder, tree };  // folder: without its sub-folders

@@ -170,7 +170,7 @@ bool ListRound::learnWhoHasIt() {
         if (!settings) continue;
         MailingList list(*settings);
         const ListLocks::Hold hold(state_.listLocks, settings->file.str());
-        if (!worked(address, list.loadState(), MessageId::mailingListsNotLoaded)) return false;
+        if (!worked(address, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return false;
         EmailEnvelope members = membersOf(list);
         expandRecipients(*registry, members);
         std::ranges::move(members.recipients, std::back_inserter(all));
@@ -184,7 +184,7 @@ ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const Em
                                    const Email& mail, bool hasWaited, Mails& made) {
     const ListLocks::Hold hold(state_.listLocks, settings.file.str());
     MailingList list(settings);
-    if (!worked(listAddress, list.loadState(), MessageId::mailingListsNotLoaded)) return Taken::notNow;
+    if (!worked(listAddress, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
         Handing{accounts_, state_, listAddress, mail, !original_.mayBeSigned(), hasWaited}.to(list, &own);

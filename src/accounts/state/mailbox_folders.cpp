@@ -1,8 +1,8 @@
 #include "accounts/state/mailbox_folders.h"
 
-#include <algorithm>
 #include <set>
 
+#include "accounts/state/account_root.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
@@ -38,11 +38,8 @@ public:
 
 private:
     void add(const RegistryDomain& old, const RegistryDomain& now) {
-        // Once somebody has been there, the domain's own folders are not made again.
-        const bool hadAny = !old.users.empty() || !old.mailingLists.empty();
-        const std::vector<std::string> known = hadAny ? old->dirs.items() : std::vector<std::string>();
         const auto take = [&](const std::string& folder) {
-            if (!folder.empty() && !std::ranges::count(known, folder)) folders.insert(folder);
+            if (!folder.empty()) folders.insert(folder);
         };
         NamedList<User>::eachDifference(old.users, now.users, [&](const User* was, const User* is) {
             if (is && !(was && was->dir == is->dir)) take(folderAbove(is->dir));
@@ -55,10 +52,11 @@ private:
 };
 }  // namespace
 
-std::vector<std::string> provideMailboxFolders(const Registry& before, const Registry& after, const Logging& log) {
+std::vector<std::string> provideMailboxFolders(const Registry& before, const Registry& after, const AccountRoot& root,
+                                               const Logging& log) {
     std::vector<std::string> made;
     for (const std::string& folder : NewPlaces(before, after).folders) {
-        if (!platform::folderIsAbsent(folder) || !mayHoldNewFolders(after, folder)) continue;
+        if (!platform::folderIsAbsent(folder) || root.hasHeld(folder) || !mayHoldNewFolders(after, folder)) continue;
         const platform::Done done = createFolderPath(folder);
         if (done)
             made.push_back(folder);

@@ -3,6 +3,11 @@
 #include "accounts/state/mailbox_folders.h"
 namespace ovx {
 
+std::shared_ptr<const Registry> RegistryWriter::publish(Registry next) {
+    root_.learn(next);
+    return registry_.publish(std::move(next));
+}
+
 // --- The files ---
 
 bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
@@ -14,9 +19,10 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
     if (pendingPasswords_.empty()) passwordChanges_ = 0;
     next.formerNames.load(next.accountRoot);
-    root_.note(next.accountRoot);
-    (void)provideMailboxFolders(*before, next, log_);
-    registry_.publish(std::move(next));
+    const bool isMoved = root_.follow(next);
+    (void)provideMailboxFolders(*before, next, root_, log_);
+    root_.saveNote(publish(std::move(next))->accountRoot);
+    if (Errors logged; isMoved) saveFiles(logged);
     openAccounts_.refreshAll();
     return loaded;
 }
@@ -37,7 +43,7 @@ bool RegistryWriter::saveFiles(Errors& errors) {
     if (!isThere("Save", root_.check(registry->accountRoot), errors)) return false;
     (void)registry->formerNames.save(registry->accountRoot);  // first: a name that nobody has yet misleads nobody
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
-    root_.note(registry->accountRoot);
+    root_.saveNote(registry->accountRoot);
     pendingPasswords_.clear();
     passwordChanges_ = 0;
     return true;
@@ -52,13 +58,13 @@ AccountChange RegistryWriter::change(EditSession::Changes& session, const std::o
     Registry next = *before;
     AccountChange made = make(next);
     if (!made) return made;
-    for (const std::string& folder : provideMailboxFolders(*before, next, log_))
+    for (const std::string& folder : provideMailboxFolders(*before, next, root_, log_))
         session.takeBackOthers.push_back([folder] { (void)platform::removeFolder(folder); });  // while it is empty
-    const auto after = registry_.publish(std::move(next));
+    const auto after = publish(std::move(next));
     if (files == Files::savedLater) {
         session.add({before, after, renaming, saveCount_});
     } else if (Errors errors; !saveFiles(errors)) {
-        registry_.publish(*before);
+        publish(*before);
         // Some files may be without the record now: the session writes them again, however it ends.
         session.steps.push_back({before, before, {}, saveCount_ - 1});
         return AccountChange::refuse(errors.front());
@@ -76,7 +82,7 @@ void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::C
         for (auto step = session.steps.rbegin(); step != session.steps.rend(); ++step) {
             Registry next = *registry_.get();
             const bool isRenamed = next.takeBack(*step->before, *step->after, step->renaming);
-            registry_.publish(std::move(next));
+            publish(std::move(next));
             if (isRenamed) follow(step->renaming->reversed());
         }
         openAccounts_.refreshAll();
@@ -111,7 +117,7 @@ void RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user,
     next.putUser(domain, changed);
     if (!next.useODBC) pendingPasswords_.push_back({std::string(user), std::string(domain), password});
     ++passwordChanges_;
-    registry_.publish(std::move(next));
+    publish(std::move(next));
     openAccounts_.refreshAccount(user, domain, user, domain);
 }
 

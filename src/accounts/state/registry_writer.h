@@ -41,6 +41,7 @@ public:
     bool savePasswords(Errors& errors);
 
 private:
+    std::shared_ptr<const Registry> publish(Registry next) NEEDS_LOCK(lock_);
     bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
     void follow(const NameChange& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait

@@ -199,7 +199,7 @@ auto MailServerBackupTool::Restoring::judgeOf(const BackupPack& pack, std::span<
             std::ranges::any_of(trees, [&](const auto& tree) { return path.starts_with(tree); }))
             return Verdict::write;
         if (!folders.contains(std::string_view(path).substr(0, path.size() - name.size()))) return Verdict::refuse;
-        if (isLockFileName(name)) return Verdict::skip;
+        if (isLockFileName(name) || name == accountRootNote) return Verdict::skip;
         // Settings say where the account root is, and may say that it is the program's folder.
         return isRegistry && !isRegistryFileName(name) && isOwn(path, ServerPlace::registry) ? Verdict::refuse
                                                                                              : Verdict::write;

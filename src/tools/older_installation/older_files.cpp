@@ -6,6 +6,7 @@
 
 #include "accounts/registry/record_places.h"
 #include "accounts/registry/registry_files.h"
+#include "accounts/server_places.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
@@ -134,7 +135,9 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
     };
     const auto copyFile = [&](const std::string& file) {
         const std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
-        if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file)) return true;
+        if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file) ||
+            equalsNoCase(target, "config\\" + std::string(accountRootNote)))
+            return true;
         // Or the administrator would lose the page that shows him how it went.
         if (equalsNoCase(target, "config\\remoteadmin.ini") && platform::fileExists(target)) return true;
         const bool isOfAccount = accounts.holds(file), comesOnce = isOfAccount || isQueued(target);
