@@ -232,6 +232,7 @@ std::optional<std::string> Accounts::getAccountLogFolder(std::string_view user, 
     return found->dir + "@@@logs\\";
 }
 std::string Accounts::getAccountRoot() const { return state_->get()->accountRoot; }
+bool Accounts::isMailboxMissing(const std::string& folder) const { return state_->accountRoot.isMissing(folder); }
 ServerPlaces Accounts::getServerPlaces() const {
     return {state_->baseFolder.get(), state_->systems.general.get()->accountPath.str(),
             state_->findPlacesInSettings ? state_->findPlacesInSettings() : PlacesInSettings(), state_->get()};

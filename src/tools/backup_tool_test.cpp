@@ -258,8 +258,9 @@ TEST_F(BackupTest, WhatCannotBeHadFailsAlone) {
     ASSERT_TRUE(deleteFolder("config\\accounts\\example.org\\carl"));
     {
         const UnreachableFolder keys("config\\dkim"), mailbox(annsFolder);
-        EXPECT_THAT(server->backUp(archive), ElementsAre("DKIM Keys 519", "WebMail Templates (\\\\host\\share\\) 524",
-                                                         "Account/User Data (ann@example.org) 522"));
+        EXPECT_THAT(server->backUp(archive),
+                    ElementsAre("DKIM Keys 519", "WebMail Templates (\\\\host\\share\\) 524",
+                                "Account/User Data (ann@example.org) 522", "Account/User Data (carl@example.org) 523"));
     }
     FilePack written;
     ASSERT_TRUE(written.open(archive));
@@ -383,7 +384,8 @@ TEST_F(BackupTest, WhoUsesAMailboxThatIsPackedNeitherWaitsNorTakesItsMessagesOut
         ASSERT_TRUE(server->tool->startBackup(only({Section::mails}), archive, true));
         ASSERT_TRUE(waitUntil([&] { return containsText(server->tool->getStatusText(), "ann@example.org"); }));
         for (int i = 0; i < 300; ++i)  // before the mailbox is listed, and after that
-            ASSERT_TRUE(ann->changeFlags("test", "Inbox", {2}, {.set = i % 2 ? MailFlags::seen : 0u, .clear = i % 2 ? 0u : MailFlags::seen}));
+            ASSERT_TRUE(ann->changeFlags("test", "Inbox", {2},
+                                         {.set = i % 2 ? MailFlags::seen : 0u, .clear = i % 2 ? 0u : MailFlags::seen}));
         ASSERT_TRUE(ann->moveEmails("test", {3}, "Inbox", "Later"));
         EXPECT_TRUE(server->tool->isRunning());
     }
@@ -395,6 +397,35 @@ TEST_F(BackupTest, WhoUsesAMailboxThatIsPackedNeitherWaitsNorTakesItsMessagesOut
     const auto ann = server->logIn("ann@example.org");
     EXPECT_THAT(Server::contentOf(*ann, "Inbox"), testing::MatchesRegex("1:.* 2:.*"));
     EXPECT_THAT(Server::contentOf(*ann, "Later"), StartsWith("4:"));
+}
+
+// Records and mailboxes are those of one moment, however long the rest takes.
+TEST_F(BackupTest, AccountsThatChangeMeanwhileComeBackWithTheirMail) {
+    for (const auto* name : {"bob", "cy"}) server->addUser(name);
+    for (const auto* name : {"ann", "bob", "cy"})
+        Server::put(*server->logIn(name + std::string("@example.org")), "Inbox");
+    {
+        const platform::File first(annsFolder + "Inbox\\" + platform::listNames(annsFolder + "Inbox")->front(),
+                                   FileOpen::write);  // which the backup waits for
+        ASSERT_TRUE(first.isOpen());
+        ASSERT_TRUE(server->tool->startBackup(only({Section::accounts, Section::mails}), archive, true));
+        ASSERT_TRUE(waitUntil([&] { return containsText(server->tool->getStatusText(), "ann@example.org"); }));
+        server->addUser("dora", "other.example");
+        server->edit([&](EditSession& session) {
+            UserEdit bob = *server->accounts.getUser("bob", "example.org");
+            bob.user.name = "robert";
+            bob.domain = "other.example";
+            EXPECT_TRUE(session.saveUser("bob", "example.org", bob));
+            EXPECT_TRUE(session.deleteUsers({"cy"}, "example.org", true));
+        });
+    }
+    EXPECT_THAT(Server::rowsOf(server->tool), ElementsAre(StartsWith("Account/User Data (cy@example.org) ")));
+
+    server.emplace();
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    for (const auto* name : {"ann", "bob"})
+        EXPECT_EQ(Server::contentOf(*server->logIn(name + std::string("@example.org")), "Inbox"), "1:0") << name;
+    EXPECT_FALSE(server->accounts.userExists("dora", "other.example"));
 }
 
 TEST_F(BackupTest, SendingRestsMeanwhileAndDoesNotBeginAgainInAStoppedServer) {

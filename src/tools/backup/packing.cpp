@@ -5,6 +5,7 @@
 #include <set>
 
 #include "accounts/registry/registry.h"
+#include "accounts/registry/registry_files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "platform/file_identity.h"
@@ -86,6 +87,7 @@ void MailServerBackupTool::Packing::takePack(const BackupPack& pack) {
         !server_.getAccounts().getRegistry()->isKnown(RecordKind::mailingLists))
         tool_.report(name, MessageId::mailingListsNotLoaded);
 
+    if (pack.name == registryPackName) listMailboxes();
     beginPart(pack.name, lockFile);
     for (std::size_t i = 0; i < places.size() && goesOn(); ++i) {
         const PlaceOnDisk& place = places[i];
@@ -98,24 +100,50 @@ void MailServerBackupTool::Packing::takePack(const BackupPack& pack) {
     endPart(name, MessageId::backupSectionNotAdded);
 }
 
+void MailServerBackupTool::Packing::listMailboxes() {
+    const auto registry = server_.getAccounts().getRegistry();
+    auto& mailboxes = mailboxes_.emplace();
+    SettingsFileIni file;
+    if (sections_[BackupSections::accounts].selected && !registry->useODBC &&
+        file.load(registry->accountRoot + std::string(textsOf(RecordKind::users).file))) {
+        for (std::size_t i = 0; i < file.getSectionCount(); ++i) {
+            const SettingsFileIni& section = file.getSectionAt(i);
+            const User user = SettingsStoreIni<User>::read(section);
+            const std::string_view domain = section.getValue("domain").value_or("");
+            const User* known = registry->findUser(user.name.str(), domain);
+            mailboxes[joinAddress(user.name.str(), domain)] = known ? known->dir : user.dir;
+        }
+        return;
+    }
+    for (const RegistryDomain& domain : registry->domains)
+        for (const User& user : domain.users) mailboxes[joinAddress(user.name.str(), domain->name.str())] = user.dir;
+}
+
 void MailServerBackupTool::Packing::takeMailboxes(const BackupPack& pack) {
     tell(pack);
-    const auto registry = server_.getAccounts().getRegistry();
-    if (!registry->isKnown(RecordKind::users)) tool_.report(std::string(pack.progressName), MessageId::usersNotLoaded);
-    const std::size_t total = registry->countUsers();
+    const Accounts& accounts = server_.getAccounts();
+    if (!accounts.getRegistry()->isKnown(RecordKind::users))
+        tool_.report(std::string(pack.progressName), MessageId::usersNotLoaded);
+    if (!mailboxes_) listMailboxes();
     std::size_t number = 0;
-    for (const RegistryDomain& domain : registry->domains)
-        for (const User& user : domain.users) {
-            if (!goesOn()) return;
-            const std::string address = joinAddress(user.name.str(), domain->name.str());
-            tell(pack, address, ++number, total);
-            takeMailbox(address, user.dir, withItem(pack.progressName, address));
-        }
+    for (const auto& [address, folder] : *mailboxes_) {
+        if (!goesOn()) return;
+        tell(pack, address, ++number, mailboxes_->size());
+        takeMailbox(address, folder, withItem(pack.progressName, address));
+    }
 }
 
 void MailServerBackupTool::Packing::takeMailbox(const std::string& address, const std::string& folder,
                                                 const std::string& rowText) {
-    if (platform::folderIsAbsent(folder)) return;
+    if (platform::folderIsAbsent(folder)) {
+        const Accounts& accounts = server_.getAccounts();
+        const EmailAddress user(address);
+        if (!accounts.userExists(user.getLocalPart(), user.getDomain()))
+            tool_.report(rowText, {MessageId::backupUserNotAdded, "deleted meanwhile"});
+        else if (accounts.isMailboxMissing(folder))
+            tool_.report(rowText, {MessageId::backupUserNotAdded, folder + " is not there"});
+        return;  // else nobody has been there yet
+    }
     if (!isBackupablePath(folder)) return tool_.report(rowText, MessageId::invalidUserDirectory);
     LockFileGateway lock(folder + "sync");
     if (const Done held = lock.acquire(packLockLimit); !held)
@@ -198,8 +226,8 @@ Status MailServerBackupTool::Packing::takePlace(const PlaceOnDisk& place, bool h
         place.reach == PlaceOnDisk::folder && places_.kindOf(place.path + "backup") != ServerPlaces::Kind::own;
     Status failure;
     const auto take = [&](const std::string& file) {
-        const bool isLeftOut =
-            (hasLockFiles && isLockFileName(file)) || (mayHoldBackups && isBackupArchive(place.path + file));
+        const bool isLeftOut = (hasLockFiles && isLockFileName(file)) || file == accountRootNote ||
+                               (mayHoldBackups && isBackupArchive(place.path + file));
         const Done taken = isLeftOut ? Done() : takeFile(place.path + file);
         if (failure && !taken && !taken.isAbsent()) failure = withFile(notAdded, place.path + file, taken.cause());
         return goesOn();

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <optional>
 
 #include "core/files/file_pack.h"
@@ -19,6 +20,7 @@ private:
     bool goesOn() const { return !tool_.shouldStop() && (!archive_ || archive_->isBuilding()); }
     void takeSections();
     void takePack(const BackupPack& pack);
+    void listMailboxes();
     void takeMailboxes(const BackupPack& pack);
     void takeMailbox(const std::string& address, const std::string& folder, const std::string& rowText);
     Status takePlace(const PlaceOnDisk& place, bool hasLockFiles);
@@ -36,6 +38,8 @@ private:
     const std::string spool_;
     const ServerPlaces places_;
     BackupSections sections_;
+    // By address, as the archive's records say: meanwhile accounts get other names, come and go.
+    std::optional<std::map<std::string, std::string, LessNoCase>> mailboxes_;
     std::optional<FilePack> archive_;  // none in an estimate
     platform::Cause archiveFailure_;
     std::uint64_t bytes_ = 0;  // these two of what is rounded together
