@@ -44,7 +44,8 @@ const std::string* NameChanges::find(Names what, std::string_view name) const {
 bool NameChanges::isAbout(Names what) const {
     const auto has = [&](Names kind) { return !changes_[std::size_t(kind)].empty(); };
     if (what == Names::member) return has(Names::address);
-    return has(what) || (what == Names::address && has(Names::domain));
+    const bool isAddress = what == Names::address || what == Names::account;
+    return has(what) || (isAddress && (has(Names::address) || has(Names::domain)));
 }
 
 std::optional<std::string> NameChanges::follow(Names what, std::string_view name, std::string_view ofDomain) const {
@@ -54,12 +55,12 @@ std::optional<std::string> NameChanges::follow(Names what, std::string_view name
         const EmailAddress next(*account);
         return next.hasDomain(ofDomain) ? std::string(next.getLocalPart()) : std::string();
     }
-    if (what == Names::address) {
+    if (what == Names::address || what == Names::account) {
         const EmailAddress address(name);
         const std::string_view local = address.getLocalPart(), domain = address.getDomain();
         if (const std::string* account = find(Names::address, joinAddress(local, domain))) return *account;
         const std::string* next = find(Names::domain, domain);
-        if (!next) return {};
+        if (!next || (next->empty() && what == Names::address)) return {};
         return next->empty() ? std::string() : joinAddress(local, *next);
     }
     const std::string* next = find(what, name);

@@ -25,8 +25,9 @@ enum class Names {
     domain,
     group,
     sharedAddressBook,
-    address,  // a user or a mailing list
-    member,   // the same, without its domain: that is the record's own
+    address,  // anybody's, who may be a user or a mailing list here; it lives on when its whole domain leaves
+    account,  // a user or a mailing list, which means nothing without its domain
+    member,   // the same, and that is the record's own domain: it is left out
     certificate,
 };
 

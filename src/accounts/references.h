@@ -44,7 +44,7 @@ void eachReference(Domain& r, auto&& row) {
     row(Names::group,   r.domainAdminPutInGroup, switchesOff(r.useDomainAdminPutInGroup));
     row(Names::domain,  r.multiDomainAdmin,     switchesOff(r.useMultiDomainAdmin));
     row(Names::domain,  r.convertDomain,        switchesOff(r.enabled, converts && r.useConvertDomain));
-    row(Names::address, r.convertAddress,       switchesOff(r.enabled, converts && !r.useConvertDomain));
+    row(Names::account, r.convertAddress,       switchesOff(r.enabled, converts && !r.useConvertDomain));
 }
 void eachReference(Group& r, auto&& row) {
     row(Names::sharedAddressBook, r.sharedAddressBooks, switchesOff(r.useSharedAddressBooks));
@@ -68,7 +68,7 @@ void eachReference(AccountSettings& r, auto&& row) {
     row(Names::address, r.redirection.addresses,             switchesOff(r.redirection.enabled));
     row(Names::address, r.autoResponses.replyTo,             switchesOff(r.autoResponses.useReplyTo));
     row(Names::address, r.options.webMailReplyTo,            switchesOff(r.options.useWebMailReplyTo));
-    row(Names::address, r.options.webMailDefaultFromAddress, switchesOff(r.options.useWebMailDefaultFromAddress));
+    row(Names::account, r.options.webMailDefaultFromAddress, switchesOff(r.options.useWebMailDefaultFromAddress));
     row(Names::address, r.filter.blockList,                  stays);
     for (AccountCustomFilter& filter : r.filter.customFilters)
         row(Names::address, filter.fromAddress, stays);
@@ -85,7 +85,7 @@ void eachReference(ServiceSettingsListening& r, auto&& row) {
 }
 void eachReference(SPAMSettings& r, auto&& row) {
     row(Names::address, r.spamTrapAddresses,    stays);
-    row(Names::address, r.bayesLearnFromUsers,  switchesOff(r.useBayesLearnByUsers, r.bayesLearnFromGroups.empty()));
+    row(Names::account, r.bayesLearnFromUsers,  switchesOff(r.useBayesLearnByUsers, r.bayesLearnFromGroups.empty()));
     row(Names::group,   r.bayesLearnFromGroups, switchesOff(r.useBayesLearnByUsers, r.bayesLearnFromUsers.empty()));
 }
 void eachReference(SMTPSettings& r, auto&& row) {
@@ -94,7 +94,7 @@ void eachReference(SMTPSettings& r, auto&& row) {
 }
 void eachReference(POP3RetrSettings& r, auto&& row) {
     for (POP3RetrAuto& retrieval : r.retrievals) {
-        row(Names::address, retrieval.forAddresses,
+        row(Names::account, retrieval.forAddresses,
             switchesOff(retrieval.connection.enabled, !retrieval.useHeaderAddresses));
         // What is collected says the old domain in its header, and is converted from then on.
         for (POP3RetrAuto::HeaderDomain rule : itemsOf(retrieval.domains)) {
@@ -112,7 +112,7 @@ void eachReference(OutMailSettings& r, auto&& row) {
     row(Names::domain, r.localIps, goes);  // a key for DKIM stays with the domain that publishes it
 }
 void eachReference(FilterActionSettings& r, bool isInUse, auto&& row) {
-    row(Names::address, r.addresses, isInUse ? refuses : goes);
+    row(Names::account, r.addresses, isInUse ? refuses : goes);
     if (r.type == FilterActionType::renameSender) row(Names::address, r.text1.text, stays);
 }
 void eachReference(ContentFilteringSettings& r, auto&& row) {
@@ -129,7 +129,7 @@ void eachReference(AntivirusFilteringSettings& r, auto&& row) {
 void eachReference(WebMailSettings& r, auto&& row) {
     eachReference(static_cast<ServiceSettingsListening&>(r), row);
     row(Names::group,   r.placeInGroup,          goes);
-    row(Names::address, r.cloneUser,             switchesOff(r.useCloneUser));
+    row(Names::account, r.cloneUser,             switchesOff(r.useCloneUser));
     row(Names::address, r.signupNoticeAddresses, switchesOff(r.useSendNoticeMail));
     row(Names::domain,  r.signupDomains,         switchesOff(r.enableAutoSignups));
 }

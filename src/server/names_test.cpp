@@ -23,7 +23,8 @@ std::string nameFor(Names what, const Named& named) {
         case Names::domain: return named.kind == RecordKind::domains ? named.name : "other.test";
         case Names::group: return named.kind == RecordKind::groups ? named.name : "others";
         case Names::sharedAddressBook: return named.kind == RecordKind::sharedAddressBooks ? named.name : "others";
-        case Names::address: return named.domain.empty() ? "bob@other.test" : named.address();
+        case Names::address:
+        case Names::account: return named.domain.empty() ? "bob@other.test" : named.address();
         case Names::member:
             return named.kind == RecordKind::users || named.kind == RecordKind::mailingLists ? named.name : "ann";
         case Names::certificate: return "";
@@ -300,6 +301,12 @@ TEST_P(EveryReference, FollowsAndIsTheSameAfterARestart) {
             EXPECT_FALSE(isEmpty && whenGone.option && *whenGone.option) << typeid(record).name();
         });
     });
+    if (change.kind == RecordKind::domains && change.isRemoval()) {  // its addresses are another server's now
+        const EmailAddress ann("ann@old.test");
+        EXPECT_TRUE(accounts().getMailingList("news", "other.test")->getMembers().addresses.contains(ann.getAddress()));
+        const Redirection redirection = accounts().getUser("bob", "other.test")->settings.redirection;
+        EXPECT_TRUE(redirection.enabled && redirection.addresses.contains(ann.getAddress()));
+    }
     const std::string after = describe();
     start();
     EXPECT_EQ(describe(), after);

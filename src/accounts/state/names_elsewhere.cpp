@@ -50,7 +50,7 @@ bool NamesElsewhere::hasAny(const Registry& registry, const NameChanges& changes
 void NamesElsewhere::follow(const Registry& registry, const NameChanges& changes, TakeBacks& takeBacks) const {
     if (auto takeBack = settings ? settings->follow(changes) : nullptr) takeBacks.push_back(std::move(takeBack));
     eachList(registry, [&](const MailingListSettings& list) { followInList(list, changes, takeBacks); });
-    if (!changes.isAbout(Names::address)) return;
+    if (!changes.isAbout(Names::account)) return;
     for (const RegistryDomain& domain : registry.domains)
         for (const User& user : domain.users)
             if (mailboxNamesAny(user, changes))
