@@ -94,8 +94,10 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
         jobEnded();
         return false;
     }
-    mail->setNoteOnceSafe({});
-    start({std::move(places->front()), std::move(mail), std::move(record)});
+    AcceptedMail accepted{std::move(places->front()), std::move(mail), std::move(record)};
+    accepted.notedIn = accepted.mail->getNoteOnceSafe().path;
+    accepted.mail->setNoteOnceSafe({});
+    start(std::move(accepted));
     return true;
 }
 
@@ -190,7 +192,8 @@ void Sorter::readSpool() {
         if (isSuspect)
             around_.log.logResult("Route Email", place.name() + ": Often cut short, it begins later.", false);
         AcceptedMail mail{std::move(place)};
-        (void)spool_.readNoteOnceSafe(mail.place).write();
+        const FileNote note = spool_.readNoteOnceSafe(mail.place);
+        if (note.write()) mail.notedIn = note.path;
         if (const auto envelope = spool_.readEnvelope(mail.place))
             mail.room = systems().accounts->keepPromisedRoom(envelope->recipients, spool_.getSizeKb(mail.place));
         tryLater(std::move(mail), {Time(isSuspect ? platform::randomBelow(60'000) : 0)});

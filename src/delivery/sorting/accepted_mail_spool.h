@@ -99,8 +99,11 @@ public:
     Loaded load(const Place& place) const;
     std::optional<EmailEnvelope> readEnvelope(const Place& place) const;  // also of a damaged file, as far as it goes
     FileNote readNoteOnceSafe(const Place& place) const;                  // an empty one when there is none
-    std::int64_t getSizeKb(const Place& place) const;                     // of the message; 0 when it cannot be read
-    platform::Done setAside(const Place& place) const;                    // for a person to look at
+    // Where the note of a message was written that is about to leave its file: after a power cut nothing else says that
+    // it has come.
+    platform::Done makeNotesSafe(const std::string& file) { return noteFlushes_.flush(file); }
+    std::int64_t getSizeKb(const Place& place) const;   // of the message; 0 when it cannot be read
+    platform::Done setAside(const Place& place) const;  // for a person to look at
 
     // What came of earlier tries, in this process or others.
     struct History {
@@ -122,6 +125,7 @@ private:
 
     const std::string& root_;
     SharedFlush folderFlush_;
+    GatheredFlushes noteFlushes_;
     platform::Mutex lock_;
     std::unordered_set<std::string> held_ GUARDED_BY(lock_);  // names that somebody has a right to
     std::vector<std::string> free_ GUARDED_BY(lock_);         // files without a message; the one used last is the last

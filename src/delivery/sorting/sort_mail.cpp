@@ -102,7 +102,11 @@ void SortMail::route(AcceptedMail& item) {
 
     if (item.record.stage == Stage::served) item.mail.reset();
     if (saveCaused(item)) {
-        if (item.record.stage == Stage::served) return around_.spool.remove(std::move(item.place));
+        if (item.record.stage == Stage::served) {
+            item.room.clear();
+            makeNoteSafe(item);
+            return around_.spool.remove(std::move(item.place));
+        }
         save(item, inFile);
     }
     if (inFile) around_.spool.putBack(item.place);
@@ -342,6 +346,11 @@ SortMail::Next SortMail::waitFor(AcceptedMail& item, std::vector<Recipient> wait
 
 // --- Into the spool ---
 
+void SortMail::makeNoteSafe(AcceptedMail& item) const {
+    if (const std::string file = std::exchange(item.notedIn, {}); !file.empty())
+        (void)around_.spool.makeNotesSafe(file).cause();  // without it the worst is that the message comes twice
+}
+
 bool SortMail::saveCaused(AcceptedMail& item) {
     if (item.caused.empty()) return true;
     if (generated_ + item.caused.size() > mostGenerated) {
@@ -381,6 +390,7 @@ bool SortMail::saveParts(AcceptedMail& item) {
         part->setEnvelope(std::move(envelope));
         items.push_back({part.get(), &item.record});
     }
+    makeNoteSafe(item);
     auto places = around_.spool.divide(item.place, items);
     if (!places) {
         tellTrouble(item, "Save Accepted Email", places.cause().text());
@@ -397,9 +407,11 @@ bool SortMail::saveParts(AcceptedMail& item) {
 
 // Updates its file, so that nothing is done twice. While the disk refuses that, the message stays in memory.
 void SortMail::save(AcceptedMail& item, const std::optional<Progress>& inFile) {
-    if (item.mail && item.mail->isReadable() && inFile != Progress{item.record, item.mail->getEnvelope()})
+    if (item.mail && item.mail->isReadable() && inFile != Progress{item.record, item.mail->getEnvelope()}) {
+        makeNoteSafe(item);
         if (const auto saved = around_.spool.replace(item.place, *item.mail, item.record); !saved)
             return tellTrouble(item, "Save Accepted Email", saved.cause().text());
+    }
     if (item.mail)
         item.room = around_.systems.accounts->keepPromisedRoom(item.mail->getRecipients(),
                                                                std::int64_t(item.mail->getSizeKB()));

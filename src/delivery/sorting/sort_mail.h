@@ -36,6 +36,7 @@ struct AcceptedMail {
     ScanPlace scanPlace = {};                            // while it is scanned, or about to be
     std::vector<std::shared_ptr<const void>> room = {};  // in mailboxes, which was promised to it
     std::shared_ptr<const void> waitsForScanner = {};    // while one fails
+    std::string notedIn = {};                            // the file that says that it has come, until it is safe
 };
 
 // Routes one message and, one after the other, all that it causes: notices, answers, copies of mailing lists. Whatever
@@ -102,6 +103,7 @@ private:
     std::vector<Recipient> settle(AcceptedMail& item, std::vector<Unserved> unserved, Obstacle whenTooOld) const;
     static Next waitFor(AcceptedMail& item, std::vector<Recipient> waiting, Next wait);  // if anybody does
     Pause pauseFor(Next next, AcceptedMail& item, unsigned mailboxesFreed) const;
+    void makeNoteSafe(AcceptedMail& item) const;
     bool saveCaused(AcceptedMail& item);
     bool saveParts(AcceptedMail& item);
     void save(AcceptedMail& item, const std::optional<Progress>& inFile);

@@ -3,6 +3,7 @@
 #include "address/address_rules.h"
 #include "core/crypto/hash.h"
 #include "core/files/paths.h"
+#include "core/files/shared_flush.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -70,7 +71,8 @@ platform::Done POP3RetrServerState::save(std::string_view path) const {
     if (!needsWholeFile_ && platform::fileExists(path)) {
         for (const std::string& uidl : appendable_)
             if (const Entry* entry = find(uidl)) write(file, uidl, *entry);
-        return noteFor(path, file).write();
+        const platform::Done noted = noteFor(path, file).write();
+        return noted ? flushFile(std::string(path)) : noted;
     }
     for (const auto& [uidl, entry] : entries_) write(file, uidl, entry);
     return file.save(path);

@@ -36,8 +36,12 @@ Result<std::string> FileStore::findFreeName(const std::string& name) const {
     return MessageId::accountFileAlreadyExists;
 }
 Status FileStore::add(std::string_view source, const std::string& freeName) {
-    const auto made = makeMailboxFolder(folder_);
-    return accessStatus(made ? platform::copyFile(source, folder_ + freeName) : made);
+    platform::Done done = makeMailboxFolder(folder_);
+    if (done) done = platform::copyFile(source, folder_ + freeName);
+    if (!done) return accessStatus(done);
+    done = platform::flushFolder(folder_);  // its owner hears that it is stored
+    if (!done) (void)platform::removeFile(folder_ + freeName);
+    return accessStatus(done);
 }
 Status FileStore::remove(std::string_view name) {
     const auto files = list();
