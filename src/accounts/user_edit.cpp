@@ -32,5 +32,11 @@ void putChange(const UserEdit& shown, const UserEdit& made, UserEdit& now) {
     AccountSettings::eachPart(
         [&](auto part) { putChange(shown.settings.*part, made.settings.*part, now.settings.*part); });
 }
+bool changesList(const UserEdit& now, const UserEdit& made) {
+    bool changes = changesList(now.aliases, made.aliases);
+    AccountSettings::eachPart(
+        [&](auto part) { changes = changes || changesList(now.settings.*part, made.settings.*part); });
+    return changes;
+}
 
 }  // namespace ovx

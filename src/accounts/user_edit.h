@@ -27,5 +27,6 @@ struct UserEdit {
 
 // What an editor has changed, into the user as he is by then.
 void putChange(const UserEdit& shown, const UserEdit& made, UserEdit& now);
+bool changesList(const UserEdit& now, const UserEdit& made);
 
 }  // namespace ovx

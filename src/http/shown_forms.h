@@ -19,12 +19,13 @@ namespace ovx {
 //
 //     GET     shown.show(group);                            // its answer has a token for it, the member "shown"
 //     POST    auto edited = shown.edit(form, now);          // which comes back as the field "shown"
-//             ...read the form into edited.made...
+//             ...read the form into edited.made; refuse it when `isOutdated`...
 //             edited.putInto(now);                          // and save that
 //             shown.goOn(form, std::move(edited.made));     // the answer has the next token, for who goes on editing
 //
-// With a token a form may leave out what nobody has changed. Without one a POST changes what it names, and so it does
-// when the session does not know its token, such as one from before the last login.
+// With a token a form may leave out what nobody has changed. Without one a POST changes what it names. Where the session
+// does not know the token, such as one from before the last login, it changes single fields; a list is refused, since
+// nobody knows what others have done there since it was shown, and the page shows the record anew.
 //
 // The records stay here, since they hold passwords and may be large: a token tells nothing. They last as long as the
 // session, unless they outgrow its room; then those go that were shown first. Whoever is shown the same again gets the
@@ -53,6 +54,14 @@ public:
         const auto seen = find<Record>(form.getField(key), name);
         return EditedRecord<Record>(seen ? *seen : now);
     }
+    // Whether that is a reason to refuse what the form has made.
+    template <class Record>
+    bool isOutdated(const POSTReader& form, const EditedRecord<Record>& edited, std::string_view name = {}) const {
+        const std::string token = form.getField(key);
+        return !token.empty() && token != ofNew && !find<Record>(token, name) &&
+               changesList(edited.shown(), edited.made);
+    }
+    static constexpr std::string_view outdated = "errorListOutdated";  // what the page is told then
     template <class Record>
     void goOn(const POSTReader& form, Record made, std::string_view name = {}) {
         const std::string token = form.getField(key);

@@ -66,8 +66,12 @@ static Status refuse(const EntryFault& fault, std::string_view key, std::string_
 Status refuseEntry(std::string_view key, std::string_view entry) { return refuse(isFaulty, key, entry); }
 Status refuseExcess(std::string_view key, std::string_view entry) { return refuse(isTooMany, key, entry); }
 
+constexpr std::string_view outdatedList = "a list was shown before the last login, and may have changed since";
+Status refuseOutdatedList() { return {MessageId::anErrorOccurred, std::string(outdatedList)}; }
+
 std::optional<RefusedEntry> refusedEntryIn(const Status& refusal) {
     if (refusal) return {};
+    if (refusal.cause() == outdatedList) return RefusedEntry{ShownForms::outdated, {}};
     for (const auto& [id, behindKey, error] : {isFaulty, isTooMany}) {
         const std::size_t end = refusal.cause().find(behindKey);
         if (refusal.error() != id || end == std::string::npos) continue;

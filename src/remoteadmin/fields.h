@@ -43,10 +43,11 @@ inline bool isObjectOrNull(const JsonValue& element) { return element.isObject()
 // is saved, and the reply names it.
 Status refuseEntry(std::string_view key, std::string_view entry);
 Status refuseExcess(std::string_view key, std::string_view entry);
+Status refuseOutdatedList();  // see `ShownForms::isOutdated`
 // What that reply tells; nothing when something else was refused.
 struct RefusedEntry {
     std::string_view error;
-    JsonValue data;  // "field" and "entry"
+    JsonValue data;  // "field" and "entry", if it is about one
 };
 std::optional<RefusedEntry> refusedEntryIn(const Status& refusal);
 

@@ -1,4 +1,5 @@
 import type { ErrorTable } from "../common/api";
+import { outdatedKey, outdatedSentence } from "../common/outdated";
 
 type Entry = [sentence: string, ...fields: string[]];
 
@@ -123,6 +124,7 @@ export const errors: ErrorTable = {
     errorLoadFailed: "The server could not read this. It may have been deleted or renamed.",
     errorInUse: "It cannot be deleted while it is in use here: {usedBy}.",
     errorListEntry: "“{entry}” cannot stand in this list.",
+    [outdatedKey]: outdatedSentence,
     errorListFull: "There is no room for “{entry}”: this list is full.",
     errorSaveFailed: seeLog("The server could not store this."),
     errorDatabaseSilent:

@@ -6,6 +6,7 @@ import { Dialog, confirmDiscard, openDialog } from "./dialog";
 import { classes } from "./format";
 import { Loaded, useLoad } from "./load";
 import { tell } from "./messages";
+import { outdatedKey } from "./outdated";
 import { useLeaveGuard } from "./router";
 import { Page } from "./shell";
 
@@ -87,8 +88,11 @@ export interface Form<V> extends Editing<V> {
     errors: Record<string, string>;
     /** Makes these the unchanged values; without any, goes back to the last ones. */
     reset: (values?: V) => void;
-    /** Checks the fields and runs `save`. Shows what it throws, and answers whether all went well. */
-    submit: (save: Save<V>) => Promise<boolean>;
+    /**
+     * Checks the fields and runs `save`. Shows what it throws, and answers whether all went well. What `load` answers
+     * takes the place of values that are too old to be saved.
+     */
+    submit: (save: Save<V>, load?: () => Promise<V>) => Promise<boolean>;
 }
 
 function sectionsOf<V>(table: Table<V>, values: V) {
@@ -138,6 +142,12 @@ export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> 
         return false;
     }
 
+    function reset(next = unchanged) {
+        setUnchanged(next);
+        setValues((latest.current = next));
+        setErrors({});
+    }
+
     return {
         table,
         values,
@@ -148,12 +158,8 @@ export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> 
             setValues((latest.current = { ...latest.current, ...change }));
             setErrors((old) => Object.fromEntries(Object.entries(old).filter(([key]) => !(key in change))));
         },
-        reset(next = unchanged) {
-            setUnchanged(next);
-            setValues((latest.current = next));
-            setErrors({});
-        },
-        async submit(save) {
+        reset,
+        async submit(save, load) {
             if (busy) return false;
             const values = latest.current;
             const fields = sectionsOf(table, values)
@@ -167,6 +173,8 @@ export function useForm<V extends object>(table: Table<V>, initial: V): Form<V> 
                 await save(values, changesOf(unchanged, values), unchanged);
                 return true;
             } catch (error) {
+                if (load && error instanceof Problem && error.key === outdatedKey)
+                    reset(await load().catch(() => unchanged));
                 const concerned = error instanceof Problem ? error.fields : [];
                 const key = concerned.find((key) => fields.some((field) => field.key === key));
                 return refuse({ [key ?? ""]: sentenceOf(error) });
@@ -300,7 +308,7 @@ function PageForm<V extends object>({ table, initial, load, save, action }: Form
             const outcome = await save(values, ...more);
             form.reset(await load().catch(() => values));
             tell(typeof outcome === "string" ? outcome : "Saved.");
-        });
+        }, load);
     }
     return (
         <form class="page-form" noValidate onSubmit={submit}>
@@ -317,6 +325,8 @@ export interface FormDialogOptions<V> {
     values: V;
     /** The dialog stays open and shows what this throws. */
     save?: Save<V>;
+    /** Answers the values as they are now. */
+    load?: () => Promise<V>;
     action?: string;
     wide?: boolean;
     danger?: boolean;
@@ -335,6 +345,7 @@ function FormDialog<V extends object>({
     table,
     values,
     save,
+    load,
     action = "Save",
     wide,
     danger,
@@ -349,7 +360,7 @@ function FormDialog<V extends object>({
         form.submit(async (values, ...more) => {
             await save?.(values, ...more);
             close(values);
-        });
+        }, load);
     return (
         <Dialog
             title={title}

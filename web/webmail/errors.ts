@@ -1,4 +1,5 @@
 import type { ErrorTable } from "../common/api";
+import { outdatedKey, outdatedSentence } from "../common/outdated";
 
 const notAllowed = "Your account is not allowed to change this.";
 const folderName = "A folder name cannot be empty or hold a dot, a slash or similar signs.";
@@ -10,6 +11,7 @@ const retrievalLimit = "Mail has been fetched by hand too often today. It is sti
 
 // prettier-ignore
 export const errors: ErrorTable = {
+    [outdatedKey]: outdatedSentence,
     errorTooLarge: ["This is too large, or too much at a time.", "file"],
 
     // Visitors

@@ -74,5 +74,8 @@ void putChange(const MailingList& shown, const MailingList& made, MailingList& n
     putChange(shown.settings, made.settings, now.settings);
     now.applyMemberChanges(shown.getMembers(), made.getMembers());
 }
+bool changesList(const MailingList& now, const MailingList& made) {
+    return !(now.getMembers() == made.getMembers()) || changesList(now.settings, made.settings);
+}
 
 }  // namespace ovx

@@ -95,5 +95,6 @@ private:
 
 // What an editor has changed in its settings and members, into the list as it is by then.
 void putChange(const MailingList& shown, const MailingList& made, MailingList& now);
+bool changesList(const MailingList& now, const MailingList& made);
 
 }  // namespace ovx

@@ -175,6 +175,28 @@ void putChange(const Value& shown, const Value& made, Value& now) {
     }
 }
 
+// Whether somebody has made another list of one that the record has. For an editor of whom nobody knows any more what
+// he was shown: his list would undo all that others have done there since.
+template <class Value>
+bool changesList(const Value& now, const Value& made) {
+    if (now == made) return false;
+    if constexpr (requires { itemsOf(made); } || requires { std::tuple_size<Value>::value; }) {
+        return true;
+    } else if constexpr (SettingsRecord<Value>) {
+        std::vector<const void*> before;  // the fields, in their order
+        Value::eachField(now, [&](std::string_view, const auto& field, auto&&...) { before.push_back(&field); });
+        std::size_t next = 0;
+        bool changes = false;
+        Value::eachField(made, [&](std::string_view, const auto& field, auto&&...) {
+            using Field = std::remove_reference_t<decltype(field)>;
+            changes = changesList(*static_cast<Field*>(before[next++]), field) || changes;
+        });
+        return changes;
+    } else {
+        return false;
+    }
+}
+
 // A record that somebody is editing.
 template <class Record>
 class EditedRecord {

@@ -97,6 +97,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const AddressBook& 
 // What somebody changed in a book that he was shown, contact by contact, into the book as it is by then. That it had
 // room was asked when he changed it.
 void putChange(const AddressBook& shown, const AddressBook& made, AddressBook& now);
+inline bool changesList(const AddressBook& now, const AddressBook& made) { return !(now == made); }
 
 // A book that the registry keeps for the groups of users that are granted it.
 struct SharedAddressBook {

@@ -117,6 +117,27 @@ TEST_F(AdminAccountsTest, AFormLeavesAloneWhatOthersChangedSinceItWasFilled) {
     EXPECT_TRUE(account->load<AddressBook>()->findEntry("Zoe"));
 }
 
+// It was open over a restart, or a login: nobody knows what its lists were.
+TEST_F(AdminAccountsTest, AFormThatTheSessionDoesNotKnowReplacesNoList) {
+    const Form ofAnn{{"domain", "a.com"}, {"user", "ann"}};
+    const Texts ann = textsOf(admin.get("user", ofAnn));
+    ASSERT_EQ(changeUser("ann", {{"aliasAddresses", R"(["others@a.com"])"}}), "saved");
+    const auto post = [&](Texts changes) {
+        changes["originalUser"] = changes["user"] = "ann";
+        changes["originalDomain"] = changes["domain"] = "a.com";
+        return told(admin.post("user", {changes.begin(), changes.end()}));
+    };
+    EXPECT_EQ(post({{"shown", "unknown"}, {"aliasAddresses", R"(["mine@a.com"])"}}), "errorListOutdated");
+    EXPECT_EQ(user("ann")["aliasAddresses"], R"(["others@a.com"])");
+    EXPECT_EQ(post({{"shown", "unknown"}, {"townCity", "Leeds"}}), "saved");
+    EXPECT_EQ(user("ann")["aliasAddresses"], R"(["others@a.com"])");
+    Texts whole = ann;  // as a script does that sends no token
+    whole.erase("shown");
+    whole["aliasAddresses"] = R"(["mine@a.com"])";
+    EXPECT_EQ(post(whole), "saved");
+    EXPECT_EQ(user("ann")["aliasAddresses"], R"(["mine@a.com"])");
+}
+
 TEST_F(AdminAccountsTest, FormsOfSeveralTabsLeaveAloneWhatOthersChanged) {
     const Form ofAnn{{"domain", "a.com"}, {"user", "ann"}}, ofBob{{"domain", "a.com"}, {"user", "bob"}};
     Texts ann = textsOf(admin.get("user", ofAnn));

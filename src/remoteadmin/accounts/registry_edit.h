@@ -7,6 +7,7 @@
 #include "accounts/whole_edit.h"
 #include "core/settings/edited_record.h"
 #include "remoteadmin/accounts/accounts_api.h"
+#include "remoteadmin/fields.h"
 namespace ovx {
 
 // One request's edit of the registry. A step that fails has cancelled the edit and written its log line, and `refusal`
@@ -45,7 +46,8 @@ public:
     template <class Record, class Read>
     Status takeChanges(Record& now, std::string_view name, Read&& read) {
         EditedRecord<Record> edited = api_.shown().edit(api_.form(), now, name);
-        const Status taken = read(edited.made);
+        Status taken = read(edited.made);
+        if (taken && api_.shown().isOutdated(api_.form(), edited, name)) taken = refuseOutdatedList();
         edited.putInto(now);
         goOn_ = [this, made = std::move(edited.made)](std::string_view newName) mutable {
             api_.shown().goOn(api_.form(), std::move(made), newName);

@@ -62,6 +62,7 @@ BaseVM postMessages(RAApi& api) {
     const PostedValue posted(api.form().getField("messages"));
     for (const JsonValue* message : posted.items()) takeMessage(*message, edited.made);
     if (posted.getFault()) return answerSave(api, "Update Messages", refuseEntry("messages", *posted.getFault()));
+    if (api.shown().isOutdated(api.form(), edited)) return answerSave(api, "Update Messages", refuseOutdatedList());
     for (std::size_t number = 0; number < edited.made.size(); ++number)
         if (edited.made[number] != edited.shown()[number])
             (void)workingCopy.setText(MessageId(number), edited.made[number]);

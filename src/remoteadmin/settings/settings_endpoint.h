@@ -29,6 +29,7 @@ Status updateFromForm(RAApi& api, Table&& table) {
         const POSTReader form = api.form();
         EditedRecord<Record> edited = api.shown().edit(form, settings);
         if (const Status read = fieldsFromForm(form, edited.made, table); !read) return read;
+        if (api.shown().isOutdated(form, edited)) return refuseOutdatedList();
         edited.putInto(settings);
         const Status updated = api.server().updateSettings(settings);
         if (updated) api.shown().goOn(form, std::move(edited.made));

@@ -66,6 +66,9 @@ struct OptionsForm {
     Redirection redirection;
     bool operator==(const OptionsForm&) const = default;
 };
+bool changesList(const OptionsForm& now, const OptionsForm& made) {
+    return changesList(now.redirection, made.redirection);
+}
 
 void readOptions(WebMailApiSession& api, AccountOptions& options) {
     readForm(optionKeys, api, options);
@@ -146,6 +149,7 @@ BaseVM postAccountOptions(WebMailApiSession& api) {
     readOptions(api, edited.made.options);
     if (withRedirection && !readRedirection(api, edited.made.redirection))
         return errorResponse("errorRedirectionAddresses");
+    if (api.shown().isOutdated(api.posted(), edited)) return errorResponse(ShownForms::outdated);
     if (const Status saved = saveChange(account, shown.options, edited.made.options); !saved)
         return refuse(api, "Update Account Options", saved, optionErrors);
     if (withRedirection)

@@ -135,6 +135,7 @@ public:
         if (!user) return fail(old_, user.status(), {});
         edited_ = api_.shown().edit(api_.posted(), *user);
         if (auto refusal = readForm()) return std::move(*refusal);
+        if (api_.shown().isOutdated(api_.posted(), edited_)) return errorResponse(ShownForms::outdated);
         edited_.putInto(*user);
         const EmailAddress address = user->getAddress();
         if (user->user.password.empty())

@@ -96,20 +96,23 @@ function RecordForm<V extends object>(props: RecordPageProps<V> & { record: V })
     function submit(event: Event) {
         event.preventDefault();
         saving.current = true;
-        form.submit(async (values, changes, shown) => {
-            const posted = toServer(table, values);
-            const warnings = (await save(posted, toServer(table, changes), toServer(table, shown))) ?? [];
-            // Re-reading can fail where saving did not.
-            const stored = await load(posted).then(
-                (record) => fromServer(table, record),
-                () => values,
-            );
-            form.reset(stored);
-            const remarks = [...warnings, ...describeDropped(table, values, stored)];
-            if (remarks.length > 0) showRemarks(remarks);
-            else tell("Saved.");
-            onSaved?.(stored);
-        });
+        form.submit(
+            async (values, changes, shown) => {
+                const posted = toServer(table, values);
+                const warnings = (await save(posted, toServer(table, changes), toServer(table, shown))) ?? [];
+                // Re-reading can fail where saving did not.
+                const stored = await load(posted).then(
+                    (record) => fromServer(table, record),
+                    () => values,
+                );
+                form.reset(stored);
+                const remarks = [...warnings, ...describeDropped(table, values, stored)];
+                if (remarks.length > 0) showRemarks(remarks);
+                else tell("Saved.");
+                onSaved?.(stored);
+            },
+            async () => fromServer(table, await load()),
+        );
     }
 
     return (

@@ -72,6 +72,22 @@ journey("a save tells what went wrong, and loses nothing that was typed", setup(
     await page.getByText("There is no room for “b@example.net”: this list is full.").waitFor();
 });
 
+journey("a form from before a restart replaces no list, and shows it anew", setup(), async (page, server) => {
+    await logIn(page, "/users/edit?name=ann&domain=example.org");
+    await fill(page, { Aliases: "mine@example.org" });
+    await server.restart();
+    const script = await Script.logIn(server);
+    const ann = await script.get("user?user=ann&domain=example.org");
+    const names = { originalUser: "ann", originalDomain: "example.org" };
+    await script.post("user", { ...ann, ...names, aliasAddresses: ["others@example.org"] });
+    await button(page, "Save").click();
+    await enterLogin(page);
+    await page.getByText("Nothing was saved: a list in here may have changed").waitFor();
+    assert.equal(await field(page, "Aliases").inputValue(), "others@example.org");
+    await fill(page, { Aliases: "others@example.org\nmine@example.org" });
+    await save(page);
+});
+
 journey("a re-initialise that takes the page's port away warns first", setup(), async (page, server) => {
     await logIn(page, "/remote-admin");
     await fill(page, { Ports: "1" });

@@ -69,7 +69,9 @@ export function Users() {
         const { domains, ...values } = await openUser(address);
         const save = (user: User, changes: Partial<User>) =>
             api.post("user", address ? { ...changes } : user, { user: address }).then(load.reload);
-        formDialog({ title: address ?? "New user", wide: true, table: tableFor(domains ?? []), values, save });
+        const reload = address ? () => openUser(address) : undefined;
+        const table = tableFor(domains ?? []);
+        formDialog({ title: address ?? "New user", wide: true, table, values, save, load: reload });
     }
     return (
         <Page
