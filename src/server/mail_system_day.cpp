@@ -40,6 +40,7 @@ TaskTable MailSystem::makeDay() {
             service->onTick();
             service->tellWhatLogLeftOut();
         }
+        server_.log().tellWhatWasLeftOut();
         for (const MailLoopEvent& loop : server_.services().sorter.takeLoopEvents())
             server_.log().logError("Email Loop/Bounce Found", loop.details, loop.code);
     };

@@ -38,7 +38,7 @@ struct GenSystems {
     // To which other servers bring mail. Null before the services are built.
     const ServiceListening* smtp = nullptr;
 
-    LogShares                 logShares{};               // of all clients
+    mutable LogShares         logShares{};               // of all clients
     std::atomic<bool>         running{false};            // the mail services are initialised
     std::chrono::milliseconds wrongPasswordDelay{5000};  // before its answer; tests don't wait as long
 

@@ -175,6 +175,51 @@ TEST(Logging, CleansUpOldNumberedLogsAlone) {
                 ElementsAre("Success: Action=[Log Cleanup], Details=[Deleted 1 files.]"));
 }
 
+// Somebody who knocks all day must not fill the disk.
+TEST(LogShares, TellOfTheSameOnceAndThenHowOften) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "log.txt");
+    LogShares shares;
+    const MessageStore texts;
+    const Logging log = Logging(file, texts, &shares);
+    platform::ClockShift clock(std::chrono::milliseconds(0));
+    for (int minute = 0; minute < 2; ++minute, clock.advance(std::chrono::minutes(1))) {
+        log.tellWhatWasLeftOut();
+        for (int i = 1; i <= 5000; ++i)
+            log.forClient(IPAddress("2001:db8::" + std::to_string(i))).logResult("Login", "ann", false);
+        log.forClient(IPAddress("10.0.0.1")).logResult("Login", "ann", false);
+    }
+    for (int minute = 0; minute < 3; ++minute, clock.advance(std::chrono::minutes(1))) log.tellWhatWasLeftOut();
+    const std::string wrong = " -> Failed: Action=[Login], Details=[ann]";
+    EXPECT_THAT(linesOf(folder / "log.txt"),
+                ElementsAre("2001:DB8::1" + wrong, "10.0.0.1" + wrong, "2001:DB8::2" + wrong + ", 4999 times more",
+                            "10.0.0.1" + wrong, "2001:DB8::1" + wrong + ", 5000 times more"));
+}
+
+TEST(Logging, WhatAStrangerHasSentMakesNoLongLine) {
+    TestFolder folder;
+    LogFile file;
+    file.setPath(folder / "log.txt");
+    const MessageStore texts;
+    file.setLevel(LogFile::Level::debug);
+    const Logging stranger = Logging(file, texts).forClient(IPAddress("2001:db8:1234:5678:9abc:def0:1234:5678"));
+    std::string many;
+    for (int i = 0; i < 5000; ++i) many += "word" + std::to_string(i) + ' ';
+    for (const std::string& sent : {std::string(5000, 'x'), many, many + std::string(5000, 'x')}) {
+        stranger.logResult("Received Recipient", sent + ": not here.", false);
+        stranger.logError("Login", sent, MessageId::ipTemporarilyBlocked);
+        stranger.logDebugResult("Recv Command", sent, true);
+    }
+    const std::string text = platform::readFile(folder / "log.txt").value_or("");
+    for (std::size_t at = 0, end; at < text.size(); at = end + 2) {
+        end = text.find("\r\n", at);
+        EXPECT_LE(end - at, 296u);
+        EXPECT_GE(end - at, 200u);
+    }
+    EXPECT_THAT(linesOf(folder / "log.txt")[0], testing::EndsWith(" not here.]"));
+}
+
 TEST(LogShares, LeaveRoomForOthers) {
     TestFolder folder;
     LogFile file;
@@ -183,25 +228,26 @@ TEST(LogShares, LeaveRoomForOthers) {
     const MessageStore texts;
     const Logging log = Logging(file, texts, &shares), greedy = log.forClient(IPAddress("10.0.0.1"));
     platform::ClockShift clock(std::chrono::milliseconds(0));
-    const auto countLines = [&](const Logging& client, const char* action, int times, std::size_t size = 0) {
+    int number = 0;
+    const auto countLines = [&](const Logging& client, const char* action, int times) {
         const std::size_t before = linesOf(folder / "log.txt").size();
-        for (int i = 0; i < times; ++i) client.logResult(action, std::string(size, ' '), false);
+        for (int i = 0; i < times; ++i) client.logResult(action, std::to_string(++number), false);
         return linesOf(folder / "log.txt").size() - before;
     };
     greedy.logResult("Accept Connection", {}, true);
     EXPECT_EQ(countLines(greedy, "Accept Connection", 1500), 999u);
-    EXPECT_EQ(countLines(greedy, "Login", 5), 5u);
+    EXPECT_EQ(countLines(greedy, "Login", 2500), 1000u) << "who guesses is told of longer, but not for ever";
     EXPECT_EQ(countLines(greedy.forUser("ann@example.com"), "Open", 5), 5u);
     EXPECT_EQ(countLines(log.forClient(IPAddress("10.0.0.2")), "Open", 5), 5u);
     EXPECT_EQ(shares.takeNews(file), "");
     clock.advance(std::chrono::minutes(1));
-    EXPECT_EQ(shares.takeNews(file), "501 lines of 10.0.0.1");
+    EXPECT_EQ(shares.takeNews(file), "2001 lines of 10.0.0.1");
     EXPECT_EQ(shares.takeNews(file), "");
     // Long lines fill the disk as well.
     std::size_t bytes = 0;
     for (int minute = 0; minute < 24 * 60; ++minute) {
         clock.advance(std::chrono::minutes(1));
-        while (shares.take("10.0.0.1", 4000, false, file)) bytes += 4000;
+        while (shares.take("10.0.0.1", 4000, LogShares::Need::usual, file)) bytes += 4000;
     }
     EXPECT_LT(bytes, 100u << 20);
 }

@@ -1,7 +1,7 @@
 #include "core/logs/log_shares.h"
 
 #include <algorithm>
-#include <vector>
+#include <utility>
 
 #include "platform/clock.h"
 namespace ovx {
@@ -19,13 +19,54 @@ void LogShares::Share::giveBack(Time now) {
     filledUpTo = now;
 }
 
-bool LogShares::take(const std::string& client, std::size_t bytes, bool isNeeded, const LogFile& log) {
+bool LogShares::isRepeated(const std::string& key, const std::string& line, bool isFailure, const LogFile& log) {
+    std::scoped_lock hold(lock_);
+    auto& lines = alike_[&log];
+    auto found = lines.find(key);
+    if (found == lines.end()) {
+        if (alikeCount_ >= mostRepeated) return false;
+        found = lines.try_emplace(key, Alike{platform::steadyNow(), 0, {}}).first;
+        ++alikeCount_;
+    }
+    Alike& alike = found->second;
+    if (alike.written < (isFailure ? 1 : mostAlike)) {
+        ++alike.written;
+        return false;
+    }
+    if (++alike.leftOut.count == 1) alike.leftOut.line = line;
+    return true;
+}
+
+std::vector<LogShares::Repeats> LogShares::takeRepeats(const LogFile& log) {
+    std::vector<Repeats> repeats;
+    std::scoped_lock hold(lock_);
+    const auto found = alike_.find(&log);
+    if (found == alike_.end()) return repeats;
+    const Time now = platform::steadyNow();
+    for (auto at = found->second.begin(); at != found->second.end();) {
+        Alike& alike = at->second;
+        if (now - alike.since < minute) {
+            ++at;
+        } else if (alike.leftOut.count > 0) {
+            repeats.push_back(std::exchange(alike.leftOut, {}));
+            alike.since = now;
+            ++at;
+        } else {
+            at = found->second.erase(at);
+            --alikeCount_;
+        }
+    }
+    return repeats;
+}
+
+bool LogShares::take(const std::string& client, std::size_t bytes, Need need, const LogFile& log) {
     const Time now = platform::steadyNow();
     std::scoped_lock hold(lock_);
     if (now - lastForgotten_ >= minute) forgetOthers(now);
     Share& share = shares_.try_emplace(client, Share{now, now}).first->second;
     share.giveBack(now);
-    if (!isNeeded && (share.lines >= linesPerMinute || share.bytes >= mostBytes)) {
+    const unsigned shares = need == Need::needed ? 2 : 1;
+    if (need != Need::always && (share.lines >= shares * linesPerMinute || share.bytes >= shares * mostBytes)) {
         ++leftOut_.try_emplace(&log, LeftOut{now, {}}).first->second.lines[client];
         return false;
     }

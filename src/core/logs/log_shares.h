@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "platform/mutex.h"
 namespace ovx {
@@ -18,8 +19,21 @@ public:
     // Nor more bytes than these, of which he gets back some each minute: they make 100 MB a day.
     static constexpr std::int64_t mostBytes = 8 << 20, bytesPerMinute = 64 << 10;
 
-    // False when a line is to be left out. One that must be written counts all the same.
-    bool take(const std::string& client, std::size_t bytes, bool isNeeded, const LogFile& log);
+    // Whoever does the same over and over is told of once: a failure at its first time, all else after so many within a
+    // minute. True when the line is to be left out for that. The key is the line without what changes each time.
+    static constexpr unsigned mostAlike = 20;
+    bool isRepeated(const std::string& key, const std::string& line, bool isFailure, const LogFile& log);
+    // Once a minute for each of them: the line, and how often it was left out.
+    struct Repeats {
+        std::string line;
+        std::uint64_t count = 0;
+    };
+    std::vector<Repeats> takeRepeats(const LogFile& log);
+
+    // False when a line is to be left out. One that is needed has twice the share, one that must be written has no end;
+    // both count.
+    enum class Need { usual, needed, always };
+    bool take(const std::string& client, std::size_t bytes, Need need, const LogFile& log);
     // "5400 lines of 127.0.0.9, 12 lines of ann@example.com": what this log left out since it was last told; empty when
     // there is nothing to tell now.
     std::string takeNews(const LogFile& log);
@@ -38,7 +52,16 @@ private:
         std::map<std::string, std::uint64_t> lines;  // by client
     };
 
+    static constexpr std::size_t mostRepeated = 100'000;  // lines at a time; more are not compared
+    struct Alike {
+        Time since;
+        unsigned written = 0;
+        Repeats leftOut;
+    };
+
     platform::Mutex lock_;
+    std::unordered_map<const LogFile*, std::unordered_map<std::string, Alike>> alike_ GUARDED_BY(lock_);
+    std::size_t alikeCount_ GUARDED_BY(lock_) = 0;
     std::unordered_map<std::string, Share> shares_ GUARDED_BY(lock_);
     std::unordered_map<const LogFile*, LeftOut> leftOut_ GUARDED_BY(lock_);
     Time lastForgotten_ GUARDED_BY(lock_){0};

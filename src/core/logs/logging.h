@@ -23,7 +23,8 @@ class Logging {
 public:
     Logging(LogFile& log, const MessageStore& texts, LogShares* shares = nullptr)
         : log_(&log), texts_(&texts), shares_(shares) {}
-    // The same log for one client, whose address stands in front of each line. He has his share of it, and no more.
+    // The same log for one client, whose address stands in front of each line. He has his share of it, and no more;
+    // until he has logged in, his lines are short.
     Logging forClient(const IPAddress& address) const;
     // He has logged in: others at his address have theirs apart. Without a name he may write all he wants.
     Logging forUser(std::string_view account) const;
@@ -45,15 +46,21 @@ public:
     // Deletes numbered logs whose last line is at least `days` days old, and logs how many.
     void deleteOldLogFiles(bool use, unsigned days, std::string_view folder) const;
 
+    // How often clients repeated what stands there once, and how much was beyond their shares. Call it now and then; it
+    // is told once a minute.
+    void tellWhatWasLeftOut() const;
+
     LogFile& file() const { return *log_; }
 
 private:
     bool isWritten() const { return log_->getLevel() != LogFile::Level::nothing; }
-    void write(std::string line, bool debug, bool isNeeded = false) const;
+    struct Line;
+    void write(const Line& line) const;
     LogFile* log_;
     const MessageStore* texts_;
     LogShares* shares_;
     std::string prefix_, client_;
+    bool isStranger_ = false;
 };
 
 }  // namespace ovx
