@@ -73,7 +73,7 @@ void findInPlainMap(benchmark::State& state) {
 }
 bool isLocal(const std::string& address) { return large().accounts.isLocalAddress(EmailAddress(address)); }
 bool mayLogIn(const std::string& address) {
-    return large().accounts.checkSmtpAuth(address, "secret", true).has_value();
+    return large().accounts.checkSmtpAuth(address, "secret", true).operator bool();
 }
 void resolveAddress(benchmark::State& state) { ask(state, isLocal); }
 void resolveAddressWhileLoading(benchmark::State& state) {

@@ -41,7 +41,6 @@ public:
 private:
     void replyIpBlocked() override {}
     void replyTooManyConnections() override {}
-    void replyAntiHammering() override {}
     void sendGreeting() override {}
     void sendClosing() override {}
     void handleLine(const std::string& line) override { queueLine(line); }

@@ -12,9 +12,6 @@ struct AccountChange {
     std::optional<MessageId> warning;
     std::string detail;            // names the other account, or what the database said
     bool filesNotDeleted = false;  // some files of a deleted record remain
-    // The refusal tells something about another account's password: count it as a failed login and keep `detail` to
-    // yourself, unless an administrator asked.
-    bool countAsFailedLogin = false;
 
     explicit operator bool() const { return bool(status); }
     MessageId error() const { return status.error(); }

@@ -2,6 +2,7 @@
 #include "accounts/accounts_state.h"
 #include "core/crypto/digests.h"
 #include "core/text/strings.h"
+#include "service/anti_hammering.h"
 
 // Who may log in, and how passwords change.
 namespace ovx {
@@ -19,6 +20,18 @@ Registry::Match findByAddress(const Registry& registry, std::string_view user, s
         return {.domain = registry.findDomain(domain), .user = found, .nameFound = true};
     const auto destination = registry.resolveAddress(user, domain);
     return {.domain = destination.domain, .user = destination.localUser, .nameFound = destination.localUser != nullptr};
+}
+
+// The accounts that a login could mean.
+template <class Take>
+void eachOfLogin(const Registry& registry, std::string_view login, const Take& take) {
+    if (const EmailAddress address(login); address.isValid()) {
+        if (const auto match = findByAddress(registry, address.getLocalPart(), address.getDomain()))
+            take(*match.user, *match.domain);
+    } else if (!registry.useOnlyEmailLogin) {
+        for (const RegistryDomain& domain : registry.domains)
+            if (const User* user = domain.users.find(login)) take(*user, domain);
+    }
 }
 
 // The account that a login and its password name.
@@ -68,64 +81,67 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::stri
     return account;
 }
 
+Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, const SaslLogin& login, bool secure,
+                                              const LoginPlace& from) {
+    OpenAccount account;
+    const Status result = state_->systems.antiHammering.tryLogin(from, login, [&] {
+        auto opened = logIn(client, login.user, login.password, secure);
+        if (opened) account = std::move(*opened);
+        return opened.status();
+    });
+    if (!result) return result;
+    return account;
+}
+
+std::vector<std::string> Accounts::getLoginAccounts(std::string_view login) const {
+    std::vector<std::string> accounts;
+    eachOfLogin(*state_->get(), login, [&](const User& user, const RegistryDomain& domain) {
+        accounts.push_back(joinAddress(user.name.str(), domain->name.str()));
+    });
+    return accounts;
+}
+
 std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) const {
-    const auto registry = state_->get();
     std::vector<std::string> passwords;
-    const auto take = [&](const User& user) {
-        if (!user.password.empty()) passwords.push_back(user.password.str());
-    };
-    if (const EmailAddress address(login); address.isValid()) {
-        const auto match = findByAddress(*registry, address.getLocalPart(), address.getDomain());
-        if (!match) return passwords;
-        take(*match.user);
-        const auto settings = state_->systems.general.get();
-        if (settings->useSkeletonPass && !settings->skeletonPass.text.empty())
-            passwords.push_back(settings->skeletonPass.text);
-    } else if (!registry->useOnlyEmailLogin) {
-        for (const RegistryDomain& domain : registry->domains)
-            if (const User* user = domain.users.find(login)) take(*user);
-    }
+    const auto settings = state_->systems.general.get();
+    const bool opensToSkeleton = settings->useSkeletonPass && EmailAddress(login).isValid();
+    eachOfLogin(*state_->get(), login, [&](const User& user, const RegistryDomain&) {
+        passwords.push_back(user.password.str());
+        if (opensToSkeleton) passwords.push_back(settings->skeletonPass.text);
+    });
+    std::erase(passwords, std::string());
     return passwords;
 }
 
-std::optional<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password,
-                                                           bool secure) const {
+Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password,
+                                                    bool secure) const {
     const auto registry = state_->get();
+    if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
     auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
-    if (!match || !registry->isWhollyKnown() || !registry->isUsable(*match->user, *match->domain)) return {};
+    if (!match) return match.error();
     const Group& group = registry->groupOf(*match->user);
-    if (!group.allowSMTPAuth || (group.useOnlySecureLogin && !secure)) return {};
+    if (!registry->isUsable(*match->user, *match->domain) || !group.allowSMTPAuth) return MessageId::accountDisabled;
+    if (group.useOnlySecureLogin && !secure) return MessageId::secureLoginRequired;
     return SmtpLogin{group, EmailAddress(joinAddress(match->user->name.str(), (*match->domain)->name.str()))};
 }
 
-namespace {
-// Whether a user may have this password from now on.
-Accounts::PasswordChange checkNewPassword(const Registry& registry, User& user, std::string_view domain,
-                                          std::string_view newPassword) {
-    if (!registry.useOnlyEmailLogin) {
-        // Bare user names need a password that tells their accounts apart.
-        if (const auto match = registry.findUserInAnyDomain(user.name.str(), newPassword))
-            return {.status = MessageId::invalidPassword, .countAsFailedLogin = !(*match.domain)->hasName(domain)};
-    }
-    user.password = newPassword;
-    if (user.password.str() != newPassword) return {.status = MessageId::invalidPassword};  // too long to be kept
-    return {.status = user.validate()};
-}
-}  // namespace
-
-Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std::string_view domainName,
-                                                  std::string_view oldPassword, std::string_view newPassword,
-                                                  std::string_view confirmPassword) {
+// A password is never compared with those of others: the answer would tell who has it.
+Status Accounts::changePassword(std::string_view userName, std::string_view domainName, std::string_view oldPassword,
+                                std::string_view newPassword, std::string_view confirmPassword) {
     const UserSource::Turn turn(state_->userSource);
     const auto registry = state_->get();
-    if (!registry->isWhollyKnown()) return {.status = MessageId::accountAccessFailed};
-    if (state_->writer.getPasswordChangeCount() >= mostUnsavedPasswords) return {.status = MessageId::tooBusy};
+    if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
+    if (state_->writer.getPasswordChangeCount() >= mostUnsavedPasswords) return MessageId::tooBusy;
     const User* user = registry->findUser(userName, domainName);
-    if (!user || !user->checkPassword(oldPassword)) return {.status = MessageId::incorrectPassword};
-    if (newPassword != confirmPassword) return {.status = MessageId::passwordsDoNotMatch};
+    if (!user || !user->checkPassword(oldPassword)) return MessageId::incorrectPassword;
+    if (newPassword != confirmPassword) return MessageId::passwordsDoNotMatch;
     User changed = *user;
-    if (const PasswordChange allowed = checkNewPassword(*registry, changed, domainName, newPassword); !allowed.status)
-        return allowed;
+    changed.password = newPassword;
+    if (changed.password.str() != newPassword || newPassword == oldPassword)  // too long to be kept, or no change
+        return MessageId::invalidPassword;
+    if (const Status valid = changed.validate(); !valid) return valid;
+    if (!state_->ownPasswordChanges.take(joinAddress(userName, domainName)))
+        return {MessageId::tooBusy, "too many new passwords today"};
 
     if (const auto table = turn.openTable("Save Password Change")) {
         ODBCUserRow row;
@@ -134,8 +150,7 @@ Accounts::PasswordChange Accounts::changePassword(std::string_view userName, std
             "Update record",
             [&](ODBCAccess& access) { return access.updatePassword(userName, domainName, row.password); },
             "Successfully updated password.");
-        if (!table->status() && !turn.keepForLater(*table, *user, changed, domainName))
-            return {.status = table->status()};
+        if (!table->status() && !turn.keepForLater(*table, *user, changed, domainName)) return table->status();
     }
     state_->writer.setPassword(turn, userName, domainName, changed.password);
     return {};

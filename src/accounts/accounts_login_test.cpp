@@ -83,14 +83,13 @@ TEST_F(AccountsLogin, SmtpAsksTheGroup) {
 
 TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
     const auto change = [&](std::string_view was, std::string_view becomes, std::string_view again) {
-        const auto result = accounts.changePassword("ann", "a.com", was, becomes, again);
-        return result.status ? "" : std::to_string(int(result.status.error())) + (result.countAsFailedLogin ? "!" : "");
+        const Status result = accounts.changePassword("ann", "a.com", was, becomes, again);
+        return result ? "" : std::to_string(int(result.error()));
     };
     EXPECT_EQ(change("no", "new", "new"), "214");
     EXPECT_EQ(change("one", "new", "old"), "213");
     EXPECT_EQ(change("one", "", ""), "229");
     EXPECT_EQ(change("one", "one", "one"), "229");
-    EXPECT_EQ(change("one", "two", "two"), "229!");  // it tells that another ann has it
     EXPECT_EQ(change("one", "a\"b", "a\"b"), "229");
     EXPECT_EQ(change("one", std::string(51, 'x'), std::string(51, 'x')), "229");
     EXPECT_FALSE(accounts.hasChangedPasswords());
@@ -113,6 +112,30 @@ TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
     EXPECT_FALSE(accounts.saveChangedPasswords(errors));
     EXPECT_EQ(errors, std::vector<MessageId>{MessageId::accountsDirectoryLocked});
     EXPECT_TRUE(accounts.hasChangedPasswords());
+}
+
+// Else whoever changes his own password could find out what others of his name have.
+TEST_F(AccountsLogin, APasswordIsNeverComparedWithThatOfOthers) {
+    EXPECT_TRUE(accounts.changePassword("ann", "a.com", "one", "two", "two"));
+    EXPECT_EQ(logIn("ann", "two"), "214") << "it could be either";
+    EXPECT_EQ(logIn("ann@a.com", "two"), "ann@a.com");
+    EXPECT_EQ(logIn("ann@b.com", "two"), "ann@b.com");
+    std::string now = "two";
+    for (int i = 1; i < 10; ++i) {
+        const std::string next = "guess" + std::to_string(i);
+        EXPECT_TRUE(accounts.changePassword("ann", "a.com", now, next, next)) << i;
+        now = next;
+    }
+    EXPECT_EQ(accounts.changePassword("ann", "a.com", now, "ten", "ten").error(), MessageId::tooBusy);
+    EXPECT_TRUE(accounts.changePassword("ann", "b.com", "two", "ten", "ten"));
+
+    user("joe", "a.com", "same");
+    user("joe", "b.com", "same");
+    User disabled = *registry.findUser("joe", "a.com");
+    disabled.enabled = false;
+    registry.putUser("a.com", disabled);
+    load();
+    EXPECT_EQ(logIn("joe", "same"), "joe@b.com") << "the other one is disabled";
 }
 
 TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {

@@ -191,8 +191,8 @@ TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     domain.name = "c.com";
     EXPECT_EQ(told(session->saveDomain("a.com", domain)), "");
 
-    EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three").status);
-    EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four").status);
+    EXPECT_TRUE(accounts.changePassword("anna", "c.com", "one", "three", "three"));
+    EXPECT_TRUE(accounts.changePassword("eve", "c.com", "neweve", "four", "four"));
     EXPECT_EQ(told(other->addUser(newUser("bob", "c.com"))), "");
     EXPECT_EQ(told(other->addUser(newUser("sam", "c.com"))), "");
     EXPECT_TRUE(accounts.endEdit(other, errors));
@@ -209,7 +209,7 @@ TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
     UserEdit ann = get("ann");
     ann.user.name = "anna";
     EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
-    EXPECT_TRUE(accounts.changePassword("anna", "a.com", "one", "three", "three").status);
+    EXPECT_TRUE(accounts.changePassword("anna", "a.com", "one", "three", "three"));
     accounts.cancelEdit(session);
     EXPECT_TRUE(accounts.saveChangedPasswords(errors));
     EXPECT_NE(read("users.ini").find("user=ann\r\n pass=three"), std::string::npos);
@@ -264,7 +264,7 @@ TEST_F(AccountsEditing, WritesOnlyTheFilesWhoseRecordsChanged) {
 }
 
 TEST_F(AccountsEditing, APasswordThatIsSetBackIsSaved) {
-    ASSERT_TRUE(accounts.changePassword("bob", "a.com", "two", "three", "three").status);
+    ASSERT_TRUE(accounts.changePassword("bob", "a.com", "two", "three", "three"));
     ASSERT_TRUE(accounts.saveChangedPasswords(errors));
     EditHandle session = begin();
     UserEdit bob = get("bob");
@@ -307,7 +307,7 @@ TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
 
 TEST_F(AccountsEditing, KeepsWhatTheEditorDidNotChange) {
     UserEdit edit = get("ann"), other = get("ann");
-    ASSERT_TRUE(accounts.changePassword("ann", "a.com", "one", "three", "three").status);
+    ASSERT_TRUE(accounts.changePassword("ann", "a.com", "one", "three", "three"));
     EditHandle session = begin();
     other.settings.options.language = "de";
     ASSERT_TRUE(other.addAlias(EmailAddress("sales@a.com")));
@@ -518,7 +518,7 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     for (const std::string_view name : {"o'hara", "a_b", "axb"}) EXPECT_EQ(told(session->addUser(newUser(name))), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
     EXPECT_EQ(reread(), "a_b/<Default> axb/<Default> o'hara/<Default> ");
-    EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other").status);
+    EXPECT_TRUE(accounts.changePassword("o'hara", "a.com", "newo'hara", "other", "other"));
     reread();
     EXPECT_TRUE(accounts.logIn("TEST", "O'Hara@a.com", "other", true));
 
@@ -538,7 +538,7 @@ TEST_F(AccountsEditing, UsersOfADatabaseFollow) {
     // A database that is down: the change is made, and its administrator told. A password stays as it was.
     session = begin();
     change([](MailServerSettings& settings) { settings.odbcTable = "NOSUCH"; });
-    EXPECT_EQ(accounts.changePassword("o'hara", "a.com", "other", "new", "new").status.error(),
+    EXPECT_EQ(accounts.changePassword("o'hara", "a.com", "other", "new", "new").error(),
               MessageId::odbcRecordNotUpdated);
     EXPECT_TRUE(accounts.logIn("TEST", "o'hara@a.com", "other", true));
     EXPECT_EQ(told(session->addUser(newUser("eve"))).substr(0, 9), "made, 180");
@@ -569,8 +569,8 @@ TEST_F(AccountsEditing, WhoIsDisabledWhileTheDatabaseIsAwayStaysSo) {
     ann.user.enabled = false;
     EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     EXPECT_TRUE(accounts.endEdit(session, errors));
-    EXPECT_TRUE(accounts.changePassword("bob", "a.com", "newbob", "other", "other").status);
-    EXPECT_TRUE(accounts.changePassword("dan", "a.com", "newdan", "other", "other").status);
+    EXPECT_TRUE(accounts.changePassword("bob", "a.com", "newbob", "other", "other"));
+    EXPECT_TRUE(accounts.changePassword("dan", "a.com", "newdan", "other", "other"));
     session = begin();
     UserEdit eve = get("eve");
     eve.user.enabled = false;

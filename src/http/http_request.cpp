@@ -80,9 +80,10 @@ void HTTPReq::parseRequestLine(std::string_view line) {
     if (version.size() == 9 && !startsWithNoCase(version, " HTTP/")) return;
     method_ = method->second;
 
+    // As a proxy in front reads it (RFC 3986 3), which may guard some paths.
     target = target.substr(0, blank);
-    const auto question = target.substr(0, target.find('#')).rfind('?');
-    target = target.substr(0, target.rfind('#'));
+    target = target.substr(0, target.find('#'));
+    const auto question = target.find('?');
     if (question != target.npos && question + 1 < target.size()) parseQuery(std::string(target.substr(question + 1)));
     parsePath(target.substr(0, question));
 }

@@ -38,7 +38,7 @@ TEST_F(HTTPReqTest, UnderstandsRequestLines) {
         {"GET /a/../b HTTP/1.1", "\\b", "GET \\b"},
         {"GET /%2e%2e/%2e%2e/x%0d HTTP/1.1", "\\x#", "GET \\x#"},
         {"GET /a?b=1#frag HTTP/1.1", "\\a", "GET \\a?b=1"},
-        {"GET /a?x=1?y=2 HTTP/1.1", "\\a?x=1", "GET \\a?x=1?y=2"},
+        {"GET /a?x/login?y#/login# HTTP/1.1", "\\a", "GET \\a?x/login?y"},
         {"GET /a?id=5kGh&b=2 HTTP/1.1", "\\a", "GET \\a?id=***&b=2"},
     };
     for (const auto& c : cases) {

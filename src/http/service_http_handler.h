@@ -14,8 +14,6 @@ public:
 private:
     void replyIpBlocked() override {}
     void replyTooManyConnections() override;
-    bool allowDespiteAntiHammering() override { return true; }  // logins look for themselves
-    void replyAntiHammering() override {}
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
     std::chrono::milliseconds idleLimit() const override;

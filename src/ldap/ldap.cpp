@@ -1,5 +1,6 @@
 #include "ldap/ldap.h"
 
+#include "core/crypto/digests.h"
 #include "ldap/protocol/ldap_session.h"
 namespace ovx {
 namespace {
@@ -13,15 +14,20 @@ public:
 private:
     void replyIpBlocked() override { session_.refuseClient(); }
     void replyTooManyConnections() override { session_.refuseClient(); }
-    bool allowDespiteAntiHammering() override { return session_.isBound(); }
-    void replyAntiHammering() override { session_.refuseClient(); }
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override { session_.handleBytes(bytes); }
     void sendClosing() override {}
 
     std::shared_ptr<const LDAPSettings> ldapSettings() const override { return ldap_.settings().get(); }
     bool send(std::string_view bytes) override { return sendBytes(bytes); }
-    void punishWrongPassword(const SaslLogin& login) override { makeGuesserPay(login); }
+    bool isRightPassword(const LDAPDatabaseSettings& database, std::string_view given) override {
+        const SaslLogin login{"LDAP: " + database.name, std::string(given)};  // no mailbox has that name
+        const Status tried = systems().antiHammering.tryLogin(loginPlace(), login, [&] {
+            return equalSecrets(given, database.pass.text) ? Status() : MessageId::incorrectPassword;
+        });
+        if (!tried) makeGuesserPay(login.user);
+        return bool(tried);
+    }
     bool isEnding() const override { return shouldStop() || !isConnected(); }
     void close() override { closeConnection(); }
 

@@ -18,9 +18,11 @@ TEST_F(RemoteAdminTest, LetsInTheAdministratorAloneAndShutsOutWhoGuesses) {
     EXPECT_EQ(welcome["language"].asText(), "en");
 
     for (int i = 0; i < 5; ++i)
-        EXPECT_EQ(other.logIn("admin", "SECRET" + std::to_string(i)).error(), "errorLoginFailed");
+        EXPECT_EQ(other.logIn("admin", "SECRET" + std::to_string(i)).error(),
+                  i < 4 ? "errorLoginFailed" : "errorAntiHammering");
     EXPECT_EQ(other.logIn().error(), "errorAntiHammering");
-    EXPECT_THAT(log(), HasSubstr("127.0.0.2 -> Failed: Action=[Login], Details=[admin: IP Blocked (Anti-Hammering).]"));
+    EXPECT_THAT(log(),
+                HasSubstr("127.0.0.2 -> Failed: Action=[Login], Details=[admin], Error=[Your IP address has made"));
     EXPECT_THAT(log(), Not(HasSubstr("SECRET")));
 }
 

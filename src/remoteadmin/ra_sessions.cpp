@@ -1,7 +1,7 @@
 #include "remoteadmin/ra_sessions.h"
 
 #include "http/front_end.h"
-#include "http/visitor_guard.h"
+#include "http/login_place.h"
 #include "remoteadmin/api_paths.h"
 #include "remoteadmin/jobs/jobs_api.h"
 #include "server/mail_system.h"
@@ -52,22 +52,17 @@ private:
 
 std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& login) {
     const Logging log = context_.log.forClient(call.remoteIp);
-    const auto refuse = [&](std::string_view reason, std::string_view error) {
-        log.logResult("Login", login.user + std::string(reason), false);
-        call.reply.setJsonError(error);
-        return nullptr;
-    };
     MailServer& server = context_.system.server();
-    const VisitorGuard guard(server.getContext().antiHammering, call);
-
-    if (guard.isBlocked()) {
-        letClientWait(call.stop, delayAfterWrongLogin);  // or he would fill the log
-        return refuse(": IP Blocked (Anti-Hammering).", "errorAntiHammering");
-    }
-    if (!server.checkAdminLogin(login.user, login.password)) {
-        refuse({}, "errorLoginFailed");
-        guard.recordFailure({login.user, login.password});
+    AntiHammering& guard = server.getContext().antiHammering;
+    const LoginPlace place = loginPlaceOf(call, true);
+    const SaslLogin who{"Remote Admin: " + login.user, login.password};  // no mailbox has that name
+    const Status tried = guard.tryLogin(place, who, [&] {
+        return server.checkAdminLogin(login.user, login.password) ? Status() : MessageId::incorrectPassword;
+    });
+    if (!tried) {
+        log.logError("Login", login.user, tried);
         letClientWait(call.stop, delayAfterWrongLogin);
+        call.reply.setJsonError(guard.isShutOut(place, who.user) ? "errorAntiHammering" : "errorLoginFailed");
         return nullptr;
     }
 

@@ -45,6 +45,7 @@ bool POP3Client::protect(Event starting, Event success, Event failure) {
 bool POP3Client::hearGreeting() {
     const Answer greeting = readAnswer();
     if (greeting == Answer::refused) note(Event::greetingRejected);
+    if (greeting == Answer::accepted) note(Event::greeted);
     return greeting == Answer::accepted;
 }
 

@@ -24,7 +24,7 @@ protected:
         connected,   connectionFailed, reconnected, reconnectionFailed,
         startingSSL, sslStarted,       sslFailed,
         startingTLS, tlsStarted,       tlsFailed,   tlsNotOffered,
-        greetingRejected, loginAccepted, loginRejected,
+        greeted, greetingRejected, loginAccepted, loginRejected,
         connectionLost,  // also by a stop or the time-out
     };
     // clang-format on

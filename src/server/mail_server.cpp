@@ -35,7 +35,7 @@ MailServer::MailServer(ThreadPool& pool)
     services_.sorter.setLog(log());
     accounts_.setPlacesInSettings([this] { return findPlacesInSettings(); });
     accounts_.setSettingsWithNames(*names_);
-    antiHammering_.setOnBlocked([this](const IPAddress& address) { connections_.wake(address); });
+    antiHammering_.setAccounts(accounts_);
 }
 MailServer::~MailServer() { deinit(); }
 
@@ -385,7 +385,7 @@ bool MailServer::checkAdminLogin(std::string_view user, std::string_view passwor
     const auto general = general_.get();
     const bool allowed = !user.empty() && !password.empty() && equalsNoCase(user, general->adminUser) &&
                          equalSecrets(password, general->adminPass.text);
-    log().logResult("Admin Login", user, allowed);
+    log().forUser("administrator").logResult("Admin Login", user, allowed);  // who guesses has his share, and no more
     return allowed;
 }
 

@@ -152,7 +152,7 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     ASSERT_TRUE(session->addUser(user));
     ASSERT_TRUE(accounts.endEdit(session, errors));
     init();
-    ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret").status);
+    ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret"));
     EXPECT_TRUE(logGets("Success: Action=[Auto Save Passwords]"));
     EXPECT_FALSE(accounts.hasChangedPasswords());
 }

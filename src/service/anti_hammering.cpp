@@ -1,37 +1,47 @@
 #include "service/anti_hammering.h"
 
-#include <cstring>
+#include <algorithm>
+#include <unordered_set>
 
-#include "core/crypto/random_text.h"
 #include "core/settings/settings_file.h"
-#include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
-constexpr std::int64_t second = 1000, day = 86400 * second;  // in the steady clock's unit
-std::int64_t millisecondsNow() { return platform::steadyNow().count(); }
+constexpr std::int64_t second = 1000;  // in the steady clock's unit
 std::int64_t utcSeconds() { return platform::now() / 1'000'000'000; }
 }  // namespace
 
-AntiHammer::Entry* AntiHammer::Entries::find(const IPAddress& address) {
-    const auto found = byAddress.find(address);
-    return found == byAddress.end() ? nullptr : &*found->second;
+std::size_t AntiHammer::Culprit::Hash::operator()(const Culprit& one) const {
+    return IPAddress::ClientHash()(one.address) ^ std::hash<std::string>()(one.name);
+}
+
+AntiHammer::Entry* AntiHammer::Entries::find(const Culprit& culprit) {
+    const auto found = byCulprit.find(culprit);
+    return found == byCulprit.end() ? nullptr : &*found->second;
 }
 void AntiHammer::Entries::add(const Entry& entry) {
-    const auto [place, isNew] = byAddress.try_emplace(entry.address, list.end());
+    const auto [place, isNew] = byCulprit.try_emplace(entry.culprit, list.end());
     if (isNew) place->second = list.insert(list.end(), entry);
 }
-bool AntiHammer::Entries::remove(const IPAddress& address) {
-    const auto found = byAddress.find(address);
-    if (found == byAddress.end()) return false;
+bool AntiHammer::Entries::remove(const Culprit& culprit) {
+    const auto found = byCulprit.find(culprit);
+    if (found == byCulprit.end()) return false;
     list.erase(found->second);
-    byAddress.erase(found);
+    byCulprit.erase(found);
     return true;
+}
+template <class Condition>
+std::size_t AntiHammer::Entries::removeIf(const Condition& condition) {
+    return std::erase_if(list, [&](const Entry& entry) {
+        const bool goes = condition(entry.culprit);
+        if (goes) byCulprit.erase(entry.culprit);
+        return goes;
+    });
 }
 void AntiHammer::Entries::dropOlderThan(std::int64_t time) {
     while (!list.empty() && list.front().time < time) {
-        byAddress.erase(list.front().address);
+        byCulprit.erase(list.front().culprit);
         list.pop_front();
     }
 }
@@ -39,9 +49,9 @@ void AntiHammer::Entries::sort() {
     list.sort([](const Entry& a, const Entry& b) { return a.time < b.time; });
 }
 
-AntiHammer::AntiHammer(DNSResolver& dns, AntiHammerLimits limits) : dns_(dns), refusedKey_(randomAlnum(32)) {
-    applySettings(std::move(limits));
-}
+AntiHammer::AntiHammer(DNSResolver& dns, AntiHammerLimits limits) : dns_(dns) { applySettings(std::move(limits)); }
+
+std::int64_t AntiHammer::now() { return platform::steadyNow().count(); }
 
 void AntiHammer::applySettings(AntiHammerLimits limits) {
     auto next = std::make_shared<const AntiHammerLimits>(std::move(limits));
@@ -57,81 +67,86 @@ void AntiHammer::expire(std::int64_t now) {
     blocked_.dropOlderThan(now - limits_->blockSeconds * second);
 }
 
-bool AntiHammer::wasRefusedBefore(const IPAddress& remote, const SaslLogin& login, std::int64_t now) {
-    while (!refusedTimes_.empty() &&
-           (refusedTimes_.front().first < now - day || refusedTimes_.size() >= mostRefusedLogins)) {
-        refused_.erase(refusedTimes_.front().second);
-        refusedTimes_.pop_front();
-    }
-    const std::string text = remote.clientNetwork().toString() + "\n" + toLowerCase(login.user) + "\n" + login.password;
-    const std::string bytes = hmac(DigestType::sha256, refusedKey_, text);
-    std::uint64_t number;
-    std::memcpy(&number, bytes.data(), sizeof(number));
-    const auto [known, isNew] = refused_.try_emplace(number, Refused{now});
-    if (isNew) refusedTimes_.emplace_back(now, number);
-    if (isNew || !login.password.empty()) return !isNew;
-    Refused& hidden = known->second;
-    if (now - hidden.time > limits_->storeSeconds * second) {
-        hidden = {now};
+bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now) {
+    changed_ = true;
+    if (Entry* const blocked = blocked_.find(culprit)) {
+        ++blocked->count;
         return false;
     }
-    return ++hidden.repeats < mostHiddenRepeats;
+    const Entry* const known = failed_.find(culprit);
+    if (!known && failed_.size() + blocked_.size() >= mostEntries) return false;
+    const unsigned count = (known ? known->count : 0) + 1;
+    failed_.remove(culprit);
+    const bool isTooMuch = count >= limits_->maxFailedAttempts;
+    (isTooMuch ? blocked_ : failed_).add({culprit, now, count});
+    return isTooMuch;
 }
 
-bool AntiHammer::recordFailure(const IPAddress& remote, const std::optional<SaslLogin>& login) {
+void AntiHammer::forgive(const Culprit& culprit, unsigned failures, std::int64_t now) {
+    const bool isBlocked = blocked_.find(culprit);
+    Entries& entries = isBlocked ? blocked_ : failed_;
+    Entry* const entry = entries.find(culprit);
+    if (!entry || failures == 0) return;
+    changed_ = true;
+    entry->count -= std::min(entry->count, failures);
+    const unsigned left = entry->count;
+    if (left >= limits_->maxFailedAttempts || (!isBlocked && left > 0)) return;
+    entries.remove(culprit);
+    if (left > 0) failed_.add({culprit, now, left});
+}
+
+bool AntiHammer::recordFailure(const IPAddress& remote) {
     {
         std::scoped_lock hold(lock_);
-        const std::int64_t now = millisecondsNow();
-        expire(now);
-        changed_ = true;
-        if (blocked_.find(remote)) return true;
-        if (login && wasRefusedBefore(remote, *login, now)) return false;
-        const Entry* const known = failed_.find(remote);
-        if (!known && failed_.size() + blocked_.size() >= mostEntries) return false;
-        const unsigned count = (known ? known->count : 0) + 1;
-        failed_.remove(remote);
-        if (count < limits_->maxFailedAttempts) {
-            failed_.add({remote, now, count});
-            return false;
-        }
-        blocked_.add({remote, now, 0});
+        expire(now());
+        const Culprit client{remote, {}};
+        if (!countFailure(client, now())) return blocked_.find(client);
     }
     if (onBlocked_) onBlocked_(remote);
     return true;
 }
 
-bool AntiHammer::isBlocked(const IPAddress& remote, const IPAddress& local) {
+bool AntiHammer::isBlocked(const Culprit& culprit, const IPAddress& local) {
     std::shared_ptr<const AntiHammerLimits> limits;
     {
         std::scoped_lock hold(lock_);
-        expire(millisecondsNow());
-        if (!blocked_.find(remote)) return false;
+        expire(now());
+        if (!blocked_.find(culprit)) return false;
         limits = limits_;
     }
-    if (!limits->useSafeIPs || !limits->safeIPs.matchesIP(dns_, remote, local, GatePurpose::allows)) return true;
+    if (!limits->useSafeIPs || !limits->safeIPs.matchesIP(dns_, culprit.address, local, GatePurpose::allows))
+        return true;
     std::scoped_lock hold(lock_);
-    blocked_.remove(remote);
+    blocked_.remove(culprit);
     return false;
 }
 
 std::vector<AntiHammer::Blocked> AntiHammer::getBlockedList() const {
     std::scoped_lock hold(lock_);
-    const std::int64_t now = millisecondsNow();
     std::vector<Blocked> out;
     out.reserve(blocked_.size());
     for (const Entry& entry : blocked_.list) {
-        const std::int64_t left = limits_->blockSeconds - (now - entry.time) / second;
-        out.push_back({entry.address.toString(), unsigned(std::max<std::int64_t>(left, 0) / 60)});
+        const auto& [address, name] = entry.culprit;
+        if (!name.empty() && blocked_.byCulprit.contains({address, {}})) continue;  // that says it
+        const std::int64_t left = limits_->blockSeconds - (now() - entry.time) / second;
+        out.push_back({entry.culprit.toText(), unsigned(std::max<std::int64_t>(left, 0) / 60)});
     }
     return out;
 }
 
-bool AntiHammer::unblock(const std::vector<std::string>& addresses) {
+bool AntiHammer::unblock(const std::vector<std::string>& blocked) {
+    const std::unordered_set<std::string> texts(blocked.begin(), blocked.end());
+    ByClient<bool> clients;
+    for (const auto& text : texts)
+        if (IPAddress address; address.parse(text)) clients[address] = true;
+    const auto isNamed = [&](const Culprit& one) {
+        return clients.contains(one.address) || (!one.name.empty() && texts.contains(one.toText()));
+    };
     bool any = false;
     {
         std::scoped_lock hold(lock_);
-        for (const auto& text : addresses)
-            if (IPAddress address; address.parse(text)) any |= blocked_.remove(address);
+        any = blocked_.removeIf(isNamed) > 0;
+        if (any) failed_.removeIf(isNamed);
     }
     (void)save();
     return any;
@@ -146,17 +161,18 @@ AntiHammer::Loaded AntiHammer::load(std::string_view path) {
     if (!read) return {.error = Loaded::notRead, .cause = read.cause()};
     if (file.getUInt("version") != 1u) return {Loaded::otherVersion};
     Loaded out;
-    const std::int64_t now = millisecondsNow(), utc = utcSeconds();
+    const std::int64_t utc = utcSeconds();
     for (std::size_t i = 0; i < file.getSectionCount() && failed_.size() + blocked_.size() < mostEntries; ++i) {
         const SettingsFileIni& section = file.getSectionAt(i);
         Entry entry;
-        if (!entry.address.parse(section.getValue("ip").value_or(""))) continue;
+        if (!entry.culprit.address.parse(section.getValue("ip").value_or(""))) continue;
+        entry.culprit.name = section.getValue("login").value_or("");
         const bool blocked = section.getBool("blocked").value_or(false);
         const std::int64_t age =
             std::max<std::int64_t>(utc - textToInt64(section.getValue("startutc").value_or("")), 0);
         if (age > (blocked ? limits_->blockSeconds : limits_->storeSeconds)) continue;
-        entry.time = now - age * second;
-        entry.count = section.getUInt("count").value_or(0);
+        entry.time = now() - age * second;
+        entry.count = std::max(section.getUInt("count").value_or(0), blocked ? limits_->maxFailedAttempts : 0);
         (blocked ? blocked_ : failed_).add(entry);
         ++(blocked ? out.blocked : out.failed);
     }
@@ -171,12 +187,13 @@ std::string AntiHammer::asText(const std::vector<Entry>& entries, std::size_t bl
     const std::size_t mark = top.text().size();  // in front of every text, wanted once
     top.setUInt("version", 1);
     std::string out = top.text();
-    const std::int64_t now = millisecondsNow(), utc = utcSeconds();
+    const std::int64_t utc = utcSeconds();
     for (std::size_t i = 0; i < entries.size(); ++i) {
         SettingsFileIni one;
         SettingsFileIni& section = *one.addSection("-");
-        section.setValue("ip", entries[i].address.toString());
-        section.setInt("startutc", utc - (now - entries[i].time) / second);
+        section.setValue("ip", entries[i].culprit.address.toString());
+        if (!entries[i].culprit.name.empty()) section.setValue("login", entries[i].culprit.name);
+        section.setInt("startutc", utc - (now() - entries[i].time) / second);
         section.setUInt("count", entries[i].count);
         section.setBool("blocked", i < blocked);
         out += std::string_view(one.text()).substr(mark);
@@ -211,12 +228,6 @@ platform::Done AntiHammer::saveIfChanged() {
         if (!changed_) return {};
     }
     return save();
-}
-
-bool AntiHammering::exportBlockedList(std::string_view file) const {
-    std::string text;
-    for (const Blocked& one : getBlockedList()) text += one.address + "\r\n";
-    return platform::replaceFile(file, text).has_value();
 }
 
 }  // namespace ovx

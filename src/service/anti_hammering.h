@@ -4,7 +4,6 @@
 #include <functional>
 #include <list>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -12,11 +11,14 @@
 #include <vector>
 
 #include "core/ip_address.h"
+#include "core/result.h"
 #include "net/ip_gate.h"
 #include "platform/mutex.h"
+#include "service/known_logins.h"
 #include "service/sasl.h"
 namespace ovx {
 class DNSResolver;
+class LoginPasswords;
 
 struct AntiHammerLimits {
     unsigned maxFailedAttempts = 5;  // that many failures block
@@ -28,32 +30,29 @@ struct AntiHammerLimits {
 
 // Counts what clients do wrong, by their address, and blocks those that do it too often. There may be more than a
 // million of them. Any thread may call it; no lock is held while a name server is asked or a file written.
-//
-// Whoever guesses tries another login each time. A mail program that nobody has told the new password repeats its own,
-// for days: so the same one, refused for whatever reason, counts once a day for an address. Where a challenge hides the
-// password, a few wrong answers for an account count as one.
 class AntiHammer {
 public:
-    static constexpr std::size_t mostEntries = 1747626, mostRefusedLogins = 262144;
-    static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
+    static constexpr std::size_t mostEntries = 1747626;
 
     AntiHammer(DNSResolver& dns, AntiHammerLimits limits);
     void applySettings(AntiHammerLimits limits);
-    // Called, without a lock, for each address at the moment when it is blocked: its connections want to know.
+    // Called, without a lock, for each address at the moment when `recordFailure` blocks it: its connections want to
+    // know.
     void setOnBlocked(std::function<void(const IPAddress&)> onBlocked);  // before anybody counts failures
 
-    // True when it is blocked now. Without a `login` the failure always counts; a login without a password hides it.
-    bool recordFailure(const IPAddress& remote, const std::optional<SaslLogin>& login = {});
-    bool isBlocked(const IPAddress& remote, const IPAddress& local);
+    bool recordFailure(const IPAddress& remote);  // true when it is blocked now
+    bool isBlocked(const IPAddress& remote, const IPAddress& local) { return isBlocked(Culprit{remote, {}}, local); }
 
     struct Blocked {
+        // "10.0.0.1", "10.0.0.1 (ann@example.org)" where she alone is blocked, or "retrievals of ann@example.org"
         std::string address;
         unsigned minutesLeft = 0;
         bool operator==(const Blocked&) const = default;
     };
     std::vector<Blocked> getBlockedList() const;  // the longest blocked first
-    // Each address as text. True when at least one was blocked; the state is saved in any case.
-    bool unblock(const std::vector<std::string>& addresses);
+    // Each as the list has it; an address also releases everybody there. True when at least one was blocked; the state
+    // is saved in any case.
+    bool unblock(const std::vector<std::string>& blocked);
 
     struct Loaded {
         enum Error { none, notRead, otherVersion } error = none;
@@ -64,62 +63,129 @@ public:
     platform::Done save();               // without a path there is nothing to do
     platform::Done saveIfChanged();      // after a failure the next call tries again
 
-private:
-    struct Entry {
+protected:
+    struct Culprit {  // a client; with a name, only who uses that there
         IPAddress address;
+        std::string name;
+        bool operator==(const Culprit& other) const {
+            return address.isSameClient(other.address) && name == other.name;
+        }
+        std::string toText() const {
+            if (address.isZero()) return name;
+            return address.toString() + (name.empty() ? "" : " (" + name + ")");
+        }
+        struct Hash {
+            std::size_t operator()(const Culprit& one) const;
+        };
+    };
+    struct Entry {
+        Culprit culprit;
         std::int64_t time = 0;  // steady, in milliseconds: of the latest failure, or of the blocking
         unsigned count = 0;
     };
-    // The oldest first, found by address.
+    // The oldest first, found by culprit.
     struct Entries {
         std::list<Entry> list;
-        ByClient<std::list<Entry>::iterator> byAddress;
-        Entry* find(const IPAddress& address);
+        std::unordered_map<Culprit, std::list<Entry>::iterator, Culprit::Hash> byCulprit;
+        Entry* find(const Culprit& culprit);
         void add(const Entry& entry);
-        bool remove(const IPAddress& address);
+        bool remove(const Culprit& culprit);
+        template <class Condition>
+        std::size_t removeIf(const Condition& condition);
         void dropOlderThan(std::int64_t time);
         void sort();
-        std::size_t size() const { return byAddress.size(); }
+        std::size_t size() const { return byCulprit.size(); }
     };
+    static std::int64_t now();
     void expire(std::int64_t now) NEEDS_LOCK(lock_);
-    bool wasRefusedBefore(const IPAddress& remote, const SaslLogin& login, std::int64_t now) NEEDS_LOCK(lock_);
-    static std::string asText(const std::vector<Entry>& entries, std::size_t blocked);
-
-    DNSResolver& dns_;
-    std::function<void(const IPAddress&)> onBlocked_;
+    bool countFailure(const Culprit& culprit, std::int64_t now) NEEDS_LOCK(lock_);  // true when that blocks it
+    // Takes failures back; a block that they have caused ends.
+    void forgive(const Culprit& culprit, unsigned failures, std::int64_t now) NEEDS_LOCK(lock_);
+    bool isBlocked(const Culprit& culprit, const IPAddress& local);
 
     mutable platform::Mutex lock_;
     std::shared_ptr<const AntiHammerLimits> limits_ GUARDED_BY(lock_);
     Entries failed_ GUARDED_BY(lock_);
     Entries blocked_ GUARDED_BY(lock_);
+    bool changed_ GUARDED_BY(lock_) = false;
+
+private:
+    static std::string asText(const std::vector<Entry>& entries, std::size_t blocked);
+
+    DNSResolver& dns_;
+    std::function<void(const IPAddress&)> onBlocked_;
+    std::string path_ GUARDED_BY(lock_);
+    platform::Mutex fileLock_;  // held while the state is written; taken before lock_
+};
+
+// Where a login comes from.
+struct LoginPlace {
+    IPAddress remote, local;
+    bool isGuarded = true;  // else nobody is refused there; failures count, since other services may be guarded
+    // Who makes the client ask, when it is not whoever sits there: "other sites". He counts for himself alone, and from
+    // everywhere when `remote` is "::".
+    std::string agent = {};
+};
+
+// Guards the logins of the whole server. Every login runs through `tryLogin`.
+//
+// Whoever has logged in from an address within a month is known there. His wrong passwords count for him and shut out
+// him alone, from there; and his right one opens also while others have shut out the address. All other wrong logins
+// count for their address. Names count by the accounts that they mean, else as they are.
+//
+// Who gets in forgives his address two slips of his own. They still count for him: a mail program that logs in all day
+// gives nobody beside it another try. And who made but one slip may try once more at an address that is blocked.
+//
+// Whoever guesses tries another login each time. A mail program that nobody has told the new password repeats its own,
+// for days: so the same one, refused for whatever reason, counts once a day. Where a challenge hides the password, a
+// few wrong answers for an account count as one.
+class AntiHammering : public AntiHammer {
+public:
+    static constexpr std::size_t mostRefusedLogins = 262144;
+    static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
+    static constexpr unsigned mostForgiven = 2;
+
+    explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
+    void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login
+
+    // Has the login tried, unless there were too many wrong ones: then the answer is `ipTemporarilyBlocked`, and the
+    // password is not looked at. What the attempt answers counts: the password is right, is wrong, or is right but does
+    // not let anybody in. A login without a password hides it.
+    Status tryLogin(const LoginPlace& place, const SaslLogin& login, const std::function<Status()>& attempt);
+    // What to tell a client that was refused. Where others have shut out the address it is true for everybody: nobody
+    // is to learn who is known there.
+    bool isShutOut(const LoginPlace& place, std::string_view name);
+
+    // The two halves of `tryLogin`, for what is no login but opens an account like one.
+    enum class Outcome { right, notAllowed, wrong };
+    bool mayTry(const LoginPlace& place, std::string_view name);
+    void record(const LoginPlace& place, const SaslLogin& login, Outcome outcome);
+
+    [[nodiscard]] bool exportBlockedList(std::string_view file) const;  // one address a line; nobody who is known there
+
+    // With who is known, in a file beside it.
+    Loaded load(std::string_view path);
+    platform::Done saveIfChanged();
+
+private:
+    using Names = std::vector<std::string>;
+    Names whoIs(std::string_view name) const;
+    bool isKnown(const IPAddress& client, std::string_view name, const Names& who) const;
+    bool wasRefusedBefore(const std::string& who, const std::string& password, std::int64_t now) NEEDS_LOCK(lock_);
+    unsigned countSlips(const IPAddress& client, const Names& who) NEEDS_LOCK(lock_);
+
+    const LoginPasswords* accounts_ = nullptr;
+    KnownLogins known_;
+
     // The refused logins of the last day, each with its address, as numbers that tell nothing of them.
     struct Refused {
         std::int64_t time = 0;
         unsigned repeats = 0;
     };
-    const std::string refusedKey_;
+    const std::string refusedKey_ = newKey();
     std::unordered_map<std::uint64_t, Refused> refused_ GUARDED_BY(lock_);
     std::deque<std::pair<std::int64_t, std::uint64_t>> refusedTimes_ GUARDED_BY(lock_);  // the oldest first
-    bool changed_ GUARDED_BY(lock_) = false;
-    std::string path_ GUARDED_BY(lock_);
-
-    platform::Mutex fileLock_;  // held while the state is written; taken before lock_
-};
-
-// The one that guards the logins of the whole server.
-class AntiHammering : public AntiHammer {
-public:
-    explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}), otherSites(dns, {}) {}
-    void applySettings(const AntiHammerLimits& limits) {
-        AntiHammer::applySettings(limits);
-        otherSites.applySettings(limits);
-    }
-    bool isAllowed(const IPAddress& remote, const IPAddress& local) { return !isBlocked(remote, local); }
-    [[nodiscard]] bool exportBlockedList(std::string_view file) const;  // one address a line
-
-    // What browsers send for the pages of other sites, which their readers know nothing of. It counts here, and shuts
-    // out only its like.
-    AntiHammer otherSites;
+    static std::string newKey();
 };
 
 }  // namespace ovx

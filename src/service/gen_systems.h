@@ -7,6 +7,7 @@
 #include "core/logs/log_shares.h"
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
+#include "service/own_visits.h"
 namespace ovx {
 class Accounts;
 class AntiHammering;
@@ -45,6 +46,7 @@ struct GenSystems {
     // By these the server knows itself at the other end of a connection, whatever address a router gives it there: its
     // SMTP service alone replies to the one with the other.
     const std::string selfQuestion = randomAlnum(20), selfAnswer = randomAlnum(20);
+    OwnVisits         ownVisits{};  // of its POP3 service
 };
 // clang-format on
 }  // namespace ovx

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "core/settings/settings_file.h"
+#include "core/text/strings.h"
 #include "net/dns/dns_resolver.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "service/anti_hammering.h"
 #include "service/connection_monitoring.h"
+#include "service/login_passwords.h"
 #include "service/mail_send_usage.h"
 namespace ovx {
 namespace {
@@ -51,28 +53,54 @@ protected:
         while (times-- > 0) blocked = guard.recordFailure(address);
         return blocked;
     }
+    // A server where everybody's password is "secret". Ann is also the boss, and can leave the domain out.
+    struct Accounts : LoginPasswords {
+        bool renamed = false;
+        std::vector<std::string> getLoginAccounts(std::string_view login) const override {
+            const std::string name = toLowerCase(login);
+            if (name == "ann" || name == "ann@example.org" || name == "boss@example.org")
+                return renamed ? std::vector<std::string>() : std::vector<std::string>{"ann@example.org"};
+            return name.ends_with("@example.org") ? std::vector{name} : std::vector<std::string>();
+        }
+        std::vector<std::string> getLoginPasswords(std::string_view) const override { return {}; }
+    };
+    std::string tryOne(const IPAddress& from, const SaslLogin& login) {
+        const Status tried = guard.tryLogin({from, local}, login, [&]() -> Status {
+            if (login.password == "disabled") return MessageId::accountDisabled;
+            if (login.password != "secret" || accounts.getLoginAccounts(login.user).empty())
+                return MessageId::incorrectPassword;
+            return {};
+        });
+        if (tried) return "in";
+        if (tried.error() == MessageId::ipTemporarilyBlocked) return "out";
+        return tried.error() == MessageId::accountDisabled ? "not allowed" : "wrong";
+    }
+    void enter(const IPAddress& from, std::string name) { EXPECT_EQ(tryOne(from, {name, "secret"}), "in") << name; }
+    bool isOut(const IPAddress& address) { return guard.isBlocked(address, local); }
     std::string file() { return *platform::makeTemporaryFile(testing::TempDir(), "hammer"); }
     platform::ClockShift clock{seconds(0)};
     DNSResolver dns;
+    Accounts accounts;
     AntiHammering guard{dns};
+    AntiHammeringTest() { guard.setAccounts(accounts); }
 };
 
 TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
     std::vector<IPAddress> told;
     guard.setOnBlocked([&](const IPAddress& address) { told.push_back(address); });
     EXPECT_FALSE(fail(one, 4));
-    EXPECT_TRUE(guard.isAllowed(one, local));
+    EXPECT_FALSE(isOut(one));
     EXPECT_TRUE(fail(one));
     EXPECT_TRUE(fail(one));
-    EXPECT_FALSE(guard.isAllowed(one, local));
-    EXPECT_TRUE(guard.isAllowed(two, local));
+    EXPECT_TRUE(isOut(one));
+    EXPECT_FALSE(isOut(two));
     EXPECT_EQ(told, std::vector{one});
 
     clock.advance(seconds(90));
     EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 28}}));
     clock.advance(seconds(1711));
     EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 0}}));
-    EXPECT_TRUE(guard.isAllowed(one, local));
+    EXPECT_FALSE(isOut(one));
 
     fail(two, 4);
     clock.advance(seconds(301));
@@ -82,27 +110,136 @@ TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
 
 TEST_F(AntiHammeringTest, TheSameRefusedLoginCountsOnceADay) {
     const SaslLogin old{"ann@example.org", "old"};
-    const auto guess = [&](int number) { return guard.recordFailure(one, SaslLogin{"ann", std::to_string(number)}); };
-    for (int i = 0; i < 20; ++i) EXPECT_FALSE(guard.recordFailure(one, old));
-    for (int i = 1; i < 4; ++i) EXPECT_FALSE(guess(i));
-    EXPECT_FALSE(guard.recordFailure(one, SaslLogin{"Ann@example.org", "old"}));
-    EXPECT_FALSE(guard.recordFailure(two, old));
-    EXPECT_TRUE(guess(4));  // the fifth login that was refused
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(tryOne(one, old), "wrong");
+    for (int i = 1; i < 4; ++i) EXPECT_EQ(tryOne(one, {"x", std::to_string(i)}), "wrong");
+    EXPECT_EQ(tryOne(one, {"Ann@example.org", "old"}), "wrong");
+    EXPECT_FALSE(isOut(one));
+    EXPECT_EQ(tryOne(one, {"x", "4"}), "wrong");
+    EXPECT_TRUE(isOut(one));
 
     clock.advance(std::chrono::hours(23));
-    for (int i = 5; i < 9; ++i) EXPECT_FALSE(guess(i));
-    EXPECT_FALSE(guard.recordFailure(one, old));
+    for (int i = 5; i < 9; ++i) tryOne(one, {"x", std::to_string(i)});
+    tryOne(one, old);
+    EXPECT_FALSE(isOut(one));
     clock.advance(std::chrono::hours(2));
-    for (int i = 9; i < 13; ++i) EXPECT_FALSE(guess(i));
-    EXPECT_TRUE(guard.recordFailure(one, old));
+    for (int i = 9; i < 13; ++i) tryOne(one, {"x", std::to_string(i)});
+    tryOne(one, old);
+    EXPECT_TRUE(isOut(one));
 }
 
 TEST_F(AntiHammeringTest, AFewWrongAnswersToChallengesCountAsOne) {
     const SaslLogin hidden{"ann", {}};
     for (int hour = 0; hour < 3; ++hour, clock.advance(std::chrono::hours(1)))
-        for (unsigned i = 0; i < AntiHammer::mostHiddenRepeats; ++i) EXPECT_FALSE(guard.recordFailure(one, hidden));
-    for (unsigned i = 0; i < AntiHammer::mostHiddenRepeats + 3; ++i) EXPECT_FALSE(guard.recordFailure(one, hidden));
-    EXPECT_TRUE(guard.recordFailure(one, hidden));
+        for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats; ++i) tryOne(one, hidden);
+    EXPECT_FALSE(isOut(one));
+    for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats + 4; ++i) EXPECT_EQ(tryOne(one, hidden), "wrong") << i;
+    EXPECT_EQ(tryOne(one, hidden), "out");
+}
+
+// --- Who is known at an address counts for himself
+
+TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
+    for (const char* name : {"ann@example.org", "bob@example.org", "cat@example.org"}) enter(one, name);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ANN", std::to_string(i)}), "wrong");
+    for (const char* name : {"ann", "Ann@Example.org", "boss@example.org"})
+        EXPECT_EQ(tryOne(one, {name, "secret"}), "out") << "by any name of hers";
+    EXPECT_EQ(tryOne(one, {"bob@example.org", "secret"}), "in");
+    EXPECT_EQ(tryOne(two, {"ann@example.org", "secret"}), "in") << "from elsewhere";
+    EXPECT_FALSE(isOut(one));
+    EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1 (ann@example.org)", 30}}));
+
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"stranger", std::to_string(i)}), "wrong");
+    EXPECT_TRUE(isOut(one));
+    EXPECT_EQ(tryOne(one, {"dan@example.org", "secret"}), "out") << "unknown there";
+    EXPECT_EQ(tryOne(one, {"bob@example.org", "typo"}), "wrong");
+    EXPECT_EQ(tryOne(one, {"bob@example.org", "secret"}), "in");
+    for (const char* name : {"bob@example.org", "dan@example.org"})
+        EXPECT_TRUE(guard.isShutOut({one, local}, name)) << "strangers do not learn who is known";
+
+    EXPECT_TRUE(guard.exportBlockedList(file() + "x"));
+    EXPECT_TRUE(guard.unblock({"10.0.0.1"}));
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
+    for (int i = 5; i < 10; ++i) tryOne(one, {"ann", std::to_string(i)});
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "out");
+    EXPECT_TRUE(guard.unblock({"10.0.0.1 (ann@example.org)"}));
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
+}
+
+TEST_F(AntiHammeringTest, AtANewServerASecondTryThatIsRightLeavesNoTrace) {
+    const std::vector<std::string> people = {"ann", "bob", "cat", "dan", "eve", "fay"};
+    for (const auto& name : people)
+        EXPECT_EQ(tryOne(one, {name + "@example.org", "typo"}), name == "fay" ? "out" : "wrong");
+    EXPECT_TRUE(isOut(one)) << "five were wrong at the same moment";
+    for (const auto& name : people) EXPECT_EQ(tryOne(one, {name + "@example.org", "secret"}), "in") << name;
+    for (int i = 0; i < 4; ++i) tryOne(one, {"x", std::to_string(i)});
+    EXPECT_FALSE(isOut(one));
+    tryOne(one, {"x", "4"});
+    EXPECT_TRUE(isOut(one));
+}
+
+TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
+    enter(one, "ann@example.org");
+    enter(one, "ann");
+    accounts.renamed = true;  // "ann@example.org" and "ann" are nobody now
+    for (int i = 0; i < 5; ++i)
+        for (const char* name : {"ann@example.org", "ann"}) EXPECT_EQ(tryOne(one, {name, std::to_string(i)}), "wrong");
+    EXPECT_FALSE(isOut(one));
+    for (const char* name : {"bob", "cat", "dan", "eve", "fay", "gus"})  // they are disabled, and their passwords right
+        EXPECT_EQ(tryOne(two, {name + std::string("@example.org"), "disabled"}), "not allowed");
+    EXPECT_FALSE(isOut(two));
+}
+
+// How many passwords for one account somebody can try from an address within a day, who knows all of this. Before
+// people were known there it were 4 in each 301 seconds, or 5 and then none for half an hour.
+TEST_F(AntiHammeringTest, NobodyGetsMoreTriesBesideAMailProgramOrWithAnAccountOfHisOwn) {
+    struct Guesser {
+        int atOnce, everyMinutes, mostADay;
+    };
+    for (const Guesser& how : {Guesser{4, 6, 240 * 4}, Guesser{1000, 1, 48 * 5}, Guesser{1, 1, 48 * 5}})
+        for (const bool besideAProgram : {false, true})
+            for (const bool hasAnAccount : {false, true}) {
+                int tries = 0;
+                for (int minute = 0; minute < 24 * 60; ++minute, clock.advance(seconds(60))) {
+                    if (besideAProgram) tryOne(one, {"ann@example.org", "secret"});
+                    for (int i = 0; minute % how.everyMinutes == 0 && i < how.atOnce; ++i) {
+                        const std::string guess = std::to_string(++tries);
+                        if (tryOne(one, {tries % 2 ? "ann" : "boss@example.org", guess}) == "out") {
+                            --tries;
+                            break;
+                        }
+                        if (besideAProgram) tryOne(one, {"ann@example.org", "secret"});
+                        if (hasAnAccount) tryOne(one, {"eve@example.org", "typo" + guess});
+                        if (hasAnAccount) tryOne(one, {"eve@example.org", "secret"});
+                    }
+                }
+                EXPECT_LE(tries, how.mostADay) << how.atOnce << besideAProgram << hasAnAccount;
+                EXPECT_GE(tries, how.mostADay / 2);
+                clock.advance(std::chrono::hours(24 * 40));  // nobody is known any more
+            }
+}
+
+TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
+    const std::string folder = testing::TempDir() + "known_logins", path = folder + "\\state.ini";
+    (void)platform::makeFolder(folder);
+    EXPECT_EQ(guard.load(path).error, AntiHammer::Loaded::notRead);
+    enter(one, "ann@example.org");
+    EXPECT_TRUE(guard.saveIfChanged());
+    const std::string known = folder + "\\known-logins.ini", saved = platform::readFile(known).value_or("");
+    EXPECT_EQ(saved.find("ann"), saved.npos);
+    (void)platform::removeFile(known);
+    enter(one, "ann@example.org");
+    EXPECT_TRUE(guard.saveIfChanged());
+    EXPECT_TRUE(platform::fileIsAbsent(known)) << "nothing new, nothing written";
+
+    EXPECT_TRUE(platform::replaceFile(known, saved));
+    AntiHammering next(dns);
+    (void)next.load(path);
+    for (int i = 0; i < 5; ++i) next.recordFailure(one);
+    EXPECT_TRUE(next.mayTry({one, local}, "ann@example.org"));
+    EXPECT_FALSE(next.mayTry({two, local}, "bob@example.org") && next.mayTry({one, local}, "bob@example.org"));
+    clock.advance(std::chrono::hours(24 * 33));
+    for (int i = 0; i < 5; ++i) next.recordFailure(one);
+    EXPECT_FALSE(next.mayTry({one, local}, "ann@example.org"));
 }
 
 // Whoever has IPv6 can take another address for each try.
@@ -110,17 +247,17 @@ TEST_F(AntiHammeringTest, AWholeNetworkOfIPv6IsOneClient) {
     const IPAddress first("2001:db8::1"), second("2001:db8::2:3:4:5"), neighbour("2001:db8:0:1::1");
     EXPECT_FALSE(fail(first, 4));
     EXPECT_TRUE(fail(second));
-    EXPECT_FALSE(guard.isAllowed(first, local));
-    EXPECT_TRUE(guard.isAllowed(neighbour, local));
+    EXPECT_TRUE(isOut(first));
+    EXPECT_FALSE(isOut(neighbour));
     EXPECT_TRUE(guard.unblock({"2001:db8::1"}));
-    EXPECT_TRUE(guard.isAllowed(second, local));
+    EXPECT_FALSE(isOut(second));
 }
 
 TEST_F(AntiHammeringTest, LetsSafeAddressesGo) {
     guard.applySettings({.maxFailedAttempts = 1, .useSafeIPs = true, .safeIPs = IPGate("10.0.0.1")});
     EXPECT_TRUE(fail(one) && fail(two));
-    EXPECT_TRUE(guard.isAllowed(one, local));
-    EXPECT_FALSE(guard.isAllowed(two, local));
+    EXPECT_FALSE(isOut(one));
+    EXPECT_TRUE(isOut(two));
     EXPECT_EQ(guard.getBlockedList().size(), 1u);
 }
 

@@ -89,8 +89,6 @@ bool ServiceListeningHandler::admit() {
     if (!place_.isAdmitted()) return refuseForCrowd();
     if (!isIpAllowed()) return refuse("IP Blocked.", &ServiceListeningHandler::replyIpBlocked);
     if (!monitor_.news().empty()) log_.logResult("Accept Connection", monitor_.news(), false);
-    if (!checkAntiHammering() && !allowDespiteAntiHammering())
-        return refuse("IP Blocked (Anti-Hammering).", &ServiceListeningHandler::replyAntiHammering);
 
     if (implicitTLS_) {
         if (!startTLS())
@@ -132,7 +130,7 @@ void ServiceListeningHandler::converse() {
         if (woken) wakeUp_.clear();
         if (woken || now - lastCheck_ > checkInterval) {
             lastCheck_ = now;
-            if (!isStillAllowed()) return;
+            if (!isIpAllowed()) return;
         }
         if (woken) {
             onTick();
@@ -154,11 +152,6 @@ std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return se
 
 void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since, isAmidUpload()); }
 void ServiceListeningHandler::endWaiting() { beginWaiting(SharedPlaces::atWork); }
-
-// Who has logged in stays, whatever others do at his address.
-bool ServiceListeningHandler::isStillAllowed() {
-    return isIpAllowed() && (!holder_.empty() || checkAntiHammering() || allowDespiteAntiHammering());
-}
 
 // Takes what came with the line as well: a mail's body has many of them. What is answered to commands that came
 // together shares a packet, unless one of them takes long.
@@ -198,7 +191,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
 void ServiceListeningHandler::sayGoodbye() {
     if (isAuthInProgress() && settings()->useAntiHammering) {
         log_.logResult("Login", "Partial login aborted.", false);
-        recordFailedLogin(SaslLogin());
+        systems_.antiHammering.record(loginPlace(), {}, AntiHammering::Outcome::wrong);
     }
     sendClosing();
     closeConnection();
@@ -287,17 +280,12 @@ bool ServiceListeningHandler::isIpAllowed() {
     return !now->blockedIPs.matchesIP(systems_.dns, remoteIp_, localIp_, GatePurpose::blocks);
 }
 
-Status ServiceListeningHandler::checkAntiHammering() {
-    if (!settings()->useAntiHammering || systems_.antiHammering.isAllowed(remoteIp_, localIp_)) return {};
-    return MessageId::ipTemporarilyBlocked;
+LoginPlace ServiceListeningHandler::loginPlace() const {
+    return {.remote = remoteIp_, .local = localIp_, .isGuarded = settings()->useAntiHammering};
 }
-
-bool ServiceListeningHandler::recordFailedLogin(const SaslLogin& login) {
-    return systems_.antiHammering.recordFailure(remoteIp_, login);
-}
-void ServiceListeningHandler::makeGuesserPay(const SaslLogin& login) {
-    recordFailedLogin(login);
+bool ServiceListeningHandler::makeGuesserPay(std::string_view name) {
     letClientWait(stopSignal(), systems_.wrongPasswordDelay);
+    return systems_.antiHammering.isShutOut(loginPlace(), name);
 }
 
 ClientWaiting::ClientWaiting() {
@@ -349,17 +337,21 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
         return result;
     }
     const auto answer = readCramResponse(response);
-    if (answer) {
-        const auto passwords = getLoginPasswords(answer->user);
-        if (const auto password = findCramPassword(type, *answer, challenge, passwords)) {
-            result.ok = true;
-            result.user = answer->user;
-            result.password = *password;
-            return result;
-        }
+    if (!answer) {
+        log_.logResult("Login", std::string(name) + " authentication.", false);
+        return result;
     }
-    log_.logResult("Login", std::string(name) + " authentication.", false);
-    if (answer) makeGuesserPay({answer->user, {}});
+    result.user = answer->user;
+    const Status tried = systems_.antiHammering.tryLogin(loginPlace(), {answer->user, {}}, [&]() -> Status {
+        const auto password = findCramPassword(type, *answer, challenge, getLoginPasswords(answer->user));
+        if (!password) return MessageId::incorrectPassword;
+        result.password = *password;
+        return {};
+    });
+    result.ok = bool(tried);
+    if (result) return result;
+    log_.logError("Login", answer->user + ": " + std::string(name) + " authentication.", tried);
+    result.isShutOut = makeGuesserPay(answer->user);
     return result;
 }
 
@@ -371,13 +363,13 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticatePla
         return result;
     }
     const auto decoded = base64DecodeBytes(response);
-    if (!decoded || decoded->empty() || decoded->size() > 1024) {
-        log_.logResult("Login", "PLAIN authentication.", false);
-    } else if (auto login = readPlainResponse(*decoded)) {
+    const bool isReadable = decoded && !decoded->empty() && decoded->size() <= 1024;
+    if (auto login = isReadable ? readPlainResponse(*decoded) : std::nullopt) {
         result.ok = true;
         static_cast<SaslLogin&>(result) = std::move(*login);
     } else {
-        log_.logResult("Login", "PLAIN authentication", false);
+        log_.logResult("Login", "PLAIN authentication.", false);
+        result.isShutOut = makeGuesserPay({});
     }
     return result;
 }

@@ -11,6 +11,7 @@
 #include "core/logs/logging.h"
 #include "net/tcp_command.h"
 #include "records/service/service_settings_listening.h"
+#include "service/anti_hammering.h"
 #include "service/connection_monitoring.h"
 #include "service/gen_systems.h"
 #include "service/sasl.h"
@@ -43,8 +44,6 @@ protected:
     virtual bool isIpAllowed();  // as the service's lists say
     virtual void replyIpBlocked() = 0;
     virtual void replyTooManyConnections() = 0;
-    virtual bool allowDespiteAntiHammering() { return false; }
-    virtual void replyAntiHammering() = 0;
     virtual void sendGreeting() = 0;
     virtual void handleLine(const std::string& /*line*/) {}  // without its line end
     virtual void handleBytes(std::string_view /*bytes*/) {}
@@ -87,20 +86,20 @@ protected:
 
     // Logging in. Who has done so is held by his account, and no longer among the strangers of his address.
     void holdBy(std::string_view account);
-    // The three read one response of the client; "*" aborts. A wrong answer to a challenge is counted as a
-    // failed login and costs its time; the passwords that PLAIN brings are for the caller to check.
+    // The three read one response of the client; "*" aborts. A wrong answer to a challenge has cost its time; the
+    // passwords that PLAIN brings are for the caller to check.
     struct Authentication : SaslLogin {
         bool ok = false, aborted = false;
+        bool isShutOut = false;  // as `makeGuesserPay` answers
         explicit operator bool() const { return ok; }
     };
     std::string makeChallenge() const;
     Authentication authenticateCramMD5(std::string_view response, std::string_view challenge);
     Authentication authenticateCramSHA1(std::string_view response, std::string_view challenge);
     Authentication authenticatePlain(std::string_view response);
-    Status checkAntiHammering();  // whether the client's address may still log in
-    // True when the address is blocked now; its other connections then end too, but for those that have logged in.
-    bool recordFailedLogin(const SaslLogin& login);
-    void makeGuesserPay(const SaslLogin& login);  // the same, which also costs time
+    virtual LoginPlace loginPlace() const;  // for `AntiHammering::tryLogin`, through which every login runs
+    // A refused one costs its time. True when the client is to be told that there were too many.
+    bool makeGuesserPay(std::string_view name);
 
     const IPAddress& remoteIp() const { return remoteIp_; }
     const IPAddress& localIp() const { return localIp_; }

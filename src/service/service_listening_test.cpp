@@ -107,42 +107,21 @@ TEST_F(ServiceListeningTest, WhatWakesAConnectionReachesItWhileItsClientIsSilent
     EXPECT_EQ(client.ask("WATCH"), "+tick");
 }
 
-struct Refusal {
-    std::string_view name;
-    void (*arrange)(TestSystems&, GreetingService&);
-    std::string_view answer, logged;
-};
-class RefusalTest : public ServiceListeningTest, public ::testing::WithParamInterface<Refusal> {};
-TEST_P(RefusalTest, IsSaidOnPlainPortsAndSilentUnderTLS) {
+TEST_F(ServiceListeningTest, ARefusalIsSaidOnPlainPortsAndSilentUnderTLS) {
     useTLS();
     start();
-    GetParam().arrange(systems, service);
+    service.change([](auto& s) {
+        s.useBlockedIPs = true;
+        s.blockedIPs.loadFromText("127.0.0.0-127.0.0.9");
+    });
     for (const bool implicitTLS : {false, true}) {
         Client client(port(implicitTLS));
-        EXPECT_EQ(client.read(), implicitTLS ? "<gone>" : GetParam().answer);
+        EXPECT_EQ(client.read(), implicitTLS ? "<gone>" : "-blocked");
     }
     service.deinit();
-    EXPECT_THAT(log(), HasSubstr(std::string(GetParam().logged)));
+    EXPECT_THAT(log(), HasSubstr(": IP Blocked.]"));
     EXPECT_THAT(log(), Not(HasSubstr("Close Connection")));
 }
-INSTANTIATE_TEST_SUITE_P(Each, RefusalTest,
-                         ::testing::Values(Refusal{"BlockedAddress",
-                                                   [](auto&, auto& service) {
-                                                       service.change([](auto& s) {
-                                                           s.useBlockedIPs = true;
-                                                           s.blockedIPs.loadFromText("127.0.0.0-127.0.0.9");
-                                                       });
-                                                   },
-                                                   "-blocked", ": IP Blocked.]"},
-                                           Refusal{"AntiHammering",
-                                                   [](auto& systems, auto& service) {
-                                                       service.change([](auto& s) { s.useAntiHammering = true; });
-                                                       const IPAddress local("127.0.0.1");
-                                                       for (int i = 0; i < 5; ++i)
-                                                           systems.antiHammering.recordFailure(local);
-                                                   },
-                                                   "-hammering", ": IP Blocked (Anti-Hammering).]"}),
-                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(ServiceListeningTest, ALimitOfNothingShutsNobodyOut) {
     systems.set([](auto& s) {
@@ -170,17 +149,24 @@ TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {
     EXPECT_THAT(Client(port()).read(), StartsWith("+hello"));
 }
 
-// Both are found out while the client says nothing.
-TEST_F(ServiceListeningTest, AnAddressThatBecomesBlockedLosesItsOtherConnections) {
-    service.change([](GreetingSettings& s) { s.useAntiHammering = true; });
+TEST_F(ServiceListeningTest, ABlockedAddressStillGetsAsFarAsALogin) {
+    service.change([](auto& s) { s.useAntiHammering = true; });
+    systems.passwords.all = {{"ann", "secret"}, {"bob", "secret"}};
     start();
-    Client silent(port()), guessing(port());
-    silent.read();
+    const auto logIn = [&](const std::string& name, std::string_view password) {
+        Client client(port());
+        client.read();
+        const auto challenge = client.ask("AUTH");
+        return client.ask(base64Encode(name + " " + hmacMd5Hex(password, challenge)));
+    };
+    EXPECT_EQ(logIn("ann", "secret"), "+welcome ann");
+    Client guessing(port());
     guessing.read();
-    for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN ann " + std::to_string(i)), "-wrong");
-    EXPECT_EQ(guessing.ask("LOGIN ann secret"), "-blocked now");
-    EXPECT_EQ(silent.read(), "-closing");
-    EXPECT_EQ(silent.read(), "<gone>");
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN " + std::to_string(i)), "-wrong");
+    EXPECT_EQ(guessing.ask("LOGIN secret"), "-blocked now");
+    EXPECT_EQ(logIn("bob", "secret"), "-wrong") << "nobody knows him there";
+    EXPECT_EQ(logIn("ann", "typo"), "-wrong");
+    EXPECT_EQ(logIn("ann", "secret"), "+welcome ann");
 }
 TEST_F(ServiceListeningTest, NewSettingsReachLiveConnections) {
     start();

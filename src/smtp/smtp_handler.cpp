@@ -69,7 +69,6 @@ void SMTPHandler::onAccepted() {
 bool SMTPHandler::isIpAllowed() { return ServiceListeningHandler::isIpAllowed() && !client_.isBlocked(); }
 
 void SMTPHandler::replyIpBlocked() { reply("421 Connection refused, your IP is blocked."); }
-void SMTPHandler::replyAntiHammering() { reply("421 Connection refused, too many login failures."); }
 void SMTPHandler::replyTooManyConnections() {
     reply("421 Connection refused, too many connections at the moment. Please try again later.");
 }
@@ -157,7 +156,7 @@ void SMTPHandler::resetSession() {
     usedEhlo_ = relayAllowed_ = authenticated_ = accountLogin_ = popBeforeSMTP_ = false;
     loginAddress_.clear();
     sendLimits_ = {};
-    if (const auto login = shared_.popBeforeSMTP.lookup(remoteIp())) popBeforeSMTP_ = takeAccount(*login, true);
+    if (const auto login = shared_.popBeforeSMTP.lookup(remoteIp())) popBeforeSMTP_ = bool(takeAccount(*login, true));
     state_ = State::waitHello;
 }
 

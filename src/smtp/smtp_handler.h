@@ -36,8 +36,6 @@ private:
     bool isIpAllowed() override;
     void replyIpBlocked() override;
     void replyTooManyConnections() override;
-    bool allowDespiteAntiHammering() override { return true; }  // it refuses logins alone: other mail is still welcome
-    void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
     bool isAmidUpload() const override { return state_ == State::receivingData; }
@@ -70,11 +68,12 @@ private:
     void continueAuthLogin(const std::string& line);
     void finishAuth(const Authentication& login, bool secure);
     void endAuth(std::string_view answer);
-    bool checkLogin(const SaslLogin& login, bool secure);
+    void refuseAuth(bool isShutOut);
+    Status checkLogin(const SaslLogin& login, bool secure);
     // For an account the login has to be right at each mail: it may be disabled by now, or have another password or
     // other limits. Without it the connection ends.
     bool isLoginStanding();
-    bool takeAccount(const SaslLogin& login, bool secure);
+    Status takeAccount(const SaslLogin& login, bool secure);
     bool isAuthInProgress() const override { return state_ == State::authExchange; }
     std::vector<std::string> getLoginPasswords(std::string_view login) const override;
 

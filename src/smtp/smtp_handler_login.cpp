@@ -28,10 +28,6 @@ void SMTPHandler::answerAuth(const std::string& line) {
         {"CRAM-SHA1", Mechanism::cramSHA1, true},
     };
     if (state_ != State::ready || authenticated_) return reply("503 Incorrect state for AUTH.");
-    if (!checkAntiHammering()) {
-        log().logResult("Starting Login", "Authentication disabled due to too many login failures.", false);
-        return reply("504 AUTH disabled due to too many login failures.");
-    }
     if (!settings_->useSmtpAuthLoginDetails && !accounts_.areUsersLoaded())  // nobody's password is known yet
         return reply("454 Temporary authentication failure.");
     const std::string_view words = trim(std::string_view(line).substr(5));
@@ -87,13 +83,15 @@ void SMTPHandler::continueAuthLogin(const std::string& line) {
 
 void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
     if (login.aborted) return endAuth("501 Authentication aborted by client.");
-    if (!login) return endAuth("535 Authentication failed.");
-    if (!checkLogin(login, secure)) {
-        log().logResult("Login", login.user, false);
+    if (!login) return refuseAuth(login.isShutOut);
+    const Status in = systems().antiHammering.tryLogin(loginPlace(), login, [&] { return checkLogin(login, secure); });
+    if (!in) {
+        log().logError("Login", login.user, in);
         state_ = State::ready;
-        makeGuesserPay(login);
-        return endAuth("535 Authentication failed.");
+        if (in.error() == MessageId::accountAccessFailed) return endAuth("454 Temporary authentication failure.");
+        return refuseAuth(makeGuesserPay(login.user));
     }
+    log().logResult("Login", accountLogin_ ? loginAddress_.getAddress() : login.user, true);
     authenticated_ = true;
     holdBy(accountLogin_ ? loginAddress_.getAddress() : login.user);
     vainCommands_ = 0;
@@ -108,29 +106,33 @@ void SMTPHandler::endAuth(std::string_view answer) {
     reply(answer);
 }
 
-bool SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
-    if (!settings_->useSmtpAuth || !settings_->useSmtpAuthLogin) return false;
+void SMTPHandler::refuseAuth(bool isShutOut) {
+    endAuth(isShutOut ? "535 Authentication failed, or AUTH disabled due to too many login failures."
+                      : "535 Authentication failed.");
+}
+
+Status SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
+    if (!settings_->useSmtpAuth || !settings_->useSmtpAuthLogin) return MessageId::accountDisabled;
     if (settings_->useSmtpAuthLoginDetails) {
         const std::string& password = settings_->smtpAuthLoginPass.text;
         if (password.empty() || !equalSecrets(login.password, password) ||
             !equalsNoCase(login.user, settings_->smtpAuthLoginUser))
-            return false;
-        log().logResult("Login", login.user, true);
-        return true;
+            return MessageId::incorrectPassword;
+        return {};
     }
-    accountLogin_ = takeAccount(login, secure);
-    if (accountLogin_) log().logResult("Login", loginAddress_.getAddress(), true);
-    return accountLogin_;
+    const Status taken = takeAccount(login, secure);
+    accountLogin_ = bool(taken);
+    return taken;
 }
 
-bool SMTPHandler::takeAccount(const SaslLogin& login, bool secure) {
+Status SMTPHandler::takeAccount(const SaslLogin& login, bool secure) {
     const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure);
-    if (!account) return false;
+    if (!account) return account.status();
     login_ = login;
     loginWasSecure_ = secure;
     loginAddress_ = account->account;
     sendLimits_ = account->group.getSendLimits();
-    return true;
+    return {};
 }
 
 bool SMTPHandler::isLoginStanding() {

@@ -250,12 +250,12 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
         "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n");
     EXPECT_THAT(log(), AllOf(HasSubstr("PLAIN ***"), Not(HasSubstr(login))));
 
-    // Too many failures stop logins, and no mail.
+    // Too many failures stop logins of those who are not known there, and no mail.
     set([](SMTPSettings& s) { s.useAntiHammering = true; });
     for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
-    expectAfterHello(
-        "> AUTH PLAIN\n< 504 AUTH disabled due to too many login failures.\n"
-        "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
+    expectAfterHello("> AUTH PLAIN " + plain("bob", "secret") +
+                     "\n< 535 Authentication failed, or AUTH disabled due to too many login failures.\n"
+                     "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
 }
 
 TEST_F(SMTPHandlerTest, AsksAtEachMailWhetherTheAccountMayStillSend) {
@@ -318,7 +318,7 @@ TEST_F(SMTPHandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     for (auto& answer : answers) EXPECT_THAT(answer.get(), HasSubstr("< 535 Authentication failed."));
 
     const IPAddress local("127.0.0.1");
-    EXPECT_TRUE(systems.antiHammering.isAllowed(local, local));
+    EXPECT_FALSE(systems.antiHammering.isBlocked(local, local));
     EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the fourth
 }
 

@@ -240,7 +240,7 @@ TEST_F(ODBCTransferTest, WhoeverLeftTheDatabaseDoesNotComeBackWithTheOthers) {
 
 TEST_F(ODBCTransferTest, APasswordThatWaitsToBeSavedGoesAlong) {
     ASSERT_EQ(createODBCUserTable(settings), "");
-    ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123").status);
+    ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123"));
     ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
     EXPECT_FALSE(accounts.hasChangedPasswords());
     ASSERT_EQ(resultOf(tool->startODBCToIni(settings, false)), 0);

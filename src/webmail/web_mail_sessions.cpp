@@ -44,7 +44,6 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
         call.reply.setJsonError(error);
         return nullptr;
     };
-    if (api.isClientBlocked()) return refuse("errorAntiHammering", login.user + ": IP Blocked (Anti-Hammering).");
     if (api.settings().useAntiBotGraphicOnLogin &&
         !context_.captchas.verify(textToULong(login.code), login.securityCode)) {
         refuse("errorSecurityCode", login.user + ": Invalid security code.");
@@ -52,12 +51,12 @@ std::shared_ptr<HTTPSession> WebMailSessions::login(HTTPCall& call, const Login&
         return nullptr;
     }
 
-    auto opened = api.accounts().logIn(webMailClient, login.user, login.password, call.tls);
+    auto opened = api.accounts().logIn(webMailClient, {login.user, login.password}, call.tls, api.loginPlace());
     if (!opened) {
         api.log().logError("Login", login.user, opened.status());
-        call.reply.setJsonError("errorLoginFailed");
-        if (opened.error() != MessageId::accountAccessFailed)
-            api.punishGuess({login.user, login.password});  // that is not the client's fault
+        if (opened.error() != MessageId::accountAccessFailed) api.letClientWait();  // that is not the client's fault
+        const bool isShutOut = api.systems().antiHammering.isShutOut(api.loginPlace(), login.user);
+        call.reply.setJsonError(isShutOut ? "errorAntiHammering" : "errorLoginFailed");
         return nullptr;
     }
     AccountControl& account = **opened;

@@ -194,11 +194,11 @@ class Greedy(unittest.TestCase):
         self.send_and_receive("Hello again", OTHER)
         self.assertGreater(connections, 300)
         lines = [line for line in self.server.log("smtp").splitlines() if f" {GREEDY} -> " in line]
-        self.assertLess(len(lines), 1100)
+        self.assertLess(len(lines), 150)
         self.assertTrue(any("Failed: Action=[Login]" in line for line in lines))
         self.assertEqual(sum("Complete Email Transaction" in line for line in lines), 1)
         self.assertTrue(f" {OTHER} -> Success: Action=[Received Hello]" in self.server.log("smtp"))
-        self.server.wait_for_log("smtp", f"lines of {GREEDY}", 70)
+        self.server.wait_for_log("smtp", " times more", 70)
 
     # --- Mailing lists
 

@@ -4,6 +4,8 @@ import contextlib
 import imaplib
 import poplib
 import smtplib
+import threading
+import time
 import unittest
 
 from mail_server import LIMIT, MailServer, OtherServer, run_tests, settings_files, wait_until
@@ -84,6 +86,40 @@ class Strangers(unittest.TestCase):
 
 
 class Colleagues(unittest.TestCase):
+    def test_an_office_behind_one_address_comes_to_work(self):
+        people = {f"person{n}": f"secret{n}" for n in range(20)}
+        with MailServer(people, {"imap4": {"useantihammering": True}}) as server:
+            def log_in(name, password):
+                client = imaplib.IMAP4("127.0.0.1", server.ports["imap4"], LIMIT)
+                with contextlib.suppress(imaplib.IMAP4.error):
+                    client.login(f"{name}@example.org", password)
+                in_now = client.state == "AUTH"
+                client.shutdown()
+                return in_now
+
+            def come(name):
+                """The first has forgotten his password, five mistype, all others know theirs. Whether it lets them in now."""
+                number = int(name[6:])
+                wrong = 5 if number == 0 else number < 6
+                at_once = [threading.Thread(target=log_in, args=(name, f"typo{n} {time.monotonic()}")) for n in range(wrong)]
+                for tried in at_once:
+                    tried.start()
+                for tried in at_once:
+                    tried.join()
+                return log_in(name, people[name])
+
+            # Nobody was ever there, and five mistype at the same moment.
+            with concurrent.futures.ThreadPoolExecutor(20) as pool:
+                self.assertEqual(list(pool.map(come, list(people)[1:6])), [True] * 5)
+                self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [True] * 20)
+                # From then on each counts for himself: also one who has forgotten his password.
+                self.assertEqual(list(pool.map(come, people)), [False] + [True] * 19)
+                for stranger in range(5):
+                    log_in(f"nobody{stranger}", "guess")
+                self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [False] + [True] * 19)
+            lines = server.log("imap4").splitlines()
+            self.assertLess(max(map(len, lines)), 321)
+
     def test_one_who_does_everything_wrong_stands_in_nobodys_way(self):
         guarded = {"useantihammering": True}
         with WebMailServer({"ann": "new", "bob": "secret"}, {name: guarded for name in ("smtp", "pop3", "imap4", "webmail")}) as server:
@@ -134,11 +170,12 @@ class Colleagues(unittest.TestCase):
             sender.sendmail("bob@example.org", "bob@example.org", "Subject: One\r\n\r\nHello\r\n")
             page.wait_for("One")
 
-            # Somebody there guesses: nobody can log in for a while, but whoever is in stays, and mail arrives.
+            # Somebody there guesses: who has never logged in there cannot for a while. All others can, and mail arrives.
             with concurrent.futures.ThreadPoolExecutor(5) as pool:
                 list(pool.map(lambda n: refused(lambda: imap("ann", f"guess{n}")), range(5)))
             with self.assertRaises((imaplib.IMAP4.error, OSError)):
-                imap("bob", "secret")
+                imap("ann", "new")
+            imap("bob", "secret").logout()
             sender.sendmail("bob@example.org", "bob@example.org", "Subject: Two\r\n\r\nHello\r\n")
             with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as outside:
                 outside.sendmail("zoe@example.net", "bob@example.org", "Subject: Three\r\n\r\nHello\r\n")

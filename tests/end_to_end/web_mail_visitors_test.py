@@ -124,10 +124,11 @@ class VisitorsTest(unittest.TestCase):
             for _ in range(9):  # nobody guesses a session
                 Browser(server, "stale").envelope("folders")
             ask = functools.partial(visitor.error, "resetpassword")
-            self.assertEqual(at_once(*[lambda name=name: ask(emailAddress=f"{name}@example.org") for name in "xyz"]), ["errorEmailAddress"] * 3)
-            self.assertEqual([visitor.error("login", username="ann@example.org", password="secret"), visitor.error("register", **FORM),
+            self.assertEqual(at_once(*[lambda name=name: ask(emailAddress=f"{name}@example.org") for name in "vwxyz"]), ["errorEmailAddress"] * 5)
+            self.assertEqual([visitor.error("login", username="bob@example.org", password="secret"), visitor.error("register", **FORM),
                               visitor.error("resetpassword")], ["errorAntiHammering", "errorRegister", "errorAntiHammering"])
             self.assertTrue(ann.get("folders")["folders"], "whoever is in stays in")
+            self.assertTrue(server.log_in("ann").get("folders")["folders"], "and who is known there gets in")
 
     def test_no_name_answers_without_a_usable_account(self):
         names = names_in_session()

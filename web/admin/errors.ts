@@ -67,7 +67,6 @@ const users = under(["errorUser", "errorWizardUser"], {
     ...each(["NoneExistsGroup", "GroupNotExist"], ["That group no longer exists.", "inGroup"]),
     ...each(["InvalidName", "InvalidUser"], ["Enter what stands before the “@”: letters, digits, dots and hyphens.", "user"]),
     AlreadyExists: ["There is a user of this name already.", "user"],
-    AlreadyExistsWithSamePass: ["A user of another domain has this name and password. Choose another password.", "password"],
     AlreadyExistsAsMailingList: ["A mailing list has this address.", "user"],
     AlreadyExistsAsAlias: ["This address is an alias of another user.", "user"],
     AliasAlreadyExistsAsUser: ["One of these is the address of a user.", "aliasAddresses"],
@@ -120,7 +119,7 @@ export const errors: ErrorTable = {
     // Login, and what any request may meet
     errorLoginFailed: "The name or the password is wrong.",
     errorMaxSessions: "Too many administrators are logged in just now. Try again in a few minutes.",
-    errorAntiHammering: "There were too many failed tries from your address. Try again later.",
+    errorAntiHammering: "This is not the right login, or there were too many failed tries from your address. Try again later.",
     errorLoadFailed: "The server could not read this. It may have been deleted or renamed.",
     errorInUse: "It cannot be deleted while it is in use here: {usedBy}.",
     errorListEntry: "“{entry}” cannot stand in this list.",

@@ -17,7 +17,7 @@ export const errors: ErrorTable = {
     // Visitors
     errorLoginFailed: "The address or the password is wrong.",
     errorMaxSessions: "Too many people are logged in just now. Try again in a few minutes.",
-    errorAntiHammering: "There were too many failed tries from your network. Try again later.",
+    errorAntiHammering: "This is not the right login, or there were too many failed tries from your network. Try again later.",
     errorWebMailDisabled: "This account may not use WebMail. Ask your administrator.",
     errorSecurityCode: ["Those were not the characters in the picture. Try this one.", "securityCode"],
     errorCaptcha: ["The check with the picture failed. Try again.", "securityCode"],
@@ -37,6 +37,7 @@ export const errors: ErrorTable = {
     errorInvalidPassword: [badPassword, "newPassword"],
     errorBlankPassword: ["Enter a password.", "password"],
     errorWrongPassword: ["This is not your current password.", "oldPassword"],
+    errorPasswordChanges: "Your password cannot be changed again for now. Try again tomorrow.",
     errorPasswordsDoNotMatch: ["The two passwords differ.", "confirmPassword", "confirmNewPassword"],
     errorPasswordResetQuestion: ["Enter a question.", "passwordResetQuestion"],
     errorPasswordResetAnswer: ["Enter the answer.", "passwordResetAnswer"],

@@ -62,9 +62,6 @@ const IMAP4Handler::UidCommand IMAP4Handler::uidCommands[] = {
 // --- The connection
 
 void IMAP4Handler::replyIpBlocked() { sendCommand("* BYE Connection Closing: IP Address blocked by IMAP4 server."); }
-void IMAP4Handler::replyAntiHammering() {
-    sendCommand("* BYE Connection Closing: IP Address blocked due to too many login failures.");
-}
 void IMAP4Handler::replyTooManyConnections() {
     sendCommand("* BYE Connection Closing: Too many connections at the moment. Please try again later.");
 }

@@ -48,7 +48,6 @@ private:
     void replyIpBlocked() override;
     void replyTooManyConnections() override;
     bool isAmidUpload() const override { return upload_ != nullptr; }
-    void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
     void handleBytes(std::string_view bytes) override;
@@ -101,6 +100,7 @@ private:
         std::string_view name, refused, completed;
     };
     void logIn(const SaslLogin& login, bool secure, const LoginAnswers& answers);
+    void refuseLogin(std::string_view name, std::string_view why, bool isShutOut);
 
     // --- Folders (imap4_handler_folders.cpp)
     void handleSelect() { openFolder(false); }

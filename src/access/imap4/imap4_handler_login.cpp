@@ -74,25 +74,23 @@ void IMAP4Handler::continueAuthentication(const std::string& line) {
     } else if (login.aborted) {
         answer(" BAD ", "Authenticate Failure: Aborted by user.");
     } else {
-        no("Authenticate Failure: Invalid response received.");
+        refuseLogin("Authenticate", "Invalid response received.", login.isShutOut);
     }
     endCommand();
 }
 
 void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers& answers) {
-    const std::string failure = std::string(answers.name) + " Failure: ";
-    auto opened = systems().accounts->logIn(client, login.user, login.password, secure);
+    auto opened = systems().accounts->logIn(client, login, secure, loginPlace());
     if (!opened) {
         log().logError("Login", login.user, opened.status());
         // The password may well be right: nobody should be blocked.
         if (opened.error() == MessageId::accountAccessFailed) return no(answers.name, opened.error());
-        makeGuesserPay(login);
-        return no(failure + std::string(answers.refused));
+        return refuseLogin(answers.name, answers.refused, makeGuesserPay(login.user));
     }
     const std::string address = (*opened)->getEmailAddress().getAddress();
     if (!(*opened)->canUseImap4()) {
         log().logResult("Login", address + ": IMAP4 access disallowed.", false);
-        return no(failure + "IMAP4 access is disabled for this account.");
+        return refuseLogin(answers.name, "IMAP4 access is disabled for this account.", false);
     }
     account_ = std::move(*opened);
     login_.emplace(*account_, &AccountControl::canUseImap4);
@@ -107,6 +105,12 @@ void IMAP4Handler::logIn(const SaslLogin& login, bool secure, const LoginAnswers
     }
     log().logResult("Login", address, true);
     ok(answers.completed);
+}
+
+void IMAP4Handler::refuseLogin(std::string_view name, std::string_view why, bool isShutOut) {
+    const std::string_view shutOut =
+        "Invalid username or password, or IP Address blocked due to too many login failures.";
+    no(std::string(name) + " Failure: " + std::string(isShutOut ? shutOut : why));
 }
 
 // --- TLS

@@ -84,7 +84,6 @@ bool POP3Handler::handleMailCommand(std::string_view line) {
 // --- The connection
 
 void POP3Handler::replyIpBlocked() { reply("-ERR IP Address blocked by POP3 server."); }
-void POP3Handler::replyAntiHammering() { reply("-ERR IP Address blocked due to too many login failures."); }
 void POP3Handler::replyTooManyConnections() {
     reply("-ERR Too many connections at the moment. Please try again later.");
 }

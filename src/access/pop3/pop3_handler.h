@@ -44,7 +44,6 @@ private:
     // --- The connection
     void replyIpBlocked() override;
     void replyTooManyConnections() override;
-    void replyAntiHammering() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
     bool handleMailCommand(std::string_view line);  // false when it is none
@@ -61,11 +60,14 @@ private:
     void handleQuit();
 
     // --- Logging in (pop3_handler_login.cpp)
+    LoginPlace loginPlace() const override;
     enum class Mechanism { none, plain, cramMD5, cramSHA1 };
     struct LoginReplies {
         std::string_view refused, notAllowed;
     };
     static const LoginReplies passReplies, authReplies;
+    static constexpr std::string_view shutOut =
+        "-ERR Incorrect username and password, or IP Address blocked due to too many login failures.";
     static constexpr std::string_view serverError = "-ERR Server Error, please restart from USER";
     void handleUser(const std::string& name);
     void handlePass(const std::string& password);
@@ -74,8 +76,7 @@ private:
     void continueAuth(const std::string& line);
     void logIn(const SaslLogin& login, bool secure, const LoginReplies& replies);
     void completeLogin(Accounts::OpenAccount account, const std::string& name, const LoginReplies& replies);
-    // A wrong password: it is counted and costs its time.
-    void refuseLogin(std::string_view answer, const SaslLogin& login);
+    void refuseLogin(std::string_view answer, const std::string& name);  // it costs its time
 
     // --- The messages (pop3_handler_mails.cpp)
     void handleStat();

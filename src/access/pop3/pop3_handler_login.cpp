@@ -22,6 +22,16 @@ const POP3Handler::LoginReplies POP3Handler::passReplies = {
 const POP3Handler::LoginReplies POP3Handler::authReplies = {"-ERR Authentication failed.",
                                                             "-ERR POP3 access is disabled for this account."};
 
+// What the server collects from itself counts for whom it is, wherever it seems to come from.
+LoginPlace POP3Handler::loginPlace() const {
+    LoginPlace place = ServiceListeningHandler::loginPlace();
+    if (const std::string account = systems().ownVisits.find(challenge_); !account.empty()) {
+        place.remote = IPAddress("::");
+        place.agent = "retrievals of " + account;
+    }
+    return place;
+}
+
 void POP3Handler::handleUser(const std::string& name) {
     userName_ = name;
     reply("+OK Please send PASS now.");
@@ -38,14 +48,16 @@ void POP3Handler::handleApop(const std::string& loginAndDigest) {
     if (blank == loginAndDigest.npos || blank + 1 == loginAndDigest.size())
         return reply("-ERR Bad command, please send the USER command.");
     const std::string login = loginAndDigest.substr(0, blank);
-    const auto passwords = getLoginPasswords(login);
-    if (const auto password = findApopPassword(loginAndDigest.substr(blank + 1), challenge_, passwords))
-        return logIn({login, *password}, true, authReplies);
-    if (passwords.empty())
-        log().logError("Login", login, MessageId::userDoesNotExist);
-    else
-        log().logResult("Login", login, false);
-    refuseLogin(authReplies.refused, {login, {}});
+    std::optional<std::string> password;
+    const Status tried = systems().antiHammering.tryLogin(loginPlace(), {login, {}}, [&]() -> Status {
+        const auto passwords = getLoginPasswords(login);
+        password = findApopPassword(loginAndDigest.substr(blank + 1), challenge_, passwords);
+        if (password) return {};
+        return passwords.empty() ? MessageId::userDoesNotExist : MessageId::incorrectPassword;
+    });
+    if (tried) return logIn({login, *password}, true, authReplies);
+    log().logError("Login", login, tried);
+    refuseLogin(authReplies.refused, login);
 }
 
 void POP3Handler::handleAuth(const std::string& mechanism) {
@@ -71,22 +83,21 @@ void POP3Handler::continueAuth(const std::string& line) {
                                                                    : authenticateCramSHA1(line, challenge_);
     if (login) return logIn(login, mechanism != Mechanism::plain || isTLSActive(), authReplies);
     userName_.clear();
-    reply(login.aborted ? "-ERR Authentication aborted by user." : authReplies.refused);
+    reply(login.aborted ? "-ERR Authentication aborted by user." : login.isShutOut ? shutOut : authReplies.refused);
 }
 
 void POP3Handler::logIn(const SaslLogin& login, bool secure, const LoginReplies& replies) {
-    auto account = systems().accounts->logIn(client, login.user, login.password, secure);
+    auto account = systems().accounts->logIn(client, login, secure, loginPlace());
     if (account) return completeLogin(std::move(*account), login.user, replies);
     log().logError("Login", login.user, account.status());
     // The password may well be right: nobody should type it again or be blocked.
     if (account.error() == MessageId::accountAccessFailed) return reply(serverError);
-    refuseLogin(replies.refused, login);
+    refuseLogin(replies.refused, login.user);
 }
 
-void POP3Handler::refuseLogin(std::string_view answer, const SaslLogin& login) {
+void POP3Handler::refuseLogin(std::string_view answer, const std::string& name) {
     userName_.clear();
-    makeGuesserPay(login);
-    reply(answer);
+    reply(makeGuesserPay(name) ? shutOut : answer);
 }
 
 void POP3Handler::completeLogin(Accounts::OpenAccount account, const std::string& name, const LoginReplies& replies) {

@@ -129,12 +129,27 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
         EXPECT_THAT(scripts[i], ::testing::EndsWith(said.substr(said.rfind("> "))));
     }
     const IPAddress local("127.0.0.1");
-    EXPECT_TRUE(systems.antiHammering.isAllowed(local, local));
+    EXPECT_FALSE(systems.antiHammering.isBlocked(local, local));
     EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the seventh
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann], Error=[Incorrect password.]"));
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[nobody], Error=[User does not exist.]"));
     for (const auto& secret : {std::string("wr ong"), digest, base64Encode(std::string("\0ann\0wrong", 10))})
         EXPECT_THAT(log(), Not(HasSubstr(secret)));
+}
+
+TEST_F(POP3HandlerTest, WhatTheServerCollectsFromItselfCountsForWhomItIs) {
+    set([](POP3Settings& s) { s.useAntiHammering = true; });
+    const auto collect = [this](std::string_view owner, std::string password) {
+        std::string challenge;
+        Dialogue client = connect(&challenge);
+        const OwnVisits::Visit visit(systems.ownVisits, "+OK Welcome " + challenge, owner);
+        return client.follow("> USER ann\n<\n> PASS " + password + "\n<");
+    };
+    for (int i = 0; i < 5; ++i) EXPECT_THAT(collect("eve@example.com", std::to_string(i)), HasSubstr("-ERR Incorrect"));
+    EXPECT_THAT(collect("eve@example.com", "secret"), HasSubstr("-ERR Incorrect"));
+    EXPECT_THAT(collect("bob@example.com", "secret"), HasSubstr("+OK Welcome ann"));
+    EXPECT_THAT(connect().follow("> USER bob\n<\n> PASS secret\n<"), HasSubstr("+OK Welcome bob"));
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of eve@example.com");
 }
 
 TEST_F(POP3HandlerTest, RefusesWhomTheRightsExclude) {

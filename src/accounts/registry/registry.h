@@ -120,6 +120,7 @@ public:
         bool nameFound = false;  // perhaps with another password
         explicit operator bool() const { return user != nullptr; }
     };
+    // Nobody when the password opens the mailboxes of two: it must not be chance whose mail somebody reads.
     Match findUserInAnyDomain(std::string_view user, std::string_view password) const;
 
     // --- Changes, for a working copy ---

@@ -166,9 +166,11 @@ Registry::Match Registry::findUserInAnyDomain(std::string_view name, std::string
         if (!user) continue;
         match.nameFound = true;
         if (!user->checkPassword(password)) continue;
+        const bool isOpen = isUsable(*user, domain);
+        if (isOpen && match && isUsable(*match.user, *match.domain)) return {.nameFound = true};
+        if (match && !isOpen) continue;
         match.domain = &domain;
         match.user = user;
-        break;
     }
     return match;
 }

@@ -121,17 +121,6 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     const std::size_t hadAliases = before ? aliases.getAliasesOf(oldUser, oldDomain).size() : 0;
     if (limits.useMaxAliasesPerUser && addresses.size() > std::max<std::size_t>(limits.maxAliasesPerUser, hadAliases))
         return refuseRecord(MessageId::maxAliasesReached, {});
-    // With bare user names, name and password together must tell who logs in.
-    if (!useOnlyEmailLogin && user.enabled) {
-        const Match other = findUserInAnyDomain(name, user.password.str());
-        if (other && other.user->enabled && other.domain != domain && !other.domain->settings->hasName(oldDomain)) {
-            AccountChange refusal =
-                refuseRecord(MessageId::userAndPasswordOnAnotherDomain,
-                             "Account: " + joinAddress(other.user->name.str(), (*other.domain)->name.str()));
-            refusal.countAsFailedLogin = true;
-            return refusal;
-        }
-    }
     const bool addsOne = !domain->users.contains(renamed && !moved ? oldUser : std::string_view(name));
     if (addsOne && limits.useMaxUsers && domain->users.size() >= limits.maxUsers)
         return refuseRecord(MessageId::maxUsersReached, {});

@@ -60,11 +60,10 @@ TEST_F(RegistryAdmission, NamesOfUsersAreTheirOwn) {
         {make("eve"), "a.com", {EmailAddress("bob@a.com")}, "203 Alias: bob@a.com"},
         {make("eve"), "a.com", {EmailAddress("news@a.com")}, "204 Alias: news@a.com"},
         {make("eve"), "a.com", {EmailAddress("info@a.com")}, "202 Alias: info@a.com"},
-        {make("ann", "one"), "b.com", {}, "194 Account: ann@a.com"},
         {make("e..ve"), "a.com", {}, "228"},
         {make("eve", ""), "a.com", {}, "229"},
         {make("eve"), "a.com", {EmailAddress("eve@a.com"), EmailAddress("e@x.com")}, ""},
-        {make("ann", "two"), "b.com", {}, ""},
+        {make("ann", "one"), "b.com", {}, ""},
     };
     for (const auto& c : cases)
         EXPECT_EQ(refusal(add(c.user, c.domain, c.aliases)), c.refusal) << c.user.name.str() << "@" << c.domain;
@@ -72,9 +71,6 @@ TEST_F(RegistryAdmission, NamesOfUsersAreTheirOwn) {
     lost.group = "no such group";
     EXPECT_EQ(refusal(add(lost)), "208");
     EXPECT_EQ(registry.aliases.getAliasesOf("eve", "a.com").size(), 1u);
-    EXPECT_TRUE(add(make("Bob", "two"), "b.com").countAsFailedLogin);
-    registry.useOnlyEmailLogin = true;
-    EXPECT_TRUE(add(make("Bob", "two"), "b.com"));
 }
 
 TEST_F(RegistryAdmission, DomainsLimitWhatTheyHold) {

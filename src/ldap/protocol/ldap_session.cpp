@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/crypto/digests.h"
 #include "core/text/strings.h"
 #include "ldap/directory/ldap_search.h"
 #include "platform/clock.h"
@@ -112,9 +111,8 @@ LDAPResult LDAPSession::checkPassword(const BerElement& authentication, const LD
     if (authentication.tagClass == BerElement::Class::context && authentication.tag == sasl)
         return LDAPResult::authMethodNotSupported;
     if (!authentication.isContextPrimitive() || authentication.tag != simple) return LDAPResult::protocolError;
-    if (equalSecrets(authentication.value, database.pass.text)) return LDAPResult::success;
-    connection_.punishWrongPassword({database.name, std::string(authentication.value)});
-    return LDAPResult::invalidCredentials;
+    return connection_.isRightPassword(database, authentication.value) ? LDAPResult::success
+                                                                       : LDAPResult::invalidCredentials;
 }
 
 void LDAPSession::handleUnbind(const Request& request) {

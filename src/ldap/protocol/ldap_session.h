@@ -8,7 +8,6 @@
 #include "ldap/protocol/ldap_replies.h"
 #include "ldap/protocol/ldap_search_request.h"
 #include "records/ldap/ldap_settings.h"
-#include "service/sasl.h"
 namespace ovx {
 
 // What a session needs of its connection.
@@ -16,7 +15,8 @@ class LDAPConnection {
 public:
     virtual std::shared_ptr<const LDAPSettings> ldapSettings() const = 0;  // those of now
     [[nodiscard]] virtual bool send(std::string_view bytes) = 0;
-    virtual void punishWrongPassword(const SaslLogin& login) = 0;
+    // A wrong one costs its time, and too many are not looked at.
+    virtual bool isRightPassword(const LDAPDatabaseSettings& database, std::string_view given) = 0;
     virtual bool isEnding() const = 0;  // it was closed, or the service stops
     virtual void close() = 0;
 
@@ -32,7 +32,6 @@ public:
 
     void handleBytes(std::string_view bytes);  // answers every request that they complete
     void refuseClient();                       // the server is not available to it
-    bool isBound() const { return bound_.has_value(); }
 
 private:
     struct Request {

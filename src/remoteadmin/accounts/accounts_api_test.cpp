@@ -234,7 +234,6 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
         {addUser("eve", {{"password", tooLong}}),                                    "errorUserInvalidPass"},
         {addUser("eve", {{"password", "**********"}}),                               "errorUserInvalidPass"},
         {addUser("eve", {{"inGroup", ""}}),                                          "errorUserNoneExistsGroup"},
-        {addUser("ann", {{"domain", "b.com"}}),                                      "errorUserAlreadyExistsWithSamePass"},
         {addUser("eve", {{"userDirectory", root + "e\tve"}}),                        "errorUserInvalidDir"},
         {changeUser("ann", {{"userDirectory", ""}}),                                 "errorUserInvalidDir"},
         {changeUser("ann", {{"userDirectory", root + "a.com"}}),                     "errorUserInvalidDir"},

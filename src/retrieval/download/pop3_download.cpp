@@ -366,12 +366,19 @@ void POP3Download::tell(Event event, std::string_view reply) {
         case Event::tlsStarted:         return say("TLS started.", true);
         case Event::tlsFailed:          return say(withCause("Connection closed, failed to start TLS.", getTLSFailure()), false);
         case Event::tlsNotOffered:      return say("Server does not support SSL or TLS.", false);
+        case Event::greeted:            return greetedWith(reply);
         case Event::greetingRejected:   return say("Transaction rejected with: " + std::string(reply), false);
         case Event::loginAccepted:      return say("Login details were accepted.", true);
         case Event::loginRejected:      return say("Login details rejected with: " + std::string(reply), false);
         case Event::connectionLost:     return say("Connection closed unexpectedly or forced shutdown.", false);
     }
     // clang-format on
+}
+
+// It may be this server, which is to know who tries passwords there.
+void POP3Download::greetedWith(std::string_view greeting) {
+    const std::string domains = mailbox().user.str() + " at " + mailbox().host.str();
+    visit_.emplace(order_.systems.ownVisits, greeting, account_ ? request_.user.getAddress() : domains);
 }
 
 void POP3Download::logTransfer(std::string_view text, bool success) const {

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,6 +63,7 @@ private:
     bool deleteIfDue(const Message& message);  // false when the connection is gone
 
     void tell(Event event, std::string_view reply) override;
+    void greetedWith(std::string_view greeting);
     void logTransfer(std::string_view text, bool success) const;
     bool fail(std::string_view text) const;  // logs it and answers false
 
@@ -71,6 +73,7 @@ private:
     const std::shared_ptr<const MailServerSettings> general_;
     RetrievedMailDelivery delivery_;
 
+    std::optional<OwnVisits::Visit> visit_;    // of this server, perhaps
     std::shared_ptr<AccountControl> account_;  // of a user's retrieval, while the session lasts
     std::uint64_t freeBytes_ = 0;              // in that account
     POP3RetrServerState state_;

@@ -17,6 +17,7 @@ public:
     TestAccounts() {
         systems.accounts = &accounts;
         systems.loginPasswords = &accounts;
+        systems.antiHammering.setAccounts(accounts);
         registry.accountRoot = root();
         for (std::size_t i = 0; i < recordKinds; ++i) registry.setKnown(RecordKind(i), true);
         change([&](MailServerSettings& settings) {

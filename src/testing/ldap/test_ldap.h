@@ -92,7 +92,10 @@ private:
         sent += bytes;
         return true;
     }
-    void punishWrongPassword(const SaslLogin&) override { ++punished; }
+    bool isRightPassword(const LDAPDatabaseSettings& database, std::string_view given) override {
+        if (given != database.pass.text) ++punished;
+        return given == database.pass.text;
+    }
     bool isEnding() const override { return closed; }
     void close() override { closed = true; }
 };

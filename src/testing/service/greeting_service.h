@@ -26,7 +26,6 @@ public:
 private:
     void replyIpBlocked() override { sendCommand("-blocked"); }
     void replyTooManyConnections() override { sendCommand("-full"); }
-    void replyAntiHammering() override { sendCommand("-hammering"); }
     void sendGreeting() override { sendCommand("+hello " + remoteIp().toString()); }
     void onTick() override {
         if (watching_) sendCommand("+tick");
@@ -49,7 +48,9 @@ private:
         } else if (line == "AUTH") {
             sendCommand(challenge_ = makeChallenge());
         } else if (line.starts_with("LOGIN")) {
-            sendCommand(recordFailedLogin({"somebody", line}) ? "-blocked now" : "-wrong");
+            const auto refuse = [] { return Status(MessageId::incorrectPassword); };
+            (void)systems().antiHammering.tryLogin(loginPlace(), {"somebody", line}, refuse);
+            sendCommand(systems().antiHammering.isShutOut(loginPlace(), "somebody") ? "-blocked now" : "-wrong");
         } else if (line.starts_with("RAW ")) {
             expectBytes(std::stoul(line.substr(4)));
         } else if (line == "BODY") {

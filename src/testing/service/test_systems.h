@@ -24,6 +24,9 @@ public:
         for (auto [i, end] = all.equal_range(login); i != end; ++i) found.push_back(i->second);
         return found;
     }
+    std::vector<std::string> getLoginAccounts(std::string_view login) const override {
+        return all.contains(login) ? std::vector{std::string(login)} : std::vector<std::string>();
+    }
 };
 
 // clang-format off
@@ -59,7 +62,7 @@ public:
                      .automaticAnswers = ownAutomaticAnswers,
                      .loginPasswords = &passwords} {
         wrongPasswordDelay = std::chrono::milliseconds(50);
-        antiHammering.setOnBlocked([this](const IPAddress& address) { connections.wake(address); });
+        antiHammering.setAccounts(passwords);
     }
     using TestSystemsParts::passwords;
 

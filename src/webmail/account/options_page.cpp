@@ -52,6 +52,7 @@ constexpr ErrorKey passwordErrors[] = {
     {MessageId::passwordsDoNotMatch, "errorPasswordsDoNotMatch"},
     {MessageId::incorrectPassword,   "errorWrongPassword"},
     {MessageId::invalidPassword,     "errorInvalidPassword"},
+    {MessageId::tooBusy,             "errorPasswordChanges"},
 };
 // clang-format on
 
@@ -178,10 +179,9 @@ BaseVM postChangePassword(WebMailApiSession& api) {
         return refuse(api, action, MessageId::incorrectPassword, passwordErrors);
     }
     const std::string password = api.field("newPassword");
-    const auto change = api.accounts().changePassword(account.getUserName(), account.getDomainName(), old, password,
-                                                      api.field("confirmNewPassword"));
-    if (change.countAsFailedLogin) api.punishGuess({account.getUserName(), password});
-    if (!change.status) return refuse(api, action, change.status, passwordErrors);
+    const Status changed = api.accounts().changePassword(account.getUserName(), account.getDomainName(), old, password,
+                                                         api.field("confirmNewPassword"));
+    if (!changed) return refuse(api, action, changed, passwordErrors);
     api.session().goOnWithPassword(password);
     api.log().logResult(action, {}, true);
     return {};

@@ -29,7 +29,6 @@ constexpr ErrorKey userErrors[] = {
     {MessageId::maxUsersReached,                "errorMaxReached"},
     {MessageId::maxAliasesReached,              "errorAliasesMaxReached"},
     {MessageId::userAlreadyExists,              "errorAlreadyExists"},
-    {MessageId::userAndPasswordOnAnotherDomain, "errorAlreadyExists"},
     {MessageId::userExistsAsMailingList,        "errorAlreadyExists"},
     {MessageId::userExistsAsAlias,              "errorAlreadyExists"},
     {MessageId::domainDoesNotExist,             "errorDomain"},

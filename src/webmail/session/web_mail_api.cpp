@@ -1,6 +1,6 @@
 #include "webmail/session/web_mail_api.h"
 
-#include "http/visitor_guard.h"
+#include "http/login_place.h"
 #include "service/connection_monitoring.h"
 namespace ovx {
 
@@ -34,8 +34,10 @@ bool WebMailApi::logOutcome(std::string_view action, std::string_view details, c
     return bool(outcome);
 }
 
-bool WebMailApi::isClientBlocked() const {
-    if (!settings_->useAntiHammering || !VisitorGuard(systems().antiHammering, call_).isBlocked()) return false;
+LoginPlace WebMailApi::loginPlace() const { return loginPlaceOf(call_, settings_->useAntiHammering); }
+
+bool WebMailApi::isShutOut(std::string_view name) const {
+    if (!systems().antiHammering.isShutOut(loginPlace(), name)) return false;
     letClientWait();
     return true;
 }
@@ -43,7 +45,7 @@ bool WebMailApi::isClientBlocked() const {
 void WebMailApi::letClientWait() const { ovx::letClientWait(call_.stop, systems().wrongPasswordDelay); }
 
 void WebMailApi::punishGuess(const SaslLogin& login) const {
-    VisitorGuard(systems().antiHammering, call_).recordFailure(login);
+    systems().antiHammering.record(loginPlace(), login, AntiHammering::Outcome::wrong);
     letClientWait();
 }
 

@@ -6,7 +6,7 @@
 
 #include "core/text/strings.h"
 #include "http/http_api.h"
-#include "service/sasl.h"
+#include "service/anti_hammering.h"
 #include "webmail/session/web_mail_context.h"
 namespace ovx {
 class Accounts;
@@ -41,11 +41,10 @@ public:
     bool logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;  // true: it worked
 
     // --- Against guessing.
-    // Never while the service has anti-hammering off. Who is waits, or he would fill the log.
-    bool isClientBlocked() const;
-    void letClientWait() const;  // as long as a wrong password costs, or until the service stops
-    // The same, and it counts: also with anti-hammering off, since other services may have it on.
-    void punishGuess(const SaslLogin& login) const;
+    LoginPlace loginPlace() const;                   // for `AntiHammering::tryLogin`
+    bool isShutOut(std::string_view name) const;     // who is waits, or he would fill the log
+    void letClientWait() const;                      // as long as a wrong password costs, or until the service stops
+    void punishGuess(const SaslLogin& login) const;  // the same, and it counts as a wrong login
 
 private:
     const WebMailContext& context_;

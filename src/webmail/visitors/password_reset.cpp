@@ -44,11 +44,10 @@ BaseVM setPassword(const WebMailApi& api, const std::string& typedAddress, const
         return {};
     }
     // The typed address may be an alias.
-    const auto change =
+    const Status changed =
         api.accounts().changePassword(account.getUserName(), account.getDomainName(), current, password, password);
-    if (api.logOutcome(resetAction, typedAddress, change.status)) return {};
-    if (change.countAsFailedLogin) api.punishGuess({account.getUserName(), password});
-    const bool isInvalid = change.status.error() == MessageId::invalidPassword;
+    if (api.logOutcome(resetAction, typedAddress, changed)) return {};
+    const bool isInvalid = changed.error() == MessageId::invalidPassword;
     return errorResponse(isInvalid ? "errorInvalidPassword" : "errorPasswordReset");
 }
 
@@ -58,7 +57,7 @@ BaseVM postResetPassword(WebMailApi& api) {
     EmailAddress address;
     address.setAddress(api.field("emailAddress"));
     const std::string& typed = address.getAddress();
-    if (api.isClientBlocked()) return refuse(api, typed + ": IP Blocked (Anti-Hammering).", "errorAntiHammering");
+    if (api.isShutOut(typed)) return refuse(api, typed + ": IP Blocked (Anti-Hammering).", "errorAntiHammering");
 
     const auto opened = api.accounts().openAccount(webMailClient, address.getLocalPart(), address.getDomain(), true);
     if (!opened) {

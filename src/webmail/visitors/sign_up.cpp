@@ -18,7 +18,7 @@ std::vector<std::string> offeredDomains(const WebMailApi& api) {
 
 // Not now, and not from this address; the log says why.
 bool isTemporarilyRefused(const WebMailApi& api) {
-    if (api.isClientBlocked()) {
+    if (api.isShutOut({})) {
         api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
         return true;
     }
@@ -169,9 +169,8 @@ private:
         const AccountChange change = edit.endNewUser(edit_, std::move(entered), complete);
         if (change) return {};
 
-        const bool hasDetail = !change.detail.empty() && !change.countAsFailedLogin;
-        api_.log().logError(signUpAction, hasDetail ? address_ + ": " + change.detail : address_, change.status);
-        if (change.countAsFailedLogin) api_.punishGuess({edit_.user.name.str(), password_});
+        api_.log().logError(signUpAction, change.detail.empty() ? address_ : address_ + ": " + change.detail,
+                            change.status);
         return "errorRegister";
     }
 

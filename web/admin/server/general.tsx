@@ -78,7 +78,7 @@ const tabs: Tabs<Settings> = {
     "Anti-hammering": rows(
         section(
             "Failed logins",
-            "An address that guesses passwords is blocked for a time, in each service that has anti-hammering on.",
+            "An address that guesses passwords is blocked for a time, in each service that has anti-hammering on. Whoever has logged in there within a month is blocked alone.",
         ),
         amount("antiHammerMaxFailedAttempts", "Maximum failed login attempts", "", "From one IP address."),
         amount(

@@ -1,0 +1,56 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "core/ip_address.h"
+#include "platform/mutex.h"
+#include "platform/outcome.h"
+namespace ovx {
+
+// Who has logged in from where within the last month. Of names and addresses only hashes are kept; their key stands in
+// the same file, which its owner alone can read. Any thread may call it.
+class KnownLogins {
+public:
+    static constexpr std::size_t mostOfAll = 2'000'000, mostOfAccount = 200;  // the longest unused go first
+    KnownLogins();
+
+    bool has(const IPAddress& client, std::string_view name) const;
+    // Under this name somebody got into the account.
+    void add(const IPAddress& client, std::string_view account, std::string_view name);
+
+    // Later saves go there. A file that is there but cannot be read is tried again by them, and not written over.
+    platform::Done load(std::string_view path);
+    platform::Done saveIfChanged();
+
+private:
+    using Hash = std::uint64_t;
+    using Day = std::int64_t;  // since 1970: whoever logs in every minute changes nothing
+    struct Login {
+        Hash hash;
+        Day day;
+    };
+    Hash hashOf(std::string_view text) const NEEDS_LOCK(lock_);
+    Hash hashOf(const IPAddress& client, std::string_view name) const NEEDS_LOCK(lock_);
+    void enter(Hash account, Login login) NEEDS_LOCK(lock_);
+    void makeRoom(Day today) NEEDS_LOCK(lock_);
+    void dropOlderThan(Day day) NEEDS_LOCK(lock_);
+    platform::Done read() NEEDS_LOCK(fileLock_);
+    std::string asText() const NEEDS_LOCK(lock_);
+
+    mutable platform::Mutex lock_;
+    std::string key_ GUARDED_BY(lock_);
+    std::unordered_map<Hash, Day> days_ GUARDED_BY(lock_);                     // of each login
+    std::unordered_map<Hash, std::vector<Login>> accounts_ GUARDED_BY(lock_);  // the longest unused first
+    Day triedToMakeRoom_ GUARDED_BY(lock_) = 0;
+    bool changed_ GUARDED_BY(lock_) = false;
+
+    platform::Mutex fileLock_;  // held while the file is read or written; taken before lock_
+    std::string path_ GUARDED_BY(fileLock_);
+    bool isRead_ GUARDED_BY(fileLock_) = false;
+};
+
+}  // namespace ovx
