@@ -56,6 +56,21 @@ TEST_F(WebMailTest, MailThatTheSorterRefusesIsNotSent) {
     EXPECT_TRUE(systems.sendUsage.checkSender("ann@example.com", {.mails = 1}));
 }
 
+TEST_F(WebMailTest, WhoeverMayWriteAnySenderHearsThatOneIsSomebodyElses) {
+    domain("other.com");
+    Group group = registry.groups[0];
+    group.allowFromAddressWebMailEdit = true;
+    registry.groups.put(group);
+    load();
+    logIn("ann");
+    const std::string form = "to=bob@example.com&body=Hello&from=";
+    EXPECT_EQ(errorOf("composesend", form + "boss@other.com"), "errorSendFailedSender");
+    for (const auto* from : {"office@example.com", "ann@far.org"}) {
+        EXPECT_EQ(errorOf("composesend", form + from), "");
+        EXPECT_THAT(sorter.texts.back(), HasSubstr("From: <" + std::string(from) + ">"));
+    }
+}
+
 TEST_F(WebMailTest, ALongMailIsQuotedWhole) {
     std::string text = "Subject: Long\r\n\r\n";
     for (int line = 0; line < 30000; ++line) text += std::string(70, 'x') + "\r\n";

@@ -69,6 +69,7 @@ export const errors: ErrorTable = {
     errorEditDraft: "The draft is gone, or was written in another mail program and can only be finished there.",
     errorSentBefore: "An earlier version of this message has already been sent, without your last changes. To send this one too, press “Send” again.",
     errorSendFailed: "The message was not sent. It may have too many recipients, or you have reached today's limit.",
+    errorSendFailedSender: "The message was not sent: the address under From belongs to somebody else's domain.",
     errorSendFailedTooBusy: "The message was not sent: too much mail is waiting for other servers. Try again later.",
     errorSendFailedEmailTooLarge: "The message is too large to be sent. Remove an attachment.",
     errorSendFailedExternalRelaying: "The message was not sent: your account may only write to addresses on this server.",

@@ -123,7 +123,11 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
     }
     const auto copyTo = fields.useCopyTo ? std::optional(fields.copyToFolder) : std::nullopt;
     BuiltMessage built = buildMessage(api, compose, std::move(fields), BuildFor::sending);
-    if (built.refusesExternal) {
+    if (built.refusal == BuiltMessage::Refusal::sender) {
+        api.log().logResult(action, "The sender's address belongs to another domain here.", false);
+        return errorResponse("errorSendFailedSender");
+    }
+    if (built.refusal == BuiltMessage::Refusal::externalRecipient) {
         api.log().logResult(action, "Some of the destination addresses were external.", false);
         return errorResponse("errorSendFailedExternalRelaying");
     }

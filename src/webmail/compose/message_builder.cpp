@@ -59,10 +59,12 @@ public:
                 return {};
             });
 
-        setSender(personal->card);
+        const auto from = chooseFrom();
+        if (!from) return {MessageId::anErrorOccurred, BuiltMessage::Refusal::sender};
+        setSender(*from, personal->card);
         const Recipients recipients = addRecipients(*book);
         if (recipients.count > api_.settings().maxRecipientsPerMail) return {MessageId::tooManyComposeRecipients};
-        if (recipients.someRefused) return {MessageId::anErrorOccurred, true};
+        if (recipients.someRefused) return {MessageId::anErrorOccurred, BuiltMessage::Refusal::externalRecipient};
         if (isDraft_ && recipients.count == 0) creator_.addTo(EmailAddress(noDraftRecipient));
         setOtherHeaders();
         setContents();
@@ -87,19 +89,20 @@ private:
         return link->second = name + "@" + uintToString(contentIds_.size() - 1) + "-" + randomAlnum(20);
     }
 
-    EmailAddress chooseFrom() const {
+    // Nothing when he has written another one's address there.
+    std::optional<EmailAddress> chooseFrom() const {
         const EmailAddress own = api_.account().getEmailAddress();
         EmailAddress wanted;
         wanted.setAddress(fields_.from);
         if (!wanted.isValid()) return own;
-        if (api_.account().canEditFromAddress() && api_.accounts().speaksFor(own, wanted)) return wanted;
+        const bool mayEdit = api_.account().canEditFromAddress();
+        if (mayEdit && (isDraft_ || api_.accounts().speaksFor(own, wanted))) return wanted;
         for (const EmailAddress& alias : api_.accounts().getReceivingAddresses(own))
             if (alias.isSameAddress(wanted)) return alias;
-        return own;
+        return mayEdit ? std::nullopt : std::optional(own);
     }
 
-    void setSender(const AddressBookEntry& card) {
-        EmailAddress from = chooseFrom();
+    void setSender(EmailAddress from, const AddressBookEntry& card) {
         from.setPersonalName(card.getFullName());
         creator_.setFrom(from, true);
         const AccountOptions& options = api_.session().accountOptions();

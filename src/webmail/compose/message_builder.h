@@ -4,7 +4,9 @@ namespace ovx {
 
 struct BuiltMessage {
     Result<EmailPtr> mail;
-    bool refusesExternal = false;  // it failed since the account may write only to local addresses
+    // Why it failed, when that is up to what was written: the account may write only to local addresses, or not as
+    // somebody of another domain here.
+    enum class Refusal { none, externalRecipient, sender } refusal = Refusal::none;
 };
 
 // Makes the message of what was written, within the account's rights and the limit on recipients, with the footer of
