@@ -321,8 +321,16 @@ export class Api {
         return withQuery(`${this.origin}/api/${name}`, query);
     }
 
+    /** Whether the server makes such links. A stranger's mail can hold any others. */
+    isLink(address: string): boolean {
+        const { origin } = new URL(this.origin, location.href);
+        return address.startsWith(origin) && /^\/\w+\?key=/.test(address.slice(origin.length));
+    }
+
     /** The content behind a link that the server has made; nothing when that has ended. */
     async follow(link: string): Promise<Blob | undefined> {
+        // Any other would learn the session, or fetch what is not for whoever wrote it.
+        if (!this.isLink(link)) return undefined;
         const request = new XMLHttpRequest();
         request.open("GET", link);
         request.responseType = "blob";

@@ -3,9 +3,7 @@ import { api } from "./api";
 // The server lends the pictures of mail to this page: their addresses open nothing else, and end with the session or
 // with the mail. So whatever is pasted gets a copy of its own.
 
-export const isLent = (address: string) => /\/(Email|Compose)Attachment\?/i.test(address);
-
-const absolute = (address: string) => new URL(address, location.href).href;
+export const isLent = (address: string) => api.isLink(address) && /\/(Email|Compose)Attachment\?/.test(address);
 
 /** The pictures that were copied last, since their mail may be gone when they are pasted. */
 const copied = new Map<string, Promise<Blob | undefined>>();
@@ -15,19 +13,19 @@ export function noteCopied(selection: Selection | null) {
     for (let i = 0; i < (selection?.rangeCount ?? 0); ++i) {
         for (const { src } of selection!.getRangeAt(i).cloneContents().querySelectorAll("img")) {
             if (!isLent(src)) continue;
-            const content = api.follow(absolute(src));
-            content.catch(() => copied.delete(absolute(src)));
-            copied.set(absolute(src), content);
+            const content = api.follow(src);
+            content.catch(() => copied.delete(src));
+            copied.set(src, content);
         }
     }
 }
 
 /** Answers nothing when it is gone. */
 export async function fetchPicture(address: string): Promise<File | undefined> {
-    const content = await (copied.get(absolute(address)) ?? api.follow(address));
+    const content = await (copied.get(address) ?? api.follow(address));
     if (!content) return undefined;
-    const kind = /^image\/(\w+)/.exec(content.type)?.[1] ?? "png";
-    return new File([content], `picture.${kind === "jpeg" ? "jpg" : kind}`, { type: `image/${kind}` });
+    const [type, kind] = /^image\/(\w+)[^;]*/.exec(content.type) ?? ["image/png", "png"];
+    return new File([content], `picture.${kind === "jpeg" ? "jpg" : kind}`, { type });
 }
 
 /** Keeps a picture within the text itself. */
