@@ -324,6 +324,13 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
     await fillIn(page, { Subject: "Late" });
     await send(page);
     assert.match(await arrived(server, "bob", 3), /^Subject: Late/m);
+
+    // Whoever wants to keep it for later learns that it has gone.
+    await page.goto("/compose?mailto=bob@example.org&subject=Kept");
+    await attach(page, "kept.txt", "kept");
+    await sendWithoutAnswer(page);
+    await button(page, "Save draft").click();
+    await told(page, "The message is sent.");
 });
 
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {

@@ -16,7 +16,7 @@ import { refreshMail } from "../mail/folders";
 import { composeAddress, lastView, mailAddress, withMessage } from "../mail/view";
 import { useUploads } from "../uploads";
 import { navbar } from "../user";
-import { type ComposeForm, Composition, type Opening } from "./composition";
+import { type ComposeForm, Composition, type Opening, type SendReply } from "./composition";
 import { Editor } from "./editor";
 import { type Letter, fieldsOf, headTable, letterOf } from "./letter";
 import { editOptions, switchFormat } from "./options";
@@ -132,7 +132,10 @@ function Writing({
             action: "Send",
         };
         if (!letter.subject.trim() && !(await confirm(question))) return;
-        const reply = await composition.send(fieldsOf(letter));
+        endAsSent(await composition.send(fieldsOf(letter)));
+    }
+
+    function endAsSent(reply: SendReply | null) {
         if (reply?.copyMissing)
             complain(
                 new Problem(
@@ -148,7 +151,8 @@ function Writing({
 
     async function saveDraft(letter: Letter) {
         setSaving(true);
-        await composition.saveDraft(fieldsOf(letter)).finally(() => setSaving(false));
+        const sent = await composition.saveDraft(fieldsOf(letter)).finally(() => setSaving(false));
+        if (sent !== false) return endAsSent(sent);
         tell("The draft is saved.");
         refreshMail();
         if (!element.current) return;

@@ -130,9 +130,9 @@ export class Composition {
 
     /** The text with its pictures as this session shows them. */
     withPictures(html: string, origin = api.origin): string {
-        return html.replace(pictureLinks, (whole, address) => {
+        return html.replace(pictureLinks, (whole, attribute, address) => {
             const link = this.linkOf(address);
-            return link === undefined ? whole : `src="${(origin + link).replaceAll("&", "&amp;")}"`;
+            return link === undefined ? whole : `${attribute}="${(origin + link).replaceAll("&", "&amp;")}"`;
         });
     }
 
@@ -142,7 +142,7 @@ export class Composition {
     }
 
     /** Answers what the sender should know: that no copy could be kept. */
-    async send(letter: Letter): Promise<SendReply | null | undefined> {
+    async send(letter: Letter): Promise<SendReply | null> {
         const earlier = this.inDoubt && (await this.findAnswer(letter));
         if (earlier !== false) return earlier;
         return this.withServer(async (calls) => {
@@ -180,8 +180,11 @@ export class Composition {
         throw error;
     };
 
-    saveDraft(letter: Letter): Promise<void> {
-        return this.withServer(async (calls) => {
+    /** Answers as `send` does when the message turns out to have gone already, and otherwise false. */
+    async saveDraft(letter: Letter): Promise<SendReply | null | false> {
+        const earlier = this.inDoubt && (await this.findAnswer(letter));
+        if (earlier !== false) return earlier;
+        await this.withServer(async (calls) => {
             const { folder } = await this.finish<{ folder: string }>(calls, "composesavedraft", {
                 ...letter,
                 number: this.numbers.at(-1),
@@ -191,6 +194,7 @@ export class Composition {
             this.removed.clear();
             await this.open(calls);
         });
+        return false;
     }
 
     private async finish<T>(calls: Calls, name: string, letter: Letter): Promise<T> {
@@ -301,9 +305,9 @@ const ifRefused =
 
 // A picture in the text is a link to an attachment, with its name and a fingerprint of what it shows.
 
-const pictureLinks = /src="([^"?]*\/ComposeAttachment\?[^"]*)"/g;
+const pictureLinks = /(src|background)="([^"?]*\/ComposeAttachment\?[^"]*)"/g;
 
-const linksIn = (html: string) => [...html.matchAll(pictureLinks)].map(([, link]) => link!.replaceAll("&amp;", "&"));
+const linksIn = (html: string) => [...html.matchAll(pictureLinks)].map(([, , link]) => link!.replaceAll("&amp;", "&"));
 
 const picturesIn = (html: string) => linksIn(html).map((link) => pictureAt(link).name);
 
