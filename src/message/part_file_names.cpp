@@ -39,6 +39,8 @@ constexpr TypeExtension typeExtensions[] = {
     {"image",       "tiff",                       "tiff"},
     {"image",       "cgm",                        "cgm"},
     {"image",       "bmp",                        "bmp"},
+    {"image",       "webp",                       "webp"},
+    {"image",       "svg+xml",                    "svg"},
     {"audio",       "wav",                        "wav"},
     {"audio",       "mpeg",                       "mp3"},
     {"video",       "mpeg",                       "mpg"},

@@ -369,7 +369,8 @@ class WebMailTest(unittest.TestCase):
         [shown] = addresses(form["body"])
         self.assertEqual(later.fetch(shown).body, PICTURE + b"logo@x")
         [_, odd] = later.upload("composeattachmentupload", [("a.webp", b"odd")])["data"]["attachments"]
-        self.assertEqual(later.fetch(odd["link"]).body, b"odd")
+        shown = later.fetch(odd["link"])
+        self.assertEqual((shown.headers["Content-Type"], shown.body), ("image/webp", b"odd"))
         later.post("composeattachmentdelete", name="a.webp")
         later.post("composesend", to="vic@example.org", subject="Signed", view="html", body=form["body"])
         vic = self.server.log_in("vic")

@@ -18,6 +18,8 @@ constexpr MimeType mimeTypes[] = {
     {"tif",   "image/tiff"},
     {"tiff",  "image/tiff"},
     {"png",   "image/png"},
+    {"webp",  "image/webp"},
+    {"svg",   "image/svg+xml"},
     {"txt",   "text/plain"},
     {"ini",   "text/plain"},
     {"htm",   "text/html"},

@@ -1,3 +1,4 @@
+#include "core/crypto/session_ids.h"
 #include "core/text/base64.h"
 #include "records/store/signatures.h"
 #include "webmail/account/account_endpoints.h"
@@ -45,8 +46,10 @@ std::optional<SignatureText::Picture> copyLinkedPicture(WebMailApiSession& api, 
 // A signature outlives the session and the mail that its pictures come from, so it keeps them itself. Pages get and
 // send them within the text.
 std::string show(const SignatureText& signature) {
-    return replacePictures(signature.str(), [&](const std::string& address) -> std::optional<std::string> {
-        if (isSessionPicture(address)) return std::string();  // older versions stored them
+    std::string text = signature.str();
+    removeSessionIds(text);  // older versions stored them, and links to pictures
+    return replacePictures(text, [&](const std::string& address) -> std::optional<std::string> {
+        if (isSessionPicture(address)) return std::string();
         if (!startsWithNoCase(address, "cid:")) return {};
         const auto* picture = signature.findPicture(std::string_view(address).substr(4));
         return picture ? "data:" + picture->type + ";base64," + picture->content : std::string();

@@ -33,9 +33,12 @@ type SignatureValues = {
     signatureReply: string;
 };
 
-/** The server would cut it off in the middle of a tag. Pictures do not count. */
-const tooLong = (html: string) =>
-    new Blob([html.replace(/src="data:[^"]*"/g, "")]).size > 10240 && "This signature is too long.";
+/** The server would cut off the text in the middle of a tag, and takes a megabyte of encoded pictures. */
+function tooLong(html: string) {
+    const text = html.replace(/src="data:[^"]*"/g, "");
+    if (new Blob([text]).size > 10240) return "This signature is too long.";
+    return html.length - text.length > 1_048_576 && "The pictures are too large. Together they may have 750 KB.";
+}
 
 const signatureTable: Table<SignatureValues> = [
     { heading: "New messages" },
