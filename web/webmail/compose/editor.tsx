@@ -58,7 +58,7 @@ interface Props {
     value: string;
     onChange: (html: string) => void;
     disabled?: boolean;
-    /** Stores a picture and answers its address. Without it none can be inserted, and the text holds what is pasted. */
+    /** Stores a picture and answers its address. Without it the text itself holds them. */
     storePicture?: (file: File) => Promise<string>;
     /** Whether this address is of that kind. */
     isStored?: (address: string) => boolean;
@@ -172,10 +172,9 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
                     tool(label, icon, (editor) => (editor.hasFormat(tag) ? off : on)(editor), path.includes(tag)),
                 )}
                 {tool("Link", "link", askForLink)}
-                {storePicture &&
-                    tool("Insert a picture", "image", async (editor) =>
-                        insertPictures(editor, await pickFiles({ accept: "image/*", multiple: true })),
-                    )}
+                {tool("Insert a picture", "image", async (editor) =>
+                    insertPictures(editor, await pickFiles({ accept: "image/*", multiple: true })),
+                )}
                 {tool("Remove formatting", "clearFormat", (editor) => editor.removeAllFormatting())}
             </div>
         </div>
