@@ -11,7 +11,6 @@
 namespace ovx {
 namespace {
 
-constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
 // Some stay disabled for good, and are members still.
 constexpr platform::FileTime patienceForMembers = 7 * 24 * 3600 * 1'000'000'000LL;
 }  // namespace
@@ -88,17 +87,9 @@ private:
     // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
     bool deliverTo(std::size_t index, const EmailAddress& recipient) {
         const auto registry = state_.get();
-        auto destination = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-        // Mail that was accepted in the middle of a renaming may be a moment younger, and is for nobody now.
-        const platform::FileTime written = mail_.getEnvelope().writtenAt - (destination ? 0 : renamingTime);
-        const EmailAddress renamed(registry->formerNames.follow(recipient.getAddress(), written));
-        if (!renamed.isSameAddress(recipient)) {
-            const auto next = registry->resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
-            if (next || next.reach == Reach::switchedOff) {
-                destination = next;
-                mail_.readdress(index, renamed.getAddress());
-            }
-        }
+        EmailAddress meant = recipient;
+        const auto destination = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
+        if (!meant.isSameAddress(recipient)) mail_.readdress(index, meant.getAddress());
         if (destination.localUser) {
             deliverToUser(index, destination.localUser->name, (*destination.domain)->name);
             return true;

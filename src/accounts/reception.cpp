@@ -32,12 +32,15 @@ Reception refusalOf(MessageId accountsError) {
 Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) const {
     constexpr std::int64_t smallestKb = 1;
     const auto registry = state_->get();
-    const auto to = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+    const bool isWritten = mail && mail->isReadable();
+    EmailAddress meant = recipient;
+    const auto to = isWritten ? registry->resolveWritten(meant, mail->getEnvelope().writtenAt)
+                              : registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
     if (!isHere(to.reach)) return receptionAt(to.reach);
     if (state_->accountRoot.isMissing(to.localUser ? to.localUser->dir : to.mailingList->file.str()))
         return {to.reach, Obstacle::passing, "The mailbox is not there, is its disk mounted?"};
     if (to.mailingList) {
-        if (mail && mail->isReadable())
+        if (isWritten)
             return ListRound::ask(*this, *state_, *to.mailingList,
                                   EmailAddress(joinAddress(to.mailingList->name.str(), (*to.domain)->name.str())),
                                   *mail);

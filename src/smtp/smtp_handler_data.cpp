@@ -153,7 +153,8 @@ std::optional<std::string> SMTPHandler::askRecipients() const {
     bool isTaken = false, isUncertain = false;
     for (const EmailAddress& recipient : email_->getRecipients()) {
         const Reception answer = accounts_.wouldTake(recipient, email_.get());
-        isTaken = isTaken || answer || !isHere(answer.reach);
+        const bool isGone = answer.obstacle == Obstacle::final && !maySenderBeTold(*email_);  // since his RCPT
+        isTaken = isTaken || answer || (!isHere(answer.reach) && !isGone);
         isUncertain = isUncertain || answer.obstacle == Obstacle::busy;
         if (!answer && (!refusal || refusal->obstacle == Obstacle::final)) refusal = answer;
     }

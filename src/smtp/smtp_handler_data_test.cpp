@@ -169,6 +169,23 @@ TEST_F(SMTPDataTest, RefusesWhatNoRecipientMayEverHave) {
     EXPECT_EQ(send(large, "bob@example.com"), tooLarge);
 }
 
+TEST_F(SMTPDataTest, RefusesMailForSomebodyWhoIsDeletedMeanwhile) {
+    ASSERT_TRUE(smtp.init());
+    const auto sendWhile = [&](const std::string& recipient, const auto& happens) {
+        SMTPDialogue client(port());
+        client.follow("<\n> HELO x\n<\n> RCPT TO:<" + recipient + ">\n<\n> DATA\n<");
+        happens();
+        (void)registry.formerNames.save(root());
+        load();
+        client.say("\r\nText\r\n.\r\n");
+        return client.hear();
+    };
+    const NameChange renaming{RecordKind::users, "example.com", "bob", "example.com", "bert"};
+    EXPECT_EQ(sendWhile("bob@example.com", [&] { registry.rename(renaming); }), accepted);
+    EXPECT_EQ(sendWhile("ann@example.com", [&] { registry.remove(RecordKind::users, {"ann"}, "example.com"); }),
+              "554 Delivery failed: Account is not local, relaying disallowed.");
+}
+
 TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
     change([](MailServerSettings& s) { s.maxAccountSizeKB = 30; });
     const std::string large = "\r\n" + std::string(25 * 1024, 'x') + "\r\n.\r\n";

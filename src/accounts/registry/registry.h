@@ -108,6 +108,8 @@ public:
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is switched off.
     Destination resolveRecipient(std::string_view user, std::string_view domain) const;
+    // For a mail that was written at that time (UTC): whoever has another name since gets it, and `address` says so.
+    Destination resolveWritten(EmailAddress& address, platform::FileTime writtenAt) const;
     bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;

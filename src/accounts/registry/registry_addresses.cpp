@@ -7,6 +7,7 @@ namespace ovx {
 namespace {
 // Domains may convert into each other; no address is followed further than this.
 constexpr int mostPasses = 200;
+constexpr platform::FileTime renamingTime = 10'000'000'000;  // 10 seconds
 
 void collect(const Registry& registry, std::string_view user, std::string_view domain, int depth,
              std::set<std::string, LessNoCase>& seen, std::vector<EmailAddress>& out) {
@@ -109,6 +110,16 @@ Registry::Destination Registry::resolveRecipient(std::string_view user, std::str
     }
     address.reach = reachOf(address);
     return address;
+}
+Registry::Destination Registry::resolveWritten(EmailAddress& address, platform::FileTime writtenAt) const {
+    const Destination today = resolveRecipient(address.getLocalPart(), address.getDomain());
+    // Mail that was accepted in the middle of a renaming may be a moment younger, and is for nobody now.
+    const EmailAddress renamed(formerNames.follow(address.getAddress(), writtenAt - (today ? 0 : renamingTime)));
+    if (renamed.isSameAddress(address)) return today;
+    const Destination next = resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
+    if (!next && next.reach != Reach::switchedOff) return today;
+    address = renamed;
+    return next;
 }
 Reach Registry::reachOf(const Destination& address) const {
     if (address.localUser) return Reach::mailbox;
