@@ -23,6 +23,7 @@ std::string describeFate(const EmailAddress& sender, const Unserved& unserved, c
     if (fate.goesBack) text += " Back to " + unserved.recipient.sentOnBy.join() + ".";
     if (fate.isTold) text += " The sender is told.";
     if (fate.isKept) text += " The administrator gets it.";
+    if (fate.waits) text += " It waits.";
     if (fate.ends()) text += " Nobody is told.";
     return text;
 }
@@ -37,7 +38,7 @@ NameList addressToOwners(const std::vector<Recipient>& recipients, EmailEnvelope
 }
 
 std::vector<Recipient> settle(Email& mail, const std::vector<Unserved>& unserved, const GenSystems& systems,
-                              const Logging& log, std::vector<EmailPtr>& newMails) {
+                              const Logging& log, std::vector<EmailPtr>& newMails, bool isFirstTry) {
     const bool mayTell = maySenderBeTold(mail);
     std::vector<Recipient> waiting, returning;
     std::vector<std::string> lines;
@@ -48,7 +49,8 @@ std::vector<Recipient> settle(Email& mail, const std::vector<Unserved>& unserved
         if (fate.goesBack) returning.push_back(one.recipient);
         if (fate.isTold || fate.isKept)
             (fate.isTold ? told : kept) += one.recipient.getAddress() + " - " + one.reason + "\r\n";
-        if (!fate.waits) lines.push_back(describeFate(mail.getEnvelopeSender(), one, fate));
+        const bool isNews = isFirstTry && one.obstacle == Obstacle::lasting;
+        if (!fate.waits || isNews) lines.push_back(describeFate(mail.getEnvelopeSender(), one, fate));
     }
 
     EmailPtr notice, keepsake, returned;

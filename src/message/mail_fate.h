@@ -51,10 +51,11 @@ std::string describeFate(const EmailAddress& sender, const Unserved& unserved, c
 
 // Does for a message what its recipients' fates say. One notice for all of whom its sender hears, and one message for
 // all who get it back, are added to `newMails`; whoever is still on the envelope need not bring it back to them again.
-// Answers who waits: everybody while there is no room to write these.
+// Answers who waits: everybody while there is no room to write these. That somebody has to do something about it, the
+// log says at the first try.
 [[nodiscard]] std::vector<Recipient> settle(Email& mail, const std::vector<Unserved>& unserved,
                                             const GenSystems& systems, const Logging& log,
-                                            std::vector<EmailPtr>& newMails);
+                                            std::vector<EmailPtr>& newMails, bool isFirstTry = false);
 
 // Addresses a message to those who sent it on to these recipients, and answers who they are.
 NameList addressToOwners(const std::vector<Recipient>& recipients, EmailEnvelope& envelope);

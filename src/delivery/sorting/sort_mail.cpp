@@ -331,9 +331,10 @@ SortMail::Pause SortMail::pauseFor(Next next, AcceptedMail& item, unsigned mailb
 }
 
 std::vector<Recipient> SortMail::settle(AcceptedMail& item, std::vector<Unserved> unserved, Obstacle whenTooOld) const {
+    const bool isFirstTry = item.record.failingSince == 0;
     for (Unserved& one : unserved)
         if (one.obstacle != Obstacle::final && isTooOld(item)) one.obstacle = whenTooOld;
-    return ovx::settle(*item.mail, unserved, around_.systems, around_.log, item.caused);
+    return ovx::settle(*item.mail, unserved, around_.systems, around_.log, item.caused, isFirstTry);
 }
 SortMail::Next SortMail::waitFor(AcceptedMail& item, std::vector<Recipient> waiting, Next wait) {
     EmailEnvelope envelope = item.mail->getEnvelope();
