@@ -116,17 +116,20 @@ Status AccountControl::Access::checkLimits(std::uint64_t newBytes) const {
     return getFreeKb(needed) < needed ? MessageId::accountFull : Status();
 }
 Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes, bool wasPromised) {
-    const std::int64_t own = kbOf(mailBytes), others = *state_.promisedKb - (wasPromised ? own : 0);
-    const std::int64_t wanted = own + std::max<std::int64_t>(others, 0);
+    // Mail that has just been stored may still have its promise as well, so one with a promise asks for no other's.
+    const std::int64_t own = kbOf(mailBytes);
+    const std::int64_t wanted = own + (wasPromised ? 0 : std::max<std::int64_t>(*state_.promisedKb, 0));
     if (own > account_.getLargestPossibleKb()) return MessageId::emailExceedsMaxSize;  // whatever goes
     if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
     return removeOldestDeleted(wanted - getFreeKb(wanted), IfTooFew::removeAll);  // what else lies there was counted
 }
-Status AccountControl::Access::makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals) {
+Status AccountControl::Access::makeRoomForCopies(std::uint64_t bytes, std::uint64_t largest,
+                                                 const MailFiles::Uids& originals) {
     const std::int64_t most = account_.getMaxAccountSizeKb();
     const std::int64_t wanted = kbOf(bytes) + std::max<std::int64_t>(*state_.promisedKb, 0);
     if (wanted > most) return MessageId::accountFull;
-    return removeOldestDeleted(wanted - getFreeKb(wanted) - most / 10, IfTooFew::removeNone, originals);
+    const std::int64_t more = std::max(most / 10, kbOf(largest));
+    return removeOldestDeleted(wanted - getFreeKb(wanted) - more, IfTooFew::removeNone, originals);
 }
 Status AccountControl::Access::removeOldestDeleted(std::int64_t missingKb, IfTooFew ifTooFew,
                                                    const MailFiles::Uids& spared) {

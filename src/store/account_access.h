@@ -62,8 +62,9 @@ public:
     // more use for them, and cannot even see them by POP3.
     Status makeRoomFor(std::uint64_t mailBytes, bool wasPromised = false);
     // The same for copies of messages that stay meanwhile: programs move mail by copying it first, and whoever tidies
-    // up a full account must be able to. So a tenth more may be there, and the originals are not among those that go.
-    Status makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals);
+    // up a full account must be able to. So a tenth more may be there, or the largest of them, and the originals are
+    // not among those that go.
+    Status makeRoomForCopies(std::uint64_t bytes, std::uint64_t largest, const MailFiles::Uids& originals);
     std::int64_t getFreeKb(std::int64_t wanted) const;
     std::int64_t getRoomForMailKb(std::int64_t wanted) const;  // with what the deleted ones would make
 

@@ -323,7 +323,7 @@ TEST(AccountControl, KeepsToItsLimits) {
     EXPECT_EQ(a->getAccountSizeKb(), 50u);
     EXPECT_EQ(insert(50 * 1024), std::nullopt);
     EXPECT_EQ(insert(1024), MessageId::accountFull);
-    EXPECT_EQ(a->copyEmails("TEST", {1}, "Inbox", "Archive").error(), MessageId::accountFull);
+    EXPECT_EQ(a->copyEmails("TEST", {1, 2}, "Inbox", "Archive").error(), MessageId::accountFull);
     EXPECT_EQ(a->addFileStoreFile("TEST", a.root / "mail.txt", "x").error(), MessageId::accountFull);
     EXPECT_EQ(a->getNextMailUid(), 3u);
 
@@ -364,6 +364,12 @@ TEST(AccountControl, LetsItsOwnerTidyUpWhenItIsFull) {
     EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->getCount(), 2u);
     EXPECT_TRUE(a->copyEmails("TEST", {14}, "Deleted", "Inbox"));
     EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->mails().uidAt(0), 14u);
+
+    TestAccount b;
+    settings.maxMailSizeKB = 100;
+    b.general.set(settings);
+    ASSERT_EQ(b.insert("Inbox", std::string(90 * 1024, 'x')), 1u);  // what takes up the room goes first
+    EXPECT_TRUE(b->copyEmails("TEST", {1}, "Inbox", "Deleted"));
 }
 
 TEST(AccountControl, KeepsTheUsersFiles) {

@@ -216,6 +216,20 @@ TEST_F(AccountDelivery, OldestDeletedMailMakesRoomForNewMail) {
     EXPECT_EQ(countOf("Deleted"), 1u);
 }
 
+TEST_F(AccountDelivery, MailWithAPromiseArrivesRightBehindAnother) {
+    account.group.useMaxAccountSizeKB = true;
+    account.group.maxAccountSizeKB = 10;
+    account.parkRecords();
+    const auto first = account->promiseRoom(4), second = account->promiseRoom(4);  // both live until their mail is gone
+    for (int i = 0; i < 2; ++i) {
+        const EmailPtr mail = TestEmails::make("Subject: x\n\n" + std::string(4000, 'x'));
+        (void)mail->addRecipient(EmailAddress("ann@example.com"), 1, false);
+        mail->noteRoom(0);
+        EXPECT_TRUE(account->deliverEmail("SORTER", *mail, {}, nullptr, nullptr, Recipient(mail->getRecipient(0))));
+    }
+    EXPECT_EQ(countOf("Inbox"), 2u);
+}
+
 TEST_F(AccountDelivery, SendsOnNoMoreThanItsGroupMaySend) {
     AutoResponses away;
     away.enabled = true;
