@@ -60,7 +60,10 @@ public:
         if (const auto* whom =
                 firstTrace([&](TraceField, const EmailAddress& address) { return isSomebodys(address); }))
             return *whom;
-        const auto* rest = firstTrace([](TraceField field, const EmailAddress&) { return field != received; });
+        // Or its mailbox is called like somebody here.
+        const auto* rest = firstTrace([&](TraceField field, const EmailAddress& address) {
+            return field != received || (named_.empty() && isKnown(address));
+        });
         return rest ? *rest : named_;
     }
     bool isHere(const EmailAddress& address) const {

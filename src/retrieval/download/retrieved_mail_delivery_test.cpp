@@ -107,6 +107,8 @@ TEST_F(RetrievedMailTest, GivesEachPersonHisOwnOfAWholeDomainsMail) {
         {dovecot + through("") + toBoth, "mail ann@example.com bob@example.com"},
         {dovecot + through("ann@example.com") + toNobody, "mail ann@example.com"},
         {dovecot + through("info@example.com") + toNobody, "mail info@example.com"},
+        // The mailbox is info@far.example.
+        {"Delivered-To: info@far.example\n" + through("info@example.com") + toNobody, "mail info@example.com"},
     };
     for (const auto& [header, expected] : cases) {
         offerText(header);
