@@ -106,6 +106,10 @@ private:
         list_.stateChanged_ = true;
         if (!sendToMembers()) return {.isPutOff = true};
         notify(settings_.notifyOnTrigger, "Mailing List Triggered");
+        // Who posts after this one is refused before the list sees his message.
+        if (today_.hasReached(settings_.maxTriggersPerDay, sender_.isStranger))
+            notify(settings_.notifyOnTriggerFail, "Failed To Trigger",
+                   "Reached daily trigger limit. The next messages have to wait until tomorrow.");
         return {};
     }
 

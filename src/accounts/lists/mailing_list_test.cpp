@@ -118,6 +118,8 @@ TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
 
     EXPECT_EQ(send({"who@w.com", "no such word"}), Texts());
     EXPECT_EQ(send({"who@w.com", "TRIGGER \xC3\xA4"})[0], " \xC3\xA4 -> ann@a.com x@x.com carl@b.com");
+    EXPECT_NE(TestEmails::textOf(*made.back()).find("Failed To Trigger/Reached daily trigger limit."),
+              std::string::npos);
     EXPECT_EQ(send({"who@w.com", "TRIGGER", true, SPFResult::none, {}, tooMany}),
               (Texts{"Mailing List Notification - Failed To Trigger -> admin@example.com"}));
     EXPECT_EQ(get().getToday().triggerCount, 2u);
