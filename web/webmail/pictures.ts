@@ -5,6 +5,19 @@ import { api } from "./api";
 
 export const isLent = (address: string) => api.isLink(address) && /\/(Email|Compose)Attachment\?/.test(address);
 
+/** Whether a picture stands in the address itself, which many mail programs don't show. */
+export const isEmbedded = (address: string) => /^data:image\/[\w.+-]+;base64,/i.test(address);
+
+function decode(address: string): Blob | undefined {
+    const [head, content] = address.split(",") as [string, string];
+    try {
+        const bytes = Uint8Array.from(atob(decodeURIComponent(content)), (sign) => sign.charCodeAt(0));
+        return new Blob([bytes], { type: head.slice("data:".length, head.indexOf(";")) });
+    } catch {
+        return undefined;
+    }
+}
+
 /** The pictures that were copied last, since their mail may be gone when they are pasted. */
 const copied = new Map<string, Promise<Blob | undefined>>();
 
@@ -22,7 +35,7 @@ export function noteCopied(selection: Selection | null) {
 
 /** Answers nothing when it is gone. */
 export async function fetchPicture(address: string): Promise<File | undefined> {
-    const content = await (copied.get(address) ?? api.follow(address));
+    const content = isEmbedded(address) ? decode(address) : await (copied.get(address) ?? api.follow(address));
     if (!content) return undefined;
     const [type, kind] = /^image\/(\w+)[^;]*/.exec(content.type) ?? ["image/png", "png"];
     return new File([content], `picture.${kind === "jpeg" ? "jpg" : kind}`, { type });

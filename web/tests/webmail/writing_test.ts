@@ -295,6 +295,20 @@ journey("a logo that is copied out of a mail is sent along, and no session's id"
     }
 });
 
+journey("a picture that stands in the quoted text itself becomes a part of the reply", usual, async (page, server) => {
+    const html = `<p>Words <img src="data:image/png;base64,${picture.toString("base64")}"></p>`;
+    await receive(server, mail("Embedded", textPart(html, "html")));
+    await visit(page);
+    await row(page, "Embedded").click();
+    await button(page, "Reply").click();
+    await expectPictures(editor(page), 1);
+    await page.keyboard.type("Yes");
+    await editor(page).locator("img[src^='data:']").waitFor({ state: "detached" });
+    await expectPictures(editor(page), 1);
+    await send(page);
+    assertPictures(await arrived(server, "bob"), 1);
+});
+
 async function sendWithoutAnswer(page: Page) {
     const lose = async (route: Route) => {
         await route.fetch();

@@ -8,7 +8,7 @@ import type { IconName } from "../../common/icons";
 import { isAddress, word } from "../../common/kinds";
 import { attempt } from "../../common/messages";
 import { hasOwnColours } from "../own_colours";
-import { asDataAddress, fetchPicture, isLent, noteCopied } from "../pictures";
+import { asDataAddress, fetchPicture, isEmbedded, isLent, noteCopied } from "../pictures";
 
 /** What is quoted or pasted joins the page, so it may bring no script, form, style sheet or name of the page's own. */
 function sanitize(html: string): DocumentFragment {
@@ -80,11 +80,13 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             into.focus().insertImage(await store(file), { alt: file.name, style: "max-width: 100%" });
     }
 
-    /** Pictures out of mail get an address that lasts. What cannot be fetched just now is left to the server. */
+    /** Pictures out of mail, and those that stand in the text, get an address that lasts. What cannot be fetched just now is left to the server. */
     const tried = useRef(new Set<string>());
     function storePasted(text: HTMLElement) {
         for (const { src } of text.querySelectorAll("img")) {
-            if (!isLent(src) || latest.current.isStored?.(src) || tried.current.has(src)) continue;
+            const { storePicture, isStored } = latest.current;
+            const lasts = isLent(src) ? isStored?.(src) : !storePicture || !isEmbedded(src);
+            if (lasts || tried.current.has(src)) continue;
             tried.current.add(src);
             attempt(async () => {
                 const file = await fetchPicture(src);
