@@ -46,6 +46,7 @@ void MailSendUsage::startNewDay() {
     if (std::exchange(day_, today) == today) return;
     addresses_.clear();
     senders_.clear();
+    sentOn_.clear();
 }
 
 // A limit of 0 refuses everybody, whoever has sent nothing yet included.
@@ -68,11 +69,19 @@ std::optional<MailSendUsage::Refusal> MailSendUsage::check(const IPAddress& remo
     const auto refusal = judge(find(addresses_, remote), addressLimits_, Refusal::addressMails, Refusal::addressKB);
     return refusal ? refusal : judgeSender(sender, ofSender);
 }
-std::optional<MailSendUsage::Refusal> MailSendUsage::checkSender(std::string_view sender,
-                                                                 const DailySendLimits& ofSender) {
+std::optional<MailSendUsage::Refusal> MailSendUsage::judgeSendingOn(std::string_view account,
+                                                                    const DailySendLimits& limits) const {
+    const auto half = [](std::optional<unsigned> most) { return most ? std::optional(*most / 2 + *most % 2) : most; };
+    const auto refusal = judgeSender(account, limits);
+    return refusal ? refusal
+                   : judge(find(sentOn_, account), {half(limits.mails), half(limits.kb)}, Refusal::senderMails,
+                           Refusal::senderKB);
+}
+std::optional<MailSendUsage::Refusal> MailSendUsage::checkSendingOn(std::string_view account,
+                                                                    const DailySendLimits& limits) {
     std::scoped_lock hold(lock_);
     startNewDay();
-    return judgeSender(sender, ofSender);
+    return judgeSendingOn(account, limits);
 }
 
 void MailSendUsage::record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes) {
@@ -86,17 +95,26 @@ void MailSendUsage::recordSender(std::string_view sender, std::uint64_t bytes) {
     startNewDay();
     count(sender, bytes);
 }
-std::size_t MailSendUsage::claimSends(std::string_view sender, const DailySendLimits& ofSender, std::uint64_t bytes,
-                                      std::size_t recipients) {
-    if (!ofSender.mails && !ofSender.kb) return recipients;
+void MailSendUsage::recordSentOn(std::string_view account, std::uint64_t bytes) {
+    std::scoped_lock hold(lock_);
+    startNewDay();
+    countSentOn(account, bytes);
+}
+std::size_t MailSendUsage::claimSendingOn(std::string_view account, const DailySendLimits& limits, std::uint64_t bytes,
+                                          std::size_t recipients) {
+    if (!limits.mails && !limits.kb) return recipients;
     std::scoped_lock hold(lock_);
     startNewDay();
     std::size_t claimed = 0;
-    for (; claimed < recipients && !judgeSender(sender, ofSender); ++claimed) count(sender, bytes);
+    for (; claimed < recipients && !judgeSendingOn(account, limits); ++claimed) countSentOn(account, bytes);
     return claimed;
 }
 void MailSendUsage::count(std::string_view sender, std::uint64_t bytes) {
     if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1});
+}
+void MailSendUsage::countSentOn(std::string_view account, std::uint64_t bytes) {
+    count(account, bytes);
+    add(sentOn_, std::string(account), mostSenders, Usage{bytes, 1});
 }
 
 }  // namespace ovx

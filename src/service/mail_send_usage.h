@@ -23,14 +23,16 @@ public:
     // Why no more mail is taken today; nothing when it is. A sender's limits are those of its group: none without a
     // group.
     std::optional<Refusal> check(const IPAddress& remote, std::string_view sender, const DailySendLimits& ofSender);
-    std::optional<Refusal> checkSender(std::string_view sender, const DailySendLimits& ofSender);
     // Counts one mail. An empty sender is not counted.
     void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes);
     void recordSender(std::string_view sender, std::uint64_t bytes);
-    // For a mail that an account sends on by itself: to how many of its recipients it may do so, each counted as a
-    // mail.
-    std::size_t claimSends(std::string_view sender, const DailySendLimits& ofSender, std::uint64_t bytes,
-                           std::size_t recipients);
+    // What an account redirects and answers by itself: strangers cause it in any number, so it leaves him half of his
+    // day for what he writes.
+    std::optional<Refusal> checkSendingOn(std::string_view account, const DailySendLimits& limits);
+    void recordSentOn(std::string_view account, std::uint64_t bytes);
+    // To how many of a mail's recipients it may do so, each counted as a mail.
+    std::size_t claimSendingOn(std::string_view account, const DailySendLimits& limits, std::uint64_t bytes,
+                               std::size_t recipients);
 
 private:
     struct Usage {
@@ -39,15 +41,19 @@ private:
     };
     static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb);
     std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const NEEDS_LOCK(lock_);
+    std::optional<Refusal> judgeSendingOn(std::string_view account, const DailySendLimits& limits) const
+        NEEDS_LOCK(lock_);
     static std::int64_t dayNumber();
     void startNewDay() NEEDS_LOCK(lock_);
     void count(std::string_view sender, std::uint64_t bytes) NEEDS_LOCK(lock_);
+    void countSentOn(std::string_view account, std::uint64_t bytes) NEEDS_LOCK(lock_);
 
     platform::Mutex lock_;
     DailySendLimits addressLimits_ GUARDED_BY(lock_);
     std::int64_t day_ GUARDED_BY(lock_) = dayNumber();
     ByClient<Usage> addresses_ GUARDED_BY(lock_);
-    std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase> senders_ GUARDED_BY(lock_);
+    using BySender = std::unordered_map<std::string, Usage, HashNoCase, EqualNoCase>;
+    BySender senders_ GUARDED_BY(lock_), sentOn_ GUARDED_BY(lock_);  // the second is part of the first
 };
 
 }  // namespace ovx

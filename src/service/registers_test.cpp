@@ -305,13 +305,15 @@ TEST(MailSendUsage, RefusesWhatIsBeyondTheDay) {
     EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);
     EXPECT_EQ(usage.check(one, "me@example.org", twoKB), Refusal::senderKB);
     usage.recordSender("me@example.org", 0);
-    EXPECT_EQ(usage.checkSender("me@example.org", twoMails), Refusal::senderMails);
+    EXPECT_EQ(usage.checkSendingOn("me@example.org", twoMails), Refusal::senderMails);
     usage.record(one, "", 102);  // 9.5 KB
     EXPECT_EQ(usage.check(one, "", none), Refusal::addressKB);
     usage.record(one, "", 0);
     EXPECT_EQ(usage.check(one, "", none), Refusal::addressMails);
     EXPECT_EQ(usage.check(two, "", none), std::nullopt);
-    EXPECT_EQ(usage.checkSender("new@example.org", {.mails = 0}), Refusal::senderMails);
+    EXPECT_EQ(usage.checkSendingOn("new@example.org", {.mails = 0}), Refusal::senderMails);
+    EXPECT_EQ(usage.claimSendingOn("new@example.org", {.mails = 4}, 0, 9), 2u);
+    EXPECT_EQ(usage.check(two, "new@example.org", {.mails = 4}), std::nullopt) << "strangers silence nobody";
 
     clock.advance(std::chrono::hours(24 * 31));  // in most months the same day of the month
     EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);

@@ -164,7 +164,7 @@ private:
         }
         const bool leadsOn = std::any_of(targets_.begin(), targets_.end(), [](const Target& t) { return t.arrives; });
         if (leadsOn) {
-            const std::size_t claimed = account_.surroundings_.sendUsage.claimSends(
+            const std::size_t claimed = account_.surroundings_.sendUsage.claimSendingOn(
                 account_.getEmailAddress().getAddress(), account_.getGroup().getSendLimits(), mail_.getSizeBytes(),
                 targets_.size());
             heldBack_ += targets_.size() - claimed;
@@ -249,7 +249,7 @@ private:
         const AccountNotices notices = account_.notices();
         MailSendUsage& usage = account_.surroundings_.sendUsage;
         const std::string account = notices.account.getAddress();
-        if (!maySendTo(mail_.getEnvelopeSender()) || usage.checkSender(account, account_.getGroup().getSendLimits()))
+        if (!maySendTo(mail_.getEnvelopeSender()) || usage.checkSendingOn(account, account_.getGroup().getSendLimits()))
             return;
         if (!account_.surroundings_.automaticAnswers.claim(notices.account.getAddress(), mail_)) return;
         EmailPtr response = notices.buildAutoResponse(control_->autoResponses, mail_);
@@ -257,7 +257,7 @@ private:
         if (response->getRecipientCount() > 0)
             account_.state_->logging.logDebugResult("Generated Auto-Response",
                                                     "To=" + response->getRecipient(0).getAddress(), true);
-        usage.recordSender(account, response->getSizeBytes());
+        usage.recordSentOn(account, response->getSizeBytes());
         newMails_->push_back(std::move(response));
     }
 

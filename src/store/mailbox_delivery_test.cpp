@@ -236,7 +236,7 @@ TEST_F(AccountDelivery, SendsOnNoMoreThanItsGroupMaySend) {
     ASSERT_TRUE(account->save(away));
     redirect({"x@example.org", "y@example.org"});
     account.group.useMaxMailSendsPerDay = true;
-    account.group.maxMailSendsPerDay = 3;
+    account.group.maxMailSendsPerDay = 6;  // half of them are for what he writes himself
     account.parkRecords();
     EXPECT_EQ(deliver(*makeMail("one")), "ok");
     EXPECT_THAT(onward, ElementsAre("x@example.org", "y@example.org"));

@@ -42,7 +42,7 @@ TEST_F(WebMailTest, MailThatTheSorterRefusesIsNotSent) {
     EXPECT_EQ(errorOf("composesend", form), "errorSendFailed");
     EXPECT_EQ(countIn("Sent") + countIn("Deleted"), 0u);
     EXPECT_EQ(countIn("Drafts"), 1u);
-    EXPECT_FALSE(systems.sendUsage.checkSender("ann@example.com", {.mails = 1}));
+    EXPECT_FALSE(systems.sendUsage.checkSendingOn("ann@example.com", {.mails = 1}));
 
     const auto asking = deliver("ann", "Inbox", "Disposition-Notification-To: bob@example.com\r\n\r\n");
     countIn("Inbox");
@@ -53,7 +53,7 @@ TEST_F(WebMailTest, MailThatTheSorterRefusesIsNotSent) {
     EXPECT_EQ(errorOf("composesend", form), "");
     EXPECT_EQ(countIn("Sent"), 1u);
     EXPECT_EQ(countIn("Drafts"), 0u);
-    EXPECT_TRUE(systems.sendUsage.checkSender("ann@example.com", {.mails = 1}));
+    EXPECT_TRUE(systems.sendUsage.checkSendingOn("ann@example.com", {.mails = 1}));
 }
 
 TEST_F(WebMailTest, WhoeverMayWriteAnySenderHearsThatOneIsSomebodyElses) {
