@@ -245,6 +245,27 @@ TEST_F(OutMailSendTest, WhoeverWasTakenHasTheMailBeforeTheServerHangsUpAgain) {
     EXPECT_THAT(waiting(), ElementsAre("a@one.example: Rejected with: 421 trouble"));
 }
 
+// A mailbox without room can spoil the mail for all, and some servers find only then that there are too many.
+TEST_F(OutMailSendTest, WhoeverIsNotTheReasonHasTheMailAfterSomeTries) {
+    for (const std::string fails : {"452 no room", "421 later!", "!"}) {
+        SCOPED_TRACE(fails);
+        server.answer(".", {fails, fails, "250 OK", fails, "250 OK", "250 OK", "250 OK", fails});
+        queue({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
+        std::vector<std::size_t> left;
+        for (int tries = 0; tries < 3; ++tries) {
+            ways = {};
+            ways.applySettings(std::make_shared<const OutMailSettings>(settings));
+            OutMailQueueEntry entry(*mail);
+            entry.lastSendAttemptTime = 0;
+            ways.add(std::move(entry));
+            finish(*start());
+            left.push_back(status.notSentTo.size());
+        }
+        EXPECT_THAT(left, ElementsAre(5, 5, 1));
+        server.reset();
+    }
+}
+
 TEST_F(OutMailSendTest, NeverCompletesAMailThatCannotBeRead) {
     for (const bool isMissing : {false, true}) {
         queue({"a@one.example"}, "x");
@@ -483,6 +504,29 @@ TEST_F(TwoServersTest, ABackupGivesNothingBackToWhoeverBroughtIt) {
         server.reset();
     }
     EXPECT_THAT(second.takeCommands(), IsEmpty());
+}
+
+// Its address may be on a black list for a day.
+TEST_F(TwoServersTest, ABackupKeepsTheMailWhileTheFirstServerRefusesItself) {
+    TestAccounts company;
+    company.domain("one.example", DomainMode::backup);
+    company.load();
+    systems.accounts = &company.accounts;
+    const auto isKept = [&](std::string_view at, std::string_view reply) {
+        for (SMTPTestServer* const host : {&server, &second}) {
+            host->reset();
+            host->answer(at, {std::string(reply)});
+        }
+        deliver({"a@one.example"});
+        EXPECT_EQ(status.notSentTo.size(), 1u);
+        return !status.hasRefused();
+    };
+    EXPECT_TRUE(isKept("(connection)", "554 listed"));
+    EXPECT_TRUE(isKept("MAIL", "550 listed"));
+    EXPECT_TRUE(isKept("RCPT", "554 5.7.1 listed"));
+    EXPECT_TRUE(isKept("RCPT", "550 listed"));
+    EXPECT_FALSE(isKept("RCPT", "550 5.1.1 nobody"));
+    EXPECT_FALSE(isKept("RCPT TO:<a@", "550 nobody"));
 }
 
 TEST_F(TwoServersTest, SlowAndSmallServersGetTheMailPieceByPiece) {

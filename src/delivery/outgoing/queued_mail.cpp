@@ -134,7 +134,6 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
         for (const std::size_t place : find(domain)) {
             Known& known = places_[place].known;
             if (known.outcome.isRefusedForGood()) continue;
-            attempt.recipients.push_back(places_[place].address);
             attempt.isRepeated &= known.attempts > 0;
             if (const unsigned most = known.mostTogether; most != 0)
                 attempt.mostTogether = attempt.mostTogether == 0 ? most : std::min(attempt.mostTogether, most);
@@ -144,6 +143,10 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
                      known.mostTogether};
             isChanged_ = true;
         }
+    // Those with whom a server has failed come last: one of them may be the reason.
+    std::ranges::stable_sort(attempt.before, std::greater(),
+                             [](const auto& one) { return one.second.mostTogether - 1; });  // 0 is no limit
+    for (const auto& one : attempt.before) attempt.recipients.push_back(places_[one.first].address);
     return attempt;
 }
 QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort) {

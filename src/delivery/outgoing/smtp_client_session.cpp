@@ -39,6 +39,7 @@ OutMailSend::Session::Session(OutMailSend& send, Errand& errand, std::string_vie
       address_(address.toString()),
       localIp_(findOwnAddress(errand.localIp, *send.systems().general.get(), address)),
       plainPort_(port),
+      isForFirstServer_(send.bringsMail() && errand.domain != "<any>" && send.circumstancesOf(errand).isBackedUp),
       port_(port) {}
 
 bool OutMailSend::Session::run() {
@@ -191,16 +192,17 @@ void OutMailSend::Session::transferMail() {
             }
         }
         errand_.isContinued &= accepted_.empty() && isTooMany();
+        settleRefusals();
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
-        if (!say("DATA")) return;
+        if (!say("DATA")) return offerFewerNextTime();
         if (code_ != 354) return refuseTransaction(next);
         upToData_.reset();
         if (FileAccessTxt body; !sendBody(body)) {
             log(withCause(bodyFailed, body.cause()));
             return void(fail(bodyFailed));
         }
-        if (!awaitReply(true)) return;
+        if (!awaitReply(true)) return offerFewerNextTime();
         if (!isAccepted()) return refuseTransaction(next);
         log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
                 " recipients successfully.",
@@ -227,15 +229,27 @@ void OutMailSend::Session::judge(const EmailAddress& recipient) {
     const std::string text = "Recipient Rejected: " + recipient.getAddress() + " (" + reply_ + ")";
     RecipientOutcome word = refusalOfOne();
     log(text);
-    if (!send_.bringsMail() && !isAboutHim(recipient)) word.verdict = Verdict::hostRefuses;
+    if (!send_.bringsMail() && !isAboutHim(recipient, reply_)) word.verdict = Verdict::hostRefuses;
     if (!word.isTemporaryReply()) send_.logFailure(errand_, text);
-    send_.mail().note(recipient, word);
+    if (isForFirstServer_ && word.verdict == Verdict::refused)
+        refused_.emplace_back(recipient, word);
+    else
+        send_.mail().note(recipient, word);
+}
+
+// A first server that refuses its backup takes the mail once somebody has mended that. Whoever takes the mail for
+// others refuses the recipient.
+void OutMailSend::Session::settleRefusals() {
+    for (const auto& [recipient, word] : std::exchange(refused_, {})) {
+        const bool isHis = !accepted_.empty() || isAboutHim(recipient, word.getAnswer());
+        send_.mail().note(recipient, isHis ? word : refusalOfBackup(word));
+    }
 }
 
 // Many servers say only here that they take nothing from this one. The code after the reply's own may tell (RFC 3463);
 // where it does not, whoever takes mail for the postmaster means the recipient.
-bool OutMailSend::Session::isAboutHim(const EmailAddress& recipient) {
-    const std::string_view detail = std::string_view(reply_).substr(std::min<std::size_t>(reply_.size(), 4));
+bool OutMailSend::Session::isAboutHim(const EmailAddress& recipient, std::string_view reply) {
+    const std::string_view detail = reply.substr(std::min<std::size_t>(reply.size(), 4));
     const bool hasDetail = detail.size() > 4 && (detail[0] == '4' || detail[0] == '5') && detail[1] == '.' &&
                            isAllDigits(detail.substr(2, 1)) && detail[3] == '.';
     const char subject = hasDetail ? detail[2] : '0';
@@ -243,11 +257,11 @@ bool OutMailSend::Session::isAboutHim(const EmailAddress& recipient) {
         detail.starts_with("5.1.7") || detail.starts_with("5.1.8") || detail.starts_with("4.1.8");
     if (subject == '1' || subject == '2') return !isAboutSender;
     if (subject == '3' || subject == '5' || subject == '7') return false;
-    for (const std::string& name : {joinAddress("postmaster", recipient.getDomain()), std::string("postmaster")}) {
-        if (!sayToAddress("RCPT TO:", EmailAddress(name))) return false;
-        if (isAccepted()) return true;
-    }
-    return false;
+    if (takesPostmaster_) return *takesPostmaster_;
+    takesPostmaster_ = false;
+    for (const std::string& name : {joinAddress("postmaster", recipient.getDomain()), std::string("postmaster")})
+        if (!*takesPostmaster_ && sayToAddress("RCPT TO:", EmailAddress(name))) takesPostmaster_ = isAccepted();
+    return *takesPostmaster_;
 }
 
 // A message that cannot be read to its end goes without the closing dot, so that the server throws away what it got.
@@ -302,6 +316,17 @@ void OutMailSend::Session::refuseTransaction(std::size_t next) {
     log("Transaction rejected with: " + reply_);
     send_.note(errand_, accepted_, 0, refusalOfOne());
     send_.note(errand_, errand_.recipients, next, refusalOfAll());
+    if (code_ / 100 == 4) offerFewerNextTime();
+}
+
+// Some servers say only at the end that there are too many recipients, or that one of them has no room. So they come in
+// ever smaller parts with each try, until whoever is the reason stands alone, and then after the others.
+void OutMailSend::Session::offerFewerNextTime() {
+    if (send_.shouldStop() && !send_.hasTimedOut()) return;  // it was not the server
+    const std::vector<EmailAddress> together = std::exchange(accepted_, {});
+    send_.mail().noteMostTogether(together, std::max(unsigned(together.size() / 2), 1u));
+    const auto place = std::ranges::find(errand_.recipients, together.front());
+    if (together.size() == 1) endSoonerNextTime(std::size_t(place - errand_.recipients.begin()));
 }
 
 // They have the mail, or were refused: nobody waits long for the answer.
@@ -337,7 +362,12 @@ bool OutMailSend::Session::awaitReply(bool isVerdict) {
 }
 
 RecipientOutcome OutMailSend::Session::refusalOfAll() const {
-    return RecipientOutcome::rejected(code_ / 100 == 5 ? Verdict::hostRefuses : Verdict::hostFails, reply_, host_);
+    const bool isForGood = code_ / 100 == 5;
+    const auto word = RecipientOutcome::rejected(isForGood ? Verdict::hostRefuses : Verdict::hostFails, reply_, host_);
+    return isForGood && isForFirstServer_ ? refusalOfBackup(word) : word;
+}
+RecipientOutcome OutMailSend::Session::refusalOfBackup(const RecipientOutcome& word) const {
+    return {Verdict::hostFails, "The first server refuses this one. " + word.text.str(), host_};
 }
 RecipientOutcome OutMailSend::Session::refusalOfOne() const {
     return RecipientOutcome::rejected(code_ / 100 == 5 ? Verdict::refused : Verdict::postponed, reply_, host_);

@@ -32,11 +32,13 @@ private:
     bool isFull() const { return !accepted_.empty() && isTooMany(); }
     bool isTooMany() const { return code_ == 452 || code_ == 552; }
     void judge(const EmailAddress& recipient);
-    bool isAboutHim(const EmailAddress& recipient);
+    bool isAboutHim(const EmailAddress& recipient, std::string_view reply);  // this may ask for others
+    void settleRefusals();
     bool sendBody(FileAccessTxt& body);
     void complete(std::size_t& next);
     void endSoonerNextTime(std::size_t next);
     void refuseTransaction(std::size_t next);
+    void offerFewerNextTime();
     void sayGoodbye();
 
     // Sends a line and awaits the reply; its code and last line stand below.
@@ -48,6 +50,7 @@ private:
     // What the last reply means for whoever is left, and for those whom it was about.
     RecipientOutcome refusalOfAll() const;
     RecipientOutcome refusalOfOne() const;
+    RecipientOutcome refusalOfBackup(const RecipientOutcome& word) const;
 
     void log(std::string_view text, bool success = false) const;
     bool fail(std::string_view text);  // these three: always false
@@ -62,6 +65,7 @@ private:
     const std::string host_, address_;
     const std::string localIp_;  // to come from; empty: any
     const int plainPort_;
+    const bool isForFirstServer_;  // of a domain that is backed up here
     int port_;
     bool connected_ = false;
 
@@ -69,6 +73,8 @@ private:
     std::string reply_;
     std::size_t batchStart_ = 0;  // among the errand's recipients: those before it were offered and refused
     std::vector<EmailAddress> accepted_;
+    std::vector<std::pair<EmailAddress, RecipientOutcome>> refused_;  // or it is this server that they refuse
+    std::optional<bool> takesPostmaster_;
     // From the connection to DATA, and again for each further transaction.
     std::optional<Deadline> upToData_;
 };
