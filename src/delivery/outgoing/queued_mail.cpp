@@ -1,6 +1,7 @@
 #include "delivery/outgoing/queued_mail.h"
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 #include <random>
 
@@ -143,10 +144,15 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
                      known.mostTogether};
             isChanged_ = true;
         }
-    // Those with whom a server has failed come last: one of them may be the reason.
-    std::ranges::stable_sort(attempt.before, std::greater(),
-                             [](const auto& one) { return one.second.mostTogether - 1; });  // 0 is no limit
-    for (const auto& one : attempt.before) attempt.recipients.push_back(places_[one.first].address);
+    // Those with whom a server has failed come last: one of them may be the reason. Of those who come alone another one
+    // is the first each time.
+    const auto mostTogether = [](const auto& one) { return one.second.mostTogether; };
+    auto& all = attempt.before;
+    std::ranges::stable_sort(all, std::greater(),
+                             [&](const auto& one) { return mostTogether(one) - 1; });  // 0: no limit
+    const auto alone = std::ranges::find(all, 1u, mostTogether);
+    if (alone != all.end()) std::rotate(alone, alone + alone->second.attempts % (all.end() - alone), all.end());
+    for (const auto& one : all) attempt.recipients.push_back(places_[one.first].address);
     return attempt;
 }
 QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort) {

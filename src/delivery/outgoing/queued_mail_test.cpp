@@ -67,6 +67,22 @@ TEST(QueuedMail, LivesInAPairOfFiles) {
     EXPECT_EQ(QueuedMail(folder).load(mail.getFileName()), QueuedMail::Loaded::gone);
 }
 
+TEST(QueuedMail, WhoeverMaySpoilItForOthersComesLastAndNobodyAlways) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    for (const char* address : {"a@b.org", "b@b.org", "c@b.org", "d@b.org", "e@b.org"})
+        ASSERT_TRUE(email->addRecipient(EmailAddress(address), 10, false));
+    QueuedMail mail(emails.folder().path());
+    ASSERT_TRUE(mail.create(*email, "", 0));
+    mail.noteMostTogether({EmailAddress("a@b.org"), EmailAddress("b@b.org"), EmailAddress("c@b.org")}, 1);
+    mail.noteMostTogether({EmailAddress("d@b.org")}, 2);
+    for (const char* expected : {"edabc", "edbca", "edcab", "edabc"}) {
+        std::string order;
+        for (const EmailAddress& one : mail.beginAttempt({"b.org"}).recipients) order += one.getAddress().front();
+        EXPECT_EQ(order, expected);
+    }
+}
+
 TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     const TestEmails emails;
     const EmailPtr email = TestEmails::make("Subject: s\n\nText");
