@@ -265,7 +265,8 @@ TEST_F(HTTPServiceTest, ASessionHasAnAddressOfEachKind) {
         return answerTo(address, "GET /api/x?id=" + id + " HTTP/1.1\r\n\r\n").find("invalidSessionId") == id.npos;
     };
     id = logIn("2001:db8::1");
-    EXPECT_FALSE(isKnownAt("2001:db8::2"));
+    EXPECT_TRUE(isKnownAt("2001:db8::2")) << "a computer changes that by itself";
+    EXPECT_FALSE(isKnownAt("2001:db8:0:1::1"));
     EXPECT_FALSE(isKnownAt("127.0.0.1"));
     EXPECT_TRUE(isKnownAt("192.0.2.1"));
     EXPECT_FALSE(isKnownAt("192.0.2.2"));

@@ -56,7 +56,7 @@ bool HTTPSession::isExpired(Time now, Time idleLimit) {
 
 // Whoever is at this machine stays there: nobody from outside takes over the administrator's session.
 HTTPSession::From HTTPSession::whereFrom(const IPAddress& client) const {
-    if (client == clientIp_ || client == otherKindIp_) return From::itsOwn;
+    if (client.isSameClient(clientIp_) || (otherKindIp_ && client.isSameClient(*otherKindIp_))) return From::itsOwn;
     const bool isFree = !otherKindIp_ && client.family() != clientIp_.family();
     return isFree && client.isLoopback() == clientIp_.isLoopback() ? From::itsOtherKind : From::elsewhere;
 }

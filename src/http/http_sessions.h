@@ -20,7 +20,8 @@ namespace ovx {
 // Somebody who has logged in. Its requests run one after the other.
 //
 // It belongs to the address that logged in. Browsers change between IPv4 and IPv6 by themselves, so the first address
-// of the other kind from which its id is used belongs to it as well, and no further one.
+// of the other kind from which its id is used belongs to it as well, and no further one. Of IPv6 that is a /64: there a
+// computer takes itself a new address every day, and whenever it wakes up.
 class HTTPSession : private SharedPlaces::Guest {
 public:
     // `user` is the same for all sessions of one login name.
