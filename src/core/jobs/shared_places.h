@@ -23,7 +23,7 @@ class SharedPlaces {
 public:
     using Time = std::chrono::milliseconds;  // of the steady clock
     static constexpr Time aMoment = std::chrono::seconds(1);
-    static constexpr std::uint64_t byFar = 4;  // times as much, or all that there is
+    static constexpr std::uint64_t byFar = 3;  // times as much, or all that there is
     // In place of the time since when it idles. Whoever is amid an upload would have to send all of it again, so he
     // goes last; some things never go, and some have gone but for their last words.
     static constexpr Time hasGone{-1};

@@ -66,6 +66,18 @@ TEST_F(SharedPlacesTest, WhoHasByFarTheMostGivesUpEvenHisWork) {
     EXPECT_TRUE(last && first.hasLeft) << "he may be somebody else than those at the same address";
 }
 
+TEST_F(SharedPlacesTest, AmongManyGreedySitesEachIsStillLetIn) {
+    places.setLimits({.all = 30});
+    for (const auto* site : {"a", "b", "c", "d", "e"})
+        for (int i = 0; i < 6; ++i) enter(site, Guest::atWork);
+    for (int i = 0; i < 20; ++i) {
+        enter("a", Guest::atWork);
+        EXPECT_TRUE(last) << i;
+        places.leave(guests.back());
+        enter(i % 2 ? "b" : "c", Guest::atWork);  // whoever lost his place comes again
+    }
+}
+
 TEST_F(SharedPlacesTest, OnlyWhenAllAreAtWorkANewcomerIsRefused) {
     for (const auto* who : {"ann", "ann", "bob", "greedy"}) enter(who, Guest::atWork);
     enter("newcomer", 0ms);
