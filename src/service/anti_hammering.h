@@ -141,6 +141,7 @@ struct LoginPlace {
 // few wrong answers for an account count as one.
 class AntiHammering : public AntiHammer {
 public:
+    static constexpr std::size_t mostStrangers = 20'000;  // told apart by name: a client can make up any number
     static constexpr std::size_t mostRefusedLogins = 262144;
     static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
     static constexpr unsigned mostForgiven = 2;

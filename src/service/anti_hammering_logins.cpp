@@ -89,7 +89,11 @@ void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outc
         const std::int64_t time = now();
         expire(time);
         if (wasRefusedBefore(everybody, login.password, time)) return;
-        for (const std::string& one : culprits) countFailure({place.remote, one}, time);
+        for (const std::string& one : culprits) {
+            const Culprit culprit{place.remote, one};
+            const bool hasRoom = failed_.size() + blocked_.size() < mostStrangers;
+            if (countsForHimself || hasRoom || failed_.find(culprit)) countFailure(culprit, time);
+        }
         if (outcome == Outcome::wrong && !countsForHimself) countFailure(client, time);
     } else if (place.agent.empty() && !who.empty()) {
         if (!countsForHimself) {

@@ -218,6 +218,21 @@ TEST_F(AntiHammeringTest, NobodyGetsMoreTriesBesideAMailProgramOrWithAnAccountOf
             }
 }
 
+TEST_F(AntiHammeringTest, NamesThatAClientMakesUpTakeLittleRoom) {
+    enter(one, "ann@example.org");
+    const auto fail = [&](std::string name, int password) {
+        guard.record({one, local}, {std::move(name), std::to_string(password)}, AntiHammering::Outcome::wrong);
+    };
+    for (unsigned i = 0; i < AntiHammering::mostStrangers + 1000; ++i) fail("nobody" + std::to_string(i), 0);
+    for (int i = 0; i < 5; ++i) fail("ann@example.org", i);
+    EXPECT_EQ(tryOne(one, {"ann@example.org", "secret"}), "out") << "who is known is counted all the same";
+    const std::string path = file();
+    (void)guard.load(path);
+    EXPECT_TRUE(guard.saveIfChanged());
+    EXPECT_LE(AntiHammering(dns).load(path).failed, AntiHammering::mostStrangers);
+    (void)platform::removeFile(path);
+}
+
 TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
     const std::string folder = testing::TempDir() + "known_logins", path = folder + "\\state.ini";
     (void)platform::makeFolder(folder);
