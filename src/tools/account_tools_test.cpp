@@ -444,11 +444,18 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     edit([&](EditSession& session) { (void)session.deleteUsers({"bob"}, "alt.test", true); });
     for (const auto* folder : {"Inbox", "Deleted"})  // the second is where the first one's mail may have gone
         (void)(*accounts.logIn("test", "cid@alt.test", "secret", true))->deleteEmails("test", folder, false);
+    write(root + "Alt.Test\\ann\\Inbox\\9_0_here.txt", "Subject: here\r\n\r\n");
+    const auto newestOfAnn = [&] {
+        const auto listing = (*accounts.logIn("test", "ann@alt.test", "secret", true))->viewDirectory("test", "Inbox");
+        return listing->mails().uidAt(listing->getCount() - 1);
+    };
+    ASSERT_EQ(newestOfAnn(), 9u);
     write(from + "Alt.Test\\ann\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
     write(from + "users.ini", people + person("eve", "config\\accounts\\alt.test\\eve\\"));
     for (int again = 0; again < 2; ++again) {
         EXPECT_THAT(takeOver(older.path()), IsEmpty());
-        EXPECT_EQ(count("ann"), 2u);
+        EXPECT_EQ(count("ann"), 3u);
+        EXPECT_GT(newestOfAnn(), 9u);  // or her mail program would not see what came
         EXPECT_EQ(count("cid"), 0u);
         EXPECT_EQ(count("eve"), 0u);
         EXPECT_FALSE(accounts.getUserRecord("bob", "alt.test"));

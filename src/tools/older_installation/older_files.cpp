@@ -60,30 +60,48 @@ std::string identityOf(const std::string& file, std::uint64_t size) {
     return std::string(getFolderPart(getFolderPart(file))) + "\n" + mail->suffix + "\n" + uintToString(size);
 }
 
-// The messages that a mailbox had before any came to it, wherever its owner has moved them since. Their suffix never
-// changes.
-class KnownMail {
+// A mailbox that was here before its mail comes to it, wherever its owner has moved that since: a message's suffix
+// never changes. Paths are as they are here, and those of a mailbox follow each other.
+class KnownMailbox {
 public:
-    // Paths as they are here; those of a mailbox follow each other.
+    void noteBrought(const std::string& file) {  // with it the mailbox is as the older installation had it
+        if (file.ends_with("\\config.ini")) brought_ = getFolderPart(file);
+    }
     bool has(const std::string& source, const std::string& target) {
         const auto mail = MessageFileName::parse(target);
         if (!mail || mail->suffix.empty()) return false;
-        const std::string mailbox(getFolderPart(getFolderPart(target)));
-        if (std::exchange(mailbox_, mailbox) != mailbox) read();
+        open(target);
         const auto [from, to] = sizes_.equal_range(mail->suffix);
         const std::uint64_t size = from == to ? 0 : platform::getFileSize(source).value_or(0);
         return std::any_of(from, to, [&](const auto& known) { return known.second == size; });
     }
+    // Mail programs look for new mail above the numbers that they know from here.
+    std::string withNewNumber(const std::string& target) {
+        auto mail = MessageFileName::parse(target);
+        const std::string folder(getFolderPart(target));
+        if (!mail || mail->uid == 0 || getFileNamePart(folder).starts_with("@@@")) return target;
+        open(target);
+        if (mail->uid >= nextUid_ || mail->uid > UINT32_MAX - reservedUids_) return target;
+        mail->uid += reservedUids_;
+        return folder + "\\" + mail->text();
+    }
 
 private:
-    void read() {
+    void open(const std::string& mail) {
+        const std::string mailbox(getFolderPart(getFolderPart(mail)));
+        if (std::exchange(mailbox_, mailbox) == mailbox) return;
         sizes_.clear();
         for (const auto& folder : platform::listFolder(mailbox_, platform::Entries::folders).value_or({}))
             for (const auto& file : platform::listManyFiles(mailbox_ + "\\" + folder.name).value_or({}))
-                if (const auto mail = MessageFileName::parse(file.name)) sizes_.emplace(mail->suffix, file.size);
+                if (const auto known = MessageFileName::parse(file.name)) sizes_.emplace(known->suffix, file.size);
+        SettingsFileIni data;
+        if (mailbox != brought_) (void)data.load(mailbox + "\\config.ini");
+        nextUid_ = data.getUInt("nextmailuid").value_or(0);
+        reservedUids_ = std::max(nextUid_, data.getUInt("mailuidsreserved").value_or(0));
     }
-    std::string mailbox_;
+    std::string mailbox_, brought_;
     std::unordered_multimap<std::string, std::uint64_t> sizes_;
+    std::uint32_t nextUid_ = 0, reservedUids_ = 0;
 };
 
 }  // namespace
@@ -123,7 +141,7 @@ std::uint64_t OlderFiles::measure() const {
 void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, const Progress& tell,
                       const Failure& fail) const {
     const std::string& accountRoot = accounts.root();
-    KnownMail known;
+    KnownMailbox known;
     const auto enter = [&](const std::string& folder) {
         tell(folder);
         const bool isOfAccount = accounts.holds(folder + "\\");
@@ -134,7 +152,7 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
         return bool(made);
     };
     const auto copyFile = [&](const std::string& file) {
-        const std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
+        std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
         if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file) ||
             equalsNoCase(target, "config\\" + std::string(accountRootNote)))
             return true;
@@ -154,11 +172,12 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
                 return true;
             }
             (void)createFolderPath(getFolderPart(target));
+            if (isOfAccount) target = known.withNewNumber(target);
         }
         if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
         else if (comesOnce)
-            former.note(identity);
+            former.note(identity), known.noteBrought(target);
         return true;
     };
     if (const auto walked = walk(copyFile, enter); !walked) fail("All", statusOf(walked, MessageId::importCopyFailed));
