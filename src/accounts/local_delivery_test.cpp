@@ -268,6 +268,20 @@ TEST_F(AccountsDelivery, AccountsThatMoveKeepTheirMailboxes) {
     EXPECT_EQ(deliver(*make({"gone@a.com"}), last), "");
 }
 
+// As those of a version that kept no note, when it is replaced in the same hour.
+TEST_F(AccountsDelivery, AccountsFollowFromBesideTheSettingsWithoutANote) {
+    load();
+    EXPECT_EQ(deliver(*make({"ann@a.com"})), "");
+    const std::string larger = emails.folder() / "larger\\";
+    ASSERT_TRUE(platform::moveFile(emails.folder() / "accounts", emails.folder() / "larger"));
+    change([&](MailServerSettings& settings) { settings.accountPath = FolderPath(larger); });
+    Accounts next(systems);
+    next.setBaseFolder(emails.folder().path());
+    std::vector<MessageId> errors;
+    EXPECT_TRUE(next.load(errors));
+    EXPECT_EQ(next.getRegistry()->findUser("ann", "a.com")->dir, larger + "a.com\\ann\\");
+}
+
 TEST_F(AccountsDelivery, AMailboxThatIsMissingAtAStartIsNotMadeAnew) {
     accounts.setBaseFolder(emails.folder().path());
     domain("b.com");

@@ -49,7 +49,8 @@ Status AccountRoot::check(const std::string& root) const {
             return isOfRegistry(name) || note_.hasSeenInside(root + name + "\\");
         }))
         return {};
-    return {MessageId::accountsDirectoryAccessFailed, "the accounts are not there, is their disk mounted? " + toBegin};
+    return {MessageId::accountsDirectoryAccessFailed,
+            "the accounts are not in " + root + ", is its disk mounted? " + toBegin};
 }
 Status AccountRoot::provide(const std::string& root) const {
     const Status there = check(root);
@@ -170,7 +171,9 @@ public:
     MovedPlaces(PlacesNote& note, const std::string& root, const Logging& log)
         : note_(note), log_(log), root_(withBackslashes(root)), realRoot_(canonical_(root)) {
         std::vector<std::string> former = note.formerRoots();
-        if (const std::string last = note.root(); !last.empty()) former.insert(former.begin(), last);
+        // Before there was a note they lay beside the settings, unless somebody had put them elsewhere.
+        const std::string last = note.root(), first = folderAbove(note.file()) + "accounts\\";
+        former.insert(former.begin(), last.empty() ? first : last);
         for (const std::string& one : former)
             if (!equalsNoCase(one, root)) former_.push_back(canonical_(one));
     }
