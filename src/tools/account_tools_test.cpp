@@ -500,6 +500,30 @@ TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
     EXPECT_THAT(read("config\\outmail\\2_2.ini"), HasSubstr("mail=2"));
 }
 
+TEST_F(OlderInstallationTest, LaterMailComesToWhereTheAccountsHaveMoved) {
+    const std::string from = older / "config\\accounts\\";
+    const auto person = [](const std::string& name) {
+        return "{ -\ndomain=alt.test\nenabled=1\nuser=" + name + "\npass=secret\ndir=" + root + name + "\\\n}\n";
+    };
+    write(from + "domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
+    write(from + "users.ini", person("ann"));
+    write(from + "ann\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+
+    ASSERT_TRUE(platform::moveFile("config\\accounts", "larger"));
+    write("config\\mailserver.ini", "accountpath=larger\\\r\n");
+    load();
+    write(from + "users.ini", person("ann") + person("eve"));
+    for (const auto* name : {"ann", "eve"}) write(from + name + "\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    for (const auto& [name, mails] : {std::pair("ann", 2u), std::pair("eve", 1u)}) {
+        const auto account = accounts.logIn("test", std::string(name) + "@alt.test", "secret", true);
+        ASSERT_TRUE(account);
+        EXPECT_EQ((*account)->viewDirectory("test", "Inbox")->getCount(), mails);
+        EXPECT_EQ(accounts.getUserRecord(name, "alt.test")->dir, "larger\\" + std::string(name) + "\\");
+    }
+}
+
 // Whoever has users here keeps them where they are, file or database, and the others come to them.
 TEST_F(OlderInstallationTest, ItsPeopleComeWhereUsersAreKept) {
     const TestDatabase database;

@@ -120,6 +120,7 @@ private:
             FolderPath(keepsSource ? accounts_.getAccountRoot() : platform::findAnyCase(older_->root()));
         if (const std::string error = source.useODBC ? testODBCDatabase(source) : ""; !error.empty())
             return went("All", {MessageId::odbcConnectFailed, error});
+        older_->comeTo(*accounts_.getRegistry(), source.accountPath.str());
         copy();
         if (tool_.shouldStop()) return false;
 

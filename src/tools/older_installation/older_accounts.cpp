@@ -129,6 +129,26 @@ bool OlderAccounts::holds(std::string_view file) const {
            });
 }
 
+void OlderAccounts::comeTo(const Registry& here, const std::string& accountRoot) {
+    placesHere_ = {{root_, accountRoot}};
+    const SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
+    for (std::size_t at = 0; at < users.getSectionCount(); ++at) {
+        const SettingsFileIni& record = users.getSectionAt(at);
+        const User* user = here.findUser(record.getValue("user").value_or(""), record.getValue("domain").value_or(""));
+        const std::string mailbox = convert(normalizeFolderPath(record.getValue("dir").value_or("")));
+        if (user && !user->dir.empty() && !mailbox.empty()) placesHere_.insert_or_assign(mailbox, user->dir);
+    }
+}
+std::string OlderAccounts::placeHere(const std::string& path) const {
+    for (std::size_t end = path.size(); end != path.npos && end > 0; end = path.rfind('\\', end - 1)) {
+        const auto place = placesHere_.find(ensureTrailingBackslash(path.substr(0, end)));
+        if (place == placesHere_.end()) continue;
+        const std::string& here = place->second;
+        return end >= path.size() ? here.substr(0, here.size() - !path.ends_with('\\')) : here + path.substr(end + 1);
+    }
+    return path;
+}
+
 std::string OlderAccounts::convert(std::string_view path) const {
     const bool isBelow = !formerFolder_.empty() && startsWithNoCase(path, formerFolder_);
     return std::string(isBelow ? path.substr(formerFolder_.size()) : path);
@@ -140,7 +160,7 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
         const auto stored = record.getValue(key);
         if (!stored || stored->empty()) continue;
         ExtensionList paths;
-        for (const std::string& path : pathsIn(*stored)) paths.add(platform::findAnyCase(convert(path)));
+        for (const std::string& path : pathsIn(*stored)) paths.add(platform::findAnyCase(placeHere(convert(path))));
         converted.replaceValue(key, paths.join());
     }
     return converted;

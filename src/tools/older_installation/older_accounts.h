@@ -1,10 +1,12 @@
 #pragma once
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/result.h"
 #include "core/settings/settings_file.h"
+#include "platform/ascii.h"
 #include "records/server/mail_server_settings.h"
 namespace ovx {
 class FormerImports;
@@ -28,6 +30,11 @@ public:
 
     bool holds(std::string_view file) const;  // below the root, or where a record has its own place
 
+    // Where its files and folders come to: whoever is here keeps his mailbox, and has moved it perhaps since an import;
+    // what else lies below its root comes to `accountRoot`. Without this call all comes to the same path.
+    void comeTo(const Registry& here, const std::string& accountRoot);
+    std::string placeHere(const std::string& path) const;
+
     // Adds them to the registry `here`, at the account root of `source`, once the folders are here: one that was
     // spelled in two ways is one. Its users come to wherever `source` keeps them. What the registry has already stays,
     // and what it has no more stays away; but the groups, while it has no user, are the older ones.
@@ -46,6 +53,7 @@ private:
     std::string root_ = "config\\accounts\\";
     std::vector<SettingsFileIni> files_;    // of the registry, in the order of its kinds
     std::vector<std::string> otherPlaces_;  // not below the root
+    std::map<std::string, std::string, LessNoCase> placesHere_;
     std::vector<Foreign> foreign_;
 };
 

@@ -146,13 +146,14 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
         tell(folder);
         const bool isOfAccount = accounts.holds(folder + "\\");
         if (isOfAccount && former.brought(folder)) return true;  // who has deleted it gets it again with new mail alone
-        const auto made = createFolderPath(findTargetFolder(folder));
+        const auto made = createFolderPath(findTargetFolder(accounts.placeHere(folder)));
         if (made && isOfAccount) former.note(folder);
         if (!made) fail(folder, statusOf(made, MessageId::importDirectoryNotCreated));
         return bool(made);
     };
     const auto copyFile = [&](const std::string& file) {
-        std::string target = findTargetFolder(std::string(getFolderPart(file))) + "\\" + findTargetName(file);
+        std::string target =
+            findTargetFolder(accounts.placeHere(std::string(getFolderPart(file)))) + "\\" + findTargetName(file);
         if (equalsNoCase(target, "config\\mailserver.ini") || equalsNoCase(target, FormerImports::file) ||
             equalsNoCase(target, "config\\" + std::string(accountRootNote)))
             return true;
