@@ -141,6 +141,26 @@ TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
     EXPECT_THAT(server->restore(archive, only({Section::mails}), false), ElementsAre("ann@example.org 528"));
 }
 
+TEST_F(BackupTest, AccountsThatHaveMovedSinceStayWhereTheyAre) {
+    Server::write("config\\mailserver.ini", "accountpath=config\\accounts\\\r\n");
+    server->load();
+    for (int i = 0; i < 2; ++i) Server::put(*server->logIn("ann@example.org"), "Inbox");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    ASSERT_TRUE(platform::moveFile("config\\accounts", "larger"));
+    Server::write("config\\mailserver.ini", "accountpath=larger\\\r\n");
+    server->load();
+    const auto ann = server->logIn("ann@example.org");
+    Server::put(*ann, "Deleted");
+    ASSERT_TRUE(ann->undoCopies("test", {1}, "Inbox"));
+    for (const auto& sections : {only({Section::accounts, Section::mails}), Section::all()}) {
+        EXPECT_THAT(server->restore(archive, sections), IsEmpty());
+        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Inbox"), "1:0 2:0");
+        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "3:0");
+        EXPECT_THAT(Server::read("config\\mailserver.ini"), HasSubstr("accountpath=larger\\"));
+        EXPECT_FALSE(platform::folderExists("config\\accounts"));
+    }
+}
+
 TEST_F(BackupTest, DeletedMailThatCameBackCountsAsDeletedToday) {
     using std::chrono::hours;
     Server::put(*server->logIn("ann@example.org"), "Deleted");

@@ -56,6 +56,8 @@ public:
         // May change what was extracted for a path before it takes its place; a failure refuses it.
         std::function<platform::Done(const std::string& path, const std::string& extracted)> amend = {};
         bool ignoresCase = false;  // a folder that is there in other letters is the one that is meant
+        // Answers where a stored folder is now. It counts where that is allowed, and otherwise the stored one does.
+        std::function<std::string(const std::string& folder)> moved = {};
     };
     // True when all files came; else it tells of the first that did not.
     struct Extracted {

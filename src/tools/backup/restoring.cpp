@@ -5,6 +5,7 @@
 
 #include "accounts/registry/registry.h"
 #include "accounts/registry/registry_files.h"
+#include "accounts/state/places_note.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "server/mail_system.h"
@@ -32,6 +33,12 @@ bool holdsPages(FilePack& archive) {
     return false;
 }
 
+std::vector<std::string> findFormerRoots(MailServer& server) {
+    PlacesNote note;
+    note.keepIn(server.getBaseFolder());
+    return note.formerRoots();
+}
+
 Status lockFolder(LockFileGateway& lock, const std::string& folder) {
     lock.setPath(folder + "sync");
     const platform::Done made = createFolderPath(folder);
@@ -47,6 +54,7 @@ MailServerBackupTool::Restoring::Restoring(MailServerBackupTool& tool, bool over
       restoreFolder_(std::move(restoreFolder)),
       spool_(findSpool(server_)),
       sections_(tool.getSections()),
+      formerRoots_(findFormerRoots(server_)),
       places_(server_.getAccounts().getServerPlaces()) {}
 
 void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
@@ -97,6 +105,7 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
     const bool isRegistry = pack.name == registryPackName,
                isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
     if (isLoaded && pack.section == BackupSections::config && bringsPages_) makePageFolders();
+    if (isLoaded && pack.section == BackupSections::config) keepAccountRoot();
     if (isLoaded) load();
     if (isLoaded && isRegistry) {
         const Status allowed = restoreAllowLists(files);
@@ -143,6 +152,25 @@ void MailServerBackupTool::Restoring::makePageFolders() {
         const std::string folder = platform::findAnyCase(domains->getSectionAt(i).getValue("dir").value_or(""));
         if (isBackupablePath(folder)) (void)createFolderPath(folder);
     }
+}
+
+// Accounts that have moved to another disk since the backup stay there, and so does the mail that came since.
+void MailServerBackupTool::Restoring::keepAccountRoot() {
+    const std::string path = server_.getBaseFolder() + "mailserver.ini";
+    SettingsFileIni file;
+    if (!file.load(path)) return;
+    const std::string restored(file.getValue("accountpath").value_or("")), now = placeNow(restored);
+    if (restored.empty() || now == restored || !file.replaceValue("accountpath", now)) return;
+    if (const auto saved = file.save(path); !saved)
+        tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
+}
+std::string MailServerBackupTool::Restoring::placeNow(const std::string& folder) const {
+    const auto realFolder = [](const std::string& path) { return ensureTrailingBackslash(realPathOf(path)); };
+    const std::string root = server_.getAccounts().getAccountRoot(), real = realFolder(folder);
+    if (real.starts_with(realFolder(root))) return folder;
+    for (const std::string& former : formerRoots_)
+        if (const std::string from = realFolder(former); real.starts_with(from)) return root + real.substr(from.size());
+    return folder;
 }
 
 // They lie where the registry says that came with them, and are read with it.
@@ -263,6 +291,7 @@ Status MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& ju
     to.judge = [&](const std::string& path) {
         return tool_.shouldStop() ? Verdict::giveUp : path.starts_with(spool_) ? Verdict::refuse : judge(path);
     };
+    if (!formerRoots_.empty()) to.moved = [&](const std::string& folder) { return placeNow(folder); };
     const FilePack::Extracted extracted = files.extractAll(overwrite_, false, to);
     return extracted ? Status() : withFile(notExtracted, extracted.file, extracted.failure);
 }

@@ -22,6 +22,8 @@ private:
     Status restoreElsewhere(FilePack& files);
     Status restoreSection(const BackupPack& pack, FilePack& files);
     void makePageFolders();
+    void keepAccountRoot();
+    std::string placeNow(const std::string& folder) const;
     Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
     Status restoreMailbox(const EmailAddress& address, FilePack& files);
@@ -35,6 +37,7 @@ private:
     const bool overwrite_;
     const std::string restoreFolder_, spool_;
     const BackupSections sections_;
+    const std::vector<std::string> formerRoots_;  // of the accounts, which have moved since
     std::optional<RegistryHeldAlone> registryHeld_;
     bool bringsPages_ = false;     // the archive does, and they are wanted
     ServerPlaces places_;          // as settings and registry have them now

@@ -64,11 +64,18 @@ private:
             if (!to_.folder.empty())
                 for (const std::string& step : splitString(normalizeFolderPath(folder), '\\'))
                     if (step != "..") path += step + "\\";
-            path = platform::absolutePath(path);
-            folder_ = ensureTrailingBackslash(platform::realPath(to_.ignoresCase ? platform::findAnyCase(path) : path));
+            folder_ = realFolder(to_.folder.empty() && to_.moved ? to_.moved(path) : path);
+            if (to_.moved && !isAllowed()) folder_ = realFolder(path);
         }
-        if (std::ranges::none_of(roots_, [&](const std::string& root) { return folder_.starts_with(root); })) return {};
+        if (!isAllowed()) return {};
         return folder_ + std::string(name);
+    }
+    std::string realFolder(const std::string& stored) const {
+        const std::string path = platform::absolutePath(stored);
+        return ensureTrailingBackslash(platform::realPath(to_.ignoresCase ? platform::findAnyCase(path) : path));
+    }
+    bool isAllowed() const {
+        return std::ranges::any_of(roots_, [&](const std::string& root) { return folder_.starts_with(root); });
     }
 
     // The same name each time, so that what a killed extraction left is used up by the next.
