@@ -133,8 +133,8 @@ struct LoginPlace {
 // him alone, from there; and his right one opens also while others have shut out the address. All other wrong logins
 // count for their address. Names count by the accounts that they mean, else as they are.
 //
-// Who gets in forgives his address two slips of his own. They still count for him: a mail program that logs in all day
-// gives nobody beside it another try. And who made but one slip may try once more at an address that is blocked.
+// Who gets in there for the first time in a month makes up for two slips, whosoever: a new server knows nobody. A mail
+// program that logs in all day does so once. And who made but one slip may try once more at an address that is blocked.
 //
 // Whoever guesses tries another login each time. A mail program that nobody has told the new password repeats its own,
 // for days: so the same one, refused for whatever reason, counts once a day. Where a challenge hides the password, a

@@ -99,7 +99,7 @@ void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outc
         if (!countsForHimself) {
             std::scoped_lock hold(lock_);
             expire(now());
-            forgive(client, std::min(countSlips(place.remote, who), mostForgiven), now());
+            forgive(client, mostForgiven, now());
         }
         known_.add(place.remote, who.front(), cleanName(login.user));
         if (who.size() == 1) known_.add(place.remote, who.front(), who.front());  // else it may have been another

@@ -177,6 +177,15 @@ TEST_F(AntiHammeringTest, AtANewServerASecondTryThatIsRightLeavesNoTrace) {
     EXPECT_TRUE(isOut(one));
 }
 
+TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
+    const auto name = [](int n) { return "person" + std::to_string(n) + "@example.org"; };
+    const auto mistypes = [](int n) { return n % 4 == 0; };
+    for (int n = 1; n <= 60; ++n)
+        EXPECT_EQ(tryOne(one, {name(n), mistypes(n) ? "typo" : "secret"}) == "out", false) << n;
+    for (int n = 4; n <= 60; n += 4) enter(one, name(n));
+    EXPECT_FALSE(isOut(one));
+}
+
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
     enter(one, "ann@example.org");
     enter(one, "ann");
