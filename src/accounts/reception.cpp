@@ -44,7 +44,7 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
             return ListRound::ask(*this, *state_, *to.mailingList,
                                   EmailAddress(joinAddress(to.mailingList->name.str(), (*to.domain)->name.str())),
                                   *mail);
-        const bool isStrangers = !mail || !mail->isSenderTrusted();
+        const bool isStrangers = !mail || mail->isFromStranger();
         return state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone : Reception{to.reach};
     }
     const OpenAccount account =

@@ -300,12 +300,20 @@ TEST_F(ServiceListeningTest, ReopensItsPortsAndKeepsItsConnections) {
 }
 
 TEST_F(ServiceListeningTest, AnswersOverIPv4AndIPv6) {
-    start();
-    service.change([&](GreetingSettings& s) {
-        s.ports = ExtensionList(std::to_string(port()));
-        s.bindMethod.value = s.allAddresses;
-    });
-    ASSERT_TRUE(service.init());
+    GreetingSettings local;
+    service.change([&](const GreetingSettings& s) { local = s; });
+    bool isOpen = false;
+    for (int tries = 0; tries < 5 && !isOpen; ++tries) {  // somebody else may have that port at another address
+        service.deinit();
+        service.change([&](GreetingSettings& s) { s = local; });
+        start();
+        service.change([&](GreetingSettings& s) {
+            s.ports = ExtensionList(std::to_string(port()));
+            s.bindMethod.value = s.allAddresses;
+        });
+        isOpen = bool(service.init());
+    }
+    ASSERT_TRUE(isOpen);
     for (const std::string_view host : {"127.0.0.1", "::1"})
         EXPECT_TRUE(TCPSocket().connect(host, std::uint16_t(port()))) << host;
 }

@@ -116,7 +116,9 @@ TEST_F(IMAP4TransferTest, CopyIsWholeOrNothing) {
     deliver("ann", "Inbox", std::string(2000, 'x'));
     systems.set([](MailServerSettings& s) { s.maxAccountSizeKB = 3; });
     client.ask("NOOP");
-    expect(client, "> a COPY * Work\n< a NO Copy Failure: Mailbox may be full.\n");
+    // One copy fits beyond the limit, or the largest message could never be moved into the trash.
+    expect(client, "> a COPY * Work\n< a OK [COPYUID " + work +
+                       " 13 14] COPY completed.\n> a COPY * Work\n< a NO Copy Failure: Mailbox may be full.\n");
 }
 
 TEST_F(IMAP4TransferTest, StoreChangesSingleFlags) {

@@ -187,7 +187,7 @@ ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const Em
     if (!worked(listAddress, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
-        Handing{accounts_, state_, listAddress, mail, !original_.mayBeSigned(), hasWaited}.to(list, &own);
+        Handing{accounts_, state_, listAddress, mail, original_.isFromStranger(), hasWaited}.to(list, &own);
     if (handled.isPutOff) return Taken::notNow;
     if (!handled.whyNot.empty())
         state_.log.logResult("Deliver Email",
@@ -210,7 +210,7 @@ Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const
                          const EmailAddress& listAddress, const Email& mail) {
     MailingList list(settings);
     if (!list.loadState(std::chrono::milliseconds(0))) return {Reach::mailingList};  // the message waits for it
-    const auto handled = Handing{accounts, state, listAddress, mail, !mail.isSenderTrusted(), true}.to(list, nullptr);
+    const auto handled = Handing{accounts, state, listAddress, mail, mail.isFromStranger(), true}.to(list, nullptr);
     if (handled.isOverLimit) return listIsDone;
     if (handled.isUnwanted) return {Reach::mailingList, Obstacle::final, handled.whyNot};
     return {Reach::mailingList};
