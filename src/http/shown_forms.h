@@ -23,9 +23,9 @@ namespace ovx {
 //             edited.putInto(now);                          // and save that
 //             shown.goOn(form, std::move(edited.made));     // the answer has the next token, for who goes on editing
 //
-// With a token a form may leave out what nobody has changed. Without one a POST changes what it names. Where the session
-// does not know the token, such as one from before the last login, it changes single fields; a list is refused, since
-// nobody knows what others have done there since it was shown, and the page shows the record anew.
+// With a token a form may leave out what nobody has changed. Without one a POST changes what it names. Where the
+// session does not know the token, such as one from before the last login, it changes single fields; a list is refused,
+// since nobody knows what others have done there since it was shown, and the page shows the record anew.
 //
 // The records stay here, since they hold passwords and may be large: a token tells nothing. They last as long as the
 // session, unless they outgrow its room; then those go that were shown first. Whoever is shown the same again gets the
