@@ -19,10 +19,10 @@ FIRST, SECOND, THIRD, STRANGER = (NETWORK + str(host) for host in (1, 2, 3, 4))
 class CompanyServer(MailServer):
     """Answers on port 25 of an address of its own, as other servers expect."""
 
-    def __init__(self, names, address, domain, others):
+    def __init__(self, names, address, domain, others, mailboxes=("ann",)):
         self.DOMAIN, self.address = domain, address
         lookups = {"usedns": True, "dns": names.address}
-        super().__init__({"ann": "secret"}, {
+        super().__init__(dict.fromkeys(mailboxes, "secret"), {
             "mailserver": {"bindips": address},
             "smtp": {"ports": 25, "usespam": True, "usespf": True, "usegreylist": address == FIRST} | lookups,
             "outmail": {"route": lookups, "resenddelaymins": 1}})
@@ -51,17 +51,27 @@ class BackupServers(unittest.TestCase):
                 names.mx(domain, preference, address)
         backed_up = [{"domain": domain, "mode": 2} for domain in DOMAINS]
         self.first = CompanyServer(names, FIRST, EVEN, [{"domain": other, "mode": 1, "convertdomain": EVEN}
-                                                        for other in DOMAINS[1:]])
+                                                        for other in DOMAINS[1:]], ["ann", "full", "off"])
+        settings_files.write(self.first.config / "accounts/groups.ini", {"-": [
+            {"group": "<Default>"}, {"group": "tiny", "usemaxaccountsizekb": True, "maxaccountsizekb": 20}]})
+        users = self.first.config / "accounts/users.ini"
+        ann, full, off = users.read_text(encoding="utf-8-sig").split("}")[:3]
+        users.write_text("}".join([ann, full.replace("<Default>", "tiny"), off.replace("enabled=1", "enabled=0"), ""]))
         self.backups = [CompanyServer(names, SECOND, "second.test", backed_up),
                         CompanyServer(names, THIRD, "third.test", backed_up)]
         for server in self.first, *self.backups:
             held.enter_context(server)
 
     def test_a_backup_says_the_same_as_the_first_server(self):
+        with smtplib.SMTP(FIRST, 25, "client.test", LIMIT) as client:
+            client.login(f"ann@{EVEN}", "secret")
+            client.sendmail(f"ann@{EVEN}", [f"full@{EVEN}"], "Subject: First\r\n\r\n" + ("x" * 70 + "\r\n") * 277)
+        wait_until(lambda: self.first.subjects("full"), "the mail that fills the mailbox")
         for domain in DOMAINS:
-            with self.assertRaises(smtplib.SMTPRecipientsRefused) as refused:
-                self.backups[1].take(f"nobody@{domain}", "For nobody")
-            self.assertIn(f"nobody@{domain}", str(refused.exception))
+            for name, kind in ("nobody", 5), ("off", 5), ("full", 4):
+                with self.subTest(name=name, domain=domain), self.assertRaises(smtplib.SMTPRecipientsRefused) as refused:
+                    self.backups[1].take(f"{name}@{domain}", "In vain")
+                self.assertEqual(refused.exception.recipients[f"{name}@{domain}"][0] // 100, kind)
             self.backups[1].take(f"ann@{domain}", "At once")
         wait_until(lambda: self.first.subjects("ann") == {"At once": len(DOMAINS)}, "the mail at the first server")
 
