@@ -480,6 +480,10 @@ TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
     EXPECT_EQ(server.getSettings<MailServerSettings>()->maxMailSizeKB, 1000u);
 
     write("config\\smtp.ini", "usesslexplicit=1\n");
+    {
+        const UnreachableFolder unreadable("config\\imported.txt");
+        EXPECT_THAT(takeOver(older.path()), ElementsAre("All 513"));
+    }
     write("config\\mailserver.ini", read("config\\mailserver.ini") + "maxmailsizekb=2000\n");
     write("config\\certs\\own.crt", "newer");
     ASSERT_TRUE(platform::removeFile("config\\outmail\\1_1.ini"));  // it has left

@@ -25,7 +25,8 @@ public:
         if (!went(registry.take(root_))) return;
         if ((toTable || merge) && !went(readUsersFile(root_, file_))) return;
 
-        Addresses known = readKnown(), there;
+        Addresses known, there;
+        if (!went(readKnown(known))) return;
         if (toTable) {
             if (removeFormerUsers(known)) fillTable(known);
             went(writeKnown(known));
@@ -43,11 +44,12 @@ private:
     // deleted while the database was in use, or has another name since.
     using Addresses = std::unordered_set<std::string, HashNoCase, EqualNoCase>;
     std::string knownFile() const { return root_ + "transferredusers.txt"; }
-    Addresses readKnown() const {
-        Addresses known;
-        if (FileAccessTxt list; list.open(knownFile()))
-            for (std::string line; list.readLine(line);) known.insert(line);
-        return known;
+    Status readKnown(Addresses& known) const {
+        FileAccessTxt list;
+        if (const auto opened = list.open(knownFile()); !opened)
+            return opened.isAbsent() ? Status() : Status(MessageId::usersNotLoaded, opened.cause());
+        for (std::string line; list.readLine(line);) known.insert(line);
+        return list.hasFailed() ? Status(MessageId::usersNotLoaded, list.cause()) : Status();
     }
     Status writeKnown(const Addresses& known) const {
         std::string text;

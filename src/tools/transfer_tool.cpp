@@ -69,7 +69,7 @@ public:
 
     void takeOver() {
         tool_.setStatusText(initialising);
-        if (!went("All", files_.check())) return;
+        if (!went("All", files_.check()) || !went("All", former_.status())) return;
         older_.emplace(platform::findAnyCase(source_));
         for (const OlderAccounts::Foreign& foreign : older_->foreign())
             went(foreign.what + ": " + foreign.path, MessageId::accountsDirectoryAccessFailed);

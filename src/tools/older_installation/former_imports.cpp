@@ -5,12 +5,17 @@
 namespace ovx {
 
 FormerImports::FormerImports() {
-    if (FileAccessTxt list; list.open(file))
+    FileAccessTxt list;
+    if (const auto opened = list.open(file); opened)
         for (std::string line; list.readLine(line);) {
             std::size_t number = 0;
             if (std::from_chars(line.data(), line.data() + line.size(), number, 16).ec == std::errc())
                 known_.insert(number);
         }
+    else if (!opened.isAbsent())
+        status_ = {MessageId::importCopyFailed, opened.cause()};
+    if (list.hasFailed()) status_ = {MessageId::importCopyFailed, list.cause()};
+    if (!status_) return;
     // Lists were once written without a word about settings, which came each time.
     broughtSettings_ = brought(settings) || (!known_.empty() && !brought(begun));
     (void)list_.open(file, FileOpen::append);

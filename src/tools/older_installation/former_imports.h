@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/files/file_access.h"
+#include "core/result.h"
 #include "platform/ascii.h"
 namespace ovx {
 
@@ -12,6 +13,7 @@ class FormerImports {
 public:
     static constexpr std::string_view file = "config\\imported.txt";
     FormerImports();
+    const Status& status() const { return status_; }  // of the list: unless it could be read, nobody knows what came
 
     // Names tell things apart without regard to letter case.
     bool brought(std::string_view thing) const { return known_.contains(HashNoCase()(thing)); }
@@ -26,6 +28,7 @@ private:
     static constexpr std::string_view begun = "begun", settings = "settings";
     std::unordered_set<std::size_t> known_;  // of earlier runs alone
     bool broughtSettings_ = false;
+    Status status_;
     FileAccessTxt list_;
 };
 
