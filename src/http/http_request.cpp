@@ -177,9 +177,8 @@ void HTTPReq::endHeaders() {
 }
 
 std::optional<std::string> HTTPReq::findQueryParam(std::string_view name) const {
-    for (const auto& [key, value] : queryParams_)
-        if (equalsNoCase(key, name)) return value;
-    return {};
+    const std::string* value = findParam(queryParams_, name);
+    return value ? std::optional(*value) : std::nullopt;
 }
 
 std::string HTTPReq::describeRequestLine() const {

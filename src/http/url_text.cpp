@@ -34,4 +34,9 @@ QueryParams readQuery(std::string_view query, std::size_t most) {
     return params;
 }
 
+const std::string* findParam(const QueryParams& params, std::string_view name) {
+    const auto found = std::ranges::find_if(params, [&](const auto& param) { return equalsNoCase(param.first, name); });
+    return found == params.end() ? nullptr : &found->second;
+}
+
 }  // namespace ovx

@@ -14,5 +14,7 @@ std::string decodePathText(std::string_view text);
 // The names and values of "a=1&b=2", in their order. A name ends at the first "=", a value at the next "&".
 using QueryParams = std::vector<std::pair<std::string, std::string>>;
 QueryParams readQuery(std::string_view query, std::size_t most);
+// The first of that name, in whatever letter case; null when there is none.
+const std::string* findParam(const QueryParams& params, std::string_view name);
 
 }  // namespace ovx

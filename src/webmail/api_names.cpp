@@ -158,7 +158,6 @@ private:
             if (!api.call().isByLink) refusal.invalidSessionId = session_->sessionId();
             return refusal;
         }
-        if (!api.call().isByLink && !name().starts_with("addressbookimport")) dropAddressBookImport(api);
         const std::uint64_t size = postedTextSize(api.call());
         if (size > std::max(smallText, api.account().getMaxMailSizeBytes()) || !api.beginText(size))
             return errorResponse("errorTooLarge");

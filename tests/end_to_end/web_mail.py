@@ -83,14 +83,14 @@ class Browser:
     def error(self, name, /, **form):
         return self.envelope(name, form=form).get("errors", [None])[0]
 
-    def upload(self, name, files, field="file"):
+    def upload(self, name, files, field="file", **query):
         """Files are pairs of name and content; answers the envelope."""
         options = []
         for number, (file_name, content) in enumerate(files):
             path = self.server.folder / f"upload{number}"
             path.write_bytes(content)
             options += "-F", f'{field}=@{path};filename="{file_name}"'
-        return self.envelope(name, *options)
+        return self.envelope(name, *options, query=query)
 
     def download(self, name, /, **query):
         return self.request(name, query=query)

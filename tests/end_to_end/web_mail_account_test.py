@@ -137,10 +137,10 @@ class AccountTest(unittest.TestCase):
         self.assertEqual([ann.post("addressbookimportoverwrite")[key] for key in ("total", "stage")], [5, 4])
         book = ann.get("addressbook")
         self.assertEqual(([c["displayName"] for c in book["contacts"]], book["canAddContact"]), (["n0", "n1", "n2", "Rob"], False))
-        for leave in "addressbookimport", "navbar":  # the file goes with whoever begins anew, or turns to something else
-            self.assertEqual(ann.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
-            ann.get(leave)
-            self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid")
+        self.assertEqual(ann.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
+        self.assertEqual(ann.error("addressbookimportoverwrite", filename="b.csv"), "errorFileInvalid", "of another tab")
+        ann.get("addressbookimport")
+        self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid", "the file goes with whoever begins anew")
         sessions, others = [self.server.log_in("ann") for _ in range(3)], self.server.temporary_files()
         for session in sessions:
             self.assertEqual(session.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})

@@ -14,7 +14,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "uma", "vic")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "pam", "uma", "vic")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -130,6 +130,27 @@ class WebMailTest(unittest.TestCase):
             oli.wait_for("Last")
             self.assertEqual([(mail["subject"], mail["hasAttachments"]) for mail in oli.emails(folder) if "Once" in mail["subject"]],
                              [(form["subject"], True)])
+
+    def test_two_tabs_of_a_session_write_and_read_each_their_own(self):
+        pam, [first, second] = self.mailbox("pam", b"Subject: One\r\n\r\n", b"Subject: Two\r\n\r\n")
+        numbers = [pam.get("compose")["number"] for _ in range(2)]
+        for number, name in zip(numbers, "ab"):
+            pam.upload("composeattachmentupload", [(name, b"content")], number=number)
+        pam.post("composesend", number=numbers[1], to="pam@example.org", subject="B")
+        view, _ = pam.read(pam.wait_for("B"))
+        self.assertEqual([a["name"] for a in view["attachments"]], ["b"])
+        for name, form in ("composesend", {"to": "pam@example.org", "subject": "C"}), ("composeattachmentdelete", {"name": "a"}):
+            self.assertEqual(pam.error(name, number=12345, **form), "errorAttachmentsLost")
+        pam.post("composesend", number=numbers[0], to="pam@example.org", subject="A")
+        view, _ = pam.read(pam.wait_for("A"))
+        self.assertEqual([a["name"] for a in view["attachments"]], ["a"])
+
+        pam.post("foldermove", uids=first, folder="Archive")
+        [archived] = pam.emails("Archive")
+        self.assertEqual(pam.read(second, folder="Inbox")[0]["subject"], "Two")
+        self.assertEqual(pam.envelope("folderdelete", query={"folder": "Inbox"}, form={"uids": f"{archived['uid']},{second}"}), {"data": None})
+        self.assertEqual(len(pam.emails("Archive")), 1)
+        self.assertNotIn(second, [entry["uid"] for entry in pam.emails()])
 
     def test_a_message_with_pictures_and_an_attached_message(self):
         ann, [uid] = self.mailbox("ann", rich_message())
@@ -280,7 +301,8 @@ class WebMailTest(unittest.TestCase):
         fields = {"from": "Dory@example.org", "to": "eve@example.org; no address", "bcc": "fay@example.org", "subject": form["subject"],
                   "view": "html", "importance": 2, "usecopyto": "", "copytofolder": "Replies"}
         body = form["body"].replace('"/Compose', '"https://mail.example.org/Compose') + foreign
-        self.assertEqual(dora.post("composesavedraft", body=body, **fields), {"folder": "Drafts", "page": 1})
+        saved = dora.post("composesavedraft", body=body, **fields)
+        self.assertEqual(saved, {"folder": "Drafts", "page": 1, "uid": dora.emails("Drafts")[0]["uid"]})
         [(flags, draft)] = self.stored("dora", "Drafts")
         self.assertIn("\\Draft", flags)
         for part in draft.walk():

@@ -119,7 +119,7 @@ async function exchange(
     return { content };
 }
 
-/** Another tab may have the same session, and takes turns with this one where the browser offers locks (HTTPS). */
+/** Takes turns with other tabs of the session where the browser offers locks (HTTPS). */
 async function alone<T>(name: string, work: () => Promise<T>): Promise<T> {
     let result: Promise<T> | undefined;
     const begin = () => (result ??= work());
@@ -228,8 +228,9 @@ export class Calls {
 /**
  * The server's API and this tab's session in it.
  *
- * Work takes turns: the server keeps state between the requests of a session. When the session has ended, work waits for
- * the next login and then starts over.
+ * Work takes turns, so that it happens in the order in which somebody asks for it. Other tabs work in the same session
+ * meanwhile, so each request says what it is about. When the session has ended, work waits for the next login and then
+ * starts over.
  */
 export class Api {
     /** Empty for the page's own. */
@@ -303,14 +304,14 @@ export class Api {
         return upload;
     }
 
-    /** Runs requests that belong together with no other between them. `work` uses only the calls that it is given. */
+    /** Runs requests that belong together with no other of this page between them. `work` uses only the calls that it is given. */
     inTurn<T>(work: (calls: Calls) => Promise<T>, { signal, quiet }: TurnOptions = {}): Promise<T> {
         const weight = quiet ? 0 : 1;
         this.waits.value += weight;
         const turn = this.lastTurn
             .then(() => {
                 signal?.throwIfAborted();
-                return this.inSession((calls) => alone(calls.sessionId!, () => work(calls)));
+                return this.inSession(work);
             })
             .finally(() => (this.waits.value -= weight));
         this.lastTurn = turn.catch(() => {});

@@ -16,6 +16,5 @@ function open(name: "sessionStorage" | "localStorage"): Items {
 
 /** Ends with the tab. */
 export const tabStorage = open("sessionStorage");
-/** Common to all tabs. */
-export const sharedStorage = open("localStorage");
-export const canShare = sharedStorage instanceof Storage;
+/** Whether tabs may know of each other. */
+export const canShare = open("localStorage") instanceof Storage;

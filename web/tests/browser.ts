@@ -14,18 +14,31 @@ function findChromium(): string {
     return found ?? assert.fail("There is no chromium on the PATH.");
 }
 
+/**
+ * Small offices open WebMail by the server's name and without TLS. There browsers keep some of what they can do from a
+ * page, as locks between its tabs, so the journeys through WebMail lead there.
+ */
+const officeName = "mail.office.test";
+const ownMachine = "127.0.0.1";
+export const hosts = [officeName, ownMachine];
+
 /** Runs `visit` with a new server and a new browser at its first service. An error in the console fails it. */
 export async function withBrowser(
     setup: Setup,
     visit: (page: Page, server: Server) => Promise<void>,
-    options: BrowserContextOptions = {},
+    { host, ...options }: BrowserContextOptions & { host?: string } = {},
 ) {
     const server = await Server.start(setup);
+    const service = setup.services[0]!;
+    const name = host ?? (service === "webmail" ? officeName : ownMachine);
     try {
-        const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-proxy-server"] });
+        const browser = await chromium.launch({
+            executablePath: findChromium(),
+            args: ["--no-proxy-server", `--host-resolver-rules=MAP ${officeName} ${ownMachine}`],
+        });
         try {
             const context = await browser.newContext({
-                baseURL: server.url(setup.services[0]!),
+                baseURL: `http://${name}:${server.ports[service]}`,
                 viewport: { width: 1360, height: 850 },
                 reducedMotion: "reduce",
                 ...options,

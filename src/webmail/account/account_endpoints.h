@@ -27,7 +27,6 @@ BaseVM postAddressBookImportFormat(WebMailApiSession& api);
 BaseVM postAddressBookImportFile(WebMailApiSession& api);
 BaseVM postAddressBookImportMap(WebMailApiSession& api);
 BaseVM postAddressBookImportOverwrite(WebMailApiSession& api);
-void dropAddressBookImport(WebMailApiSession& api);  // with its file, once the session turns to something else
 
 // --- options_page.cpp
 BaseVM getPersonalInformation(WebMailApiSession& api);

@@ -49,9 +49,13 @@ constexpr std::uint64_t largestFile = 10'485'760;  // it lies outside the accoun
 State& stateOf(WebMailApiSession& api) { return api.session().workingCopy<State>(); }
 BaseVM withoutRight() { return dataResponse(State().toJson(false)); }
 
-}  // namespace
+// Another tab of the session may have begun an import of its own.
+bool isAboutOtherFile(const WebMailApiSession& api, const State& state) {
+    const std::string name = api.field("filename");
+    return !name.empty() && name != state.fileName;
+}
 
-void dropAddressBookImport(WebMailApiSession& api) { api.session().dropWorkingCopy<State>(); }
+}  // namespace
 
 BaseVM getAddressBookImport(WebMailApiSession& api) {
     stateOf(api) = {};
@@ -98,6 +102,7 @@ BaseVM postAddressBookImportFile(WebMailApiSession& api) {
 BaseVM postAddressBookImportMap(WebMailApiSession& api) {
     if (!api.account().canEditAddressBook()) return withoutRight();
     State& state = stateOf(api);
+    if (isAboutOtherFile(api, state)) return errorResponse("errorFileInvalid");
     for (std::size_t i = 0; i < state.map.columns.size(); ++i) {
         std::string& column = state.map.columns[i] = api.field(contactFields()[i].key);
         if (state.map.positional && textToULong(column) >= state.firstRow.size()) column.clear();
@@ -110,6 +115,7 @@ BaseVM postAddressBookImportMap(WebMailApiSession& api) {
 BaseVM postAddressBookImportOverwrite(WebMailApiSession& api) {
     if (!api.account().canEditAddressBook()) return withoutRight();
     State& state = stateOf(api);
+    if (isAboutOtherFile(api, state)) return errorResponse("errorFileInvalid");
     state.stage = State::done;
     SettingsFileCSV csv;
     if (!state.file || !csv.openRead(state.file->path()) || csv.getColumnCount() != state.firstRow.size())

@@ -33,14 +33,20 @@ std::optional<SignatureText::Picture> readDataAddress(std::string_view address) 
     return picture;
 }
 
-std::optional<SignatureText::Picture> copyLinkedPicture(WebMailApiSession& api, std::string_view address) {
-    const auto found = OpenPart::findLinked(api, address);
-    if (!found) return {};
-    const MailReader& message = found->message.reader();
-    std::string content;
-    const auto take = [&](std::string_view bytes) { return (content += bytes).size() <= mostPictureBytes; };
-    if (!message.writePartContent(found->part, take) && content.size() <= mostPictureBytes) return {};
-    return SignatureText::Picture{{}, getPictureType(message, found->part), base64Encode(content)};
+// Those of received mail, by their addresses; all that one signature has room for, and the one that is too much.
+std::unordered_map<std::string, SignatureText::Picture> copyLinkedPictures(WebMailApiSession& api,
+                                                                           std::string_view html) {
+    std::unordered_map<std::string, SignatureText::Picture> pictures;
+    std::size_t size = 0;
+    readLinkedPictures(api, html, [&](const std::string& address, const MailReader& message, int part) {
+        std::string content;
+        const auto take = [&](std::string_view bytes) { return (content += bytes).size() <= mostPictureBytes; };
+        if (!message.writePartContent(part, take) && content.size() <= mostPictureBytes) return true;
+        size += content.size();
+        pictures[address] = {{}, getPictureType(message, part), base64Encode(content)};
+        return size <= mostPictureBytes;
+    });
+    return pictures;
 }
 
 // A signature outlives the session and the mail that its pictures come from, so it keeps them itself. Pages get and
@@ -60,10 +66,11 @@ std::string show(const SignatureText& signature) {
 std::optional<SignatureText> read(WebMailApiSession& api, const std::string& html) {
     SignatureText signature;
     std::size_t size = 0;
+    const auto linked = copyLinkedPictures(api, html);
     const auto keep = [&](const std::string& address) -> std::optional<std::string> {
         auto picture = readDataAddress(address);
         if (!picture && !isSessionPicture(address)) return {};
-        if (!picture) picture = copyLinkedPicture(api, address);
+        if (const auto found = linked.find(address); found != linked.end()) picture = found->second;
         if (!picture) return std::string();
         size += picture->content.size();
         if (size > mostPictureBytes) return std::string();

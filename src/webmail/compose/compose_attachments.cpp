@@ -1,6 +1,6 @@
 #include "core/files/paths.h"
 #include "webmail/compose/compose_endpoints.h"
-#include "webmail/compose/web_mail_compose.h"
+#include "webmail/compose/mails_being_written.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/posted_names.h"
 namespace ovx {
@@ -20,6 +20,8 @@ BaseVM listOf(const WebMailApiSession& api, const WebMailCompose& compose) {
 
 std::string describe(const std::string& name, std::uint64_t kb) { return name + " (" + uintToString(kb) + " KB)"; }
 
+BaseVM refuseOtherMail() { return errorResponse("errorAttachmentsLost"); }
+
 BaseVM refuseTooLarge(const WebMailApi& api, std::string_view action, const std::string& name, std::uint64_t kb) {
     api.log().logResult(action, describe(name, kb) + ": Attachment too large.", false);
     return errorResponse("errorAttachmentUploadTooLarge");
@@ -34,29 +36,31 @@ BaseVM refuseOtherMails(const WebMailApi& api, std::string_view action, const st
 
 BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
     constexpr std::string_view action = "Upload Attachment";
-    WebMailCompose& compose = WebMailCompose::of(api);
+    WebMailCompose* const compose = MailsBeingWritten::of(api).find(api);
+    if (!compose) return refuseOtherMail();
     const HTTPBody& body = api.posted().body();
     for (std::size_t i = 0; i < body.getUploadCount(); ++i) {
         const HTTPBody::Upload upload = body.getUpload(i);
         if (upload.fileName.empty()) continue;
         const std::uint64_t kb = roundedKB(upload.size);
-        if (!compose.hasRoomFor(kb, api.account())) return refuseTooLarge(api, action, upload.fileName, kb);
+        if (!compose->hasRoomFor(kb, api.account())) return refuseTooLarge(api, action, upload.fileName, kb);
         auto file = TemporaryFile::create();
         if (!file) return errorResponse("errorAttachmentUpload");
-        auto place = compose.takeRoom(*file, kb);
+        auto place = compose->takeRoom(*file, kb);
         if (!place) return refuseOtherMails(api, action, upload.fileName, kb);
         if (!body.saveUpload(i, file->path())) return errorResponse("errorAttachmentUpload");
         const ComposeAttachmentFile& added =
-            compose.addAttachment({Kind::file, upload.fileName, std::move(*file), std::move(place)});
+            compose->addAttachment({Kind::file, upload.fileName, std::move(*file), std::move(place)});
         api.log().logResult(action, describe(added.name, kb), true);
     }
-    return listOf(api, compose);
+    return listOf(api, *compose);
 }
 
 // All of them or none.
 BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
     constexpr std::string_view action = "Add Attachment From File Store";
-    WebMailCompose& compose = WebMailCompose::of(api);
+    WebMailCompose* const compose = MailsBeingWritten::of(api).find(api);
+    if (!compose) return refuseOtherMail();
     const FileStoreDirState store = api.session().fileStore();
     std::vector<ComposeAttachmentFile> copies;
     std::uint64_t totalKB = 0;
@@ -66,34 +70,40 @@ BaseVM postComposeAttachmentFileStore(WebMailApiSession& api) {
         if (!index) return errorResponse("errorAttachmentUpload");
         const auto& stored = store.getFile(*index);
         // With those before it, or one name given often enough would fill the disk.
-        if (!compose.hasRoomFor(totalKB + copies.size() + stored.sizeKb, api.account()))
+        if (!compose->hasRoomFor(totalKB + copies.size() + stored.sizeKb, api.account()))
             return refuseTooLarge(api, action, stored.name, stored.sizeKb);
         auto file = TemporaryFile::create();
         if (!file) return errorResponse("errorAttachmentUpload");
-        auto place = compose.takeRoom(*file, stored.sizeKb);
+        auto place = compose->takeRoom(*file, stored.sizeKb);
         if (!place) return refuseOtherMails(api, action, stored.name, stored.sizeKb);
         if (!platform::copyFile(store.getFilePath(*index), file->path(), true))
             return errorResponse("errorAttachmentUpload");
         totalKB +=
             copies.emplace_back(ComposeAttachmentFile{Kind::file, name, std::move(*file), std::move(place)}).sizeKB;
     }
-    for (ComposeAttachmentFile& copy : copies) compose.addAttachment(std::move(copy));
+    for (ComposeAttachmentFile& copy : copies) compose->addAttachment(std::move(copy));
     api.log().logResult("Add Attachments From File Store",
                         uintToString(copies.size()) + " files, " + uintToString(totalKB) + " KB", true);
-    return listOf(api, compose);
+    return listOf(api, *compose);
 }
 
 BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
+    WebMailCompose* const compose = MailsBeingWritten::of(api).find(api);
+    if (!compose) return refuseOtherMail();
     const std::string name = api.field("name");
     api.log().logResult("Delete Attachment", name, true);
-    WebMailCompose::of(api).removeAttachment(name);
+    compose->removeAttachment(name);
     return {};
 }
 
 FileAnswer sendComposeAttachment(WebMailApiSession& api) {
-    const ComposeAttachmentFile* attachment = WebMailCompose::of(api).findAttachment(api.query("name"));
-    // Another mail may have one of that name by now.
-    if (!attachment || (api.call().isByLink && api.query("file") != attachment->fingerprint())) return {};
+    MailsBeingWritten& mails = MailsBeingWritten::of(api);
+    const std::string name = api.query("name");
+    const WebMailCompose* const compose = api.call().isByLink ? nullptr : mails.find(api);
+    const ComposeAttachmentFile* const attachment = api.call().isByLink ? mails.findLinked(api, name, api.query("file"))
+                                                    : compose           ? compose->findAttachment(name)
+                                                                        : nullptr;
+    if (!attachment) return {};
     return api.sendFile(attachment->file.path(),
                         attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name));
 }

@@ -1,8 +1,8 @@
 #pragma once
 #include "webmail/session/web_mail_api_session.h"
 
-// Writing mail. A session writes one at a time: "compose" begins it, attachments are added, and sending or saving it
-// with the whole form ends it.
+// Writing mail: "compose" begins one and tells its number, attachments are added, and sending or saving it with the
+// whole form ends it.
 namespace ovx {
 
 // --- compose_form.cpp: a new mail, a reply, a forward, or a draft to go on with

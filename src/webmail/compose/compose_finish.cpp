@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <unordered_map>
 
 #include "core/catalogue/message_store.h"
 #include "core/crypto/hash.h"
@@ -7,6 +8,7 @@
 #include "webmail/compose/compose_endpoints.h"
 #include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
+#include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/message_builder.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/open_message.h"
@@ -38,7 +40,7 @@ void markOriginalMessage(WebMailApiSession& api) {
     const std::string mode = api.field("mode");
     const bool isReply = mode == "reply" || mode == "replyAll";
     if (!isReply && mode != "forward" && mode != "forwardAsAttachment") return;
-    const AccountSubDirState& listing = api.session().folderView().listing();
+    const AccountSubDirState& listing = api.folder().listing();
     if (const auto original = listing.findByUid(textToULong(api.field("uid"))))
         (void)api.account().changeFlags(webMailClient, listing.getName(), {original->uid},
                                         {.set = isReply ? MailFlags::answered : MailFlags::forwarded});
@@ -85,32 +87,34 @@ Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, Com
 // Pictures that were copied out of received mail become parts of this one, and what cannot be had any more goes. False
 // when there is no room for them.
 bool takePictures(WebMailApiSession& api, WebMailCompose& compose, ComposeFields& fields) {
+    if (!fields.html) return true;
     bool isDone = true;
-    const auto take = [&](const std::string& address) -> std::optional<std::string> {
-        if (startsWithNoCase(address, "cid:")) return std::string();
-        if (!isSessionPicture(address) || compose.findPicture(address)) return {};
-        const auto found = OpenPart::findLinked(api, address);
-        if (!found) return std::string();
-        const MailReader& message = found->message.reader();
+    std::unordered_map<std::string, std::string> links;  // to what was made of them
+    readLinkedPictures(api, fields.body, [&](const std::string& address, const MailReader& message, int part) {
         // A second try finds what the first has taken.
-        const std::string name = "picture_" + uintToString(hashText(address)) + "." +
-                                 getPictureExtension(getPictureType(message, found->part));
+        const std::string name =
+            "picture_" + uintToString(hashText(address)) + "." + getPictureExtension(getPictureType(message, part));
         const ComposeAttachmentFile* picture = compose.findAttachment(name);
         if (!picture) {
-            auto file = extractPart(message, found->part);
-            if (!file) return std::string();
+            auto file = extractPart(message, part);
+            if (!file) return true;
             picture = compose.attach(api.account(), MailCreator::Attachment::file, name, std::move(*file));
         }
-        isDone &= picture != nullptr;
-        return picture ? linkTo(*picture, api) : std::string();
-    };
-    if (fields.html) fields.body = replacePictures(fields.body, take);
+        isDone = picture != nullptr;
+        if (picture) links[address] = linkTo(*picture, api);
+        return isDone;
+    });
+    fields.body = replacePictures(fields.body, [&](const std::string& address) -> std::optional<std::string> {
+        if (startsWithNoCase(address, "cid:")) return std::string();
+        if (!isSessionPicture(address) || compose.findPicture(address)) return {};
+        const auto found = links.find(address);
+        return found == links.end() ? std::string() : found->second;
+    });
     return isDone;
 }
 
 BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Send Composed Mail";
-    if (compose.hasLostFiles()) return errorResponse("errorAttachmentsLost");
     AccountControl& account = api.account();
     if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
                                                            account.getGroup().getSendLimits())) {
@@ -143,14 +147,12 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
 
     markOriginalMessage(api);
     if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft, DraftIs::sent);
-    compose.reset();
     if (sent.copy) return {};
     return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copy.error() == MessageId::accountFull}});
 }
 
 BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Save Draft";
-    if (compose.hasLostFiles()) return errorResponse("errorAttachmentsLost");
     const AccountOptions& options = api.session().accountOptions();
     if (!options.useSaveDraftsIntoDir) {
         api.log().logResult(action, "Drafts folder not enabled.", false);
@@ -163,39 +165,48 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
     const std::string folder = options.saveDraftsIntoDir;
     constexpr MailFlags flags{MailFlags::recent | MailFlags::draft | MailFlags::hasAttachments};
     const auto mail = buildDraft(api, compose, std::move(fields));
-    if (const Status stored = mail ? store(api.account(), **mail, folder, flags).status() : mail.status(); !stored) {
-        api.log().logError(action, {}, stored);
+    const auto stored = mail ? store(api.account(), **mail, folder, flags) : mail.status();
+    if (!stored) {
+        api.log().logError(action, {}, stored.status());
         return errorResponse("errorSaveDraft");
     }
 
     if (compose.draft) deleteDraft(api, *compose.draft, DraftIs::replaced);
-    compose.reset();
     api.log().logResult(action, sizeOf(**mail), true);
-    return dataResponse({{"folder", folder}, {"page", 1}});
+    return dataResponse({{"folder", folder}, {"page", 1}, {"uid", *stored}});
+}
+
+enum class Finish { send, save };
+
+BaseVM finish(WebMailApiSession& api, Finish how, ComposeFields fields) {
+    MailsBeingWritten& mails = MailsBeingWritten::of(api);
+    WebMailCompose* const compose = mails.find(api);
+    if (!compose || compose->hasLostFiles()) return errorResponse("errorAttachmentsLost");
+    fields.inReplyTo = compose->inReplyTo;
+    compose->noteText(fields);
+    BaseVM reply = (how == Finish::send ? sendComposed : saveDraft)(api, *compose, std::move(fields));
+    if (reply.errors.empty()) mails.end(*compose);
+    return reply;
 }
 
 // Tells a form from what its owner has made of it since, whatever session posts it. "files" is what the page knows of
 // the attachments: of those that have gone nothing is left here.
 std::uint32_t markOf(const WebMailApiSession& api, ComposeFields fields) {
-    fields.inReplyTo.clear();  // nobody posts that
     return hashText(saveDraftState(std::move(fields)) + api.field("files"));
 }
 
 // Only the first of a form that is posted again does it. A draft may be saved again with another text; a mail that has
 // gone takes no corrections, and its owner must know.
-enum class Finish { send, save };
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
-    WebMailCompose& compose = WebMailCompose::of(api);
-    ComposeFields fields = compose.readForm(api);
-    const auto finish = [&] {
-        return how == Finish::send ? sendComposed(api, compose, std::move(fields))
-                                   : saveDraft(api, compose, std::move(fields));
-    };
-    const std::string number = api.field("number").substr(0, 20);
-    if (number.empty()) return finish();
+    ComposeFields fields = readComposeForm(api);
+    // A mail that was put together again has another number by now, and is sent under its first.
+    std::string number = how == Finish::send ? api.field("firstNumber") : "";
+    if (number.empty()) number = api.field("number");
+    if (number.empty()) return finish(api, how, std::move(fields));
 
     Compositions& compositions = api.context().compositions;
-    const std::string composition = api.userName() + " " + number + (how == Finish::send ? " send" : " save");
+    const std::string composition =
+        api.userName() + " " + number.substr(0, 20) + (how == Finish::send ? " send" : " save");
     const std::uint32_t form = markOf(api, fields);
     if (auto last = compositions.find(composition)) {
         BaseVM reply;
@@ -208,7 +219,7 @@ BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     }
     // Whoever has got no answer asks this before he puts the mail together once more.
     if (api.field("onlyIfSent") == "true") return dataResponse({{"notSent", true}});
-    BaseVM reply = finish();
+    BaseVM reply = finish(api, how, std::move(fields));
     if (reply.errors.empty()) compositions.keep(composition, {form, reply.data});
     return reply;
 }

@@ -8,8 +8,8 @@
 #include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"
-#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
+#include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/original_message.h"
 #include "webmail/session/open_message.h"
 #include "webmail/session/picture_links.h"
@@ -28,8 +28,10 @@ std::string_view withoutPrefixes(std::string_view subject) {
 class ComposeForm {
 public:
     explicit ComposeForm(WebMailApiSession& api)
-        : api_(api), compose_(WebMailCompose::of(api)), fields_(newComposeFields(api)), mode_(api.query("mode")) {
-        compose_.reset();
+        : api_(api),
+          compose_(MailsBeingWritten::of(api).begin(api)),
+          fields_(newComposeFields(api)),
+          mode_(api.query("mode")) {
         fillFromAndAliases();
     }
 
@@ -95,7 +97,7 @@ private:
         fields_.subject = (isForward ? "Fwd: " : "Re: ") + std::string(withoutPrefixes(message.getDecodedSubject()));
         if (mode_ == "reply" || mode_ == "replyAll") fillReplyRecipients(message);
 
-        OriginalMessage original(api_, message, fields_.html);
+        OriginalMessage original(api_, compose_, message, fields_.html);
         if (auto quote = original.quote())
             fields_.body =
                 signature(&Signatures::enableReplyForward, &Signatures::signatureReplyForward) + std::move(*quote);
@@ -133,9 +135,9 @@ private:
 
         fields_ = std::move(*saved);
         if (fields_.html && !api_.settings().allowHTMLComposing) fields_.convertBodyToText();
-        compose_.draft = {api_.session().folderView().getName(), message.state().uid};
+        compose_.draft = {api_.folder().getName(), message.state().uid};
         compose_.noteText(fields_);
-        OriginalMessage original(api_, message.reader(), fields_.html);
+        OriginalMessage original(api_, compose_, message.reader(), fields_.html);
         attachments_ = original.copyAttachments();
         if (fields_.html) linkPictures();
         for (const auto& [text, list] : {std::pair{&fields_.to, &tos_}, {&fields_.cc, &ccs_}, {&fields_.bcc, &bccs_}})
@@ -155,7 +157,7 @@ private:
     }
 
     BaseVM refuse(std::string_view error) {
-        compose_.reset();
+        MailsBeingWritten::of(api_).end(compose_);
         return errorResponse(error);
     }
 
@@ -164,11 +166,11 @@ private:
         removeSessionIds(fields_.body);  // from what older versions have stored or sent
         compose_.inReplyTo = fields_.inReplyTo;
         compose_.noteText(fields_);
-        const FolderView& folder = api_.session().folderView();
+        const FolderView& folder = api_.folder();
         BaseVM form = dataResponse({
             {"uid", textToULong(api_.query("uid"))},
             {"mode", mode_},
-            {"number", api_.context().compositions.begin()},
+            {"number", compose_.number},
             {"folder", folder.getName()},
             {"page", folder.pager().getPage()},
             {"canComposeHtml", api_.settings().allowHTMLComposing},

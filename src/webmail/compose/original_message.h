@@ -12,8 +12,8 @@ namespace ovx {
 // the mail too large for the account is left out.
 class OriginalMessage {
 public:
-    OriginalMessage(WebMailApiSession& api, const MailReader& original, bool html)
-        : api_(api), compose_(WebMailCompose::of(api)), original_(original), html_(html), contentIds_(original) {}
+    OriginalMessage(WebMailApiSession& api, WebMailCompose& compose, const MailReader& original, bool html)
+        : api_(api), compose_(compose), original_(original), html_(html), contentIds_(original) {}
 
     // Who wrote it and its text, as HTML or plain like the mail. Its pictures are attached. Nothing when it cannot be
     // read.

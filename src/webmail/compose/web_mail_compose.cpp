@@ -32,21 +32,12 @@ ComposeFields newComposeFields(WebMailApiSession& api) {
     return fields;
 }
 
-WebMailCompose& WebMailCompose::of(WebMailApiSession& api) {
-    auto& compose = api.session().workingCopy<WebMailCompose>();
-    if (!compose.files_)
-        compose.files_ = std::make_shared<UnsentFiles::OfMail>(api.context().unsentFiles, api.userName());
-    api.call().heldUntilSent.push_back(compose.files_->use());
-    return compose;
-}
+WebMailCompose::WebMailCompose(const WebMailApiSession& api, std::uint64_t number)
+    : number(number), files_(std::make_shared<UnsentFiles::OfMail>(api.context().unsentFiles, api.userName())) {}
 
-void WebMailCompose::reset() {
-    WebMailCompose next;
-    next.files_ = files_;
-    *this = std::move(next);
-}
+void WebMailCompose::keepFilesFor(WebMailApiSession& api) const { api.call().heldUntilSent.push_back(files_->use()); }
 
-ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
+ComposeFields readComposeForm(const WebMailApiSession& api) {
     ComposeFields fields;
     const POSTReader& posted = api.posted();
     if (!posted.readField("from", fields.from)) fields.from = api.account().getEmailAddress().getAddress();
@@ -55,7 +46,6 @@ ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
     fields.bcc = posted.getField("bcc");
     fields.subject = posted.getField("subject");
     fields.html = api.settings().allowHTMLComposing && posted.getField("view") == "html";
-    fields.inReplyTo = inReplyTo;
     fields.body = posted.getField("body");
     if (fields.html && posted.hasField("buttontextformatting"))
         fields.convertBodyToText();
@@ -65,7 +55,6 @@ ComposeFields WebMailCompose::readForm(WebMailApiSession& api) {
     posted.readField("copytofolder", fields.copyToFolder);
     fields.useCopyTo = posted.hasField("usecopyto");
     fields.setImportance(textToULong(posted.getField("importance")));
-    noteText(fields);
     return fields;
 }
 

@@ -28,12 +28,16 @@ std::string linkTo(const ComposeAttachmentFile& picture, const WebMailApiSession
 
 ComposeFields newComposeFields(WebMailApiSession& api);  // empty, as the account's options begin a mail
 
-// What a session keeps of the mail that it is writing: the files that are attached so far, and what it answers or
+ComposeFields readComposeForm(const WebMailApiSession& api);  // as it was posted
+
+// What a session keeps of a mail that it is writing: the files that are attached so far, and what it answers or
 // replaces. The text is the browser's, which posts it with each request.
 class WebMailCompose {
 public:
-    static WebMailCompose& of(WebMailApiSession& api);  // its files are safe while the request is answered
+    WebMailCompose(const WebMailApiSession& api, std::uint64_t number);
+    void keepFilesFor(WebMailApiSession& api) const;  // until that request is answered
 
+    const std::uint64_t number;
     std::string inReplyTo;
     struct StoredDraft {
         std::string folder;
@@ -41,9 +45,7 @@ public:
     };
     std::optional<StoredDraft> draft;  // that it was opened from, and replaces
 
-    void reset();
-    ComposeFields readForm(WebMailApiSession& api);  // as it was posted
-    void noteText(const ComposeFields& fields);      // which counts for the size
+    void noteText(const ComposeFields& fields);  // which counts for the size
 
     std::uint64_t estimateSizeKB(std::uint64_t extraKB = 0) const;  // of the message, with a further file
     bool hasRoomFor(std::uint64_t extraKB, const AccountControl& account) const {
@@ -70,7 +72,7 @@ public:
     const ComposeAttachmentFile* findPicture(std::string_view address) const;
 
 private:
-    std::shared_ptr<UnsentFiles::OfMail> files_;
+    const std::shared_ptr<UnsentFiles::OfMail> files_;
     std::uint64_t textBytes_ = 0;
     bool lacksRoom_ = false;
     std::vector<ComposeAttachmentFile> attachments_;

@@ -17,7 +17,8 @@ BaseVM answer(const WebMailApi& api, std::string_view action, std::string_view d
 }
 
 BaseVM markSeen(WebMailApiSession& api, bool seen, std::string_view action, std::string_view error) {
-    const AccountSubDirState& listing = api.session().folderView().listing();
+    const AccountSubDirState& listing = api.folder().listing();
+    if (listing.getName().empty() && api.findQuery("folder")) return errorResponse(error);
     std::vector<std::uint32_t> uids = postedUids(api);
     std::erase_if(uids, [&](std::uint32_t uid) {
         const auto mail = listing.findByUid(uid);
@@ -37,13 +38,13 @@ BaseVM postFolderRead(WebMailApiSession& api) { return markSeen(api, true, "Mark
 BaseVM postFolderUnread(WebMailApiSession& api) { return markSeen(api, false, "Mark Unread", "errorUnread"); }
 
 BaseVM postFolderMove(WebMailApiSession& api) {
-    const std::string &from = api.session().folderView().getName(), to = api.field("folder");
+    const std::string &from = api.folder().getName(), to = api.field("folder");
     return answer(api, "Move Emails", "From=" + from + ", To=" + to + ", UID=" + api.field("uids"),
                   api.account().moveEmails(webMailClient, postedUids(api), from, to), "errorMove");
 }
 
 BaseVM postFolderDelete(WebMailApiSession& api) {
-    const std::string& folder = api.session().folderView().getName();
+    const std::string& folder = api.folder().getName();
     return answer(api, "Delete Emails", describeMessages(folder, api.field("uids")),
                   api.account().deleteEmailsByUid(webMailClient, postedUids(api), folder, false), "errorDelete");
 }

@@ -13,7 +13,7 @@ class MessageView {
 public:
     MessageView(WebMailApiSession& api, const OpenMessage& message)
         : api_(api),
-          folder_(api.session().folderView()),
+          folder_(api.folder()),
           mail_(message.state()),
           reader_(message.reader()),
           attachedPath_(message.attachedPath()) {
@@ -148,14 +148,16 @@ BaseVM getEmail(WebMailApiSession& api) {
     view.data["readReceiptRequested"] = receipt == ReceiptStep::ask;
     if (receipt == ReceiptStep::send) sendReadReceipt(api, *message, false);
     if (const MailState& mail = message->state(); !mail.flags.has(MailFlags::seen))
-        api.logOutcome("Mark Read", describeMessages(api.session().folderView().getName(), uintToString(mail.uid)),
+        api.logOutcome("Mark Read", describeMessages(api.folder().getName(), uintToString(mail.uid)),
                        message->setFlag(api, MailFlags::seen));
     return dataResponse(std::move(view.data));
 }
 
 FileAnswer sendEmailAttachment(WebMailApiSession& api) {
-    const auto found = OpenPart::find(api, api.call().request.getQueryParams());
-    return found ? api.sendPart(found->message.reader(), found->part) : FileAnswer();
+    const QueryParams& params = api.call().request.getQueryParams();
+    const auto message = OpenMessage::find(api, params);
+    const int part = message ? findPart(message->reader(), params) : MailReader::none;
+    return part == MailReader::none ? FileAnswer() : api.sendPart(message->reader(), part);
 }
 
 FileAnswer sendHandedFile(WebMailApiSession& api) { return api.sendHandedFile(api.query("path")); }

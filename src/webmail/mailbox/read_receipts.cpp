@@ -50,7 +50,7 @@ ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message) {
     const bool isAsked =
         !message.reader().isNested() && !message.reader().getEnvelope().getReadReceiptAddress().empty();
     if (!isAsked || mode == never || flags.has(MailFlags::seen) || flags.has(MailFlags::mdnSent) ||
-        equalsNoCase(api.session().folderView().getName(), SpecialFolders(api).junk))
+        equalsNoCase(api.folder().getName(), SpecialFolders(api).junk))
         return ReceiptStep::none;
     return mode == always ? ReceiptStep::send : ReceiptStep::ask;
 }
@@ -81,7 +81,7 @@ BaseVM postEmailReadReceipt(WebMailApiSession& api) {
 }
 
 BaseVM postEmail(WebMailApiSession& api) {
-    const bool isShown = api.session().folderView().listing().findByUid(textToULong(api.query("uid"))).has_value();
+    const bool isShown = api.folder().listing().findByUid(textToULong(api.query("uid"))).has_value();
     return isShown ? postEmailReadReceipt(api) : errorResponse("errorUid");
 }
 

@@ -1,18 +1,13 @@
 #include "webmail/session/open_message.h"
 
 #include <algorithm>
+#include <map>
 
 #include "webmail/session/picture_links.h"
 namespace ovx {
 
 std::optional<OpenMessage> OpenMessage::find(WebMailApiSession& api, std::string_view uid) {
-    return findIn(api, api.session().folderView().listing(), uid);
-}
-
-std::optional<OpenMessage> OpenMessage::findIn(WebMailApiSession& api, std::string_view folder, std::string_view uid) {
-    if (equalsNoCase(folder, api.session().folderView().getName())) return find(api, uid);
-    const auto listing = api.account().viewDirectory(webMailClient, folder);
-    return listing ? findIn(api, *listing, uid) : std::nullopt;
+    return findIn(api, api.folder().listing(), uid);
 }
 
 std::optional<OpenMessage> OpenMessage::findIn(WebMailApiSession& api, const AccountSubDirState& listing,
@@ -21,6 +16,19 @@ std::optional<OpenMessage> OpenMessage::findIn(WebMailApiSession& api, const Acc
     if (!state) return {};
     OpenMessage message(*state, listing.getName());
     if (!api.account().readAndParseMail(webMailClient, *state, *message.whole_)) return {};
+    return message;
+}
+
+std::optional<OpenMessage> OpenMessage::find(WebMailApiSession& api, const QueryParams& params) {
+    const std::string *folder = findParam(params, "folder"), *uid = findParam(params, "uid"),
+                      *path = findParam(params, "attachmentIndex");
+    if (!uid) return {};
+    std::optional<OpenMessage> message;
+    if (!folder || equalsNoCase(*folder, api.folder().getName()))
+        message = find(api, *uid);
+    else if (const auto listing = api.account().viewDirectory(webMailClient, *folder))
+        message = findIn(api, *listing, *uid);
+    if (!message || (path && !path->empty() && !message->openAttachedMessage(*path))) return {};
     return message;
 }
 
@@ -40,25 +48,33 @@ Status OpenMessage::setFlag(WebMailApiSession& api, MailFlags::Bit flag) const {
     return api.account().changeFlags(webMailClient, folder_, {state_.uid}, {.set = flag}).status;
 }
 
-std::optional<OpenPart> OpenPart::find(WebMailApiSession& api, const QueryParams& params) {
-    const auto valueOf = [&](std::string_view name) -> const std::string* {
-        const auto found = std::ranges::find_if(params, [&](const auto& p) { return equalsNoCase(p.first, name); });
-        return found == params.end() ? nullptr : &found->second;
-    };
-    const std::string *folder = valueOf("folder"), *uid = valueOf("uid"), *path = valueOf("attachmentIndex"),
-                      *index = valueOf("index"), *contentId = valueOf("cid");
-    if (!uid) return {};
-    auto message = folder ? OpenMessage::findIn(api, *folder, *uid) : OpenMessage::find(api, *uid);
-    if (!message || (path && !path->empty() && !message->openAttachedMessage(*path))) return {};
-    const MailReader& reader = message->reader();
-    const int part = index ? textToInt(*index) : contentId ? reader.findPartByContentId(*contentId) : MailReader::none;
-    if (part < 0 || part >= reader.getPartCount()) return {};
-    return OpenPart{std::move(*message), part};
+int findPart(const MailReader& message, const QueryParams& params) {
+    const std::string *index = findParam(params, "index"), *contentId = findParam(params, "cid");
+    const int part = index ? textToInt(*index) : contentId ? message.findPartByContentId(*contentId) : MailReader::none;
+    return part >= 0 && part < message.getPartCount() ? part : MailReader::none;
 }
 
-std::optional<OpenPart> OpenPart::findLinked(WebMailApiSession& api, std::string_view address) {
-    const auto params = api.links().read(partPicturePath, address);
-    return params ? find(api, *params) : std::nullopt;
+void readLinkedPictures(
+    WebMailApiSession& api, std::string_view html,
+    const std::function<bool(const std::string& address, const MailReader& message, int part)>& use) {
+    std::map<QueryParams, std::map<std::string, QueryParams>> pictures;  // by mail, then by address
+    (void)replacePictures(html, [&](const std::string& address) -> std::optional<std::string> {
+        auto params = api.links().read(partPicturePath, address);
+        if (!params) return {};
+        QueryParams mail;
+        for (const char* name : {"folder", "uid", "attachmentIndex"})
+            if (const std::string* value = findParam(*params, name)) mail.emplace_back(name, *value);
+        pictures[std::move(mail)].emplace(address, std::move(*params));
+        return {};
+    });
+    for (const auto& [mail, parts] : pictures) {
+        const auto message = OpenMessage::find(api, mail);
+        if (!message) continue;
+        for (const auto& [address, params] : parts)
+            if (const int part = findPart(message->reader(), params);
+                part != MailReader::none && !use(address, message->reader(), part))
+                return;
+    }
 }
 
 std::string describeMessages(std::string_view folder, std::string_view uids) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -8,12 +9,13 @@
 #include "webmail/session/web_mail_api_session.h"
 namespace ovx {
 
-// A message of the folder that the session looks at, read for one request.
+// A message of the folder that a request is about, read for that request.
 class OpenMessage {
 public:
     // Nothing when the folder has no such number. A file that cannot be read holds a notice that says so.
     static std::optional<OpenMessage> find(WebMailApiSession& api, std::string_view uid);
-    static std::optional<OpenMessage> findIn(WebMailApiSession& api, std::string_view folder, std::string_view uid);
+    // The one that the parameters of an address name: "folder", "uid" and, within attached messages, "attachmentIndex".
+    static std::optional<OpenMessage> find(WebMailApiSession& api, const QueryParams& params);
 
     const MailState& state() const { return state_; }  // as it was when it was found
     const MailReader& reader() const { return *reader_; }
@@ -37,17 +39,14 @@ private:
     const MailReader* reader_ = whole_.get();
 };
 
-// A part that is shown or downloaded by itself.
-struct OpenPart {
-    OpenMessage message;
-    int part;
+// The part that the parameters of an address name with "index" or "cid"; `MailReader::none` when there is none.
+int findPart(const MailReader& message, const QueryParams& params);
 
-    // By the parameters of its address: "folder", or else the folder that the session looks at, "uid",
-    // "attachmentIndex" within attached messages, and "index" or "cid".
-    static std::optional<OpenPart> find(WebMailApiSession& api, const QueryParams& params);
-    // The picture that a link of this session shows; nothing once it is gone, and for any other address.
-    static std::optional<OpenPart> findLinked(WebMailApiSession& api, std::string_view address);
-};
+// Calls `use` once for each picture of received mail that the HTML links in this session, by its address, until that
+// answers false. A mail is read once for all its pictures, however many links to them somebody writes.
+void readLinkedPictures(
+    WebMailApiSession& api, std::string_view html,
+    const std::function<bool(const std::string& address, const MailReader& message, int part)>& use);
 
 // The details of a log line about messages.
 std::string describeMessages(std::string_view folder, std::string_view uids);

@@ -19,11 +19,6 @@ bool leadsTo(std::string_view path, std::string_view where) {
     return std::ranges::any_of(steps, [&](const std::string& step) { return equalsNoCase(step, where.substr(1)); });
 }
 
-std::string valueOf(const QueryParams& params, std::string_view name) {
-    const auto found = std::ranges::find_if(params, [&](const auto& param) { return equalsNoCase(param.first, name); });
-    return found == params.end() ? std::string() : found->second;
-}
-
 }  // namespace
 
 bool isSessionPicture(std::string_view address) {
@@ -48,9 +43,9 @@ std::optional<AttachmentPicture> findAttachmentPicture(std::string_view address)
     const AddressPieces pieces = takeAddressApart(address);
     if (!leadsTo(pieces.path, attachmentPicturePath)) return {};
     const QueryParams params = readQuery(pieces.query, mostParams);
-    AttachmentPicture picture{valueOf(params, "view"), valueOf(params, "file")};
-    if (picture.name.empty()) return {};
-    return picture;
+    const std::string *name = findParam(params, "view"), *fingerprint = findParam(params, "file");
+    if (!name || name->empty()) return {};
+    return AttachmentPicture{*name, fingerprint ? *fingerprint : ""};
 }
 
 std::string replacePictures(std::string_view html,

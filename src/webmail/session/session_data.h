@@ -42,11 +42,6 @@ public:
         return *static_cast<State*>(kept.get());
     }
 
-    template <class State>
-    void dropWorkingCopy() {
-        workingCopies_.erase(typeid(State));
-    }
-
     // A new empty file that the browser may fetch once, by its path, from "file". Only the last 16 are kept.
     platform::Outcome<std::string> createHandedFile(std::string_view extension);
     HandedFiles& handedFiles() { return handedFiles_; }

@@ -28,6 +28,16 @@ HTTPResp::FileOptions optionsFor(std::string_view extension) {
 
 }  // namespace
 
+const FolderView& WebMailApiSession::folder() {
+    if (otherFolder_) return *otherFolder_;
+    const FolderView& last = session_.folderView();
+    const auto name = findQuery("folder");
+    if (!name || equalsNoCase(*name, last.getName())) return last;
+    auto listing = account().viewDirectory(webMailClient, *name);
+    otherFolder_.emplace().show(listing ? std::move(*listing) : AccountSubDirState());
+    return *otherFolder_;
+}
+
 std::string WebMailApiSession::userName() const { return toLowerCase(account().getEmailAddress().getAddress()); }
 
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {

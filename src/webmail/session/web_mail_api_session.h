@@ -19,6 +19,10 @@ public:
     AccountControl& account() const { return session_.account(); }
     ShownForms& shown() const { return session_.shown(); }
     const SessionLinks& links() const { return *call().links; }
+    // The folder that the request's messages lie in. A page names it with "folder" in the address, since another tab
+    // may have turned the session to another one; else it is the one that the session looked at last. One that is
+    // missing has no name and no messages.
+    const FolderView& folder();
     std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
@@ -43,6 +47,7 @@ private:
     bool makeRoom(std::uint64_t size);
 
     WebMailSessionData& session_;
+    std::optional<FolderView> otherFolder_;  // than the session's
     std::unique_lock<std::mutex> turn_;      // at a large text
     std::uint64_t room_ = 0, pageRoom_ = 0;  // for the reply, and for its page
 };

@@ -112,7 +112,7 @@ journey("a mail made to attack runs nothing and learns no session", usual, (page
         await button(page, "Send").click();
         assert.ok(!(await arrived(server, "bob")).includes(session));
 
-        assert.ok(page.url().startsWith(server.url("webmail")));
+        assert.equal(new URL(page.url()).port, String(server.ports.webmail));
         assert.deepEqual(
             heard.filter(
                 (request) => request.startsWith("/ran") || request.includes(session) || request.includes("referer"),

@@ -155,6 +155,11 @@ journey("a duplicated tab in another folder does not mislead this one", usual, a
     await body(page).getByText("Crisp and green").waitFor();
     await row(twin, "Cherries").click();
     await body(twin).getByText("Not green at all").waitFor();
+    await page.route("**/api/folderdelete*", async (route) => {
+        await openFolder(twin, "Inbox");
+        await openFolder(twin, "Sent");
+        await route.continue();
+    });
     await button(page, "Delete").click();
     await told(page, "Message deleted.");
     assert.match((await server.messages("ann", "Deleted")).join(), /Subject: Apples/);

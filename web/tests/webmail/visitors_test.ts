@@ -131,18 +131,23 @@ journey("what is typed before the login is there is not lost", usual, async (pag
     await expectFilledIn(page, { "Email address": "ann@example.org" });
 });
 
-journey("a browser that denies all storage keeps the session in the page", usual, async (page) => {
-    await page.addInitScript(() => {
-        const denied = () => {
-            throw new DOMException("Denied", "SecurityError");
-        };
-        for (const name of ["sessionStorage", "localStorage"]) Object.defineProperty(window, name, { get: denied });
-        LockManager.prototype.request = async () => denied();
-    });
-    await visit(page);
-    await link(page, "Sent").click();
-    await page.getByRole("heading", { name: "Sent" }).waitFor();
-});
+journey(
+    "a browser that denies all storage keeps the session in the page",
+    usual,
+    async (page) => {
+        await page.addInitScript(() => {
+            const denied = () => {
+                throw new DOMException("Denied", "SecurityError");
+            };
+            for (const name of ["sessionStorage", "localStorage"]) Object.defineProperty(window, name, { get: denied });
+            LockManager.prototype.request = async () => denied();
+        });
+        await visit(page);
+        await link(page, "Sent").click();
+        await page.getByRole("heading", { name: "Sent" }).waitFor();
+    },
+    { host: "127.0.0.1" }, // there are no locks elsewhere
+);
 
 journey(
     "the login offers the domains, and leads to the page that was asked for",

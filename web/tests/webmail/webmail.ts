@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
 import type { Locator, Page } from "playwright-core";
-import { button, dialog, field, link } from "../browser";
+import { button, dialog, field, link, pickFile, told } from "../browser";
 import { type Server, type Setup, waitUntil } from "../server";
 
 // What the journeys through WebMail share.
@@ -29,6 +29,16 @@ export async function logOut(page: Page) {
 export const row = (page: Page, subject: string) => page.getByRole("option").filter({ hasText: subject });
 export const body = (page: Page) => page.frameLocator(".body-frame").locator("body");
 export const editor = (page: Page) => page.getByRole("textbox", { name: "Message text" });
+
+export async function attach(page: Page, name: string, content: string) {
+    await pickFile(page, button(page, "Attach files"), name, content);
+    await button(page, `Remove ${name}`).waitFor();
+}
+
+export async function send(page: Page) {
+    await button(page, "Send").click();
+    await told(page, "The message is sent.");
+}
 
 export async function openFolder(page: Page, name: string) {
     await link(page, new RegExp(`^${name}( \\d+ unread)?$`)).click();

@@ -3,10 +3,11 @@ import fs from "node:fs";
 import path from "node:path";
 import type { Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
-import { waitUntil } from "../server";
+import { type Server, waitUntil } from "../server";
 import {
     answer,
     arrived,
+    attach,
     body,
     dropFile,
     editor,
@@ -22,6 +23,7 @@ import {
     picturePart,
     receive,
     row,
+    send,
     textPart,
     usual,
     visit,
@@ -37,19 +39,9 @@ const original = mail(
     ),
 );
 
-async function attach(page: Page, name: string, content: string) {
-    await pickFile(page, button(page, "Attach files"), name, content);
-    await button(page, `Remove ${name}`).waitFor();
-}
-
 async function insertPicture(page: Page, nowShown: number) {
     await pickFile(page, button(page, "Insert a picture"), "my dot.png", picture, "image/png");
     await expectPictures(editor(page), nowShown);
-}
-
-async function send(page: Page) {
-    await button(page, "Send").click();
-    await told(page, "The message is sent.");
 }
 
 /** Every picture of the text is a part of the message. */
@@ -192,7 +184,7 @@ journey("another mail takes the room of the files meanwhile", usual, async (page
     await visit(page, "/compose?mailto=bob@example.org&subject=Plan");
     await attach(page, "plan.txt", "the plan ".repeat(1000));
     const post = async (name: string, options: object) =>
-        (await (await page.request.post(`/api/${name}`, options)).json()) as {
+        (await (await page.request.post(`${server.url("webmail")}/api/${name}`, options)).json()) as {
             data: { id: string };
             errors?: string[];
         };
@@ -309,9 +301,10 @@ journey("a picture that stands in the quoted text itself becomes a part of the r
     assertPictures(await arrived(server, "bob"), 1);
 });
 
-async function sendWithoutAnswer(page: Page) {
+async function sendWithoutAnswer(page: Page, server: Server) {
     const lose = async (route: Route) => {
-        await route.fetch();
+        const { pathname, search } = new URL(route.request().url());
+        await route.fetch({ url: server.url("webmail") + pathname + search });
         await route.abort("connectionreset");
     };
     await page.route("**/api/composesend*", lose, { times: 1 });
@@ -322,7 +315,7 @@ async function sendWithoutAnswer(page: Page) {
 journey("a message is sent once, though the answer is lost", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Once");
     await attach(page, "kept.txt", "kept");
-    await sendWithoutAnswer(page);
+    await sendWithoutAnswer(page, server);
     await send(page);
     assert.ok(holds(await arrived(server, "bob"), "kept"));
     await server.deliver("bob@example.org", "Subject: Last\n\n");
@@ -342,7 +335,7 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
     // Whoever wants to keep it for later learns that it has gone.
     await page.goto("/compose?mailto=bob@example.org&subject=Kept");
     await attach(page, "kept.txt", "kept");
-    await sendWithoutAnswer(page);
+    await sendWithoutAnswer(page, server);
     await button(page, "Save draft").click();
     await told(page, "The message is sent.");
 });
@@ -350,7 +343,7 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=First");
     await attach(page, "plan.txt", "old plan");
-    await sendWithoutAnswer(page);
+    await sendWithoutAnswer(page, server);
     await button(page, "Remove plan.txt").click();
     await attach(page, "plan.txt", "new plan");
     await button(page, "Send").click();
@@ -367,7 +360,7 @@ journey("a message that has gone takes no corrections unseen", usual, async (pag
     await told(page, "The draft is saved.");
     await page.reload();
     await button(page, "Remove kept.txt").waitFor();
-    await sendWithoutAnswer(page);
+    await sendWithoutAnswer(page, server);
     await server.restart();
     await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
     await field(dialog(page), "Password").fill("secret");

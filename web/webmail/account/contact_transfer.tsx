@@ -58,9 +58,10 @@ async function runImport(
     const proposal = await calls
         .upload<Stage>("addressbookimportfile", { file: file! }, { onProgress: (share) => (uploaded.value = share) })
         .finally(() => (uploaded.value = undefined));
-    if (map) await calls.post("addressbookimportmap", map);
+    const filename = file!.name; // another tab may have sent a file of its own meanwhile
+    if (map) await calls.post("addressbookimportmap", { ...map, filename });
     else if (proposal.fields) return proposal;
-    const { imported, notImported } = await calls.post<Stage>("addressbookimportoverwrite", { overwrite });
+    const { imported, notImported } = await calls.post<Stage>("addressbookimportoverwrite", { overwrite, filename });
     const rest =
         notImported > 0
             ? ` ${counted(notImported, "row")} left out: no valid address, a name that is taken, or no room.`

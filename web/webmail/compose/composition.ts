@@ -1,8 +1,6 @@
 import { type Calls, type Fields, Problem, type UploadOptions } from "../../common/api";
 import { Store } from "../../common/store";
 import { type Address, type Attachment, api, namesField } from "../api";
-import { fetchListing, selectFolder } from "../mail/view";
-import { SessionState } from "../session_state";
 
 /** How writing begins: from a message, from a link, or from nothing. */
 export interface Opening {
@@ -51,8 +49,8 @@ type Letter = Fields & { body: string };
 export class Composition {
     /** Without the pictures that stand in the text. */
     readonly attachments = new Store<Attachment[]>([]);
-    /** Whether the session's one composition is this. */
-    private readonly onServer = new SessionState("webmail.composition");
+    /** The session that holds it. */
+    private heldIn?: string;
     private sent = false;
     /** It was posted to be sent, and no answer came. */
     private inDoubt = false;
@@ -61,7 +59,10 @@ export class Composition {
     private readonly removed = new Set<string>();
     /** Those in the text, by their names, with the links that show them in this session. */
     private readonly pictures = new Map<string, string>();
-    /** The server's numbers for this: it sends the first once, however often it is asked, and saves each once. */
+    /**
+     * The server's numbers for this. The last one is what it holds, and names it in every request, for other tabs write
+     * in the same session; it is sent once under the first.
+     */
     private readonly numbers: number[] = [];
     /** A draft, once one is saved. */
     opening: Opening;
@@ -71,16 +72,11 @@ export class Composition {
     }
 
     async open(calls: Calls): Promise<ComposeForm> {
-        const { folder, ...query } = this.opening;
-        if (folder && query.mode === "edit" && !query.uid) {
-            // The server does not tell the UID of a draft that it has just saved.
-            const drafts = (await fetchListing(calls, { folder })).emails ?? [];
-            query.uid = this.opening.uid = Math.max(0, ...drafts.filter((row) => row.draft).map((row) => row.uid));
-        } else if (folder) await selectFolder(calls, folder);
-        const form = await calls.get<ComposeForm>("compose", query);
+        const query = this.opening;
+        const form = await calls.get<ComposeForm>("compose", { ...query, number: this.numbers.at(-1) });
         // For a message that is gone the server offers a blank form, without even "Re:".
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
-        this.onServer.note(calls);
+        this.heldIn = calls.sessionId;
         this.numbers.push(form.number);
         for (const link of linksIn(form.body)) this.pictures.set(pictureAt(link).name, link);
         this.hold(form.attachments);
@@ -94,9 +90,9 @@ export class Composition {
             const name = file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_");
             const sent = new File([file], name, { lastModified: file.lastModified });
             try {
-                return this.note(sent, await calls.upload("composeattachmentupload", { file: sent }, options), inline);
+                return this.note(sent, await this.upload(calls, sent, options), inline);
             } catch (error) {
-                if (!isRefusal(error)) this.onServer.forget(); // it may have arrived all the same
+                if (!isRefusal(error)) this.heldIn = undefined; // it may have arrived all the same
                 throw error;
             }
         });
@@ -104,7 +100,10 @@ export class Composition {
 
     attachStored(stored: string): Promise<string> {
         return this.withServer(async (calls) =>
-            this.note({ stored }, await calls.post("composeattachmentfilestore", { names: namesField([stored]) })),
+            this.note(
+                { stored },
+                await this.post(calls, "composeattachmentfilestore", { names: namesField([stored]) }),
+            ),
         );
     }
 
@@ -113,7 +112,9 @@ export class Composition {
     }
 
     async fetch(name: string): Promise<Blob> {
-        return (await this.withServer((calls) => calls.download("composeattachment", { name }))).content;
+        return (
+            await this.withServer((calls) => calls.download("composeattachment", { name, number: this.numbers.at(-1) }))
+        ).content;
     }
 
     /** The address of a picture that was attached for the text. */
@@ -146,12 +147,14 @@ export class Composition {
         const earlier = this.inDoubt && (await this.findAnswer(letter));
         if (earlier !== false) return earlier;
         return this.withServer(async (calls) => {
-            // The original is marked as answered in the folder that the session looks at.
-            const { folder, mode, uid } = this.original;
-            const found = folder && (await selectFolder(calls, folder).catch(ifRefused(undefined)));
-            const fields = { ...letter, ...(found && { mode, uid }), number: this.numbers[0] };
+            const { folder, mode, uid } = this.original; // which is marked as answered
             this.inDoubt = true;
-            const reply = await this.finish<SendReply | null>(calls, "composesend", fields).catch(this.learn);
+            const reply = await this.finish<SendReply | null>(
+                calls,
+                "composesend",
+                { ...letter, mode, uid, firstNumber: this.numbers[0] },
+                { folder },
+            ).catch(this.learn);
             this.sent = true;
             return reply;
         });
@@ -163,7 +166,7 @@ export class Composition {
      */
     private findAnswer(letter: Letter): Promise<SendReply | null | false> {
         return api.inTurn(async (calls) => {
-            const form = { ...this.formOf(letter), number: this.numbers[0], onlyIfSent: true };
+            const form = { ...this.formOf(letter), firstNumber: this.numbers[0], onlyIfSent: true };
             const reply = await calls.post<SendReply | null>("composesend", form).catch(this.learn);
             this.sent = !reply?.notSent;
             return this.sent && reply;
@@ -175,7 +178,7 @@ export class Composition {
         if (isRefusal(error)) this.inDoubt = false;
         if (error instanceof Problem && error.key === "errorSentBefore") {
             this.numbers.length = 0; // to the server this is another message from now on
-            this.onServer.forget();
+            this.heldIn = undefined;
         }
         throw error;
     };
@@ -185,11 +188,8 @@ export class Composition {
         const earlier = this.inDoubt && (await this.findAnswer(letter));
         if (earlier !== false) return earlier;
         await this.withServer(async (calls) => {
-            const { folder } = await this.finish<{ folder: string }>(calls, "composesavedraft", {
-                ...letter,
-                number: this.numbers.at(-1),
-            });
-            this.opening = { mode: "edit", folder };
+            const draft = await this.finish<{ folder: string; uid: number }>(calls, "composesavedraft", letter);
+            this.opening = { mode: "edit", folder: draft.folder, uid: draft.uid };
             this.added.clear();
             this.removed.clear();
             await this.open(calls);
@@ -197,16 +197,28 @@ export class Composition {
         return false;
     }
 
-    private async finish<T>(calls: Calls, name: string, letter: Letter): Promise<T> {
+    private post<T = null>(calls: Calls, name: string, fields: Fields, query?: Fields): Promise<T> {
+        return calls.post<T>(name, { ...fields, number: this.numbers.at(-1) }, query);
+    }
+
+    private upload(calls: Calls, file: File, options?: UploadOptions): Promise<Attachments> {
+        return calls.upload(
+            "composeattachmentupload",
+            { file },
+            { ...options, query: { number: this.numbers.at(-1) } },
+        );
+    }
+
+    private async finish<T>(calls: Calls, name: string, letter: Letter, query?: Fields): Promise<T> {
         const shown = picturesIn(letter.body);
         for (const picture of [...this.pictures.keys()]) {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
-        this.onServer.forget(); // also when the answer gets lost
+        this.heldIn = undefined; // also when the answer gets lost
         try {
-            return await calls.post<T>(name, this.formOf(letter));
+            return await this.post<T>(calls, name, this.formOf(letter), query);
         } catch (error) {
-            if (isRefusal(error)) this.onServer.note(calls);
+            if (isRefusal(error)) this.heldIn = calls.sessionId;
             throw error;
         }
     }
@@ -226,7 +238,7 @@ export class Composition {
             await this.ensureHeld(calls);
             return work(calls).catch(async (error) => {
                 if (!(error instanceof Problem && error.key === "errorAttachmentsLost")) throw error;
-                this.onServer.forget(); // another mail has taken the room of the files, and left it
+                this.heldIn = undefined; // another mail has taken the room of the files, and left it
                 await this.ensureHeld(calls);
                 return work(calls);
             });
@@ -234,7 +246,7 @@ export class Composition {
     }
 
     private async ensureHeld(calls: Calls) {
-        if (this.onServer.is(calls)) return;
+        if (this.heldIn === calls.sessionId) return;
         const expected = this.attachments.value;
         try {
             await this.open(calls).catch((error) => {
@@ -246,13 +258,15 @@ export class Composition {
             for (const [name, source] of this.added) {
                 const reply: Attachments = await (
                     source instanceof File
-                        ? calls.upload<Attachments>("composeattachmentupload", { file: new File([source], name) })
-                        : calls.post<Attachments>("composeattachmentfilestore", { names: namesField([source.stored]) })
+                        ? this.upload(calls, new File([source], name))
+                        : this.post<Attachments>(calls, "composeattachmentfilestore", {
+                              names: namesField([source.stored]),
+                          })
                 ).catch(ifRefused({ attachments: this.held }));
                 this.hold(reply.attachments);
             }
         } catch (error) {
-            this.onServer.forget();
+            this.heldIn = undefined;
             this.attachments.value = expected;
             throw error;
         }
@@ -277,7 +291,7 @@ export class Composition {
     }
 
     private async delete(calls: Calls, name: string) {
-        await calls.post("composeattachmentdelete", { name });
+        await this.post(calls, "composeattachmentdelete", { name });
         this.hold(this.held.filter((other) => other.name !== name));
     }
 

@@ -1,11 +1,13 @@
+import type { Fields } from "../../common/api";
 import { Button } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { counted } from "../../common/format";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
+import { api } from "../api";
 import { ownNameOf, parentOf, sameName, titleOf } from "./folder_names";
 import { findFolder, folders, iconOf, refreshMail } from "./folders";
-import { type Listing, inFolder } from "./view";
+import type { Listing } from "./view";
 
 /** What can be done with messages of a listed folder. */
 export class MessageActions {
@@ -20,20 +22,18 @@ export class MessageActions {
     }
 
     async mark(uids: number[], as: "read" | "unread") {
-        await inFolder(this.folder, (calls) => calls.post(`folder${as}`, { uids: uids.join() }));
+        await this.post(`folder${as}`, uids);
         this.onDone(uids, as);
         refreshMail();
     }
 
     async move(uids: number[], target: string) {
         const missing = !findFolder(target)?.real; // as the archive is, until it is first used
-        await inFolder(this.folder, async (calls) => {
-            if (missing)
-                await calls
-                    .post("foldersnew", { parentFolder: parentOf(target), newFolder: ownNameOf(target) })
-                    .catch(() => {});
-            await calls.post("foldermove", { folder: target, uids: uids.join() });
-        });
+        if (missing)
+            await api
+                .post("foldersnew", { parentFolder: parentOf(target), newFolder: ownNameOf(target) })
+                .catch(() => {});
+        await this.post("foldermove", uids, { folder: target });
         this.gone(uids, "moved", ` to “${titleOf(target)}”`);
     }
 
@@ -42,8 +42,13 @@ export class MessageActions {
             const title = `Delete ${uids.length === 1 ? "this message" : counted(uids.length, "message")} for good?`;
             if (!(await confirm({ title, text: "This cannot be undone.", action: "Delete", danger: true }))) return;
         }
-        await inFolder(this.folder, (calls) => calls.post("folderdelete", { uids: uids.join() }));
+        await this.post("folderdelete", uids);
         this.gone(uids, "deleted");
+    }
+
+    /** Other tabs look at other folders in the same session, so the address says where these messages lie. */
+    private post(name: string, uids: number[], fields: Fields = {}) {
+        return api.post(name, { ...fields, uids: uids.join() }, { folder: this.folder });
     }
 
     private gone(uids: number[], how: "deleted" | "moved", where = "") {

@@ -8,7 +8,7 @@ import { MenuButton, type MenuItems } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
 import { Store, useStore } from "../../common/store";
-import type { Address, Attachment } from "../api";
+import { type Address, type Attachment, api } from "../api";
 import { AttachmentChip } from "../attachment_chip";
 import { Avatar, navbar } from "../user";
 import { BodyFrame } from "./body_frame";
@@ -18,7 +18,6 @@ import {
     type Message,
     type View,
     composeAddress,
-    inFolder,
     mailAddress,
     withMessage,
     writeToAddress,
@@ -34,7 +33,7 @@ async function blockSender({ folder, uid, from }: Message) {
     const text =
         "Its mail is then treated as you have set under Junk mail. You can take this back under Blocked senders.";
     if (!(await confirm({ title: `Block ${from.address}?`, text, action: "Block" }))) return;
-    await inFolder(folder, (calls) => calls.post("emailblocksender", { uid }));
+    await api.post("emailblocksender", { uid }, { folder });
     tell("The sender is blocked.");
 }
 
@@ -139,8 +138,8 @@ function Head({ view, message }: { view: View; message: Message }) {
     async function openAttachment({ index, name, isAttachedMail }: Attachment) {
         if (isAttachedMail)
             return navigate(mailAddress({ ...view, part: part ? `${part},${index}` : String(index), as: "" }));
-        const { content } = await inFolder(folder, (calls) =>
-            calls.download("emailattachment", { uid, index, attachmentIndex: part || undefined }),
+        const { content } = await api.inTurn((calls) =>
+            calls.download("emailattachment", { folder, uid, index, attachmentIndex: part || undefined }),
         );
         saveFile(await content, name);
     }
@@ -253,7 +252,7 @@ function ReceiptQuestion({ message }: { message: Message }) {
     if (!useStore(unanswered).includes(name)) return null;
 
     const answer = (sendReceipt: boolean) => async () => {
-        await inFolder(folder, (calls) => calls.post("emailreadreceipt", { uid, sendReceipt, dontAskAgain }));
+        await api.post("emailreadreceipt", { uid, sendReceipt, dontAskAgain }, { folder });
         unanswered.value = unanswered.value.filter((other) => other !== name);
         if (sendReceipt) tell("The receipt is sent.");
     };

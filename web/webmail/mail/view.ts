@@ -1,7 +1,6 @@
-import { type Calls, type Fields, withQuery } from "../../common/api";
+import { type Calls, withQuery } from "../../common/api";
 import { Store } from "../../common/store";
 import { type Address, type Attachment, api } from "../api";
-import { SessionState } from "../session_state";
 
 /** What the mail page shows. All of it stands in the address bar. */
 export interface View {
@@ -91,15 +90,6 @@ export interface Listing {
 
 export const fillState = new Store<Listing | undefined>(undefined);
 
-const viewedFolder = new SessionState("webmail.folder");
-
-async function askFolder(calls: Calls, query: Fields & { folder: string }): Promise<Listing> {
-    viewedFolder.forget();
-    const listing = await calls.get<Listing>("folder", query);
-    viewedFolder.note(calls, query.folder);
-    return listing;
-}
-
 export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise<Listing> {
     const { folder, page, sort, order, search, scope } = { ...usual, ...wanted };
     const query = {
@@ -111,22 +101,13 @@ export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise
         searchMode: scope,
         stopSearch: !search,
     };
-    const ask = () => askFolder(calls, query);
-    // The server takes one step a request: to the folder, to the search, to the page.
+    const ask = () => calls.get<Listing>("folder", query);
+    const isThere = ({ params, pageCount }: Listing) =>
+        !search === !params.searchText && params.page === Math.min(page, pageCount);
+    // The server takes one step a request: to the folder, to the search, to the page. Another tab may lead it away.
     let listing = await ask();
-    if (search && !listing.params.searchText) listing = await ask();
-    if (listing.params.page !== Math.min(page, listing.pageCount)) listing = await ask();
+    for (let steps = 1; steps < 10 && !isThere(listing); ++steps) listing = await ask();
     return (fillState.value = listing);
-}
-
-/** Requests about messages name no folder: they mean the one that the session looked at last. */
-export const selectFolder = (calls: Calls, folder: string) => askFolder(calls, { folder });
-
-export function inFolder<T>(folder: string, work: (calls: Calls) => Promise<T>): Promise<T> {
-    return api.inTurn(async (calls) => {
-        await selectFolder(calls, folder);
-        return work(calls);
-    });
 }
 
 export interface Message {
@@ -158,9 +139,8 @@ export interface Message {
 export function fetchMessage({ folder, uid, part, as }: View, signal: AbortSignal): Promise<Message> {
     return api.inTurn(
         async (calls) => {
-            // Reading alone goes by the note, to be quick. What changes mail makes sure of its folder.
-            if (!viewedFolder.is(calls, folder)) await selectFolder(calls, folder);
             const message = await calls.get<Message>("email", {
+                folder,
                 uid,
                 attachmentIndex: part || undefined,
                 view: as || undefined,
