@@ -20,7 +20,10 @@ std::string_view EmailAddress::getLocalPart() const {
 }
 std::string_view EmailAddress::getDomain() const {
     const auto at = address_.rfind('@');
-    return at == address_.npos ? std::string_view{} : std::string_view(address_).substr(at + 1);
+    if (at == address_.npos) return {};
+    const std::string_view domain = std::string_view(address_).substr(at + 1);
+    const auto last = domain.find_last_not_of('.');
+    return last == domain.npos ? domain : domain.substr(0, last + 1);
 }
 void EmailAddress::setDomain(std::string_view domain) {
     setAddress(address_.substr(0, address_.rfind('@')) + '@' + std::string(domain));

@@ -23,7 +23,7 @@ public:
     bool empty() const { return address_.empty(); }
 
     // Both sides of the last "@"; empty when there is none. They look into this object. A name that needs no quotes has
-    // none here.
+    // none here, and a domain no dot at its end: they lead to the same mailbox.
     std::string_view getLocalPart() const;
     std::string_view getDomain() const;
     void setDomain(std::string_view domain);

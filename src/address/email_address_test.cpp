@@ -50,6 +50,7 @@ TEST(EmailAddress, ComesApartAtItsLastAtSign) {
     EXPECT_EQ(address.getLocalPart(), "a@b");
     EXPECT_EQ(address.getDomain(), "Example.com");
     EXPECT_TRUE(address.hasDomain("example.COM"));
+    EXPECT_EQ(EmailAddress("me@example.com..").getDomain(), "example.com");
     address.setDomain("x");
     EXPECT_EQ(address.getAddress(), "a@b@x");
     EmailAddress name("me");

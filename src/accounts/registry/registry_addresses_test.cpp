@@ -113,7 +113,8 @@ TEST_F(RegistryAddresses, ALoginSpeaksForItsDomainItsAddressesAndWhatItAdministe
     EXPECT_EQ(speakers("boss@A.com"), "ab");
     EXPECT_EQ(speakers("boss@a.net"), "ab");
     EXPECT_EQ(speakers("boss@mail.a.com"), "ab");
-    EXPECT_EQ(speakers("boss@b.com"), "e");
+    for (const char* address : {"boss@b.com", "boss@b.com.", "boss@mail.b.com."})
+        EXPECT_EQ(speakers(address), "e") << address;
     EXPECT_EQ(speakers("ann@b.com"), "ae");
     EXPECT_EQ(speakers("boss@c.com"), "b");
     EXPECT_EQ(speakers("boss@off.com"), "");
