@@ -93,6 +93,7 @@ Status POP3Retr::triggerAutomaticRetrieval(const POP3RetrAuto& retrieval) {
 Status POP3Retr::triggerUserRetrievals(const IPAddress& client, const EmailAddress& account,
                                        const POP3RetrUser& retrievals) {
     if (!isEnabled()) return MessageId::pop3RetrDisabled;
+    queue_.forgetOthers(account, retrievals);
     Status last;
     bool isAnyQueued = false;
     for (const POP3RetrConnection& mailbox : retrievals.connections()) {
@@ -109,13 +110,11 @@ Status POP3Retr::queueRequest(const IPAddress& client, RetrievalRequest request)
     {
         const std::scoped_lock hold(lock_);
         if (!isInitialised_) return MessageId::pop3RetrDisabled;
+        const bool isOff = !request.connection.enabled;
         queued = triggers_.canTrigger(client, *now);
-        if (queued && !queue_.hasRoom(*now)) queued = MessageId::pop3RetrQueueFull;
-        if (queued) {
-            triggers_.recordTrigger(client);  // whatever follows
-            if (!request.connection.enabled) return {};
-            queued = queue_.add(std::move(request), *now);
-        }
+        if (queued && !isOff) queued = queue_.add(std::move(request), *now);
+        if (queued || queued.error() == MessageId::pop3RetrBeingProcessed) triggers_.recordTrigger(client);
+        if (queued && isOff) return {};
     }
     logOutcome("Add Request To Queue", details, queued);
     wake_.set();
@@ -143,6 +142,7 @@ void POP3Retr::work(const platform::WakeUp& stop) {
             if (now->enabled) poll(*now);
         }
         startDownloads();
+        if (const std::string news = queue_.takeNews(); !news.empty()) log().logResult("Queue", news, false);
         const auto left = lastPoll + period - platform::steadyNow();
         (void)platform::waitForAny({&stop, &wake_}, std::max(left, left.zero()));
     }

@@ -64,6 +64,32 @@ TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
     EXPECT_EQ(remote.takeTalk(), visit + "|" + visit + "|" + visit + "|" + visit);
 }
 
+// The first download is held up, and the others wait for it.
+TEST_F(POP3RetrTest, NobodyFillsTheQueueForOthers) {
+    platform::WakeUp goOn;
+    remote.setScript([&](std::string_view, std::string&) { (void)goOn.wait(std::chrono::minutes(1)); });
+    settings.maxConnections = 1;
+    settings.maxQueueSize = 20;
+    apply();
+    const auto triggerFor = [&](std::string_view account, const std::string& mailboxUser) {
+        POP3RetrUser list;
+        EXPECT_TRUE(list.addConnection(mailboxOf(mailboxUser)));
+        return bool(service.triggerUserRetrievals(IPAddress("10.0.0.1"), EmailAddress(account), list));
+    };
+    ASSERT_TRUE(triggerFor("bob@example.com", "held"));
+    ASSERT_TRUE(waitUntil([&] { return service.getTraffic().connections == 1; }));
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(triggerFor("ann@example.com", "changed" + std::to_string(i))) << i;
+    EXPECT_EQ(service.queuedCount(), 2u) << "what she no longer has has left";
+
+    for (int i = 0; i < 30; ++i) (void)triggerFor("made" + std::to_string(i) + "@evil.test", std::to_string(i));
+    EXPECT_EQ(service.queuedCount(), 20u);
+    EXPECT_TRUE(triggerFor("cat@example.com", "cat's"));
+    EXPECT_FALSE(triggerFor("one.more@evil.test", "more"));
+    EXPECT_EQ(service.queuedCount(), 20u);
+    goOn.set();
+    awaitEnd();
+}
+
 TEST_F(POP3RetrTest, CountsTriggersForADay) {
     settings.maxTriggersPerDay = 4;
     settings.maxTriggersPerDayPerIP = 2;

@@ -1,6 +1,7 @@
 #include "retrieval/retrieval_queue.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/text/strings.h"
 #include "retrieval/download/pop3_download.h"
@@ -10,29 +11,65 @@ namespace {
 std::string accountKey(const POP3RetrConnection& mailbox) {
     return toLowerCase(mailbox.host.str() + "\n" + mailbox.user.str()) + "\n" + mailbox.password.str();
 }
+// The users of a domain hold their places together, since its administrator can make any number of them. Each retrieval
+// for a whole domain is the server's own.
+std::string holderOf(const RetrievalRequest& request) {
+    return request.automatic ? request.connection.user.str() + " at " + request.connection.host.str()
+                             : toLowerCase(joinAddress({}, request.user.getDomain()));
+}
 }  // namespace
+
+RetrievalQueue::Entry::Entry(RetrievalRequest wanted) : request(std::move(wanted)) {}
 
 unsigned RetrievalQueue::size() const {
     const std::scoped_lock hold(lock_);
-    return unsigned(pending_.size());
+    return unsigned(entries_.size());
 }
 
 Status RetrievalQueue::add(RetrievalRequest request, const POP3RetrSettings& settings) {
     const std::scoped_lock hold(lock_);
-    if (pending_.size() >= settings.maxQueueSize) return MessageId::pop3RetrQueueFull;
-    if (!pending_.insert(accountKey(request.connection)).second) return MessageId::pop3RetrBeingProcessed;
-    waiting_.push_back(std::move(request));
+    const std::string account = accountKey(request.connection), holder = holderOf(request);
+    places_.setLimits({.all = settings.maxQueueSize});
+    if (accounts_.contains(account))
+        return places_.isFull() ? MessageId::pop3RetrQueueFull : MessageId::pop3RetrBeingProcessed;
+    const SharedPlaces::Answer answer = places_.enter(entries_.emplace_back(std::move(request)), holder);
+    if (!answer.news.empty()) news_ = answer.news;
+    if (!answer) {
+        entries_.pop_back();
+        return MessageId::pop3RetrQueueFull;
+    }
+    accounts_.insert(account);
+    for (auto entry = entries_.begin(); entry != entries_.end();)
+        entry = entry->hasLeft ? remove(entry) : std::next(entry);
     return {};
+}
+
+void RetrievalQueue::forgetOthers(const EmailAddress& user, const POP3RetrUser& list) {
+    std::unordered_set<std::string> his;
+    for (const POP3RetrConnection& mailbox : list.connections())
+        if (mailbox.enabled) his.insert(accountKey(mailbox));
+    const std::scoped_lock hold(lock_);
+    for (auto entry = entries_.begin(); entry != entries_.end();) {
+        const auto& [connection, automatic, owner] = entry->request;
+        const bool isOld = !entry->download && !automatic && owner.isSameAddress(user);
+        entry = isOld && !his.contains(accountKey(connection)) ? remove(entry) : std::next(entry);
+    }
+}
+
+std::string RetrievalQueue::takeNews() {
+    const std::scoped_lock hold(lock_);
+    return std::exchange(news_, {});
 }
 
 Service::Traffic RetrievalQueue::getTraffic() const {
     const std::scoped_lock hold(lock_);
     std::uint64_t in = bytesIn_, out = bytesOut_;
-    for (const Download& download : running_) {
-        in += download->getBytesReceived();
-        out += download->getBytesSent();
+    for (const Entry& entry : entries_) {
+        if (!entry.download) continue;
+        in += entry.download->getBytesReceived();
+        out += entry.download->getBytesSent();
     }
-    return {(in + 512) / 1024, (out + 512) / 1024, unsigned(running_.size())};
+    return {(in + 512) / 1024, (out + 512) / 1024, countRunning()};
 }
 
 std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
@@ -40,50 +77,64 @@ std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
     std::vector<RetrievalRequest> dropped;
     const unsigned most = std::max(settings.maxConnections, 1u);
     const std::scoped_lock hold(lock_);
-    for (auto next = waiting_.begin(); !isPaused_ && next != waiting_.end() && running_.size() < most;) {
-        if (!mayStart(next->user, most)) {
-            ++next;
-            continue;
-        }
-        Download download = make(*next);
+    for (auto next = entries_.begin(); !isPaused_ && next != entries_.end() && countRunning() < most;) {
+        const auto entry = next++;
+        if (entry->download || !mayStart(entry->request.user, most)) continue;
+        Download download = make(entry->request);
         if (download->start()) {
-            running_.push_back(std::move(download));
+            entry->download = std::move(download);
         } else {
             settle(download);
-            dropped.push_back(std::move(*next));
+            dropped.push_back(entry->request);
+            remove(entry);
         }
-        next = waiting_.erase(next);
     }
     return dropped;
 }
 
 // Retrievals for a whole domain are the administrator's, who knows how many he has.
 bool RetrievalQueue::mayStart(const EmailAddress& user, unsigned most) const {
-    const auto own = std::ranges::count_if(running_, [&](const auto& one) { return one->user().isSameAddress(user); });
-    return user.getAddress().empty() || own < std::max(most / 4, 1u);
+    const auto count = [&](auto&& isOne) {
+        return std::ranges::count_if(entries_,
+                                     [&](const Entry& one) { return one.download && isOne(one.request.user); });
+    };
+    const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(user); };
+    const auto isOfDomain = [&](const EmailAddress& one) { return one.hasDomain(user.getDomain()); };
+    return user.empty() || (count(isHis) < std::max(most / 4, 1u) && count(isOfDomain) < most - most / 4);
+}
+unsigned RetrievalQueue::countRunning() const {
+    return unsigned(std::ranges::count_if(entries_, [](const Entry& entry) { return bool(entry.download); }));
 }
 
 void RetrievalQueue::removeEnded() {
     std::list<Download> ended;  // goes after the lock
     const std::scoped_lock hold(lock_);
-    for (auto next = running_.begin(); next != running_.end();) {
-        const auto download = next++;
-        if (!(*download)->hasEnded()) continue;
-        settle(*download);
-        ended.splice(ended.end(), running_, download);
+    for (auto next = entries_.begin(); next != entries_.end();) {
+        const auto entry = next++;
+        if (!entry->download || !entry->download->hasEnded()) continue;
+        settle(entry->download);
+        ended.push_back(std::move(entry->download));
+        remove(entry);
     }
 }
 
 void RetrievalQueue::settle(const Download& download) {
     bytesIn_ += download->getBytesReceived();
     bytesOut_ += download->getBytesSent();
-    pending_.erase(accountKey(download->mailbox()));
+}
+
+// Its remote account may come again.
+RetrievalQueue::Entries::iterator RetrievalQueue::remove(Entries::iterator entry) {
+    places_.leave(*entry);
+    accounts_.erase(accountKey(entry->request.connection));
+    return entries_.erase(entry);
 }
 
 void RetrievalQueue::pause() {
     const std::scoped_lock hold(lock_);
     isPaused_ = true;
-    for (const Download& download : running_) download->requestCancel();
+    for (const Entry& entry : entries_)
+        if (entry.download) entry.download->requestCancel();
 }
 
 void RetrievalQueue::resume() {
@@ -96,13 +147,13 @@ void RetrievalQueue::clear() {
     std::list<Download> stopped;
     {
         const std::scoped_lock hold(lock_);
-        stopped.swap(running_);
+        for (Entry& entry : entries_)
+            if (entry.download) stopped.push_back(std::move(entry.download));
     }
     for (const Download& download : stopped) download->stop(std::chrono::hours(1));
     const std::scoped_lock hold(lock_);
     for (const Download& download : stopped) settle(download);
-    waiting_.clear();
-    pending_.clear();
+    while (!entries_.empty()) remove(entries_.begin());
 }
 
 }  // namespace ovx

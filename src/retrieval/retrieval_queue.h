@@ -1,28 +1,31 @@
 #pragma once
-#include <deque>
 #include <functional>
 #include <list>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
+#include "core/jobs/shared_places.h"
 #include "core/jobs/thread_pool.h"
 #include "platform/mutex.h"
 #include "records/retrieval/pop3_retr_settings.h"
+#include "records/retrieval/pop3_retr_user.h"
 #include "retrieval/download/retrieval_request.h"
 namespace ovx {
 class POP3Download;
 
 // The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. No remote account is
-// in it twice. A user has a quarter of the connections at most. Any thread may call it.
+// in it twice. A user has a quarter of the connections at most, and the users of a domain three. When it is full, the
+// domain with by far the most gives up what waits longest. Any thread may call it.
 class RetrievalQueue {
 public:
     using Download = PoolJob<POP3Download>;
 
     unsigned size() const;  // waiting and running
-    bool hasRoom(const POP3RetrSettings& settings) const { return size() < settings.maxQueueSize; }
     Status add(RetrievalRequest request, const POP3RetrSettings& settings);
-    Service::Traffic getTraffic() const;  // of all downloads since it was made
+    void forgetOthers(const EmailAddress& user, const POP3RetrUser& list);  // that wait for him: he has changed them
+    std::string takeNews();                                                 // for the log: who had to give way
+    Service::Traffic getTraffic() const;                                    // of all downloads since it was made
 
     // Starts what waits, as far as the number of connections allows. Answers what got no thread, and drops it.
     std::vector<RetrievalRequest> startDownloads(const POP3RetrSettings& settings,
@@ -34,15 +37,31 @@ public:
     void clear();  // pauses, waits for the downloads, and forgets what waits
 
 private:
+    struct Entry final : SharedPlaces::Guest {
+        explicit Entry(RetrievalRequest wanted);
+        SharedPlaces::Time idleSince() const override {
+            return download ? SharedPlaces::cannotGo : SharedPlaces::atWork;  // whoever waits has his turn coming
+        }
+        void giveWay() override { hasLeft = true; }
+
+        const RetrievalRequest request;
+        Download download;  // null while it waits
+        bool hasLeft = false;
+    };
+    using Entries = std::list<Entry>;
+
     bool mayStart(const EmailAddress& user, unsigned most) const NEEDS_LOCK(lock_);
-    void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over, and its account may come again
+    unsigned countRunning() const NEEDS_LOCK(lock_);
+    void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over
+    Entries::iterator remove(Entries::iterator entry) NEEDS_LOCK(lock_);
 
     mutable platform::Mutex lock_;  // never held while a job is waited for
     bool isPaused_ GUARDED_BY(lock_) = false;
-    std::deque<RetrievalRequest> waiting_ GUARDED_BY(lock_);
-    std::list<Download> running_ GUARDED_BY(lock_);
-    std::unordered_set<std::string> pending_ GUARDED_BY(lock_);  // the remote accounts of both
-    std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;                // of downloads that are over
+    Entries entries_ GUARDED_BY(lock_);  // in their order
+    SharedPlaces places_ GUARDED_BY(lock_);
+    std::unordered_set<std::string> accounts_ GUARDED_BY(lock_);  // the remote ones
+    std::string news_ GUARDED_BY(lock_);
+    std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of downloads that are over
     std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;
 };
 
