@@ -6,7 +6,7 @@ namespace ovx {
 void triggerRetrievalsOfLogin(RetrievalTrigger& retrievals, const IPAddress& client, AccountControl& account,
                               const Logging& log) {
     const auto list = account.load<POP3RetrUser>();
-    if (!list || list->connections().empty()) return;
+    if (!list || list->enabledConnectionCount() == 0) return;
     const Status status = retrievals.triggerUserRetrievals(client, account.getEmailAddress(), *list);
     if (status)
         log.logResult("Trigger POP3 Retrieval", {}, true);

@@ -4,8 +4,8 @@
 #include "store/account_control.h"
 namespace ovx {
 
-// Has the remote mailboxes of somebody who has just logged in fetched, when there are any. Whether it works is logged
-// and does not concern the login.
+// Has the remote mailboxes of somebody who has just logged in fetched, when any is switched on. Whether it works is
+// logged and does not concern the login.
 void triggerRetrievalsOfLogin(RetrievalTrigger& retrievals, const IPAddress& client, AccountControl& account,
                               const Logging& log);
 

@@ -96,6 +96,8 @@ TEST_F(POP3HandlerTest, LogsInInEveryWay) {
         EXPECT_EQ(client.hear(), "+OK Welcome ann, your inbox contains 1 emails (14 octets).") << command;
     }
     EXPECT_EQ(seen, std::vector<std::string>(std::size(ways), "127.0.0.1 ann@example.com"));
+    addRemoteMailbox(*open("bob"), "switched.off.example", false);
+    EXPECT_THAT(connect().follow("> USER bob\n<\n> PASS secret\n<"), HasSubstr("+OK Welcome bob"));
     EXPECT_EQ(fetched, std::vector<std::string>(std::size(ways), "far.example for ann@example.com"));
     EXPECT_THAT(log(), HasSubstr("127.0.0.1 -> Success: Action=[Login], Details=[ann@example.com]"));
 }

@@ -20,10 +20,11 @@ public:
     }
     std::vector<std::string> seen, fetched;
 
-    static void addRemoteMailbox(AccountControl& account, std::string_view host) {
+    static void addRemoteMailbox(AccountControl& account, std::string_view host, bool enabled = true) {
         POP3RetrUser list;
         POP3RetrConnection remote;
         remote.host = host;
+        remote.enabled = enabled;
         (void)list.addConnection(remote);
         (void)account.save(list);
     }
