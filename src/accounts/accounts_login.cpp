@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "core/crypto/digests.h"
@@ -14,40 +16,51 @@ bool isSkeletonPassword(const MailServerSettings& settings, std::string_view pas
     return settings.useSkeletonPass && !skeleton.empty() && equalSecrets(skeleton, password);
 }
 
-// The account that a whole address leads to: its own user first, whatever else may lead there.
-Registry::Match findByAddress(const Registry& registry, std::string_view user, std::string_view domain) {
-    if (const User* found = registry.findUser(user, domain))
-        return {.domain = registry.findDomain(domain), .user = found, .nameFound = true};
-    const auto destination = registry.resolveAddress(user, domain);
-    return {.domain = destination.domain, .user = destination.localUser, .nameFound = destination.localUser != nullptr};
+// An account that a login could mean.
+struct Candidate {
+    const User* user;
+    const RegistryDomain* domain;
+    std::string address() const { return joinAddress(user->name.str(), (*domain)->name.str()); }
+};
+using Candidates = std::vector<Candidate>;
+
+// Whom a login means for a client. Passwords have no say in it: whoever sets one could find out those of others who
+// have the same name elsewhere. So a name that several domains have is whom it let in there before, else who is known
+// there, and without either nobody: all of them are answered.
+Candidates findMeant(const Registry& registry, const KnownLogins& known, std::string_view login,
+                     const IPAddress& client) {
+    const EmailAddress address(login);
+    const std::string_view local = address.getLocalPart(), place = address.getDomain();
+    if (const User* own = registry.findUser(local, place)) return {{own, registry.findDomain(place)}};
+    if (address.isValid()) {
+        const auto destination = registry.resolveAddress(local, place);
+        return destination.localUser ? Candidates{{destination.localUser, destination.domain}} : Candidates();
+    }
+    Candidates found;
+    if (registry.useOnlyEmailLogin) return found;
+    for (const RegistryDomain& domain : registry.domains)
+        if (const User* user = domain.users.find(login)) found.push_back({user, &domain});
+    const auto isShut = [&](const Candidate& one) { return !registry.isUsable(*one.user, *one.domain); };
+    if (!std::ranges::all_of(found, isShut)) std::erase_if(found, isShut);
+    if (found.size() < 2) return found;
+    const auto familiarity = [&](const Candidate& one) {
+        return std::pair(known.has(client, login, one.address()), known.has(client, one.address()));
+    };
+    const Candidate best = *std::ranges::max_element(found, {}, familiarity);
+    return familiarity(best) > std::pair(false, false) ? Candidates{best} : found;
 }
 
-// The accounts that a login could mean.
-template <class Take>
-void eachOfLogin(const Registry& registry, std::string_view login, const Take& take) {
-    if (const EmailAddress address(login); address.isValid()) {
-        if (const auto match = findByAddress(registry, address.getLocalPart(), address.getDomain()))
-            take(*match.user, *match.domain);
-    } else if (!registry.useOnlyEmailLogin) {
-        for (const RegistryDomain& domain : registry.domains)
-            if (const User* user = domain.users.find(login)) take(*user, domain);
-    }
-}
-
-// The account that a login and its password name.
-Result<Registry::Match> findLogin(const Registry& registry, const MailServerSettings& settings, std::string_view login,
-                                  std::string_view password) {
-    Registry::Match match;
-    if (const EmailAddress address(login); address.isValid()) {
-        match = findByAddress(registry, address.getLocalPart(), address.getDomain());
-        if (match && !isSkeletonPassword(settings, password) && !match.user->checkPassword(password))
-            return MessageId::incorrectPassword;
-    } else if (!registry.useOnlyEmailLogin) {
-        match = registry.findUserInAnyDomain(login, password);
-        if (!match && match.nameFound) return MessageId::incorrectPassword;
-    }
-    if (!match) return MessageId::userDoesNotExist;
-    return match;
+// The account that a login and its password open.
+Result<Candidate> findLogin(const Registry& registry, const GenSystems& systems, std::string_view login,
+                            std::string_view password, const IPAddress& client) {
+    const Candidates meant = findMeant(registry, systems.antiHammering.known(), login, client);
+    if (meant.empty()) return MessageId::userDoesNotExist;
+    if (meant.size() > 1)
+        return Status(MessageId::incorrectPassword, "several domains have that name: it takes the whole address");
+    const bool isWhole = EmailAddress(login).isValid();
+    if (!(isWhole && isSkeletonPassword(*systems.general.get(), password)) && !meant[0].user->checkPassword(password))
+        return MessageId::incorrectPassword;
+    return meant[0];
 }
 }  // namespace
 
@@ -67,11 +80,11 @@ Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::strin
 }
 
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::string_view login,
-                                              std::string_view password, bool secure) {
+                                              std::string_view password, bool secure, const IPAddress& from) {
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
-    auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
-    if (!match) return match.error();
+    const auto match = findLogin(*registry, state_->systems, login, password, from);
+    if (!match) return match.status();
     OpenAccount account = state_->openAccounts.open(match->user->name.str(), (*match->domain)->name.str(),
                                                     OpenAccounts::Purpose::session);
     if (!account) return MessageId::userDoesNotExist;
@@ -85,7 +98,7 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, const Sas
                                               const LoginPlace& from) {
     OpenAccount account;
     const Status result = state_->systems.antiHammering.tryLogin(from, login, [&] {
-        auto opened = logIn(client, login.user, login.password, secure);
+        auto opened = logIn(client, login.user, login.password, secure, from.remote);
         if (opened) account = std::move(*opened);
         return opened.status();
     });
@@ -93,36 +106,35 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, const Sas
     return account;
 }
 
-std::vector<std::string> Accounts::getLoginAccounts(std::string_view login) const {
+std::vector<std::string> Accounts::getLoginAccounts(std::string_view login, const IPAddress& client) const {
+    const auto registry = state_->get();
     std::vector<std::string> accounts;
-    eachOfLogin(*state_->get(), login, [&](const User& user, const RegistryDomain& domain) {
-        accounts.push_back(joinAddress(user.name.str(), domain->name.str()));
-    });
+    for (const Candidate& one : findMeant(*registry, state_->systems.antiHammering.known(), login, client))
+        accounts.push_back(one.address());
     return accounts;
 }
 
-std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) const {
-    std::vector<std::string> passwords;
+std::vector<std::string> Accounts::getLoginPasswords(std::string_view login, const IPAddress& client) const {
+    const auto registry = state_->get();
     const auto settings = state_->systems.general.get();
-    const bool opensToSkeleton = settings->useSkeletonPass && EmailAddress(login).isValid();
-    eachOfLogin(*state_->get(), login, [&](const User& user, const RegistryDomain&) {
-        passwords.push_back(user.password.str());
-        if (opensToSkeleton) passwords.push_back(settings->skeletonPass.text);
-    });
+    const Candidates meant = findMeant(*registry, state_->systems.antiHammering.known(), login, client);
+    if (meant.size() != 1) return {};
+    std::vector<std::string> passwords{meant[0].user->password.str()};
+    if (settings->useSkeletonPass && EmailAddress(login).isValid()) passwords.push_back(settings->skeletonPass.text);
     std::erase(passwords, std::string());
     return passwords;
 }
 
-Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password,
-                                                    bool secure) const {
+Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password, bool secure,
+                                                    const IPAddress& client) const {
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
-    auto match = findLogin(*registry, *state_->systems.general.get(), login, password);
-    if (!match) return match.error();
+    const auto match = findLogin(*registry, state_->systems, login, password, client);
+    if (!match) return match.status();
     const Group& group = registry->groupOf(*match->user);
     if (!registry->isUsable(*match->user, *match->domain) || !group.allowSMTPAuth) return MessageId::accountDisabled;
     if (group.useOnlySecureLogin && !secure) return MessageId::secureLoginRequired;
-    return SmtpLogin{group, EmailAddress(joinAddress(match->user->name.str(), (*match->domain)->name.str()))};
+    return SmtpLogin{group, EmailAddress(match->address())};
 }
 
 // A password is never compared with those of others: the answer would tell who has it.
@@ -131,7 +143,7 @@ Status Accounts::changePassword(std::string_view userName, std::string_view doma
     const UserSource::Turn turn(state_->userSource);
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
-    if (state_->writer.getPasswordChangeCount() >= mostUnsavedPasswords) return MessageId::tooBusy;
+    if (state_->writer.countWaitingPasswords() >= mostUnsavedPasswords) return MessageId::tooBusy;
     const User* user = registry->findUser(userName, domainName);
     if (!user || !user->checkPassword(oldPassword)) return MessageId::incorrectPassword;
     if (newPassword != confirmPassword) return MessageId::passwordsDoNotMatch;
@@ -140,8 +152,6 @@ Status Accounts::changePassword(std::string_view userName, std::string_view doma
     if (changed.password.str() != newPassword || newPassword == oldPassword)  // too long to be kept, or no change
         return MessageId::invalidPassword;
     if (const Status valid = changed.validate(); !valid) return valid;
-    if (!state_->ownPasswordChanges.take(joinAddress(userName, domainName)))
-        return {MessageId::tooBusy, "too many new passwords today"};
 
     if (const auto table = turn.openTable("Save Password Change")) {
         ODBCUserRow row;
@@ -157,7 +167,7 @@ Status Accounts::changePassword(std::string_view userName, std::string_view doma
 }
 
 bool Accounts::hasChangedPasswords() const {
-    return state_->writer.getPasswordChangeCount() > 0 || state_->userSource.hasWaiting();
+    return state_->writer.countWaitingPasswords() > 0 || state_->userSource.hasWaiting();
 }
 
 bool Accounts::saveChangedPasswords(Errors& errors) {
@@ -169,7 +179,7 @@ bool Accounts::saveChangedPasswords(Errors& errors) {
     Status brought;
     if (state_->userSource.hasWaiting()) brought = UserSource::Turn(state_->userSource).bringWaiting();
     if (!brought) errors.push_back(brought.error());
-    if (state_->writer.dropPasswordCountUnlessWaiting()) return bool(brought);
+    if (state_->writer.countWaitingPasswords() == 0) return bool(brought);
     const UserSource::Turn turn(state_->userSource);  // a session that is to begin waits, and is not refused
     const std::string root = getAccountRoot();
     if (!equalsNoCase(root, settings->accountPath.str())) return true;  // they wait for a later save

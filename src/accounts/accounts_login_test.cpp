@@ -27,9 +27,15 @@ protected:
         auto account = accounts.logIn("POP3", login, password, secure);
         return account ? (*account)->getEmailAddress().getAddress() : std::to_string(int(account.error()));
     }
-    std::string passwords(std::string_view login) const {
+    // The same for a client that may be guessing.
+    std::string logInFrom(std::string_view client, std::string_view login, std::string_view password) {
+        const SaslLogin who{std::string(login), std::string(password)};
+        auto account = accounts.logIn("POP3", who, true, {.remote = IPAddress(client), .local = {}});
+        return account ? (*account)->getEmailAddress().getAddress() : std::to_string(int(account.error()));
+    }
+    std::string passwords(std::string_view login, std::string_view client = "10.0.0.9") const {
         std::string all;
-        for (const std::string& password : accounts.getLoginPasswords(login)) all += password + " ";
+        for (const std::string& password : accounts.getLoginPasswords(login, IPAddress(client))) all += password + " ";
         return all;
     }
 };
@@ -39,12 +45,12 @@ TEST_F(AccountsLogin, TakesAddressesAliasesAndBareNames) {
     EXPECT_EQ(logIn("ann@a.com", "two"), "214");
     EXPECT_EQ(logIn("info@x.com", "three"), "eve@b.com");
     EXPECT_EQ(logIn("who@a.com", "one"), "206");
-    EXPECT_EQ(logIn("ANN", "two"), "ann@b.com");
-    EXPECT_EQ(logIn("ann", "no"), "214");
+    EXPECT_EQ(logIn("EVE", "three"), "eve@b.com");
+    EXPECT_EQ(logIn("eve", "no"), "214");
     EXPECT_EQ(logIn("who", "no"), "206");
     EXPECT_EQ(logIn("sam", "sam"), "215");
     EXPECT_EQ(logIn("sam", "sam", true), "sam@a.com");
-    EXPECT_EQ(passwords("ann"), "one two ");
+    EXPECT_EQ(passwords("eve"), "three ");
     EXPECT_EQ(passwords("info@x.com"), "three ");
     EXPECT_TRUE(accounts.getOpenAccounts().empty());  // none is left behind
 
@@ -114,28 +120,43 @@ TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
     EXPECT_TRUE(accounts.hasChangedPasswords());
 }
 
-// Else whoever changes his own password could find out what others of his name have.
-TEST_F(AccountsLogin, APasswordIsNeverComparedWithThatOfOthers) {
-    EXPECT_TRUE(accounts.changePassword("ann", "a.com", "one", "two", "two"));
-    EXPECT_EQ(logIn("ann", "two"), "214") << "it could be either";
-    EXPECT_EQ(logIn("ann@a.com", "two"), "ann@a.com");
-    EXPECT_EQ(logIn("ann@b.com", "two"), "ann@b.com");
-    std::string now = "two";
-    for (int i = 1; i < 10; ++i) {
-        const std::string next = "guess" + std::to_string(i);
-        EXPECT_TRUE(accounts.changePassword("ann", "a.com", now, next, next)) << i;
-        now = next;
-    }
-    EXPECT_EQ(accounts.changePassword("ann", "a.com", now, "ten", "ten").error(), MessageId::tooBusy);
-    EXPECT_TRUE(accounts.changePassword("ann", "b.com", "two", "ten", "ten"));
+// Else whoever sets a password, his own or that of somebody whom he administers, could find out those of others who
+// have the same name.
+TEST_F(AccountsLogin, ANameThatSeveralHaveMeansWhoIsKnownThere) {
+    const std::string home = "10.0.0.1", office = "10.0.0.2", elsewhere = "10.0.0.3", wrong = "214";
+    EXPECT_EQ(logInFrom(home, "ann", "two"), wrong) << "nobody is known there";
+    EXPECT_EQ(logInFrom(home, "ann@b.com", "two"), "ann@b.com");
+    EXPECT_EQ(logInFrom(home, "ann", "two"), "ann@b.com");
+    EXPECT_EQ(logInFrom(home, "ann", "one"), wrong);
+    EXPECT_EQ(passwords("ann", home) + "|" + passwords("ann", elsewhere), "two |");
+    EXPECT_EQ(logInFrom(office, "ann@a.com", "one"), "ann@a.com");
 
-    user("joe", "a.com", "same");
-    user("joe", "b.com", "same");
-    User disabled = *registry.findUser("joe", "a.com");
+    EXPECT_TRUE(accounts.changePassword("ann", "b.com", "two", "one", "one"));
+    for (const bool areBothKnown : {false, true}) {
+        EXPECT_EQ(logInFrom(home, "ann", "one"), "ann@b.com") << areBothKnown;
+        EXPECT_EQ(logInFrom(office, "Ann", "one"), "ann@a.com") << areBothKnown;
+        EXPECT_EQ(logInFrom(home, "ann@a.com", "one"), "ann@a.com");
+        EXPECT_EQ(logInFrom(office, "ann@b.com", "one"), "ann@b.com");
+    }
+    for (const char* guess : {"one", "two", "three", "four", "five"})
+        EXPECT_EQ(logInFrom(elsewhere, "ann", guess), wrong) << guess;
+    EXPECT_EQ(logInFrom(elsewhere, "ann", "one"), std::to_string(int(MessageId::ipTemporarilyBlocked)));
+
+    User disabled = *registry.findUser("ann", "a.com");
     disabled.enabled = false;
     registry.putUser("a.com", disabled);
     load();
-    EXPECT_EQ(logIn("joe", "same"), "joe@b.com") << "the other one is disabled";
+    EXPECT_EQ(logInFrom("10.0.0.4", "ann", "one"), "ann@b.com") << "she alone can log in";
+}
+
+TEST_F(AccountsLogin, WhoeverChangesHisPasswordAllDayShutsNobodyElseOut) {
+    std::string now = "one";
+    for (int i = 0; i < 2000; ++i) {
+        const std::string next = std::to_string(i);
+        ASSERT_TRUE(accounts.changePassword("ann", "a.com", now, next, next)) << i;
+        now = next;
+    }
+    EXPECT_TRUE(accounts.changePassword("eve", "b.com", "three", "new", "new"));
 }
 
 TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {

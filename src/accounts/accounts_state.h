@@ -6,7 +6,6 @@
 #include "accounts/state/edit_lock.h"
 #include "accounts/state/names_elsewhere.h"
 #include "accounts/state/open_accounts.h"
-#include "accounts/state/own_password_changes.h"
 #include "accounts/state/registry_in_force.h"
 #include "accounts/state/registry_writer.h"
 #include "accounts/state/shared_text.h"
@@ -43,7 +42,6 @@ struct Accounts::State {
     ListLocks listLocks;
     ListDays listDays;
     NamesElsewhere namesElsewhere;
-    OwnPasswordChanges ownPasswordChanges;
 
 private:
     std::vector<EmailAddress> getOnwardAddresses(const EmailAddress& address);

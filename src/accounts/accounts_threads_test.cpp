@@ -4,7 +4,6 @@
 #include <atomic>
 #include <thread>
 
-#include "accounts/state/own_password_changes.h"
 #include "testing/accounts/test_accounts.h"
 
 namespace ovx {
@@ -41,10 +40,8 @@ TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
         working.emplace_back([&, worker] {
             for (int i = 0; i < rounds; ++i) {
                 const std::string user = "user" + std::to_string(worker);  // whose password is this thread's alone
-                const int most = OwnPasswordChanges::mostADay;
-                const std::string was = std::to_string(std::min(i, most)),
-                                  becomes = std::to_string(std::min(i + 1, most));
-                if (was != becomes && !accounts.changePassword(user, "a.com", was, becomes, becomes)) ++lost;
+                const std::string was = std::to_string(i), becomes = std::to_string(i + 1);
+                if (!accounts.changePassword(user, "a.com", was, becomes, becomes)) ++lost;
                 if (!accounts.logIn("POP3", user + "@a.com", becomes, true)) ++lost;
                 EmailPtr mail = TestEmails::make("Subject: " + becomes + "\n\nText");
                 (void)mail->addRecipient(EmailAddress("user7@a.com"), 10, false);

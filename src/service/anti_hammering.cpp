@@ -4,12 +4,14 @@
 #include <unordered_set>
 
 #include "core/settings/settings_file.h"
+#include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 namespace ovx {
 namespace {
 constexpr std::int64_t second = 1000;  // in the steady clock's unit
 std::int64_t utcSeconds() { return platform::now() / 1'000'000'000; }
+std::int64_t numberOf(std::string_view circle) { return std::int64_t(std::hash<std::string_view>()(circle)); }
 }  // namespace
 
 std::size_t AntiHammer::Culprit::Hash::operator()(const Culprit& one) const {
@@ -67,32 +69,46 @@ void AntiHammer::expire(std::int64_t now) {
     blocked_.dropOlderThan(now - limits_->blockSeconds * second);
 }
 
-bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now) {
+bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now, std::string_view circle) {
     changed_ = true;
+    const auto count = [&](Entry& entry) {
+        ++entry.count;
+        if (!circle.empty() && entry.circles.size() < limits_->maxFailedAttempts)
+            entry.circles.push_back(numberOf(circle));
+    };
     if (Entry* const blocked = blocked_.find(culprit)) {
-        ++blocked->count;
+        count(*blocked);
         return false;
     }
-    const Entry* const known = failed_.find(culprit);
+    Entry* const known = failed_.find(culprit);
     if (!known && failed_.size() + blocked_.size() >= mostEntries) return false;
-    const unsigned count = (known ? known->count : 0) + 1;
+    Entry entry = known ? std::move(*known) : Entry{culprit};
     failed_.remove(culprit);
-    const bool isTooMuch = count >= limits_->maxFailedAttempts;
-    (isTooMuch ? blocked_ : failed_).add({culprit, now, count});
+    entry.time = now;
+    count(entry);
+    const bool isTooMuch = entry.count >= limits_->maxFailedAttempts;
+    (isTooMuch ? blocked_ : failed_).add(entry);
     return isTooMuch;
 }
 
-void AntiHammer::forgive(const Culprit& culprit, unsigned failures, std::int64_t now) {
+void AntiHammer::forgive(const Culprit& culprit, unsigned most, const std::vector<std::string_view>& circles,
+                         std::int64_t now) {
     const bool isBlocked = blocked_.find(culprit);
     Entries& entries = isBlocked ? blocked_ : failed_;
     Entry* const entry = entries.find(culprit);
-    if (!entry || failures == 0) return;
+    if (!entry) return;
+    unsigned forgiven = 0;
+    std::erase_if(entry->circles, [&](std::int64_t one) {
+        return forgiven < most && std::ranges::count(circles, one, numberOf) > 0 && ++forgiven > 0;
+    });
+    if (forgiven == 0) return;
     changed_ = true;
-    entry->count -= std::min(entry->count, failures);
-    const unsigned left = entry->count;
-    if (left >= limits_->maxFailedAttempts || (!isBlocked && left > 0)) return;
+    entry->count -= std::min(entry->count, forgiven);
+    if (entry->count >= limits_->maxFailedAttempts || (!isBlocked && entry->count > 0)) return;
+    Entry left = std::move(*entry);
+    left.time = now;
     entries.remove(culprit);
-    if (left > 0) failed_.add({culprit, now, left});
+    if (left.count > 0) failed_.add(left);
 }
 
 bool AntiHammer::recordFailure(const IPAddress& remote) {
@@ -173,6 +189,8 @@ AntiHammer::Loaded AntiHammer::load(std::string_view path) {
         if (age > (blocked ? limits_->blockSeconds : limits_->storeSeconds)) continue;
         entry.time = now() - age * second;
         entry.count = std::max(section.getUInt("count").value_or(0), blocked ? limits_->maxFailedAttempts : 0);
+        for (const std::string& circle : splitString(section.getValue("circles").value_or(""), ' '))
+            entry.circles.push_back(textToInt64(circle));
         (blocked ? blocked_ : failed_).add(entry);
         ++(blocked ? out.blocked : out.failed);
     }
@@ -196,6 +214,9 @@ std::string AntiHammer::asText(const std::vector<Entry>& entries, std::size_t bl
         section.setInt("startutc", utc - (now() - entries[i].time) / second);
         section.setUInt("count", entries[i].count);
         section.setBool("blocked", i < blocked);
+        std::string circles;
+        for (const std::int64_t one : entries[i].circles) circles += intToString(one) + " ";
+        if (!circles.empty()) section.setValue("circles", circles);
         out += std::string_view(one.text()).substr(mark);
     }
     return out;

@@ -82,6 +82,7 @@ protected:
         Culprit culprit;
         std::int64_t time = 0;  // steady, in milliseconds: of the latest failure, or of the blocking
         unsigned count = 0;
+        std::vector<std::int64_t> circles = {};  // who can make up for a client's failures, one for each
     };
     // The oldest first, found by culprit.
     struct Entries {
@@ -98,9 +99,11 @@ protected:
     };
     static std::int64_t now();
     void expire(std::int64_t now) NEEDS_LOCK(lock_);
-    bool countFailure(const Culprit& culprit, std::int64_t now) NEEDS_LOCK(lock_);  // true when that blocks it
-    // Takes failures back; a block that they have caused ends.
-    void forgive(const Culprit& culprit, unsigned failures, std::int64_t now) NEEDS_LOCK(lock_);
+    // True when that blocks it.
+    bool countFailure(const Culprit& culprit, std::int64_t now, std::string_view circle = {}) NEEDS_LOCK(lock_);
+    // Takes back so many failures of these circles at most; a block that they have caused ends.
+    void forgive(const Culprit& culprit, unsigned most, const std::vector<std::string_view>& circles, std::int64_t now)
+        NEEDS_LOCK(lock_);
     bool isBlocked(const Culprit& culprit, const IPAddress& local);
 
     mutable platform::Mutex lock_;
@@ -133,8 +136,9 @@ struct LoginPlace {
 // him alone, from there; and his right one opens also while others have shut out the address. All other wrong logins
 // count for their address. Names count by the accounts that they mean, else as they are.
 //
-// Who gets in there for the first time in a month makes up for two slips, whosoever: a new server knows nobody. A mail
-// program that logs in all day does so once. And who made but one slip may try once more at an address that is blocked.
+// Who gets in there for the first time in a month makes up for two slips of his domain's people, whosoever: a new
+// server knows nobody. A mail program that logs in all day does so once. And who made but one slip may try once more at
+// an address that is blocked.
 //
 // Whoever guesses tries another login each time. A mail program that nobody has told the new password repeats its own,
 // for days: so the same one, refused for whatever reason, counts once a day. Where a challenge hides the password, a
@@ -156,6 +160,7 @@ public:
     // What to tell a client that was refused. Where others have shut out the address it is true for everybody: nobody
     // is to learn who is known there.
     bool isShutOut(const LoginPlace& place, std::string_view name);
+    const KnownLogins& known() const { return known_; }
 
     // The two halves of `tryLogin`, for what is no login but opens an account like one.
     enum class Outcome { right, notAllowed, wrong };
@@ -170,8 +175,8 @@ public:
 
 private:
     using Names = std::vector<std::string>;
-    Names whoIs(std::string_view name) const;
-    bool isKnown(const IPAddress& client, std::string_view name, const Names& who) const;
+    Names whoIs(const IPAddress& client, std::string_view name) const;
+    bool isKnown(const IPAddress& client, const Names& who) const;
     bool wasRefusedBefore(const std::string& who, const std::string& password, std::int64_t now) NEEDS_LOCK(lock_);
     unsigned countSlips(const IPAddress& client, const Names& who) NEEDS_LOCK(lock_);
 

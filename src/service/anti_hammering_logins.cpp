@@ -3,6 +3,7 @@
 #include <cstring>
 #include <ranges>
 
+#include "address/email_address.h"
 #include "core/crypto/digests.h"
 #include "core/crypto/random_text.h"
 #include "core/files/paths.h"
@@ -21,23 +22,28 @@ std::string cleanName(std::string_view name) {
     std::ranges::replace(clean, ',', ' ');
     return clean;
 }
+
+// Who can make up for a wrong login: people of the same domain. Where the name could be that of several, each of them.
+std::string circleOf(const std::vector<std::string>& who, std::string_view name) {
+    const EmailAddress address(who.size() == 1 ? who.front() : std::string());
+    return address.isValid() ? std::string(address.getDomain()) : cleanName(name);
+}
 }  // namespace
 
 std::string AntiHammering::newKey() { return randomAlnum(32); }
 
-AntiHammering::Names AntiHammering::whoIs(std::string_view name) const {
+AntiHammering::Names AntiHammering::whoIs(const IPAddress& client, std::string_view name) const {
     Names who;
     if (name.empty()) return who;
-    if (accounts_) who = accounts_->getLoginAccounts(name);
+    if (accounts_) who = accounts_->getLoginAccounts(name, client);
     if (who.empty()) who.emplace_back(name);
     for (std::string& one : who) one = cleanName(one);
     return who;
 }
 
-// By his account, or by the name that he uses: the account may be gone, or have another name.
-bool AntiHammering::isKnown(const IPAddress& client, std::string_view name, const Names& who) const {
-    return (!name.empty() && known_.has(client, cleanName(name))) ||
-           std::ranges::any_of(who, [&](const std::string& one) { return known_.has(client, one); });
+// By his account; by the name that he uses only while it is nobody's: the account may be gone, or have another name.
+bool AntiHammering::isKnown(const IPAddress& client, const Names& who) const {
+    return std::ranges::any_of(who, [&](const std::string& one) { return known_.has(client, one); });
 }
 
 unsigned AntiHammering::countSlips(const IPAddress& client, const Names& who) {
@@ -71,16 +77,16 @@ bool AntiHammering::mayTry(const LoginPlace& place, std::string_view name) {
     if (!place.isGuarded) return true;
     const auto isOut = [&](const std::string& who) { return isBlocked(Culprit{place.remote, who}, place.local); };
     if (!place.agent.empty() && isOut(place.agent)) return false;
-    const Names who = whoIs(name);
+    const Names who = whoIs(place.remote, name);
     if (std::ranges::any_of(who, isOut)) return false;
-    if (!isOut({}) || isKnown(place.remote, name, who)) return true;
+    if (!isOut({}) || isKnown(place.remote, who)) return true;
     std::scoped_lock hold(lock_);
     return limits_->maxFailedAttempts > 1 && countSlips(place.remote, who) == 1;
 }
 
 void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outcome outcome) {
-    const Names who = whoIs(login.user), culprits = place.agent.empty() ? who : Names{place.agent};
-    const bool countsForHimself = !place.agent.empty() || isKnown(place.remote, login.user, who);
+    const Names who = whoIs(place.remote, login.user), culprits = place.agent.empty() ? who : Names{place.agent};
+    const bool countsForHimself = !place.agent.empty() || isKnown(place.remote, who);
     const Culprit client{place.remote, {}};
     if (outcome != Outcome::right) {
         std::string everybody = place.remote.clientNetwork().toString() + "\n" + place.agent + "\n";
@@ -94,24 +100,27 @@ void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outc
             const bool hasRoom = failed_.size() + blocked_.size() < mostStrangers;
             if (countsForHimself || hasRoom || failed_.find(culprit)) countFailure(culprit, time);
         }
-        if (outcome == Outcome::wrong && !countsForHimself) countFailure(client, time);
-    } else if (place.agent.empty() && !who.empty()) {
+        if (outcome == Outcome::wrong && !countsForHimself) countFailure(client, time, circleOf(who, login.user));
+    } else if (place.agent.empty() && who.size() == 1) {
+        const std::string& account = who.front();
         if (!countsForHimself) {
+            const EmailAddress address(account);
             std::scoped_lock hold(lock_);
             expire(now());
-            forgive(client, mostForgiven, now());
+            forgive(client, mostForgiven, {address.getDomain(), address.getLocalPart()}, now());
         }
-        known_.add(place.remote, who.front(), cleanName(login.user));
-        if (who.size() == 1) known_.add(place.remote, who.front(), who.front());  // else it may have been another
+        known_.add(place.remote, account, cleanName(login.user));
+        known_.add(place.remote, account, account);
     }
 }
 
 Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
                                const std::function<Status()>& attempt) {
     if (!mayTry(place, login.user)) return MessageId::ipTemporarilyBlocked;
+    const Names who = whoIs(place.remote, login.user);
     const Status result = attempt();
-    if (result) {
-        record(place, login, Outcome::right);
+    if (result) {  // it says nothing of somebody who got the name at that moment
+        if (who == whoIs(place.remote, login.user)) record(place, login, Outcome::right);
     } else if (result.error() == MessageId::incorrectPassword || result.error() == MessageId::userDoesNotExist) {
         record(place, login, Outcome::wrong);
     } else if (result.error() == MessageId::accountDisabled || result.error() == MessageId::secureLoginRequired) {

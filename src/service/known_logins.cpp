@@ -46,6 +46,14 @@ bool KnownLogins::has(const IPAddress& client, std::string_view name) const {
     return found != days_.end() && found->second >= today() - month;
 }
 
+bool KnownLogins::has(const IPAddress& client, std::string_view name, std::string_view account) const {
+    std::scoped_lock hold(lock_);
+    const auto found = accounts_.find(hashOf(toLowerCase(account)));
+    return found != accounts_.end() &&
+           std::ranges::any_of(found->second, [hash = hashOf(client, name), oldest = today() - month](
+                                                  const Login& one) { return one.hash == hash && one.day >= oldest; });
+}
+
 void KnownLogins::add(const IPAddress& client, std::string_view account, std::string_view name) {
     std::scoped_lock hold(lock_);
     const Login login{hashOf(client, name), today()};

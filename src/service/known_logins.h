@@ -19,6 +19,8 @@ public:
     KnownLogins();
 
     bool has(const IPAddress& client, std::string_view name) const;
+    // Whether that name let somebody into that account.
+    bool has(const IPAddress& client, std::string_view name, std::string_view account) const;
     // Under this name somebody got into the account.
     void add(const IPAddress& client, std::string_view account, std::string_view name);
 

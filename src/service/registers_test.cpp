@@ -56,18 +56,22 @@ protected:
     // A server where everybody's password is "secret". Ann is also the boss, and can leave the domain out.
     struct Accounts : LoginPasswords {
         bool renamed = false;
-        std::vector<std::string> getLoginAccounts(std::string_view login) const override {
+        std::string heir;  // whom "ann" means then
+        std::vector<std::string> getLoginAccounts(std::string_view login, const IPAddress&) const override {
             const std::string name = toLowerCase(login);
             if (name == "ann" || name == "ann@example.org" || name == "boss@example.org")
-                return renamed ? std::vector<std::string>() : std::vector<std::string>{"ann@example.org"};
-            return name.ends_with("@example.org") ? std::vector{name} : std::vector<std::string>();
+                return !renamed                         ? std::vector<std::string>{"ann@example.org"}
+                       : name == "ann" && !heir.empty() ? std::vector{heir}
+                                                        : std::vector<std::string>();
+            const bool isHere = name.ends_with("@example.org") || name.ends_with("@other.org");
+            return isHere ? std::vector{name} : std::vector<std::string>();
         }
-        std::vector<std::string> getLoginPasswords(std::string_view) const override { return {}; }
+        std::vector<std::string> getLoginPasswords(std::string_view, const IPAddress&) const override { return {}; }
     };
     std::string tryOne(const IPAddress& from, const SaslLogin& login) {
         const Status tried = guard.tryLogin({from, local}, login, [&]() -> Status {
             if (login.password == "disabled") return MessageId::accountDisabled;
-            if (login.password != "secret" || accounts.getLoginAccounts(login.user).empty())
+            if (login.password != "secret" || accounts.getLoginAccounts(login.user, from).empty())
                 return MessageId::incorrectPassword;
             return {};
         });
@@ -186,6 +190,26 @@ TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
     EXPECT_FALSE(isOut(one));
 }
 
+TEST_F(AntiHammeringTest, WhoMakesAccountsAsHeGoesMakesUpForHisOwnDomainAlone) {
+    int guesses = 0;
+    for (; guesses < 40 && tryOne(one, {"ann@example.org", std::to_string(guesses)}) == "wrong"; ++guesses)
+        (void)tryOne(one, {"new" + std::to_string(guesses) + "@other.org", "secret"});
+    EXPECT_EQ(guesses, 5);
+
+    const std::string path = file();
+    (void)guard.load(path);
+    for (const char* name : {"bob@example.org", "cat@example.org"}) EXPECT_EQ(tryOne(two, {name, "typo"}), "wrong");
+    for (int i = 0; i < 3; ++i) fail(two);
+    EXPECT_TRUE(isOut(two));
+    EXPECT_TRUE(guard.saveIfChanged());
+    AntiHammering next(dns);
+    next.setAccounts(accounts);
+    (void)next.load(path);
+    next.record({two, local}, {"dan@example.org", "secret"}, AntiHammering::Outcome::right);
+    EXPECT_FALSE(next.isBlocked(two, local)) << "he makes up for his colleagues, also after a restart";
+    (void)platform::removeFile(path);
+}
+
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
     enter(one, "ann@example.org");
     enter(one, "ann");
@@ -193,6 +217,9 @@ TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
     for (int i = 0; i < 5; ++i)
         for (const char* name : {"ann@example.org", "ann"}) EXPECT_EQ(tryOne(one, {name, std::to_string(i)}), "wrong");
     EXPECT_FALSE(isOut(one));
+    accounts.heir = "bob@example.org";
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ann", "at bob " + std::to_string(i)}), "wrong");
+    EXPECT_TRUE(isOut(one)) << "the name is somebody else's now, whom nobody knows there";
     for (const char* name : {"bob", "cat", "dan", "eve", "fay", "gus"})  // they are disabled, and their passwords right
         EXPECT_EQ(tryOne(two, {name + std::string("@example.org"), "disabled"}), "not allowed");
     EXPECT_FALSE(isOut(two));

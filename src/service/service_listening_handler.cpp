@@ -315,7 +315,7 @@ std::string ServiceListeningHandler::makeChallenge() const {
 }
 
 std::vector<std::string> ServiceListeningHandler::getLoginPasswords(std::string_view login) const {
-    return systems_.loginPasswords->getLoginPasswords(login);
+    return systems_.loginPasswords->getLoginPasswords(login, loginPlace().remote);
 }
 
 ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCramMD5(std::string_view response,

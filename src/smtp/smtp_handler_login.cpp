@@ -126,11 +126,11 @@ Status SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
 }
 
 Status SMTPHandler::takeAccount(const SaslLogin& login, bool secure) {
-    const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure);
+    const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure, remoteIp());
     if (!account) return account.status();
-    login_ = login;
-    loginWasSecure_ = secure;
     loginAddress_ = account->account;
+    login_ = {loginAddress_.getAddress(), login.password};  // a name alone may mean another one tomorrow
+    loginWasSecure_ = secure;
     sendLimits_ = account->group.getSendLimits();
     return {};
 }

@@ -37,7 +37,7 @@ export const errors: ErrorTable = {
     errorInvalidPassword: [badPassword, "newPassword"],
     errorBlankPassword: ["Enter a password.", "password"],
     errorWrongPassword: ["This is not your current password.", "oldPassword"],
-    errorPasswordChanges: "Your password cannot be changed again for now. Try again tomorrow.",
+    errorPasswordChanges: "Your password cannot be changed for now. Try again in an hour.",
     errorPasswordsDoNotMatch: ["The two passwords differ.", "confirmPassword", "confirmNewPassword"],
     errorPasswordResetQuestion: ["Enter a question.", "passwordResetQuestion"],
     errorPasswordResetAnswer: ["Enter the answer.", "passwordResetAnswer"],

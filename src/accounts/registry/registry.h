@@ -115,16 +115,6 @@ public:
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
     bool speaksFor(const EmailAddress& account, const EmailAddress& address) const;
 
-    // --- Who logs in with a bare user name ---
-    struct Match {
-        const RegistryDomain* domain = nullptr;
-        const User* user = nullptr;
-        bool nameFound = false;  // perhaps with another password
-        explicit operator bool() const { return user != nullptr; }
-    };
-    // Nobody when the password opens the mailboxes of two: it must not be chance whose mail somebody reads.
-    Match findUserInAnyDomain(std::string_view user, std::string_view password) const;
-
     // --- Changes, for a working copy ---
     // Each checks the record and its name against all others and enters it, in the place of the old one when there are
     // old names. A refusal changes nothing.

@@ -170,20 +170,4 @@ bool Registry::speaksFor(const EmailAddress& account, const EmailAddress& addres
            settings.domainAdmins.contains(user->name.str()) && settings.multiDomainAdmin.contains(to.domainName);
 }
 
-Registry::Match Registry::findUserInAnyDomain(std::string_view name, std::string_view password) const {
-    Match match;
-    for (const RegistryDomain& domain : domains) {
-        const User* user = domain.users.find(name);
-        if (!user) continue;
-        match.nameFound = true;
-        if (!user->checkPassword(password)) continue;
-        const bool isOpen = isUsable(*user, domain);
-        if (isOpen && match && isUsable(*match.user, *match.domain)) return {.nameFound = true};
-        if (match && !isOpen) continue;
-        match.domain = &domain;
-        match.user = user;
-    }
-    return match;
-}
-
 }  // namespace ovx

@@ -17,7 +17,7 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     const auto before = registry_.get();
     Registry next = *before;
     const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
-    if (pendingPasswords_.empty()) passwordChanges_ = 0;
+    waitingPasswords_ = pendingPasswords_.size();
     next.formerNames.load(next.accountRoot);
     const bool isMoved = root_.follow(next);
     (void)provideMailboxFolders(*before, next, root_, log_);
@@ -45,7 +45,7 @@ bool RegistryWriter::saveFiles(Errors& errors) {
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
     root_.saveNote(registry->accountRoot);
     pendingPasswords_.clear();
-    passwordChanges_ = 0;
+    waitingPasswords_ = 0;
     return true;
 }
 
@@ -115,17 +115,17 @@ void RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user,
     User changed = *next.findUser(user, domain);
     changed.password = password;
     next.putUser(domain, changed);
-    if (!next.useODBC) pendingPasswords_.push_back({std::string(user), std::string(domain), password});
-    ++passwordChanges_;
+    if (!next.useODBC) {
+        std::erase_if(pendingPasswords_, [&](const PendingPasswordChange& waiting) {
+            return equalsNoCase(waiting.user, user) && equalsNoCase(waiting.domain, domain);
+        });
+        pendingPasswords_.push_back({std::string(user), std::string(domain), password});
+    }
+    waitingPasswords_ = pendingPasswords_.size();
     publish(std::move(next));
     openAccounts_.refreshAccount(user, domain, user, domain);
 }
 
-bool RegistryWriter::dropPasswordCountUnlessWaiting() {
-    const std::scoped_lock hold(lock_);
-    if (pendingPasswords_.empty()) passwordChanges_ = 0;
-    return pendingPasswords_.empty();
-}
 bool RegistryWriter::savePasswords(Errors& errors) {
     const std::scoped_lock hold(lock_);
     if (!isThere("Save Changed Passwords", root_.check(registry_.get()->accountRoot), errors)) return false;
@@ -133,7 +133,7 @@ bool RegistryWriter::savePasswords(Errors& errors) {
         !files_.savePasswords(*registry_.get(), pendingPasswords_, general_.get()->encryptPasswords, errors))
         return false;
     pendingPasswords_.clear();
-    passwordChanges_ = 0;
+    waitingPasswords_ = 0;
     return true;
 }
 

@@ -36,8 +36,7 @@ public:
     // exists.
     void setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
                      const UserPassword& password);
-    unsigned getPasswordChangeCount() const { return passwordChanges_; }  // since the last save; it never waits
-    bool dropPasswordCountUnlessWaiting();                                // false when passwords wait to be saved
+    std::size_t countWaitingPasswords() const { return waitingPasswords_; }  // one for each account; it never waits
     bool savePasswords(Errors& errors);
 
 private:
@@ -55,7 +54,7 @@ private:
     platform::Mutex lock_;  // held for the whole of an operation
     RegistryFiles files_ GUARDED_BY(lock_);
     PendingPasswords pendingPasswords_ GUARDED_BY(lock_);  // since "users.ini" was saved
-    std::atomic<unsigned> passwordChanges_ = 0;
+    std::atomic<std::size_t> waitingPasswords_ = 0;
     std::string toldTrouble_ GUARDED_BY(lock_);  // with the root; the log tells each once
     unsigned saveCount_ GUARDED_BY(lock_) = 0;   // attempts, since a failed one may have written something
 };
