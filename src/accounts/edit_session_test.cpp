@@ -215,6 +215,24 @@ TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
     EXPECT_NE(read("users.ini").find("user=ann\r\n pass=three"), std::string::npos);
 }
 
+TEST_F(AccountsEditing, WhoIsRenamedOrMovesHasSentWhatHeHasSent) {
+    const auto mayGoOn = [&](std::string_view who) { return !systems.sendUsage.checkSendingOn(who, {.mails = 2}); };
+    systems.sendUsage.recordSender("ann@a.com", 0);
+    systems.sendUsage.recordSender("ann@a.com", 0);
+    EditHandle session = begin();
+    UserEdit ann = get("ann");
+    ann.user.name = "anna";
+    ann.domain = "b.com";
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
+    EXPECT_EQ(std::pair(mayGoOn("ann@a.com"), mayGoOn("anna@b.com")), std::pair(true, false));
+    Domain domain = *accounts.getDomain("b.com");
+    domain.name = "c.com";
+    EXPECT_EQ(told(session->saveDomain("b.com", domain)), "");
+    EXPECT_EQ(std::pair(mayGoOn("anna@b.com"), mayGoOn("anna@c.com")), std::pair(true, false));
+    accounts.cancelEdit(session);
+    EXPECT_FALSE(mayGoOn("ann@a.com"));
+}
+
 // Whoever is logged in never ends up in the account of another who took the old name.
 TEST_F(AccountsEditing, ATakenNameStaysWithItsNewOwner) {
     EditHandle session = begin(), other = begin();

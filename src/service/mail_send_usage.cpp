@@ -109,6 +109,18 @@ std::size_t MailSendUsage::claimSendingOn(std::string_view account, const DailyS
     for (; claimed < recipients && !judgeSendingOn(account, limits); ++claimed) countSentOn(account, bytes);
     return claimed;
 }
+void MailSendUsage::follow(const NextName& next) {
+    std::scoped_lock hold(lock_);
+    for (BySender* senders : {&senders_, &sentOn_}) {
+        BySender renamed;
+        std::erase_if(*senders, [&](const auto& one) {
+            const auto name = next(one.first);
+            if (name) add(renamed, *name, mostSenders, one.second);
+            return name.has_value();
+        });
+        for (const auto& [name, usage] : renamed) add(*senders, name, mostSenders, usage);
+    }
+}
 void MailSendUsage::count(std::string_view sender, std::uint64_t bytes) {
     if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1});
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -33,6 +34,10 @@ public:
     // To how many of a mail's recipients it may do so, each counted as a mail.
     std::size_t claimSendingOn(std::string_view account, const DailySendLimits& limits, std::uint64_t bytes,
                                std::size_t recipients);
+
+    // Whoever is renamed has sent what he has sent. `next` answers his new name; nothing for others.
+    using NextName = std::function<std::optional<std::string>(std::string_view name)>;
+    void follow(const NextName& next);
 
 private:
     struct Usage {

@@ -365,9 +365,14 @@ TEST(MailSendUsage, RefusesWhatIsBeyondTheDay) {
     EXPECT_EQ(usage.checkSendingOn("new@example.org", {.mails = 0}), Refusal::senderMails);
     EXPECT_EQ(usage.claimSendingOn("new@example.org", {.mails = 4}, 0, 9), 2u);
     EXPECT_EQ(usage.check(two, "new@example.org", {.mails = 4}), std::nullopt) << "strangers silence nobody";
+    usage.follow([](std::string_view name) {
+        return toLowerCase(name) == "me@example.org" ? std::optional<std::string>("new@example.org") : std::nullopt;
+    });
+    EXPECT_EQ(usage.check(two, "new@example.org", {.mails = 4}), Refusal::senderMails) << "two of each name";
+    EXPECT_EQ(usage.check(two, "me@example.org", {.mails = 1}), std::nullopt);
 
     clock.advance(std::chrono::hours(24 * 31));  // in most months the same day of the month
-    EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);
+    EXPECT_EQ(usage.check(one, "new@example.org", twoMails), std::nullopt);
 }
 }  // namespace
 }  // namespace ovx

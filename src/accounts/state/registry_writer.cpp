@@ -1,6 +1,7 @@
 #include "accounts/state/registry_writer.h"
 
 #include "accounts/state/mailbox_folders.h"
+#include "service/mail_send_usage.h"
 namespace ovx {
 
 std::shared_ptr<const Registry> RegistryWriter::publish(Registry next) {
@@ -104,6 +105,8 @@ void RegistryWriter::follow(const NameChange& renaming) {
                 waiting.user = newName, waiting.domain = newDomain;
         openAccounts_.refreshAccount(oldName, oldDomain, newName, newDomain);
     }
+    if (const NameChanges changes(renaming); changes.isAbout(Names::account))
+        sendUsage_.follow([&](std::string_view name) { return changes.follow(Names::account, name); });
 }
 
 // --- Passwords that users change ---

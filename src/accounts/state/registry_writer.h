@@ -18,8 +18,15 @@ class RegistryWriter {
 public:
     using Errors = std::vector<MessageId>;
     RegistryWriter(RegistryInForce& registry, OpenAccounts& openAccounts,
-                   const SettingsStoreIni<MailServerSettings>& general, AccountRoot& root, const Logging& log)
-        : registry_(registry), openAccounts_(openAccounts), general_(general), root_(root), log_(log), files_(log) {}
+                   const SettingsStoreIni<MailServerSettings>& general, MailSendUsage& sendUsage, AccountRoot& root,
+                   const Logging& log)
+        : registry_(registry),
+          openAccounts_(openAccounts),
+          general_(general),
+          sendUsage_(sendUsage),
+          root_(root),
+          log_(log),
+          files_(log) {}
 
     bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
@@ -43,11 +50,13 @@ private:
     std::shared_ptr<const Registry> publish(Registry next) NEEDS_LOCK(lock_);
     bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
-    void follow(const NameChange& renaming) NEEDS_LOCK(lock_);  // open accounts do, and passwords that wait
+    // Open accounts do, passwords that wait, and what was sent today.
+    void follow(const NameChange& renaming) NEEDS_LOCK(lock_);
 
     RegistryInForce& registry_;
     OpenAccounts& openAccounts_;
     const SettingsStoreIni<MailServerSettings>& general_;
+    MailSendUsage& sendUsage_;
     AccountRoot& root_;
     const Logging& log_;
 
