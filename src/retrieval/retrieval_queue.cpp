@@ -94,7 +94,7 @@ std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
 
 // Retrievals for a whole domain are the administrator's, who knows how many he has.
 bool RetrievalQueue::mayStart(const EmailAddress& user, unsigned most) const {
-    const auto count = [&](auto&& isOne) {
+    const auto count = [&](auto&& isOne) NEEDS_LOCK(lock_) {
         return std::ranges::count_if(entries_,
                                      [&](const Entry& one) { return one.download && isOne(one.request.user); });
     };

@@ -71,10 +71,9 @@ void AntiHammer::expire(std::int64_t now) {
 
 bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now, std::string_view circle) {
     changed_ = true;
-    const auto count = [&](Entry& entry) {
+    const auto count = [&, most = limits_->maxFailedAttempts](Entry& entry) {
         ++entry.count;
-        if (!circle.empty() && entry.circles.size() < limits_->maxFailedAttempts)
-            entry.circles.push_back(numberOf(circle));
+        if (!circle.empty() && entry.circles.size() < most) entry.circles.push_back(numberOf(circle));
     };
     if (Entry* const blocked = blocked_.find(culprit)) {
         count(*blocked);
