@@ -179,6 +179,24 @@ TEST_F(AccountsEditing, TakesBackWhatItDid) {
     EXPECT_EQ(files(), before);
 }
 
+TEST_F(AccountsEditing, ADomainThatNeverCameTakesNoAliasAlong) {
+    const auto aliases = [&] { return accounts.getReceivingAddresses(EmailAddress("ann@a.com")); };
+    {
+        EditHandle session = begin();
+        UserEdit ann = get("ann");
+        ASSERT_TRUE(ann.addAlias(EmailAddress("ann@new.com")) && ann.addAlias(EmailAddress("ann@b.com")));
+        EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
+        EXPECT_TRUE(accounts.endEdit(session, errors));
+    }
+    const auto before = aliases();
+    EditHandle session = begin();
+    EXPECT_EQ(told(session->addDomain(initNewDomain(accounts, "new.com"))), "");
+    EXPECT_EQ(told(session->deleteDomains({"b.com"}, false)), "");
+    EXPECT_EQ(aliases().size(), 2u);
+    accounts.cancelEdit(session);
+    EXPECT_EQ(aliases(), before);
+}
+
 TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     EditHandle session = begin(), other = begin();
     UserEdit ann = get("ann"), bob = get("bob");

@@ -53,8 +53,7 @@ std::vector<std::shared_ptr<const Alias>> Aliases::concernedBy(const NameChange&
             note(owner->aliases, [](const Alias&) { return true; });
     } else if (change.kind == RecordKind::domains) {
         note(byAddress_, [&](const Alias& alias) {
-            return equalsNoCase(alias.userDomain, change.oldName) ||
-                   (!change.isRemoval() && equalsNoCase(alias.domain, change.oldName));
+            return equalsNoCase(alias.userDomain, change.oldName) || equalsNoCase(alias.domain, change.oldName);
         });
     }
     return found;

@@ -80,8 +80,14 @@ void Registry::takeBackDomain(const RegistryDomain* before, const RegistryDomain
                 [&] { remove(RecordKind::mailingLists, {list}, name); }, [&] { return isNameFree(list, name); });
         });
     now = findDomain(name);
-    if (!before && now->users.empty() && now->mailingLists.empty() && *now->settings == *after->settings)
+    if (!before && now->users.empty() && now->mailingLists.empty() && *now->settings == *after->settings) {
+        // Nobody has lost a domain: aliases may have been in it before it was one here.
+        const Aliases allAliases = aliases;
+        const auto keptAliases = kept_[std::size_t(RecordKind::aliases)];
         remove(RecordKind::domains, {name});
+        aliases = allAliases;
+        kept_[std::size_t(RecordKind::aliases)] = keptAliases;
+    }
 }
 
 void Registry::takeBackAliases(const Aliases& before, const Aliases& after) {

@@ -43,8 +43,9 @@ void Registry::forgetKeptOfDomain(std::string_view domain) {
         removeSections(kept_[std::size_t(kind)], [&](const KeptSections& entry, const SettingsFileIni&) {
             return equalsNoCase(entry.domain, domain);
         });
-    removeSections(kept_[std::size_t(RecordKind::aliases)], [&](const KeptSections&, const SettingsFileIni& section) {
-        return equalsNoCase(section.getValue("fordomain").value_or(""), domain);
+    removeSections(kept_[std::size_t(RecordKind::aliases)], [&](const KeptSections& entry,
+                                                                const SettingsFileIni& section) {
+        return equalsNoCase(entry.domain, domain) || equalsNoCase(section.getValue("fordomain").value_or(""), domain);
     });
 }
 void Registry::forgetKeptAliasesOf(std::string_view user, std::string_view domain) {
@@ -60,15 +61,18 @@ void Registry::moveKeptToDomain(std::string_view oldDomain, std::string_view new
         const NamedList<KeptSections> former = list;
         for (const KeptSections& entry : former) {
             KeptSections moved = entry;
+            const bool isInIt = equalsNoCase(entry.domain, oldDomain);
+            if (isInIt) moved.domain = newDomain;
             for (std::string& text : moved.texts) {
                 SettingsFileIni section = parsed(text);
-                if (!equalsNoCase(section.getValue(key).value_or(""), oldDomain)) continue;
-                section.replaceValue(key, newDomain);
-                text = section.text();
+                const bool namesIt = equalsNoCase(section.getValue(key).value_or(""), oldDomain);
+                if (namesIt) section.replaceValue(key, newDomain);
+                if (isInIt && kind == RecordKind::aliases)
+                    section.replaceValue("address", joinAddress(entry.name, newDomain));
+                if (isInIt || namesIt) text = section.text();
             }
-            if (moved.texts == entry.texts) continue;
+            if (moved == entry) continue;
             list.remove(entry.key());
-            if (kind != RecordKind::aliases) moved.domain = newDomain;
             list.put(std::move(moved));
         }
     }

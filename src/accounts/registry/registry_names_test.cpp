@@ -62,6 +62,19 @@ TEST_F(RegistryNames, ARenamedDomainMeetsNoOthersAlias) {
     EXPECT_FALSE(settingsOf("b.com").enabled || settingsOf("b.com").useMultiDomainAdmin);
 }
 
+TEST_F(RegistryNames, WhoeverGetsADeletedDomainNextHasAllItsAddresses) {
+    registry.aliases.add({"info", "b.com", "ann", "a.com"});
+    registry.aliases.add({"info", "c.com", "ann", "a.com"});
+    SettingsFileIni unused;
+    unused.setValue("address", "sales@b.com");
+    unused.setValue("foruser", "nobody");
+    unused.setValue("fordomain", "a.com");
+    registry.keepSection(RecordKind::aliases, {"b.com", "sales"}, unused, false);
+    registry.remove(RecordKind::domains, {"B.com"});
+    EXPECT_EQ(registry.aliases.getAliasesOf("ann", "a.com"), std::vector{EmailAddress("info@c.com")});
+    EXPECT_TRUE(registry.keptOf(RecordKind::aliases).empty());
+}
+
 TEST_F(RegistryNames, GroupsAndAddressBooksKeepTheirUsers) {
     Group staff;
     staff.name = "staff";
