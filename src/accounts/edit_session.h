@@ -21,6 +21,10 @@ struct PersonalData;
 // has changed since is put back.
 class EditSession {
 public:
+    // Only the server's administrator calls somebody as a domain's administrator, who need not exist.
+    enum class Editor { serverAdministrator, somebodyElse };
+    Editor editor = Editor::serverAdministrator;
+
     using Names = std::vector<std::string>;
     explicit EditSession(Accounts& accounts);  // through `Accounts::beginEdit` alone
     ~EditSession();

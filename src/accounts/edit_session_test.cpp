@@ -197,6 +197,34 @@ TEST_F(AccountsEditing, ADomainThatNeverCameTakesNoAliasAlong) {
     EXPECT_EQ(aliases(), before);
 }
 
+TEST_F(AccountsEditing, OnlyTheServersAdministratorCallsSomebodyAsAnAdministrator) {
+    {
+        EditHandle session = begin();
+        Domain domain = *accounts.getDomain("b.com");
+        domain.useDomainAdmins = true;
+        domain.domainAdmins = ExtensionList("Eve;bob");
+        EXPECT_EQ(told(session->saveDomain("b.com", domain)), "");
+        EXPECT_EQ(told(session->addUser(newUser("bob", "b.com"))), "");
+        EXPECT_TRUE(accounts.endEdit(session, errors));
+    }
+    EditHandle session = begin();
+    session->editor = EditSession::Editor::somebodyElse;
+    const auto save = [&](const UserEdit& was, auto&& change) {
+        UserEdit edit = was;
+        change(edit);
+        const std::string name = was.asRead ? was.user.name : "", domain = was.asRead ? was.domain.str() : "";
+        return told(session->saveUser(name, domain, edit));
+    };
+    const auto nothing = [](UserEdit&) {};
+    EXPECT_EQ(save(newUser("eve", "b.com"), nothing), "222 eve@b.com");
+    EXPECT_EQ(save(newUser("bob", "b.com"), nothing), "193 ");
+    EXPECT_EQ(save(get("ann"), [](UserEdit& e) { e.user.name = "eve", e.domain = "b.com"; }), "222 eve@b.com");
+    EXPECT_EQ(save(get("ann"), [](UserEdit& e) { (void)e.addAlias(EmailAddress("EVE@b.com")); }), "222 EVE@b.com");
+    EXPECT_EQ(save(get("bob", "b.com"), [](UserEdit& e) { e.user.name = "Bob"; }), "");
+    session->editor = EditSession::Editor::serverAdministrator;
+    EXPECT_EQ(save(newUser("eve", "b.com"), nothing), "");
+}
+
 TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     EditHandle session = begin(), other = begin();
     UserEdit ann = get("ann"), bob = get("bob");

@@ -7,7 +7,10 @@ namespace ovx {
 Status WholeEdit::begin() {
     Accounts::Errors errors;
     session_ = accounts_.beginEdit(true, errors);
-    if (session_) return {};
+    if (session_) {
+        session_->editor = editor_;
+        return {};
+    }
     return errors.empty() ? MessageId::accountsDirectoryLocked : errors.front();
 }
 Status WholeEdit::end() {

@@ -7,7 +7,7 @@ namespace ovx {
 // One request's change of the registry: whole and saved, or not at all. What is not ended is taken back.
 class WholeEdit {
 public:
-    explicit WholeEdit(Accounts& accounts) : accounts_(accounts) {}
+    WholeEdit(Accounts& accounts, EditSession::Editor editor) : accounts_(accounts), editor_(editor) {}
     ~WholeEdit() { cancel(); }
     WholeEdit(const WholeEdit&) = delete;
     WholeEdit& operator=(const WholeEdit&) = delete;
@@ -26,6 +26,7 @@ public:
 
 private:
     Accounts& accounts_;
+    const EditSession::Editor editor_;
     EditHandle session_;
 };
 

@@ -91,9 +91,15 @@ class AccountTest(unittest.TestCase):
             server.stop()
             server.start()
             ann = server.log_in("ann")
-            for name in "bob", "dora":
-                form = as_form(ann.get("user")) | {"username": name, "domain": "example.net", "password": "x", "confirmPassword": "x"}
-                self.assertIsNone(ann.error("user", **form))
+            form = as_form(ann.get("user")) | {"domain": "example.net", "password": "x", "confirmPassword": "x"}
+            self.assertEqual(ann.error("user", **form | {"username": "bob"}), "errorAdminName", "she would become one who reaches further")
+            self.assertIsNone(ann.error("user", **form | {"username": "dora"}))
+            server.stop()
+            bob = {"enabled": True, "domain": "example.net", "user": "bob", "pass": "x", "dir": "config\\accounts\\example.net\\bob\\"}
+            with (server.config / "accounts/users.ini").open("ab") as users:
+                users.write(settings_files.text_of({"-": [bob]}).encode())
+            server.start()
+            ann = server.log_in("ann")
             self.assertFalse(ann.get("user", user="bob@example.net")["canEditUser"])
             self.assertTrue(ann.get("user", user="dora@example.net")["canEditUser"])
             self.assertNotIn("bob@example.net", [user["emailAddress"] for user in ann.get("domainadmin")["users"]])

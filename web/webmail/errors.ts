@@ -166,6 +166,7 @@ export const errors: ErrorTable = {
     errorDeleteAdmin: "An administrator cannot be deleted.",
     errorAdminDisable: ["An administrator cannot be switched off.", "enabled"],
     errorAdminRename: ["An administrator cannot be renamed.", "username"],
+    errorAdminName: "One of these names is an administrator's. Only the server's administrator can give it to somebody.",
     errorAdminMove: ["An administrator cannot move to another domain.", "domain"],
     errorAlias: ["One of these is no valid address.", "aliasAddresses"],
     errorAliasDomain: ["An alias must be in one of your domains.", "aliasAddresses"],

@@ -176,7 +176,24 @@ private:
         const bool keepsFolder = before && before->dir == edit_.user.dir;
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
-        return next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
+        const AccountChange mayHaveNames = checkNewNames(next);
+        AccountChange entered =
+            next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
+        return entered ? mayHaveNames : entered;  // one that is taken is told as such
+    }
+
+    // Whoever is called as an administrator has his rights, or gets the mail that is meant for him.
+    AccountChange checkNewNames(const Registry& now) const {
+        if (session_.editor == Editor::serverAdministrator) return {};
+        std::vector<EmailAddress> former = now.aliases.getAliasesOf(oldUser_, oldDomain_), names = edit_.getAliases();
+        former.emplace_back(joinAddress(oldUser_, oldDomain_));
+        names.push_back(edit_.getAddress());
+        for (const EmailAddress& name : names) {
+            const auto isSame = [&](const EmailAddress& one) { return one.isSameAddress(name); };
+            if (now.isAdministrator(name) && std::ranges::none_of(former, isSame))
+                return AccountChange::refuse(MessageId::invalidDomainAdminUser, name.getAddress());
+        }
+        return {};
     }
 
     // What the editor left as it was read becomes as it is now.

@@ -114,6 +114,7 @@ public:
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
     bool speaksFor(const EmailAddress& account, const EmailAddress& address) const;
+    bool isAdministrator(const EmailAddress& name) const;  // of its domain, whether somebody is called so or not
 
     // --- Changes, for a working copy ---
     // Each checks the record and its name against all others and enters it, in the place of the old one when there are

@@ -170,4 +170,9 @@ bool Registry::speaksFor(const EmailAddress& account, const EmailAddress& addres
            settings.domainAdmins.contains(user->name.str()) && settings.multiDomainAdmin.contains(to.domainName);
 }
 
+bool Registry::isAdministrator(const EmailAddress& name) const {
+    const RegistryDomain* domain = findDomain(name.getDomain());
+    return domain && (*domain)->domainAdmins.contains(name.getLocalPart());
+}
+
 }  // namespace ovx

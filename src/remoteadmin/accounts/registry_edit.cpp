@@ -11,7 +11,9 @@ std::string_view keyOfFailure(MessageId error) {
 }  // namespace
 
 RegistryEdit::RegistryEdit(RAApi& api, Length length)
-    : api_(api), turn_(api.context().changingAccounts, std::defer_lock), edit_(api.accounts()) {
+    : api_(api),
+      turn_(api.context().changingAccounts, std::defer_lock),
+      edit_(api.accounts(), EditSession::Editor::serverAdministrator) {
     if (length == Length::brief) turn_.lock();
 }
 

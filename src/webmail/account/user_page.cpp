@@ -32,6 +32,7 @@ constexpr ErrorKey userErrors[] = {
     {MessageId::userExistsAsMailingList,        "errorAlreadyExists"},
     {MessageId::userExistsAsAlias,              "errorAlreadyExists"},
     {MessageId::domainDoesNotExist,             "errorDomain"},
+    {MessageId::invalidDomainAdminUser,         "errorAdminName"},
     {MessageId::invalidUserName,                "errorUser"},
     {MessageId::invalidPassword,                "errorPassword"},
 };
@@ -140,7 +141,7 @@ public:
         if (user->user.password.empty())
             return refuse(isNew() ? address : old_, "Please provide a password.", "errorBlankPassword");
 
-        WholeEdit edit(api_.accounts());
+        WholeEdit edit(api_.accounts(), EditSession::Editor::somebodyElse);
         if (const Status begun = edit.begin(); !begun) return fail(address, begun, {});
         if (const AccountChange saved = save(edit, *user); !saved) return fail(address, saved.status, userErrors);
         if (old_.isSameAddress(api_.account().getEmailAddress()))

@@ -158,7 +158,7 @@ private:
     }
 
     Refusal create() {
-        WholeEdit edit(api_.accounts());
+        WholeEdit edit(api_.accounts(), EditSession::Editor::somebodyElse);
         if (!edit.begin())
             return refuse(address_ + ": System currently under administration, please try again later.",
                           "errorRegister");
