@@ -72,6 +72,15 @@ std::string nameOfItem(const Item& item) {
     }
 }
 
+// A text or an address is nothing but its name: in other letters it is no changed item.
+template <class Item>
+bool isChangedItem(const Item& before, const Item& after) {
+    if constexpr (std::convertible_to<const Item&, std::string_view> || requires { before.getAddress(); })
+        return false;
+    else
+        return !(before == after);
+}
+
 template <class Value>
 void putChange(const Value& shown, const Value& made, Value& now);
 
@@ -127,7 +136,7 @@ std::vector<Item> mergeItems(const std::vector<Item>& shown, const std::vector<I
         if (mine && current) {
             merged.push_back(*current);
             putChange(former ? *former : *current, *mine, merged.back());
-        } else if (mine && !(former && *mine == *former)) {
+        } else if (mine && (!former || isChangedItem(*former, *mine))) {
             merged.push_back(*mine);  // new, or changed although somebody has deleted it
         } else if (current && !former) {
             merged.push_back(*current);

@@ -51,6 +51,15 @@ TEST(EditedRecord, LeavesAloneWhatOthersChangedMeanwhile) {
                                         FieldsAre("theirs", "x", 25), FieldsAre("one", "x", 2525)));
 }
 
+TEST(EditedRecord, WhatOthersHaveTakenOutStaysOutInOtherLetters) {
+    EditedRecord<Settings> edited{Settings()};
+    edited.made.blocked = ExtensionList("A;b;C");
+    Settings now;
+    now.blocked = ExtensionList("theirs;c");
+    edited.putInto(now);
+    EXPECT_EQ(now.blocked.join(), "theirs;C");
+}
+
 TEST(EditedRecord, KeepsTheOrderThatOthersGaveAList) {
     EditedRecord<Settings> edited{Settings()};
     edited.made.routes = {{"one", "mine"}, {"mine", "y"}, {"two", "x"}, {"three", "x"}};
