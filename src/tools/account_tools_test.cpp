@@ -238,6 +238,20 @@ TEST_F(ODBCTransferTest, WhoeverLeftTheDatabaseDoesNotComeBackWithTheOthers) {
     EXPECT_TRUE(accounts.userExists("ann", "example.org"));
 }
 
+TEST_F(ODBCTransferTest, NobodyComesIntoADomainThatTakesNoUsers) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    deleteUser("bob", "b.example");
+    edit([&](EditSession& session) {
+        Domain domain = *accounts.getDomain("b.example");
+        domain.mode = DomainMode::backup;
+        EXPECT_TRUE(session.saveDomain("b.example", domain));
+    });
+    EXPECT_EQ(resultOf(tool->startODBCToIni(settings, false)), 212);
+    EXPECT_EQ(std::tuple(tool->getDoneCount(), tool->getFailedCount()), std::tuple(1u, 1u));
+    EXPECT_EQ(users().size(), 1u);
+}
+
 TEST_F(ODBCTransferTest, APasswordThatWaitsToBeSavedGoesAlong) {
     ASSERT_EQ(createODBCUserTable(settings), "");
     ASSERT_TRUE(accounts.changePassword("bob", "b.example", "secret", "Fresh-123", "Fresh-123"));
@@ -502,6 +516,18 @@ TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
     EXPECT_FALSE(accounts.getGroup("<Default>")->useDefaultDirs);
     EXPECT_EQ(read("config\\outmail\\1_1.ini"), "(no file)");
     EXPECT_THAT(read("config\\outmail\\2_2.ini"), HasSubstr("mail=2"));
+
+    // Whose domain takes no users here comes once it does.
+    Domain closed = initNewDomain(accounts, "closed.test");
+    closed.mode = DomainMode::backup;
+    edit([&](EditSession& session) { ASSERT_TRUE(session.addDomain(closed)); });
+    write(users, "{ -\ndomain=closed.test\nenabled=1\nuser=fay\npass=secret\ndir=" + root + "fay\\\n}\n");
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("Account fay@closed.test 212"));
+    EXPECT_FALSE(accounts.userExists("fay", "closed.test"));
+    closed.mode = DomainMode::standard;
+    edit([&](EditSession& session) { ASSERT_TRUE(session.saveDomain("closed.test", closed)); });
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_TRUE(accounts.userExists("fay", "closed.test"));
 }
 
 TEST_F(OlderInstallationTest, LaterMailComesToWhereTheAccountsHaveMoved) {

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/registry.h"
 #include "accounts/users_file.h"
 #include "core/files/file_access.h"
 #include "platform/ascii.h"
@@ -30,7 +31,7 @@ public:
         if (toTable) {
             if (removeFormerUsers(known)) fillTable(known);
             went(writeKnown(known));
-        } else if (readTable(there)) {
+        } else if (readTable(*accounts.getRegistry(), there)) {
             if (!there.empty()) dropFormerUsers(known, there);
             if (went(writeUsersFile(root_, file_))) went(writeKnown(there));
         }
@@ -111,13 +112,15 @@ private:
         }
     }
 
-    bool readTable(Addresses& there) {
+    bool readTable(const Registry& registry, Addresses& there) {
         const SectionsByAddress inFile = usersInFile();
         while (!table_.isEndOfUsers()) {
             ODBCUserRow row;
-            if (tool_.shouldStop() || !count(went(table_.readNextUser(row), MessageId::odbcRecordNotRead)))
-                return false;
-            const std::string address = joinAddress(User::fromOdbcRow(row).name.str(), row.domain);
+            if (tool_.shouldStop()) return false;
+            if (!went(table_.readNextUser(row), MessageId::odbcRecordNotRead)) return count(false);
+            const std::string name = User::fromOdbcRow(row).name, address = joinAddress(name, row.domain);
+            const bool mayCome = registry.mayTakeAccounts(row.domain) || registry.findUser(name, row.domain);
+            if (!count(went(mayCome ? Status() : Status(MessageId::domainModeAllowsNoUsers, address)))) continue;
             there.insert(address);
             const auto known = inFile.find(address);
             putUserRow(known != inFile.end() ? *known->second : *file_.addSection("-"), row,

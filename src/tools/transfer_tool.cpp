@@ -129,7 +129,10 @@ private:
         if (!converted.ok) return went("All", {MessageId::importUtf8ConversionFailed, converted.message});
         tool_.setStatusText("Converted " + uintToString(converted.changed) + " of " + uintToString(converted.total) +
                             " settings files to UTF-8.");
-        if (!went("All", older_->bringRegistry(*accounts_.getRegistry(), source, former_))) return false;
+        const auto tellLeftOut = [this](const std::string& address) {
+            went("Account " + address, MessageId::domainModeAllowsNoUsers);
+        };
+        if (!went("All", older_->bringRegistry(*accounts_.getRegistry(), source, former_, tellLeftOut))) return false;
         if (!former_.broughtSettings() && !went("All", bringGeneralSettings(source))) return false;
         MailServer::Errors errors;
         server_.loadAgain(errors);

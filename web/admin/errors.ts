@@ -265,6 +265,7 @@ export const errors: ErrorTable = {
     // Domains, groups, mailing lists and address books
     errorDomainAlreadyExists: ["This domain exists already.", "domain"],
     errorDomainInvalidName: badDomain("domain"),
+    errorDomainHasAccounts: ["Only a standard domain has users and mailing lists. Move or delete them first.", "mode"],
     errorDomainHasAliases: [
         "Somebody has an alias there that is an address of this domain, too. The log of Remote Admin names it.",
         "domain",

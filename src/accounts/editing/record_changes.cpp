@@ -14,8 +14,8 @@ std::optional<NameChange> renamingOf(RecordKind kind, std::string_view oldName, 
     return NameChange{kind, {}, std::string(oldName), {}, name};
 }
 
-Status checkMode(const Domain& domain) {
-    return domain.isStandard() ? Status() : Status(MessageId::domainModeAllowsNoUsers);
+Status checkMode(const Registry& registry, std::string_view domain) {
+    return registry.mayTakeAccounts(domain) ? Status() : Status(MessageId::domainModeAllowsNoUsers);
 }
 
 // What is offered before a domain has a name does not fit it.
@@ -46,7 +46,7 @@ Status canAddUser(const Accounts& accounts, std::string_view name) {
     if (!domain) return MessageId::domainDoesNotExist;
     const Domain& limits = *domain->settings;
     if (limits.useMaxUsers && domain->users.size() >= limits.maxUsers) return MessageId::maxUsersReached;
-    return checkMode(limits);
+    return checkMode(*registry, name);
 }
 Status canAddMailingList(const Accounts& accounts, std::string_view name) {
     const auto registry = accounts.getRegistry();
@@ -55,7 +55,7 @@ Status canAddMailingList(const Accounts& accounts, std::string_view name) {
     const Domain& limits = *domain->settings;
     if (limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
         return MessageId::maxMailingListsReached;
-    return checkMode(limits);
+    return checkMode(*registry, name);
 }
 std::vector<MessageId> getDomainWarnings(const Accounts& accounts, const Domain& domain) {
     const auto registry = accounts.getRegistry();

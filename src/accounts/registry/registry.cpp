@@ -31,6 +31,10 @@ const Group& Registry::groupOf(const User& user) const {
     const Group* group = findGroup(user.group.str());
     return group ? *group : *findGroup(defaultGroupName);
 }
+bool Registry::mayTakeAccounts(std::string_view domain) const {
+    const RegistryDomain* found = findDomain(domain);
+    return !found || (*found)->isStandard();
+}
 std::size_t Registry::countUsers() const {
     std::size_t count = 0;
     for (const RegistryDomain& domain : domains) count += domain.users.size();

@@ -14,8 +14,13 @@ AccountChange Registry::validateDomain(std::string_view oldName, const Domain& d
     const std::string& name = domain.name;
     const bool renamed = !oldName.empty() && !equalsNoCase(oldName, name);
     if ((oldName.empty() || renamed) && findDomain(name)) return refuseRecord(MessageId::domainAlreadyExists, {});
+    // Their mail would be refused, or leave. One that is so in its file can be changed as any other.
+    const RegistryDomain* former = oldName.empty() ? nullptr : findDomain(oldName);
+    const bool hasAccounts = former && !(former->users.empty() && former->mailingLists.empty());
+    if (hasAccounts && (*former)->isStandard() && !domain.isStandard())
+        return refuseRecord(MessageId::domainModeAllowsNoUsers, {});
     Domain entered = domain;
-    if (renamed && findDomain(oldName)) {
+    if (renamed && former) {
         const NameChange renaming{RecordKind::domains, {}, std::string(oldName), {}, name};
         if (AccountChange free = checkDomainRenaming(oldName, name); !free) return free;
         rename(renaming);
@@ -60,6 +65,7 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     const bool isNew = oldName.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldName, name));
+    if ((isNew || moved) && !mayTakeAccounts(domainName)) return refuseRecord(MessageId::domainModeAllowsNoUsers, {});
 
     if ((isNew || renamed) && domain->mailingLists.contains(name))
         return refuseRecord(MessageId::mailingListAlreadyExists, {});
@@ -108,6 +114,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     const bool isNew = oldUser.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldUser, name));
+    if ((isNew || moved) && !mayTakeAccounts(domainName)) return refuseRecord(MessageId::domainModeAllowsNoUsers, {});
 
     if ((isNew || renamed) && domain->users.contains(name)) return refuseRecord(MessageId::userAlreadyExists, {});
     if (domain->mailingLists.contains(name)) return refuseRecord(MessageId::userExistsAsMailingList, {});

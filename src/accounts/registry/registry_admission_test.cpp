@@ -93,6 +93,32 @@ TEST_F(RegistryAdmission, DomainsLimitWhatTheyHold) {
     EXPECT_EQ(refusal(registry.validateMailingList("more", "a.com", "a.com", more)), "200");
 }
 
+TEST_F(RegistryAdmission, OnlyAStandardDomainTakesUsersAndLists) {
+    MailingListSettings news = *registry.findMailingList("news", "a.com"), more = news;
+    more.name = "more";
+    for (const DomainMode mode : {DomainMode::alias, DomainMode::backup}) {
+        const auto change = [&](Domain& d) {
+            d.mode = mode;
+            d.convertDomain = "a.com";
+        };
+        changeDomain("b.com", change);
+        EXPECT_EQ(refusal(add(make("eve"), "b.com")), "212");
+        EXPECT_EQ(refusal(registry.validateUser("ann", "a.com", "b.com", make("ann"), {})), "212");
+        EXPECT_EQ(refusal(registry.validateMailingList("", "", "b.com", more)), "212");
+        EXPECT_EQ(refusal(registry.validateMailingList("news", "a.com", "b.com", news)), "212");
+        Domain turned = *registry.findDomain("a.com")->settings;
+        change(turned);
+        EXPECT_EQ(refusal(registry.validateDomain("a.com", turned)), "212");
+
+        // Whoever is there all the same, since a file says so, can be changed and leave.
+        registry.putUser("b.com", make("sam"));
+        changeDomain("b.com", [](Domain& d) { d.maxUsers = 7; });
+        EXPECT_TRUE(registry.validateUser("sam", "b.com", "b.com", make("samuel"), {}));
+        EXPECT_TRUE(registry.validateUser("samuel", "b.com", "a.com", make("samuel"), {}));
+        registry.remove(RecordKind::users, {"samuel"}, "a.com");
+    }
+}
+
 TEST_F(RegistryAdmission, RenamingTakesEverythingAlong) {
     ASSERT_TRUE(registry.validateUser("ann", "a.com", "b.com", make("anna"), {EmailAddress("info@a.com")}));
     EXPECT_FALSE(registry.findUser("ann", "a.com"));

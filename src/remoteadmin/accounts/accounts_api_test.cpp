@@ -206,6 +206,9 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
     ASSERT_EQ(change("mailinglist", {{"domain", "a.com"}}, {{"user", "first"}}), "saved");
     ASSERT_EQ(addUser("bob", {{"domain", "b.com"}, {"password", "other"}}), "saved");
     ASSERT_EQ(told(admin.post("sharedaddressbook", {{"name", "book"}})), "saved");
+    ASSERT_EQ(told(admin.post("domain", {{"domain", "backup.com"}, {"mode", "backup"}})), "saved");
+    EXPECT_EQ(admin.get("accounts/domains")["domains"].size(), 3u);
+    EXPECT_EQ(admin.get("accounts/domains", {{"forAccounts", "true"}})["domains"].size(), 2u);
     const Texts before = files();
     const auto post = [&](std::string_view path, const Form& form) { return told(admin.post(path, form)); };
     const auto list = [&](const Texts& changes) { return change("mailinglist", {{"domain", "a.com"}}, changes); };
@@ -223,6 +226,7 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
         {post("domain", {{"domain", "c.com"}, {"useDomainAdmins", "true"}, {"domainAdmins", "[]"}}), "errorDomainInvalidDomainAdmins"},
         {post("domain", {{"domain", "c.com"}, {"domainDir", root + "c\n"}}),         "errorDomainNoDir"},
         {post("domain", {{"originalDomain", "c.com"}}),                              "errorLoadFailed"},
+        {post("domain", {{"originalDomain", "a.com"}, {"mode", "backup"}}),          "errorDomainHasAccounts"},
         {post("group", {{"originalGroup", "<default>"}, {"group", "all"}}),          "errorGroupCannotRenameDefault"},
         {post("group", {{"group", "a\r\nb"}}),                                       "errorGroupInvalidName"},
         {post("groups", {{"names", R"(["staff"])"}, {"moveUsersToGroup", "STAFF"}}), "errorSaveFailed"},
@@ -233,6 +237,7 @@ TEST_F(AdminAccountsTest, ARefusalHasItsKeyAndChangesNothing) {
         {addUser(".."),                                                              "errorUserInvalidName"},
         {addUser("eve", {{"password", tooLong}}),                                    "errorUserInvalidPass"},
         {addUser("eve", {{"password", "**********"}}),                               "errorUserInvalidPass"},
+        {addUser("eve", {{"domain", "backup.com"}}),                                 "errorUserNoneExistsDomain"},
         {addUser("eve", {{"inGroup", ""}}),                                          "errorUserNoneExistsGroup"},
         {addUser("eve", {{"userDirectory", root + "e\tve"}}),                        "errorUserInvalidDir"},
         {changeUser("ann", {{"userDirectory", ""}}),                                 "errorUserInvalidDir"},

@@ -28,6 +28,7 @@ constexpr ErrorKey domainErrors[] = {
     {MessageId::invalidMultiDomainAdminList, "errorDomainInvalidMultiDomainAdmin"},
     {MessageId::invalidDomainAdminGroup,     "errorDomainInvalidDomainAdminGroup"},
     {MessageId::invalidBackupUserListFile,   "errorDomainNoBackupUsersFile"},
+    {MessageId::domainModeAllowsNoUsers,     "errorDomainHasAccounts"},
     {MessageId::userExistsAsAlias,           "errorDomainHasAliases"},
     {MessageId::mailingListExistsAsAlias,    "errorDomainHasAliases"},
     {MessageId::aliasExistsForAnotherUser,   "errorDomainHasAliases"},

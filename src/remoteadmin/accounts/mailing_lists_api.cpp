@@ -41,6 +41,7 @@ constexpr ErrorKey listErrors[] = {
     {MessageId::mailingListExistsAsUser,    "errorMailingListAlreadyExistsAsUser"},
     {MessageId::mailingListExistsAsAlias,   "errorMailingListAlreadyExistsAsAlias"},
     {MessageId::domainDoesNotExist,         "errorMailingListNoneExistsDomain"},
+    {MessageId::domainModeAllowsNoUsers,    "errorMailingListNoneExistsDomain"},
     {MessageId::invalidMailingListUserName, "errorMailingListInvalidName"},
     {MessageId::noMailingListFile,          "errorMailingListInvalidFile"},
     {MessageId::noTriggerText,              "errorMailingListNoTrigger"},

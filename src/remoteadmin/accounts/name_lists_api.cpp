@@ -1,5 +1,6 @@
 // What there is of each kind: with its state for the pages' lists, and by name alone to choose from.
 #include "accounts/edit_session.h"
+#include "accounts/registry/registry.h"
 #include "remoteadmin/accounts/accounts_api.h"
 #include "remoteadmin/fields.h"
 namespace ovx {
@@ -42,7 +43,14 @@ BaseVM getMailingLists(RAApi& api) {
 BaseVM getUserNames(RAApi& api) {
     return makeResponseOf("users", jsonArray(api.accounts().getUserNames(api.query("domain"))));
 }
-BaseVM getDomainNames(RAApi& api) { return makeResponseOf("domains", jsonArray(api.accounts().getDomainNames())); }
+// With "forAccounts" only those that take new users and lists.
+BaseVM getDomainNames(RAApi& api) {
+    std::vector<std::string> names = api.accounts().getDomainNames();
+    const auto registry = api.accounts().getRegistry();
+    if (!api.query("forAccounts").empty())
+        std::erase_if(names, [&](const std::string& name) { return !registry->mayTakeAccounts(name); });
+    return makeResponseOf("domains", jsonArray(names));
+}
 BaseVM getGroupNames(RAApi& api) { return makeResponseOf("groups", jsonArray(api.accounts().getGroupNames())); }
 BaseVM getSharedAddressBookNames(RAApi& api) {
     return makeResponseOf("sharedAddressBooks", jsonArray(api.accounts().getSharedAddressBookNames()));

@@ -166,8 +166,8 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
     return converted;
 }
 
-Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettings& source,
-                                    FormerImports& former) const {
+Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former,
+                                    const TellLeftOut& tellLeftOut) const {
     const std::string& target = source.accountPath.str();
     LockFileGateway lock;
     const platform::Done made = createFolderPath(target);
@@ -195,9 +195,15 @@ Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettin
         for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
             const SettingsFileIni& record = files_[i].getSectionAt(at);
             const std::string key = keyOf(record, kind), identity = name + "\n" + key;
+            const bool isNew = !isKnown(record, key) && !(staysHere && former.brought(identity));
+            const std::string domain(record.getValue("domain").value_or(""));
+            if (isNew && (kind == RecordKind::users || kind == RecordKind::mailingLists) &&
+                !here.mayTakeAccounts(domain)) {
+                tellLeftOut(joinAddress(record.getValue("user").value_or(""), domain));
+                continue;
+            }
             brought.push_back(identity);
-            if (!isKnown(record, key) && !(staysHere && former.brought(identity)))
-                merged.addSection("-")->parse(convertRecord(record).text());
+            if (isNew) merged.addSection("-")->parse(convertRecord(record).text());
         }
         if (merged.getSectionCount() == 0) continue;
         if (const Status added = isInDatabase

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -37,8 +38,11 @@ public:
 
     // Adds them to the registry `here`, at the account root of `source`, once the folders are here: one that was
     // spelled in two ways is one. Its users come to wherever `source` keeps them. What the registry has already stays,
-    // and what it has no more stays away; but the groups, while it has no user, are the older ones.
-    Status bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former) const;
+    // and what it has no more stays away; but the groups, while it has no user, are the older ones. Users and lists are
+    // left out whose domain is an alias or a backup here; a later import brings them.
+    using TellLeftOut = std::function<void(const std::string& address)>;
+    Status bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former,
+                         const TellLeftOut& tellLeftOut) const;
 
 private:
     void findFormerFolder(const std::string& path);

@@ -32,6 +32,7 @@ constexpr ErrorKey userErrors[] = {
     {MessageId::userExistsAsMailingList,        "errorAlreadyExists"},
     {MessageId::userExistsAsAlias,              "errorAlreadyExists"},
     {MessageId::domainDoesNotExist,             "errorDomain"},
+    {MessageId::domainModeAllowsNoUsers,        "errorDomain"},
     {MessageId::invalidDomainAdminUser,         "errorAdminName"},
     {MessageId::invalidUserName,                "errorUser"},
     {MessageId::invalidPassword,                "errorPassword"},

@@ -1,4 +1,5 @@
 #include "accounts/accounts.h"
+#include "accounts/registry/registry.h"
 #include "accounts/user_edit.h"
 #include "accounts/whole_edit.h"
 #include "webmail/session/contact_form.h"
@@ -13,7 +14,10 @@ constexpr std::string_view signUpAction = "Auto Sign-up";
 
 std::vector<std::string> offeredDomains(const WebMailApi& api) {
     if (!api.settings().enableAutoSignups) return {};
-    return api.settings().getVisibleSignupDomains(api.hostName());
+    std::vector<std::string> domains = api.settings().getVisibleSignupDomains(api.hostName());
+    const auto registry = api.accounts().getRegistry();
+    std::erase_if(domains, [&](const std::string& domain) { return !registry->mayTakeAccounts(domain); });
+    return domains;
 }
 
 // Not now, and not from this address; the log says why.

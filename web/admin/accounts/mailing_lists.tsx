@@ -6,7 +6,7 @@ import type { Records } from "../../records";
 import { api } from "../api";
 import { bodyRows } from "../forms/body_rows";
 import { addresses, filePath, ticks } from "../forms/kinds";
-import { known } from "../forms/known";
+import { known, learn } from "../forms/known";
 import type { Tabs } from "../forms/record_page";
 import { amount, buttons, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
@@ -26,12 +26,13 @@ const sort: Sort = {
 
 export function MailingLists({ query }: { query: URLSearchParams }) {
     const { load, domain, select } = useDomainListing(query, async (domain) => {
+        await learn("domainsForAccounts");
         const reply = await api.get<{ mailingLists: Account[]; canAddMailingList: boolean }>("mailinglists", {
             domain,
         });
         return { rows: reply.mailingLists, canAdd: reply.canAddMailingList };
     });
-    const others = known.domains.filter((other) => other !== domain);
+    const others = known.domainsForAccounts.filter((other) => other !== domain);
     const posting = (path: string, selected: Account[]) => (answers: object) =>
         storeAccounts(path, { ...answers, domain, names: namesOf(selected).join() });
     return (

@@ -196,7 +196,7 @@ export function User({ query }: { query: URLSearchParams }) {
             query={query}
             record={["user", "user", "user", "originalUser"]}
             tabs={tabs}
-            needs={["domains", "groups", "languages", "countries"]}
+            needs={["domainsForAccounts", "groups", "languages", "countries"]}
             prepare={async () =>
                 (folders = (await api.get<{ directories: string[] }>("user/directories", owner)).directories)
             }

@@ -76,7 +76,7 @@ async function clone({ name, group = "" }: Account, domain: string) {
 export function Users({ query }: { query: URLSearchParams }) {
     const [group, setGroup] = useChoiceInAddress(query, "group");
     async function list(domain: string) {
-        await learn("groups");
+        await learn("groups", "domainsForAccounts");
         const reply = await api.get<{ users: Account[]; canAddUser: boolean }>("users", {
             domain,
             group: group || undefined,

@@ -7,6 +7,7 @@ import { api } from "../api";
 
 const sources = {
     domains: ["accounts/domains", "domains"],
+    domainsForAccounts: ["accounts/domains?forAccounts=true", "domains"],
     groups: ["accounts/groups", "groups"],
     books: ["accounts/sharedaddressbooks", "sharedAddressBooks"],
     certificates: ["certificates", "certificates"],
@@ -40,6 +41,8 @@ export interface ScannerPreset {
 
 export const known = {
     domains: [] as string[],
+    /** An alias or a backup takes no new users and lists. */
+    domainsForAccounts: [] as string[],
     groups: [] as string[],
     books: [] as string[],
     certificates: [] as string[],
@@ -67,6 +70,6 @@ export async function learn(...needs: Need[]) {
     }
 }
 
-export const domainChoice = choice(() => named(known.domains));
+export const domainChoice = choice(() => named(known.domainsForAccounts));
 export const groupChoice = choice(() => named(known.groups));
 export const languageChoice = choice(() => known.languages.map(({ code, name }) => [code, name] as const));
