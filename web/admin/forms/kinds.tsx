@@ -162,6 +162,7 @@ export const checkDomain = (text: string) =>
     !text || /^[a-z\d_-]+(\.[a-z\d_-]+)*$/i.test(text) ? undefined : "Enter a domain like example.org.";
 export const domainName: Kind<string> = { ...word, check: checkDomain };
 export const ownDomain: Kind<string> = { ...suggesting(() => known.domains), check: checkDomain };
+export const domainForAccounts: Kind<string> = { ...ownDomain, ...suggesting(() => known.domainsForAccounts) };
 
 export const textLines = asLines(lines());
 

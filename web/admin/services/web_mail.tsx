@@ -2,7 +2,15 @@ import { text } from "../../common/kinds";
 import { personFields } from "../../common/person_fields";
 import type { Records } from "../../records";
 import { entries } from "../forms/entries";
-import { addresses, domainName, folderPath, messageText, ownDomain, textLines, userAddress } from "../forms/kinds";
+import {
+    addresses,
+    domainForAccounts,
+    domainName,
+    folderPath,
+    messageText,
+    textLines,
+    userAddress,
+} from "../forms/kinds";
 import { groupChoice, languageChoice } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, half, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -30,7 +38,7 @@ const signUpDomains = entries<WebMailSettings["signupDomains"][number]>({
     noun: "sign-up domain",
     narrow: true,
     table: rows(
-        needed(field("domain", "Domain", ownDomain)),
+        needed(field("domain", "Domain", domainForAccounts)),
         switched(
             flag("useOnlyVisibleOnDomain", "Only allow sign-up via one host name"),
             needed(field("onlyVisibleOnDomain", "Host name", domainName)),
@@ -127,5 +135,5 @@ const tabs: Tabs<WebMailSettings> = {
 };
 
 export const WebMail = () => (
-    <SettingsPage title="WebMail" name="webmail" tabs={tabs} needs={["domains", "groups", "languages"]} />
+    <SettingsPage title="WebMail" name="webmail" tabs={tabs} needs={["domainsForAccounts", "groups", "languages"]} />
 );
