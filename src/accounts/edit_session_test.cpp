@@ -9,6 +9,7 @@
 #include "core/files/lock_file.h"
 #include "testing/accounts/test_accounts.h"
 #include "testing/accounts/test_database.h"
+#include "testing/power_cut.h"
 
 namespace ovx {
 namespace {
@@ -69,6 +70,7 @@ TEST_F(AccountsEditing, SavesWithEverySuccessfulEnd) {
     ASSERT_TRUE(accounts.endEdit(first, errors));
     EXPECT_FALSE(first);
     EXPECT_NE(read("users.ini").find("pass=neweve"), std::string::npos);
+    for (const auto* name : {"users.ini", "a.com", "a.com\\eve"}) EXPECT_TRUE(outlivesPowerCut(file(name))) << name;
     EXPECT_TRUE(accounts.isEditLockHeld());
     LockFileGateway other(root() + "editsync");
     EXPECT_FALSE(other.acquire(std::chrono::seconds(0)));

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/joint_replacement.h"
+#include "testing/power_cut.h"
 #include "testing/test_folder.h"
 namespace ovx::platform {
 namespace {
@@ -120,6 +122,16 @@ TEST(Files, AKillLeavesAWholeOldOrAWholeNewFile) {
         const char letter = content->front();
         EXPECT_EQ(content->size(), 300'000u + unsigned(letter - 'a') * 1000u);
         EXPECT_EQ(content->find_first_not_of(letter), std::string::npos);
+    }
+}
+
+TEST(Files, FilesThatAreReplacedTogetherOutliveAPowerCut) {
+    for (const std::vector<std::string>& names : {std::vector<std::string>{"one"}, {"one", "two"}}) {
+        TestFolder folder;
+        JointReplacement change(folder.path());
+        for (const std::string& name : names) ASSERT_TRUE(change.add(name, "new"));
+        ASSERT_TRUE(change.takePlace());
+        for (const std::string& name : names) EXPECT_TRUE(outlivesPowerCut(folder / name)) << name;
     }
 }
 

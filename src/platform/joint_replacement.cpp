@@ -29,15 +29,16 @@ Outcome<FileTime> JointReplacement::add(std::string_view name, std::string_view 
 }
 
 Done JointReplacement::takePlace() {
-    if (files_.size() < 2) return takeAllPlaces();
+    if (files_.empty()) return {};
+    const std::string listFile = files_.size() > 1 ? folder_ + std::string(listName) : std::string();
     std::string list;
     for (const std::string& name : names_) list += name + "\n";
-    if (const auto listed = replaceFile(folder_ + std::string(listName), list); !listed) return listed.cause();
+    if (const auto listed = listFile.empty() ? Done() : replaceFile(listFile, list).cause(); !listed) return listed;
     const Done placed = takeAllPlaces();
+    // Without the flush a power cut brings old files back, perhaps some of them: the list stays until the next change.
     const Done flushed = flushFolder(folder_);
-    // Without the flush a power cut might bring some of the old files back: the list stays until the next change.
-    if (flushed) (void)removeFile(folder_ + std::string(listName));
-    return placed;
+    if (flushed && !listFile.empty()) (void)removeFile(listFile);
+    return placed ? flushed : placed;
 }
 
 Done JointReplacement::takeAllPlaces() {

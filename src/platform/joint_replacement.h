@@ -20,7 +20,7 @@ public:
 
     // Writes the new content beside the old file. Answers the time that the file will have.
     Outcome<FileTime> add(std::string_view name, std::string_view content);
-    Done takePlace();
+    Done takePlace();  // once it answers, also a power cut takes nothing back
 
     static Done finish(std::string_view folder);
 

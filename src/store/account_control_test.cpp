@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "records/store/delivery_control.h"
+#include "testing/power_cut.h"
 #include "testing/store/test_account.h"
 namespace ovx {
 namespace {
@@ -101,6 +102,20 @@ TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1, 2}, {0, ~0u}));
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getUnseenCount(), 2u);
     EXPECT_EQ(a->markEmailsRead("TEST", "Inbox").uids, (Uids{1, 2}));
+}
+
+TEST(AccountControl, FoldersAndChoicesOutliveAPowerCut) {
+    TestAccount a;
+    a.group.defaultDirs = ExtensionList("Sent");
+    a.group.useDefaultDirs = true;
+    a.open();
+    const auto isSafe = [&](std::string_view name) { return outlivesPowerCut(a.file(name)); };
+    a.insert("Sent", "its first");
+    EXPECT_TRUE(isSafe("Sent"));
+    ASSERT_TRUE(a->createDirectory("TEST", "Work"));
+    EXPECT_TRUE(isSafe("Work") && isSafe("config.ini"));
+    ASSERT_TRUE(a->renameDirectory("TEST", "Work", "Play"));
+    EXPECT_TRUE(isSafe("Play") && isSafe("config.ini"));
 }
 
 TEST(AccountControl, MakesRenamesAndDeletesFolders) {

@@ -97,7 +97,10 @@ platform::Done AccountRoot::provideMailbox(const std::string& folder) {
     if (isMissing(folder)) return platform::Cause::absent();
     for (const std::string& place : {folder, folderAbove(folder)})
         if (platform::isMountPoint(place)) note_.noteDisk(place);
-    const platform::Done made = makeMailboxFolder(folder);
+    const bool isNew = !platform::folderExists(folder);
+    platform::Done made = makeMailboxFolder(folder);
+    // It must outlive a power cut, or else it would be awaited as one that is missing.
+    if (made && isNew) made = platform::flushFolder(folderAbove(folder));
     if (made) note_.noteNew(folder);
     return made;
 }

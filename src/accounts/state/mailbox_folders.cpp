@@ -57,7 +57,8 @@ std::vector<std::string> provideMailboxFolders(const Registry& before, const Reg
     std::vector<std::string> made;
     for (const std::string& folder : NewPlaces(before, after).folders) {
         if (!platform::folderIsAbsent(folder) || root.hasHeld(folder) || !mayHoldNewFolders(after, folder)) continue;
-        const platform::Done done = createFolderPath(folder);
+        platform::Done done = createFolderPath(folder);
+        if (done) done = platform::flushFolder(folderAbove(folder));
         if (done)
             made.push_back(folder);
         else

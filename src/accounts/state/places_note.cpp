@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/server_places.h"
+#include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
 namespace ovx {
@@ -143,7 +144,7 @@ void PlacesNote::save() {
     followFile();  // what somebody has deleted there since stays deleted
     if (now_.root.empty()) return;
     const auto written = platform::replaceFile(file_, text());
-    if (!written) return;
+    if (!written || !platform::flushFolder(getFolderPart(file_))) return;
     time_ = *written;
     unsaved_.clear();
     isChanged_ = false;

@@ -317,7 +317,8 @@ platform::Done QueuedMail::append(std::string_view lines) {
         isOwnText_ = false;  // half a line may stand at its end
     }
     isChanged_ = true;
-    return write();
+    const platform::Done saved = write();
+    return saved ? platform::flushFolder(folder_) : saved;  // or a power cut would send it to them again
 }
 // With all who wait, and up to this stage.
 OutMailStatus QueuedMail::status(Stage last) const {

@@ -164,7 +164,7 @@ Status AccountDataFile::saveQuietly() {
 }
 
 // A message more changes a few digits at the start of the file. They are written where they stand, and only what keeps
-// the numbers from being given again is flushed.
+// the numbers from being given again is flushed, and what somebody has chosen.
 platform::Done AccountDataFile::write() {
     AccountData::Counters& counters = data_.counters;
     const bool reserves = counters.nextMailUid > counters.mailUidsReserved || counters.diskRun != diskRun_;
@@ -183,7 +183,8 @@ platform::Done AccountDataFile::write() {
         data_.write(file);
         written = platform::replaceFile(path(), file.text());
         if (!written) return written.cause();
-        if (const auto kept = reserves ? platform::flushFolder(folder_) : platform::Done(); !kept) return kept;
+        const bool isPromised = reserves || data_.choices != saved_.choices;
+        if (const auto kept = isPromised ? platform::flushFolder(folder_) : platform::Done(); !kept) return kept;
         saved_.choices = data_.choices;
         saved_.arrivals = data_.arrivals;
     }

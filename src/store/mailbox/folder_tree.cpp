@@ -6,7 +6,12 @@
 #include "store/mailbox_files.h"
 namespace ovx {
 
-platform::Done MailFolder::makeOnDisk() const { return makeMailboxFolder(path); }
+// With its name on the disk, or a power cut would take mail along that is safe in it.
+platform::Done MailFolder::makeOnDisk() const {
+    if (platform::folderExists(path)) return {};
+    const platform::Done made = makeMailboxFolder(path);
+    return made ? platform::flushFolder(path + "..\\") : made;
+}
 
 Result<MailFolder> FolderTree::find(std::string_view givenName) const {
     const auto name = cleanStoreName(givenName);
