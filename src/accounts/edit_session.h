@@ -21,7 +21,7 @@ struct PersonalData;
 // has changed since is put back.
 class EditSession {
 public:
-    // Only the server's administrator calls somebody as a domain's administrator, who need not exist.
+    // A domain can name administrators whom there is not. Only the server's own gives such a name to somebody.
     enum class Editor { serverAdministrator, somebodyElse };
     Editor editor = Editor::serverAdministrator;
 

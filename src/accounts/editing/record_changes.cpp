@@ -14,10 +14,6 @@ std::optional<NameChange> renamingOf(RecordKind kind, std::string_view oldName, 
     return NameChange{kind, {}, std::string(oldName), {}, name};
 }
 
-Status checkMode(const Registry& registry, std::string_view domain) {
-    return registry.mayTakeAccounts(domain) ? Status() : Status(MessageId::domainModeAllowsNoUsers);
-}
-
 // What is offered before a domain has a name does not fit it.
 void chooseDomainFolder(const Registry& registry, Domain& domain) {
     const std::string& root = registry.accountRoot;
@@ -40,22 +36,11 @@ void takeBackMembers(const Registry& registry, const MailingList& former, bool h
 }
 }  // namespace
 
-Status canAddUser(const Accounts& accounts, std::string_view name) {
-    const auto registry = accounts.getRegistry();
-    const RegistryDomain* domain = registry->findDomain(name);
-    if (!domain) return MessageId::domainDoesNotExist;
-    const Domain& limits = *domain->settings;
-    if (limits.useMaxUsers && domain->users.size() >= limits.maxUsers) return MessageId::maxUsersReached;
-    return checkMode(*registry, name);
+Status canAddUser(const Accounts& accounts, std::string_view domain) {
+    return accounts.getRegistry()->canAddUser(domain);
 }
-Status canAddMailingList(const Accounts& accounts, std::string_view name) {
-    const auto registry = accounts.getRegistry();
-    const RegistryDomain* domain = registry->findDomain(name);
-    if (!domain) return MessageId::domainDoesNotExist;
-    const Domain& limits = *domain->settings;
-    if (limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
-        return MessageId::maxMailingListsReached;
-    return checkMode(*registry, name);
+Status canAddMailingList(const Accounts& accounts, std::string_view domain) {
+    return accounts.getRegistry()->canAddMailingList(domain);
 }
 std::vector<MessageId> getDomainWarnings(const Accounts& accounts, const Domain& domain) {
     const auto registry = accounts.getRegistry();

@@ -35,6 +35,19 @@ bool Registry::mayTakeAccounts(std::string_view domain) const {
     const RegistryDomain* found = findDomain(domain);
     return !found || (*found)->isStandard();
 }
+Status Registry::canAddUser(std::string_view name) const {
+    const RegistryDomain* domain = findDomain(name);
+    if (!domain) return MessageId::domainDoesNotExist;
+    if ((*domain)->useMaxUsers && domain->users.size() >= (*domain)->maxUsers) return MessageId::maxUsersReached;
+    return mayTakeAccounts(name) ? Status() : MessageId::domainModeAllowsNoUsers;
+}
+Status Registry::canAddMailingList(std::string_view name) const {
+    const RegistryDomain* domain = findDomain(name);
+    if (!domain) return MessageId::domainDoesNotExist;
+    if ((*domain)->useMaxMailingLists && domain->mailingLists.size() >= (*domain)->maxMailingLists)
+        return MessageId::maxMailingListsReached;
+    return mayTakeAccounts(name) ? Status() : MessageId::domainModeAllowsNoUsers;
+}
 std::size_t Registry::countUsers() const {
     std::size_t count = 0;
     for (const RegistryDomain& domain : domains) count += domain.users.size();

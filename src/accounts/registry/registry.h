@@ -81,6 +81,8 @@ public:
     const Group& groupOf(const User& user) const;  // the default group when its own does not exist
     // Whether new users and lists can come there: not into an alias or a backup, which has nobody here.
     bool mayTakeAccounts(std::string_view domain) const;
+    Status canAddUser(std::string_view domain) const;  // also whether it has room for one more
+    Status canAddMailingList(std::string_view domain) const;
     std::size_t countUsers() const;
     std::size_t countMailingLists() const;
     FolderIndex& folderIndex() const { return *folderIndex_; }  // ask through accounts/registry/record_files.h

@@ -65,7 +65,6 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     const bool isNew = oldName.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldName, name));
-    if ((isNew || moved) && !mayTakeAccounts(domainName)) return refuseRecord(MessageId::domainModeAllowsNoUsers, {});
 
     if ((isNew || renamed) && domain->mailingLists.contains(name))
         return refuseRecord(MessageId::mailingListAlreadyExists, {});
@@ -74,9 +73,7 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
         return refuseRecord(MessageId::mailingListExistsAsAlias,
                             "In account: " + joinAddress(alias->user, alias->userDomain));
     const bool addsOne = !domain->mailingLists.contains(renamed && !moved ? oldName : std::string_view(name));
-    const Domain& limits = *domain->settings;
-    if (addsOne && limits.useMaxMailingLists && domain->mailingLists.size() >= limits.maxMailingLists)
-        return refuseRecord(MessageId::maxMailingListsReached, {});
+    if (const Status can = addsOne ? canAddMailingList(domainName) : Status(); !can) return refuseRecord(can, {});
 
     MailingListSettings entered = list;
     if (renamed && findMailingList(oldName, oldDomain)) {
@@ -114,7 +111,6 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     const bool isNew = oldUser.empty() && oldDomain.empty();
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldUser, name));
-    if ((isNew || moved) && !mayTakeAccounts(domainName)) return refuseRecord(MessageId::domainModeAllowsNoUsers, {});
 
     if ((isNew || renamed) && domain->users.contains(name)) return refuseRecord(MessageId::userAlreadyExists, {});
     if (domain->mailingLists.contains(name)) return refuseRecord(MessageId::userExistsAsMailingList, {});
@@ -129,8 +125,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     if (limits.useMaxAliasesPerUser && addresses.size() > std::max<std::size_t>(limits.maxAliasesPerUser, hadAliases))
         return refuseRecord(MessageId::maxAliasesReached, {});
     const bool addsOne = !domain->users.contains(renamed && !moved ? oldUser : std::string_view(name));
-    if (addsOne && limits.useMaxUsers && domain->users.size() >= limits.maxUsers)
-        return refuseRecord(MessageId::maxUsersReached, {});
+    if (const Status can = addsOne ? canAddUser(domainName) : Status(); !can) return refuseRecord(can, {});
 
     if (AccountChange free = aliases.canHave(isNew ? name : oldUser, isNew ? domainName : oldDomain, addresses); !free)
         return free;

@@ -6,7 +6,7 @@ import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { navigate } from "../../common/router";
 import { api } from "../api";
-import { domainChoice, groupChoice, known, learn } from "../forms/known";
+import { domainChoice, firstDomain, groupChoice, known, learn } from "../forms/known";
 import { field, needed, rows } from "../forms/rows";
 import {
     AccountList,
@@ -65,7 +65,7 @@ async function clone({ name, group = "" }: Account, domain: string) {
         text: "The new user gets the same password, settings and email, but no aliases.",
         action: "Clone",
         table: cloneTable,
-        values: { user: "", domain, group },
+        values: { user: "", domain: firstDomain(domain), group },
         save: (values) => storeAccounts("user/clone", { ...values, sourceUser: name, sourceDomain: domain }),
     });
     if (!made) return;
@@ -129,7 +129,7 @@ export function Users({ query }: { query: URLSearchParams }) {
                         selected={selected}
                         text="In another domain a user has another address, and keeps all email."
                         table={moveTable}
-                        values={{ targetDomain: domain, targetGroup: "" }}
+                        values={{ targetDomain: firstDomain(domain), targetGroup: "" }}
                         run={(answers) => move(selected, domain, answers)}
                         reload={load.reload}
                     />

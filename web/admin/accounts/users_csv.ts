@@ -4,7 +4,7 @@ import { text } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { defaultGroup, download, temporary } from "../api";
 import { either, path } from "../forms/kinds";
-import { domainChoice, groupChoice } from "../forms/known";
+import { domainChoice, firstDomain, groupChoice } from "../forms/known";
 import { field, flag, half, is, needed, optional, rows, when } from "../forms/rows";
 import { progressRow, uploadFile } from "../forms/upload";
 import { showRemarks } from "../remarks";
@@ -27,7 +27,7 @@ const mappingOf = ({ map }: Proposal, domain: string) => ({
     groupField: map.groupColumn,
     enabledField: map.enabledColumn,
     dirField: map.dirColumn,
-    domainSet: domain,
+    domainSet: firstDomain(domain),
     groupSet: defaultGroup,
     enabledSet: true,
     enabledTrue: "1",

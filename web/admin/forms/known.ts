@@ -70,6 +70,9 @@ export async function learn(...needs: Need[]) {
     }
 }
 
+/** What such a choice begins with: the domain that is looked at, if it takes accounts. */
+export const firstDomain = (wished: string) =>
+    known.domainsForAccounts.includes(wished) ? wished : (known.domainsForAccounts[0] ?? "");
 export const domainChoice = choice(() => named(known.domainsForAccounts));
 export const groupChoice = choice(() => named(known.groups));
 export const languageChoice = choice(() => known.languages.map(({ code, name }) => [code, name] as const));
