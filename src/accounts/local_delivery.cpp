@@ -144,7 +144,6 @@ private:
             else  // its own log may be shut too
                 state_.log.logError("Deliver Email", joinAddress(user, domain), delivered.status);
         } else if (code == MessageId::accountFull) {
-            if (delivered.isWarned) mail_.noteWarning(index);
             if (mail_.getRecipient(index).hasRoom) why.obstacle = Obstacle::passing;
             isNoticeWanted = account->getGroup().sendFailureOnAccountFull;
         } else if (code == MessageId::emailExceedsMaxSize) {

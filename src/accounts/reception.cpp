@@ -49,9 +49,10 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
     }
     const OpenAccount account =
         state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
-    const Status status =
-        account ? account->wouldTake(std::max(smallestKb, mail ? std::int64_t(mail->getSizeKB()) : 0)) : Status();
+    const std::int64_t kb = std::max(smallestKb, mail ? std::int64_t(mail->getSizeKB()) : 0);
+    const Status status = account ? account->wouldTake(kb) : Status();
     if (status) return {to.reach};
+    if (status.error() == MessageId::accountFull) account->tellOfNoRoom(kb, mail);
     Reception refusal = refusalOf(status.error());
     if (refusal.obstacle == Obstacle::passing) refusal.obstacle = Obstacle::busy;
     return refusal;
@@ -67,8 +68,12 @@ bool Accounts::keepRoomFor(Email& mail) const {
     for (std::size_t i = 0; i < mail.getRecipientCount(); ++i) {
         const OpenAccount account = openMailboxOf(mail.getRecipient(i));
         // First: of two at once, both must not find the last room.
-        auto promise = account ? account->promiseRoom(std::int64_t(mail.getSizeKB())) : nullptr;
-        if (account && account->getFreeKb(0) < 0) continue;
+        const auto kb = std::int64_t(mail.getSizeKB());
+        auto promise = account ? account->promiseRoom(kb) : nullptr;
+        if (account && account->getFreeKb(0) < 0) {
+            account->tellOfNoRoom(kb, &mail);
+            continue;
+        }
         isKept = true;
         if (!account) continue;
         mail.noteRoom(i);

@@ -331,22 +331,5 @@ TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     EXPECT_EQ(inbox("bob").size(), 3u);
 }
 
-TEST_F(MailFates, WhoseMailboxIsFullHearsOfItOnceThereIsRoomForThat) {
-    limitMailboxes(100);
-    const auto bob = *accounts.openAccount("TEST", "bob", "a.com", false);
-    auto full = bob->promiseRoom(100);
-    const auto half = bob->promiseRoom(50);
-    const auto isWarned = [this] {
-        const EmailPtr mail = TestEmails::make("Subject: Large\n\n" + std::string(60'000, 'x'), false);
-        (void)mail->addRecipient(EmailAddress("bob@a.com"), 1, false);
-        std::vector<EmailPtr> caused;
-        return accounts.deliverLocal("TEST", *mail, caused, nullptr).at(0).recipient.isWarned;
-    };
-    EXPECT_FALSE(isWarned());
-    full.reset();
-    EXPECT_TRUE(isWarned());
-    EXPECT_EQ(inbox("bob").size(), 1u);
-}
-
 }  // namespace
 }  // namespace ovx

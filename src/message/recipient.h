@@ -33,7 +33,7 @@ struct Recipient : EmailAddress {
     bool isBackedUp = false;     // this server took it for the first one of his domain
     bool isLastReader = false;   // the administrator, with a mail that nobody else got
 
-    bool isWarned = false;  // that his mailbox is full and this waits
+    bool isWarned = false;  // a mailing list's owners, that it takes no more today and this waits
 
     bool operator==(const Recipient&) const = default;
     void join(const Recipient& same) {  // he was brought in once more

@@ -224,6 +224,8 @@ TEST_F(SMTPDataTest, AFullMailboxIsAReasonToTryAgainLater) {
         "> RCPT TO:<ann@example.com>\n< 452 Account has reached the allocation limit. <ann@example.com>\n"
         "> RCPT TO:<bob@example.com>\n< 250 Email address accepted. <bob@example.com>\n";
     EXPECT_EQ(client.follow(script), script);
+    const auto ann = accounts.openAccount("test", "ann", "example.com", false);
+    EXPECT_EQ((*ann)->viewDirectory("test", "Inbox")->getCount(), 2u);  // with one notice that says so
 }
 
 TEST_F(SMTPDataTest, AsksMailingListsToo) {

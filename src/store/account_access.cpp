@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "store/account_notices.h"
 #include "store/hurry.h"
 namespace ovx {
 
@@ -153,6 +154,32 @@ Status AccountControl::Access::removeOldestDeleted(std::int64_t missingKb, IfToo
         "Make Room", "Deleted " + std::to_string(gone.before.size()) + " mails from " + folder->entry.name + ".",
         bool(gone.status));
     return gone.status;
+}
+
+bool AccountControl::Access::isNewsOfNoRoom() const {
+    const std::string& told = state_.mailbox_->data->counters.noRoomToldTime;
+    return told.empty() || DateTime::now().diffHours(DateTime::fromText(told)) >= 24;
+}
+std::optional<std::pair<MailFolder, std::uint32_t>> AccountControl::Access::tellOfNoRoom(std::int64_t kb,
+                                                                                         const Email* refused) {
+    if (!isNewsOfNoRoom()) return {};
+    Mailbox& box = *state_.mailbox_;
+    const EmailPtr notice = account_.notices().buildLimitNotice(MessageId::accountFull, refused);
+    const auto inbox = box.folders.find(inboxName);
+    if (!notice || !inbox) return {};
+    const auto made = box.mails.store(*inbox, {}, [&](const std::string& path) { return notice->linkSafelyTo(path); });
+    if (!made) return {};
+    box.data->counters.noRoomToldTime = DateTime::now().toText();
+    box.data->counters.noRoomToldKb = std::uint32_t(std::clamp<std::int64_t>(kb, 0, UINT32_MAX));
+    return std::pair{*inbox, made->uid};
+}
+
+// Smaller mail may fit all the time, and some room is soon gone.
+void AccountControl::Access::noteTidying() {
+    AccountData::Counters& counters = state_.mailbox_->data->counters;
+    if (counters.noRoomToldTime.empty()) return;
+    const auto much = std::max<std::int64_t>(counters.noRoomToldKb, account_.getMaxAccountSizeKb() / 10);
+    if (getRoomForMailKb(much) >= much) counters.noRoomToldTime.clear();
 }
 
 std::int64_t AccountControl::Access::getFreeKb(std::int64_t wanted) const {

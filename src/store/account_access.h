@@ -3,8 +3,10 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 #include "core/logs/logging.h"
 #include "platform/mutex.h"
@@ -65,6 +67,12 @@ public:
     // up a full account must be able to. So a tenth more may be there, or the largest of them, and the originals are
     // not among those that go.
     Status makeRoomForCopies(std::uint64_t bytes, std::uint64_t largest, const MailFiles::Uids& originals);
+    // Whether the owner does not know yet that mail finds no room: he hears so once a day while that lasts.
+    bool isNewsOfNoRoom() const;
+    // Tells him in his inbox, beyond the limit too. Answers where, for whoever cannot save the account's data: nothing
+    // when he knows, or it could not be written.
+    std::optional<std::pair<MailFolder, std::uint32_t>> tellOfNoRoom(std::int64_t kb, const Email* refused);
+    void noteTidying();  // what he deleted may have made so much room that the next mail without any is news
     std::int64_t getFreeKb(std::int64_t wanted) const;
     std::int64_t getRoomForMailKb(std::int64_t wanted) const;  // with what the deleted ones would make
 

@@ -44,7 +44,9 @@ struct AccountData {
         std::string lastDeliveredMailId;     // of the message that must not be delivered again
         std::uint32_t logStart = 0;
         std::uint32_t redirectionCycleIndex = 0;
-        ExtensionList sentOn;  // the stamps of the latest messages that were redirected
+        ExtensionList sentOn;            // the stamps of the latest messages that were redirected
+        std::string noRoomToldTime;      // when the owner heard that mail finds no room; empty: he has made some
+        std::uint32_t noRoomToldKb = 0;  // for that mail
         bool operator==(const Counters&) const = default;
 
         template <class Record, class Field>
@@ -61,6 +63,8 @@ struct AccountData {
             field("logstart", r.logStart);
             field("redirectioncycleindex", r.redirectionCycleIndex);
             field("senton", r.sentOn);
+            field("noroomtoldtime", r.noRoomToldTime);
+            field("noroomtoldkb", r.noRoomToldKb);
         }
     };
     // The part that people change.

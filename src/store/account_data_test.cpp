@@ -44,7 +44,7 @@ TEST(AccountData, ReadsWhatItWroteInTheSameOrder) {
     const std::string text = file.text();
     EXPECT_NE(text.find("lastlogintime=20260102030405\r\nlastautodeletetime=20000101000001\r\nnextmailuid=77\r\n"
                         "nextdiruid=6\r\nmailuidsreserved=0\r\ndiskrun=\r\nlastdeliveredmailid=\r\nlogstart="
-                        "0\r\nredirectioncycleindex=0\r\nsenton=\r\n{ "
+                        "0\r\nredirectioncycleindex=0\r\nsenton=\r\nnoroomtoldtime=\r\nnoroomtoldkb=0\r\n{ "
                         "options\r\n"),
               text.npos);
     EXPECT_NE(text.find("{ subscribeddirs\r\n -=Inbox\r\n -=Archive\r\n -=Sent\r\n -=Deleted\r\n}\r\n"

@@ -141,6 +141,7 @@ MailChange AccountControl::move(std::string_view client, const Uids* uids, std::
         if (!chosen) return {chosen.status()};
         asked = chosen->size();
         const auto walk = account->mails.move(*folder, *chosen, *target, changeTo(flags));
+        account.noteTidying();
         const Status saved = walk.after.empty() ? Status() : account->data.save();
         return changeOf(walk.status ? saved : walk.status, uidsOf(walk.after), uidsOf(walk.before));
     });
@@ -188,6 +189,7 @@ MailChange AccountControl::remove(Access& account, std::string_view name, const 
     const auto trash = forGood ? std::nullopt : account->folders.provideTrash(folder->entry.name);
     const auto walk = trash ? account->mails.move(*folder, *chosen, *trash, {0, MailFlags::deleted})
                             : account->mails.remove(*folder, *chosen);
+    account.noteTidying();
     if (!walk.before.empty()) (void)account->data.save();  // what is gone is gone
     return changeOf(walk.status, uidsOf(walk.before));
 }

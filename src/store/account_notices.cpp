@@ -16,23 +16,26 @@ EmailPtr create(MailCreator& creator, const AccountNotices& from, bool trusted, 
 }
 }  // namespace
 
-EmailPtr AccountNotices::buildLimitNotice(MessageId reason, const Email& refused) const {
+EmailPtr AccountNotices::buildLimitNotice(MessageId reason, const Email* refused) const {
     const bool isFull = reason == MessageId::accountFull;
     if (!isFull && reason != MessageId::emailExceedsMaxSize) return nullptr;
+    const EmailPtr unseen = refused ? nullptr : createEmail(false, {});
+    if (!refused) refused = unseen.get();
+    if (!refused) return nullptr;
     std::string subject =
         texts.getText(isFull ? MessageId::failureAccountFullSubject : MessageId::failureEmailTooLargeSubject);
     std::string body = texts.getText(isFull ? MessageId::failureAccountFullBody : MessageId::failureEmailTooLargeBody);
     FailureTagProcessor tags;
-    tags.setContextFromEmail(refused.getRemoteIp(), admin, &refused);
+    tags.setContextFromEmail(refused->getRemoteIp(), admin, refused);
     tags.replaceTags(subject);
     tags.replaceTags(body);
 
     MailCreator creator;
     creator.addTo(account);
-    creator.setFrom(refused.getEnvelopeSender(), false);
+    creator.setFrom(refused->getEnvelopeSender().empty() ? admin : refused->getEnvelopeSender(), false);
     creator.setSubject(subject);
     creator.setBodyText(body);
-    return create(creator, *this, false, refused);
+    return create(creator, *this, false, *refused);
 }
 
 EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const Email& received) const {

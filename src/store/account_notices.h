@@ -12,8 +12,9 @@ struct AccountNotices {
     EmailAddress account, admin;
     std::string primaryDomain;
 
-    // Tells the owner that a message was too large or found the account full; null for other reasons.
-    EmailPtr buildLimitNotice(MessageId reason, const Email& refused) const;
+    // Tells the owner that a message was too large or found the account full; null for other reasons. Null as the
+    // message is one that lies on another server still.
+    EmailPtr buildLimitNotice(MessageId reason, const Email* refused) const;
     EmailPtr buildAutoResponse(const AutoResponses& settings, const Email& received) const;
 };
 

@@ -79,7 +79,7 @@ public:
         if (status && staysHere_ && !isRepeated_) answer();
         (void)account_.state_->report(client_, "Deliver Email", describeOutcome(status), status);
         if (isPassing(status)) return {status};
-        return {status, std::move(onward_), isWarned_, !staysHere_};
+        return {status, std::move(onward_), !staysHere_};
     }
 
 private:
@@ -194,10 +194,13 @@ private:
         } else if (staysHere_) {
             if (decision_) folder_ = decision_->folder.empty() ? inboxName : decision_->folder;
             status = put(access, mail_, folder_, flagsOf(mail_), stored, recipient_.hasRoom);
-            if (!status && !isPassing(status) && !recipient_.isWarned) {
-                const EmailPtr notice = account_.notices().buildLimitNotice(status.error(), mail_);
+            if (!status && status.error() == MessageId::accountFull) {
+                if (auto told = access.tellOfNoRoom(std::int64_t(mail_.getSizeKB()), &mail_))
+                    stored.push_back(std::move(*told));
+            } else if (!status && !isPassing(status)) {
+                const EmailPtr notice = account_.notices().buildLimitNotice(status.error(), &mail_);
                 std::string inbox(inboxName);
-                isWarned_ = notice && put(access, *notice, inbox, {}, stored);
+                if (notice) (void)put(access, *notice, inbox, {}, stored);
             }
         }
         if (!isPassing(status)) {
@@ -208,7 +211,6 @@ private:
             const Status saved = access->data.save();
             if (saved) return status;
             status = saved;
-            isWarned_ = false;
         }
         for (const auto& [folder, uid] : stored) access->mails.remove(folder, {uid});
         return status;
@@ -272,7 +274,7 @@ private:
     Hurry* const hurry_;
     const Recipient& recipient_;
     std::string folder_;
-    bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true, isWarned_ = false;
+    bool hasBegun_ = false, isRepeated_ = false, staysHere_ = true;
     std::shared_ptr<const DeliveryControl> control_;
     std::vector<std::string> stamps_;
     std::vector<Target> targets_;
@@ -298,6 +300,13 @@ Status AccountControl::wouldTake(std::int64_t kb) {
     const auto onward = findOnwardAddresses(&hurry);
     if (!onward) return onward.status();
     return onward->empty() ? Status(MessageId::emailExceedsMaxSize) : Status();
+}
+void AccountControl::tellOfNoRoom(std::int64_t kb, const Email* refused) {
+    Hurry hurry;
+    Access access(*this, Access::reading, &hurry);
+    if (!access || !access.isNewsOfNoRoom() || !access->data.beginChange()) return;
+    if (const auto told = access.tellOfNoRoom(kb, refused); told && !access->data.save())
+        access->mails.remove(told->first, {told->second});
 }
 std::int64_t AccountControl::getFreeKb(std::int64_t wanted) {
     const std::int64_t promised = *state_->promisedKb;

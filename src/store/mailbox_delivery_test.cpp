@@ -197,6 +197,46 @@ TEST_F(AccountDelivery, TellsTheOwnerOfRefusedMail) {
     EXPECT_THAT(notice, HasSubstr("Size:    3 KBs"));
 }
 
+TEST_F(AccountDelivery, OwnerHearsOnceADayThatMailFindsNoRoom) {
+    account.group.useMaxAccountSizeKB = true;
+    account.group.maxAccountSizeKB = 20;
+    account.parkRecords();
+    const auto mailOf = [](std::size_t kb) {
+        return TestEmails::make("From: bob@example.net\nSubject: x\n\n" + std::string(kb * 1024 - 100, 'x'));
+    };
+    const auto fill = [&] {
+        EXPECT_EQ(deliver(*mailOf(10)), "ok");
+        EXPECT_EQ(deliver(*mailOf(5)), "ok");
+    };
+    std::size_t mails = 2;
+    const auto countNotices = [&] {  // whoever meets the full mailbox, and however often
+        for (int i = 0; i < 2; ++i) {
+            account->tellOfNoRoom(8, mailOf(8).get());
+            EXPECT_EQ(deliver(*mailOf(9)), "249");
+            account->tellOfNoRoom(7, nullptr);
+        }
+        return countOf("Inbox") - mails;
+    };
+    fill();
+    EXPECT_EQ(countNotices(), 1u);
+    account.open();
+    EXPECT_EQ(countNotices(), 1u);
+    EXPECT_EQ(deliver(*mailOf(2)), "ok");  // there is room for a smaller one
+    ++mails;
+    EXPECT_EQ(countNotices(), 1u);
+    {
+        const platform::ClockShift later(std::chrono::hours(25));
+        ASSERT_NE(account.insert("Inbox", std::string(2048, 'x')), 0u);  // no room at all is left
+        ++mails;
+        EXPECT_EQ(countNotices(), 2u);
+    }
+    ASSERT_TRUE(account->deleteEmails("TEST", "Inbox", false));
+    ASSERT_TRUE(account->deleteEmails("TEST", "Deleted", false));
+    fill();
+    mails = 2;
+    EXPECT_EQ(countNotices(), 1u);  // he has tidied up: that is news
+}
+
 // Who fetches and deletes everything by POP3 never sees the copies that are kept for him.
 TEST_F(AccountDelivery, OldestDeletedMailMakesRoomForNewMail) {
     account.group.useMaxAccountSizeKB = true;

@@ -99,6 +99,9 @@ class Door(unittest.TestCase):
                     is_taken = self.send(to, lines, way == "login")
                     self.assertEqual(wait_until(lambda: self.find(to, way), "an end") if is_taken else AT_THE_DOOR, answer)
 
+        notices = [subject for subject in self.here.subjects("full").elements() if "account is full" in subject]
+        self.assertEqual(len(notices), 1)  # he hears of it, once
+
         self.here.wait_for_log("pop3retr", "Retrieval complete", 2 * LIMIT)  # they begin after a minute
         wait_until(lambda: self.here.subjects("ann")["all by retrieval"], "the delivery here")
         for to, (*_, answer) in TABLE.items():

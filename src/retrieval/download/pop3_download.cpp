@@ -90,7 +90,7 @@ bool POP3Download::checkUser() {
     if (!account_->checkUsable()) return fail("User not enabled: " + user.getAddress());
     const std::int64_t free = account_->getFreeKb(account_->getMaxAccountSizeKb());
     freeBytes_ = std::uint64_t(std::clamp<std::int64_t>(free, 0, UINT32_MAX)) * 1024;
-    return freeBytes_ >= spareBytes || fail("User account full: " + user.getAddress());
+    return freeBytes_ >= spareBytes || failForRoom(spareBytes);
 }
 
 // --- The history
@@ -247,8 +247,11 @@ bool POP3Download::isHandled(const Message& message) {
 }
 // What delivery would refuse is better off where it is.
 bool POP3Download::hasRoomFor(const Message& message) const {
-    return !account_ || message.size + spareBytes <= freeBytes_ ||
-           fail("User account full: " + request_.user.getAddress());
+    return !account_ || message.size + spareBytes <= freeBytes_ || failForRoom(message.size + spareBytes);
+}
+bool POP3Download::failForRoom(std::uint64_t bytes) const {
+    account_->tellOfNoRoom(std::int64_t(bytes / 1024), nullptr);
+    return fail("User account full: " + request_.user.getAddress());
 }
 
 POP3Download::Fetch POP3Download::retrieveMessage(const Message& message, bool isFirst) {

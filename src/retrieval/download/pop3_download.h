@@ -56,6 +56,7 @@ private:
     Visit fetchMessages();
     bool isHandled(const Message& message);
     bool hasRoomFor(const Message& message) const;
+    bool failForRoom(std::uint64_t bytes) const;                  // the owner hears of it, too
     Fetch retrieveMessage(const Message& message, bool isFirst);  // of its connection
     enum class Text { whole, brokenOff, tooSlow };
     Text receiveText(IncomingText& text, std::uint64_t size, bool& isWritten);

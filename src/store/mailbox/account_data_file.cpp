@@ -158,6 +158,7 @@ Status AccountDataFile::saveQuietly() {
         counters.diskRun = saved_.counters.diskRun;
         counters.lastDeliveredMailId = saved_.counters.lastDeliveredMailId;
         counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
+        counters.noRoomToldTime = saved_.counters.noRoomToldTime;
     }
     log_.logDebugResult("Save Account Data", status.cause(), bool(status));
     return status;
