@@ -45,7 +45,10 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
                                   EmailAddress(joinAddress(to.mailingList->name.str(), (*to.domain)->name.str())),
                                   *mail);
         const bool isStrangers = !mail || mail->isFromStranger();
-        return state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone : Reception{to.reach};
+        // The limit is for posts. Where people join and leave by mail, only the subject tells which it is.
+        const bool takesCommands = to.mailingList->allowAutoAdd || to.mailingList->allowAutoRemove;
+        return !takesCommands && state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone
+                                                                                                : Reception{to.reach};
     }
     const OpenAccount account =
         state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);

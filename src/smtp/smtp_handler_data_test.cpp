@@ -250,6 +250,13 @@ TEST_F(SMTPDataTest, AsksMailingListsToo) {
         "< 452 The mailing list has reached its limit of messages for today. <sales@example.com>\n";
     EXPECT_EQ(client.follow(script), script);
     EXPECT_EQ(send(post, "sales@example.com", base64Encode(std::string("\0bob\0secret", 11))), accepted);
+
+    settings.allowAutoRemove = true;  // then only the subject tells a post from a command
+    registry.putMailingList("example.com", settings);
+    load();
+    EXPECT_EQ(send(post, "sales@example.com"),
+              "452 Delivery failed: The mailing list has reached its limit of messages for today.");
+    EXPECT_EQ(send("Subject: remove me\r\n\r\n.\r\n", "sales@example.com"), accepted);
 }
 
 TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {
