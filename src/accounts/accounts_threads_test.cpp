@@ -58,5 +58,26 @@ TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
     EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), std::size_t(3 * rounds));
 }
 
+// The first of them makes it.
+TEST(AccountsThreads, NobodyMissesANewMailboxWhileItIsMade) {
+    TestAccounts server;
+    server.accounts.setBaseFolder(server.emails.folder().path());
+    server.domain("a.com");
+    constexpr int users = 100;
+    for (int i = 0; i < users; ++i) server.user("user" + std::to_string(i), "a.com", "0");
+    server.load();
+    std::atomic<int> refused = 0, ready = 0;
+    std::vector<std::thread> clients;
+    for (int client = 0; client < 4; ++client)
+        clients.emplace_back([&] {
+            for (int i = 0; i < users; ++i) {
+                for (++ready; ready < 4 * (i + 1);) std::this_thread::yield();
+                if (!server.accounts.wouldTake(EmailAddress("user" + std::to_string(i) + "@a.com"))) ++refused;
+            }
+        });
+    for (std::thread& client : clients) client.join();
+    EXPECT_EQ(refused, 0);
+}
+
 }  // namespace
 }  // namespace ovx

@@ -67,7 +67,8 @@ void AccountRoot::saveNote(const std::string& root) {
 bool AccountRoot::isMissing(const std::string& place) const {
     const std::string above = folderAbove(place);
     const bool isGone = isAbsent(place), isAboveGone = isGone && (platform::folderIsAbsent(above) || isDiskGone(above));
-    const bool isMissing = isAboveGone || (isGone ? note_.hasSeen(place) : isDiskGone(place));
+    // The first mail to a new mailbox makes it, and then notes it. So where it was not and is noted, it may be there.
+    const bool isMissing = isAboveGone || (isGone ? note_.hasSeen(place) && isAbsent(place) : isDiskGone(place));
     if (isMissing) {
         tellMissing(isAboveGone ? above : place);
     } else {
