@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "platform/file_identity.h"
 #include "store/account_notices.h"
 #include "store/hurry.h"
 namespace ovx {
@@ -124,13 +125,19 @@ Status AccountControl::Access::makeRoomFor(std::uint64_t mailBytes, bool wasProm
     if (getRoomForMailKb(wanted) < wanted) return MessageId::accountFull;
     return removeOldestDeleted(wanted - getFreeKb(wanted), IfTooFew::removeAll);  // what else lies there was counted
 }
-Status AccountControl::Access::makeRoomForCopies(std::uint64_t bytes, std::uint64_t largest,
-                                                 const MailFiles::Uids& originals) {
-    const std::int64_t most = account_.getMaxAccountSizeKb();
-    const std::int64_t wanted = kbOf(bytes) + std::max<std::int64_t>(*state_.promisedKb, 0);
-    if (wanted > most) return MessageId::accountFull;
-    const std::int64_t more = std::max(most / 10, kbOf(largest));
-    return removeOldestDeleted(wanted - getFreeKb(wanted) - more, IfTooFew::removeNone, originals);
+Status AccountControl::Access::makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals) {
+    const std::int64_t most = account_.getMaxAccountSizeKb(), wanted = kbOf(bytes);
+    const std::int64_t beyond = wanted - getFreeKb(std::min(wanted, most));
+    std::int64_t allowed = most + most / 10;  // notices, too, can be beyond the limit
+    // So can all that was there before it was set.
+    if (beyond > allowed) allowed = std::max(allowed, 2 * kbOf(state_.mailbox_->mails.getBytesOnDisk()) - most);
+    return removeOldestDeleted(beyond - allowed, IfTooFew::removeNone, originals);
+}
+Status AccountControl::Access::checkCopies(const MailFiles::Walk& copies) const {
+    if (copies.after.empty() || getFreeKb(0) >= -std::int64_t(account_.getMaxAccountSizeKb() / 10)) return {};
+    const auto original = platform::identifyFile(copies.before.front().getPath());
+    const auto copy = platform::identifyFile(copies.after.front().getPath());
+    return original && copy && *original == *copy ? Status() : MessageId::accountFull;
 }
 Status AccountControl::Access::removeOldestDeleted(std::int64_t missingKb, IfTooFew ifTooFew,
                                                    const MailFiles::Uids& spared) {

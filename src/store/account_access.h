@@ -64,9 +64,11 @@ public:
     // more use for them, and cannot even see them by POP3.
     Status makeRoomFor(std::uint64_t mailBytes, bool wasPromised = false);
     // The same for copies of messages that stay meanwhile: programs move mail by copying it first, and whoever tidies
-    // up a full account must be able to. So a tenth more may be there, or the largest of them, and the originals are
-    // not among those that go.
-    Status makeRoomForCopies(std::uint64_t bytes, std::uint64_t largest, const MailFiles::Uids& originals);
+    // up a full account must be able to, all at once. They are further names of the same files, so the whole account
+    // may be there twice. The originals are not among those that go.
+    Status makeRoomForCopies(std::uint64_t bytes, const MailFiles::Uids& originals);
+    // Where the disk gives files no further names, copies take room as any mail does.
+    Status checkCopies(const MailFiles::Walk& copies) const;
     // Whether the owner does not know yet that mail finds no room: he hears so once a day while that lasts.
     bool isNewsOfNoRoom() const;
     // Tells him in his inbox, beyond the limit too. Answers where, for whoever cannot save the account's data: nothing

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
+#include "core/files/folders.h"
 #include "platform/clock.h"
+#include "platform/native_paths.h"
 #include "records/store/delivery_control.h"
 #include "testing/power_cut.h"
 #include "testing/store/test_account.h"
@@ -338,7 +342,6 @@ TEST(AccountControl, KeepsToItsLimits) {
     EXPECT_EQ(a->getAccountSizeKb(), 50u);
     EXPECT_EQ(insert(50 * 1024), std::nullopt);
     EXPECT_EQ(insert(1024), MessageId::accountFull);
-    EXPECT_EQ(a->copyEmails("TEST", {1, 2}, "Inbox", "Archive").error(), MessageId::accountFull);
     EXPECT_EQ(a->addFileStoreFile("TEST", a.root / "mail.txt", "x").error(), MessageId::accountFull);
     EXPECT_EQ(a->getNextMailUid(), 3u);
 
@@ -372,16 +375,38 @@ TEST(AccountControl, LetsItsOwnerTidyUpWhenItIsFull) {
     EXPECT_EQ(moveByCopy(2, "Inbox", "Archive"), 13u);
     EXPECT_EQ(a->getAccountSizeKb(), 100u);
 
-    // More than a tenth: the oldest deleted one goes, unless it is what its owner wants back.
-    EXPECT_TRUE(a->copyEmails("TEST", {3}, "Inbox", "Deleted"));
-    EXPECT_EQ(a->copyEmails("TEST", {12, 14}, "Deleted", "Inbox").error(), MessageId::accountFull);
-    EXPECT_EQ(a->copyEmails("TEST", {4, 5, 6}, "Inbox", "Archive").error(), MessageId::accountFull);
-    EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->getCount(), 2u);
-    EXPECT_TRUE(a->copyEmails("TEST", {14}, "Deleted", "Inbox"));
-    EXPECT_EQ(a->viewDirectory("TEST", "Deleted")->mails().uidAt(0), 14u);
+    // Everything at once, though it is a bit more than there may be. It takes no room on the disk, and counts once when
+    // the originals are gone.
+    a->tellOfNoRoom(1, nullptr);
+    const auto all = [&](std::string_view folder) {
+        std::vector<std::uint32_t> uids;
+        a->viewDirectory("TEST", folder)->mails().each([&](const MailState& mail) { uids.push_back(mail.uid); });
+        return uids;
+    };
+    const auto inbox = all("Inbox");
+    EXPECT_TRUE(a->copyEmails("TEST", inbox, "Inbox", "Archive"));
+    EXPECT_GT(a->getAccountSizeKb(), 180u);
+    EXPECT_EQ(a->copyEmails("TEST", all("Archive"), "Archive", "Inbox").error(), MessageId::accountFull);
+    EXPECT_EQ(a.insert("Inbox", std::string(1024, 'y')), 0u);
+    EXPECT_TRUE(a->undoCopies("TEST", inbox, "Inbox"));
+    EXPECT_LT(a->getAccountSizeKb(), 103u);
+
+    settings.maxAccountSizeKB = 10;  // less than is there
+    a.general.set(settings);
+    const auto archive = all("Archive");
+    EXPECT_TRUE(a->copyEmails("TEST", archive, "Archive", "Inbox"));
+    EXPECT_EQ(a->copyEmails("TEST", archive, "Archive", "Inbox").error(), MessageId::accountFull);
+    EXPECT_TRUE(a->undoCopies("TEST", all("Inbox"), "Inbox"));
+    if (const auto far = platform::makeTemporaryFile("\\dev\\shm", "ovxtest_")) {  // a disk on which they take room
+        ASSERT_TRUE(platform::removeFile(*far) && platform::makeFolder(*far));
+        std::filesystem::create_directory_symlink(platform::nativePath(*far), platform::nativePath(a.file("Sent")));
+        EXPECT_EQ(a->copyEmails("TEST", archive, "Archive", "Sent").error(), MessageId::accountFull);
+        EXPECT_TRUE(all("Sent").empty());
+        EXPECT_TRUE(deleteFolder(*far));
+    }
 
     TestAccount b;
-    settings.maxMailSizeKB = 100;
+    settings.maxMailSizeKB = settings.maxAccountSizeKB = 100;
     b.general.set(settings);
     ASSERT_EQ(b.insert("Inbox", std::string(90 * 1024, 'x')), 1u);  // what takes up the room goes first
     EXPECT_TRUE(b->copyEmails("TEST", {1}, "Inbox", "Deleted"));

@@ -75,19 +75,19 @@ MailChange AccountControl::copyEmails(std::string_view client, const Uids& uids,
         source = folder->entry.name;
         const auto target = account->folders.find(to.empty() ? inboxName : to);
         if (!target) return {target.status()};
-        std::uint64_t bytes = 0, largest = 0;
+        std::uint64_t bytes = 0;
         const auto listing = account->mails.getListing(*folder);
         if (!listing) return {listing.status()};
         for (const std::uint32_t uid : uids) {
             const auto mail = listing->findByUid(uid);
             if (!mail) return {MessageId::uidDoesNotExist};
             bytes += mail->size;
-            largest = std::max<std::uint64_t>(largest, mail->size);
         }
-        if (const Status room = account.makeRoomForCopies(bytes, largest, uids); !room) return {room};
+        if (const Status room = account.makeRoomForCopies(bytes, uids); !room) return {room};
 
         const auto walk = account->mails.copy(*folder, uids, *target, changeTo(flags));
         Status status = walk.gone > 0 ? MessageId::uidDoesNotExist : walk.status;
+        if (status) status = account.checkCopies(walk);
         if (status) status = account->data.save();
         if (status) return changeOf({}, uidsOf(walk.after), uidsOf(walk.before));
         account->mails.remove(*target, uidsOf(walk.after));

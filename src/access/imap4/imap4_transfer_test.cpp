@@ -116,9 +116,10 @@ TEST_F(IMAP4TransferTest, CopyIsWholeOrNothing) {
     deliver("ann", "Inbox", std::string(2000, 'x'));
     systems.set([](MailServerSettings& s) { s.maxAccountSizeKB = 3; });
     client.ask("NOOP");
-    // One copy fits beyond the limit, or the largest message could never be moved into the trash.
+    // As much as there may be fits in again beyond the limit, or not everything could be moved into the trash at once.
     expect(client, "> a COPY * Work\n< a OK [COPYUID " + work +
-                       " 13 14] COPY completed.\n> a COPY * Work\n< a NO Copy Failure: Mailbox may be full.\n");
+                       " 13 14] COPY completed.\n> a COPY * Work\n< a OK [COPYUID " + work +
+                       " 13 15] COPY completed.\n> a COPY * Work\n< a NO Copy Failure: Mailbox may be full.\n");
 }
 
 TEST_F(IMAP4TransferTest, StoreChangesSingleFlags) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <utility>
 
+#include "platform/file_identity.h"
 #include "platform/system.h"
 
 namespace ovx {
@@ -128,6 +130,17 @@ std::uint64_t MailFiles::getBytes(Size how) {
         else if (const auto read = load(tree_.folderOf(dir), Need::size))
             bytes += (*read)->content.totals().sizeBytes;
     }
+    return bytes;
+}
+std::uint64_t MailFiles::getBytesOnDisk() {
+    std::set<platform::FileIdentity> counted;
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; i < data_->choices.dirs.size(); ++i)
+        if (const auto listing = getListing(tree_.folderOf(data_->choices.dirs[i])))
+            listing->mails().each([&](const MailState& mail) {
+                const auto file = platform::identifyFile(mail.getPath());
+                if (file && counted.insert(*file).second) bytes += mail.size;
+            });
     return bytes;
 }
 void MailFiles::lookForChanges() {

@@ -25,7 +25,8 @@ public:
     // Of all folders but those that cannot be read, which keep no mail out of the others.
     enum class Size { asLastSeen, asNow };
     std::uint64_t getBytes(Size how);
-    void lookForChanges();  // in the folders whose listings were asked for
+    std::uint64_t getBytesOnDisk();  // the same without further names of a file: it looks at each
+    void lookForChanges();           // in the folders whose listings were asked for
     std::vector<std::weak_ptr<const AccountSubDirState>> getKeptListings() const;  // of those that are as last seen
     void dropLargeListings() { dropUnused(nullptr); }                              // nobody looks any more
 
