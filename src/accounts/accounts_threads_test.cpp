@@ -15,6 +15,7 @@ TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
     server.domain("a.com");
     constexpr int users = 8, rounds = 40;
     for (int i = 0; i < users; ++i) server.user("user" + std::to_string(i), "a.com", "0");
+    server.registry.aliases.add({"info", "a.com", "user7", "a.com"});
     server.load();
     Accounts& accounts = server.accounts;
     std::atomic<bool> stop = false;
@@ -44,7 +45,8 @@ TEST(AccountsThreads, AskDeliverAndChangeWhileTheRegistryLoads) {
                 if (!accounts.changePassword(user, "a.com", was, becomes, becomes)) ++lost;
                 if (!accounts.logIn("POP3", user + "@a.com", becomes, true)) ++lost;
                 EmailPtr mail = TestEmails::make("Subject: " + becomes + "\n\nText");
-                (void)mail->addRecipient(EmailAddress("user7@a.com"), 10, false);
+                for (const char* name : {"user7@a.com", "info@a.com"})
+                    (void)mail->addRecipient(EmailAddress(name), 10, false);
                 std::vector<EmailPtr> made;
                 if (!accounts.deliverLocal("SMTP", *mail, made).empty()) ++lost;
             }

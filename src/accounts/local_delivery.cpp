@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <map>
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
 #include "accounts/lists/list_round.h"
 #include "core/files/paths.h"
+#include "message/recipient_traces.h"
 #include "platform/clock.h"
 #include "store/hurry.h"
 
@@ -29,6 +31,7 @@ public:
             return std::move(unserved_);
         }
         addExpandedRecipients();
+        findMailboxes();
         // Redirections add recipients on the way, but nobody twice: all stay in the message until the end.
         std::vector<bool> handled;
         for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i)
@@ -51,6 +54,14 @@ public:
     }
 
 private:
+    // It has the message once, or has it not, whatever names the message has for it.
+    struct Mailbox {
+        std::vector<std::string> names = {};
+        bool isForMany = false;  // it gathers the mail of others: the message says there which of them it is for
+        EmailPtr own = {};       // that message
+        bool hasIt = false;
+        std::optional<Unserved> whyNot = {};
+    };
     void noteMembers(std::vector<bool> handled) {
         for (const auto& [index, why] : failures_) handled[index] = false;
         for (const std::size_t index : notTaken_) handled[index] = false;
@@ -76,6 +87,27 @@ private:
         else
             for (const Recipient& one : others) waitingFor(one);
     }
+    // By which names the message is for each mailbox here.
+    void findMailboxes() {
+        const auto registry = state_.get();
+        for (const Recipient& one : mail_.getRecipients()) {
+            EmailAddress meant = one;
+            const auto to = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
+            if (!to.localUser) continue;
+            Mailbox& mailbox = mailboxes_[joinAddress(to.localUser->name.str(), (*to.domain)->name.str())];
+            mailbox.names.push_back(meant.getAddress());
+            mailbox.isForMany = mailbox.isForMany || to.isGathered;
+        }
+        expected_ = mail_.getRecipientCount();
+    }
+    // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
+    Mailbox& mailboxOf(std::size_t index, const std::string& address, bool isGathered) {
+        if (!isGathered || index < expected_) return mailboxes_[address];
+        const std::string& name = mail_.getRecipient(index).getAddress();
+        Mailbox& own = mailboxes_[name];
+        if (own.names.empty()) own = {.names = {name}, .isForMany = true};
+        return own;
+    }
     void waitingFor(const Recipient& recipient) {
         const Reception answer = receptionAt(Reach::notKnown);
         unserved_.push_back({recipient, *answer.obstacle, std::string(answer.reason)});
@@ -91,7 +123,7 @@ private:
         const auto destination = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
         if (!meant.isSameAddress(recipient)) mail_.readdress(index, meant.getAddress());
         if (destination.localUser) {
-            deliverToUser(index, destination.localUser->name, (*destination.domain)->name);
+            deliverToUser(index, destination.localUser->name, (*destination.domain)->name, destination.isGathered);
             return true;
         }
         if (destination.mailingList) {
@@ -123,14 +155,20 @@ private:
         return !answer;
     }
 
-    void deliverToUser(std::size_t index, const std::string& user, const std::string& domain) {
+    void deliverToUser(std::size_t index, const std::string& user, const std::string& domain, bool isGathered) {
+        Mailbox& mailbox = mailboxOf(index, joinAddress(user, domain), isGathered);
+        if (mailbox.whyNot) failures_.emplace_back(index, *mailbox.whyNot);
+        if (mailbox.hasIt || mailbox.whyNot) return;
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
         if (hurry_) hurry_->metBusyAccount = false;
-        const MailDelivery delivered = account ? account->deliverEmail(client_, mail_, {}, &newMails_, hurry_,
-                                                                       Recipient(mail_.getRecipient(index)))
-                                               : MailDelivery{MessageId::accountAccessFailed};
+        if (mailbox.isForMany && !mailbox.own) mailbox.own = copyNaming(mailbox.names, mail_);
+        const Email* const text = mailbox.isForMany ? mailbox.own.get() : &mail_;
+        const MailDelivery delivered = account && text ? account->deliverEmail(client_, *text, {}, &newMails_, hurry_,
+                                                                               Recipient(mail_.getRecipient(index)))
+                                                       : MailDelivery{MessageId::accountAccessFailed};
         if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
         if (delivered) {
+            mailbox.hasIt = true;
             if (!delivered.isOnlyRedirected) mail_.setLearned({});
             return;
         }
@@ -150,6 +188,7 @@ private:
             isNoticeWanted = account->getGroup().sendFailureOnMailTooBig;
         }
         fail(index, why, isNoticeWanted);
+        mailbox.whyNot = failures_.back().second;
     }
 
     // With the message itself, or with a copy where that would name too many.
@@ -180,6 +219,8 @@ private:
     ListRound lists_{accounts_, state_, mail_};
     std::vector<EmailPtr>& newMails_;
     Hurry* const hurry_;
+    std::map<std::string, Mailbox, LessNoCase> mailboxes_;
+    std::size_t expected_ = 0;                                // so many recipients were there at first
     std::vector<std::pair<std::size_t, Unserved>> failures_;  // by their places on the envelope
     std::vector<std::size_t> notTaken_;                       // lists that did not
     std::vector<Unserved> unserved_;

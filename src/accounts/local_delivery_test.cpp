@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <array>
@@ -537,6 +537,48 @@ TEST_F(AccountsDelivery, WhoeverIsSwitchedOffHasHisMailOnceHeIsBack) {
             EXPECT_EQ(count("ann"), ++arrived);
         }
     EXPECT_EQ(count("bob"), 0u);
+}
+
+// Whoever fetches it for them finds there whom a blind copy was for. Others, and strangers, say nothing of it.
+TEST_F(ListsOfLists, AMailboxThatGathersTheMailOfManyLearnsWhomItIsFor) {
+    Domain rest = *registry.findDomain("a.com")->settings, moved = domain("moved.com", DomainMode::alias);
+    rest.useCatchAllUser = true;
+    rest.catchAllUser = "bob";
+    registry.putDomain(rest);
+    moved.useConvertDomain = false;
+    moved.convertAddress = EmailAddress("bob@a.com");
+    registry.putDomain(moved);
+    list("staff", {"dora@a.com", "fred@a.com"});
+    load();
+    const std::string text =
+        "X-Original-To: eve@a.com\nDELIVERED-TO: eve@a.com,\n\tboss@a.com\nTo: dora@a.com\nEnvelope-To : eve@a.com\n"
+        "Subject: Hello\n\nEnvelope-To: stays\n";
+    const auto find = [&](std::initializer_list<const char*> recipients) {
+        const auto read = [&](const char* user) {
+            const auto account = accounts.openAccount("TEST", user, "a.com", false);
+            std::string all;
+            (*account)->viewDirectory("TEST", "Inbox")->mails().each([&](const MailState& mail) {
+                all += platform::readFile(mail.getPath()).value_or("?") + "|";
+            });
+            (void)(*account)->deleteEmails("TEST", "Inbox", false);
+            return all;
+        };
+        EmailPtr mail = TestEmails::make(text, true);
+        mail->setEnvelopeSender(EmailAddress("eve@far.org"));
+        for (const char* one : recipients) (void)mail->addRecipient(EmailAddress(one), 100, false);
+        EXPECT_EQ(send(std::move(mail)), "");
+        std::string all = read("ann") + read("bob");
+        std::erase(all, '\r');
+        return all;
+    };
+    const std::string left = "To: dora@a.com\nSubject: Hello\n\nEnvelope-To: stays\n|";
+    EXPECT_EQ(find({"dora@a.com", "ann@a.com", "fred@a.com", "carl@moved.com"}),
+              text + "|Envelope-To: dora@a.com, fred@a.com, carl@moved.com\n" + left);
+    EXPECT_EQ(find({"ann@a.com", "info@x.com", "bob@a.com"}), text + "|" + text + "|");
+    EXPECT_THAT(find({"staff@a.com"}), testing::StartsWith("Envelope-To: dora@a.com, fred@a.com\n"));
+    redirect("ann", "zoe@a.com");
+    EXPECT_EQ(find({"ann@a.com", "fred@a.com"}),
+              "Envelope-To: fred@a.com\n" + left + "Envelope-To: zoe@a.com\n" + left);
 }
 
 TEST_F(AccountsDelivery, ABusyMailboxIsPassedBy) {

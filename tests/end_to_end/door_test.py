@@ -27,7 +27,12 @@ class Door(unittest.TestCase):
         held = contextlib.ExitStack()
         self.addCleanup(held.close)
         loops = {"mailserver": {"usemailloopprotection": False}}
-        self.there = held.enter_context(OtherServer({"bob": "secret"}, loops))
+        self.there = OtherServer({"bob": "secret"}, loops)
+        domains = {"-": [{"enabled": True, "domain": "example.net", "dir": "config\\accounts\\example.net\\"},
+                         {"enabled": True, "domain": "example.org", "mode": 1, "useconvertdomain": False,
+                          "convertaddress": "bob@example.net"}]}  # whose mail lies in one mailbox, to be collected
+        settings_files.write(self.there.config / "accounts/domains.ini", domains)
+        held.enter_context(self.there)
         self.here = MailServer({name: "secret" for name in ("ann", "eve", "full", "small", "off")}, loops | {"pop3retr": {
             "enabled": True, "pollfrequencymins": 1, "retrievals": {"-": {
                 "retrieval": {"host": "127.0.0.1", "port": self.there.ports["pop3"], "user": "bob", "password": "secret"},
@@ -48,7 +53,9 @@ class Door(unittest.TestCase):
         with smtplib.SMTP("127.0.0.1", self.there.ports["smtp"], timeout=LIMIT) as client:
             for to, (lines, *_) in TABLE.items():
                 client.sendmail("eve@far.example", ["bob@example.net"], self.text(to, lines, "retrieval"))
-        wait_until(lambda: len(self.there.subjects("bob")) == len(TABLE), "the delivery there")
+            client.sendmail("eve@far.example", ["ann@example.org", "eve@example.org"],
+                            "X-Original-To: off@example.org\r\nTo: ann@example.org\r\nSubject: blind copy\r\n\r\n")
+        wait_until(lambda: len(self.there.subjects("bob")) == len(TABLE) + 1, "the delivery there")
 
     def make_lists(self, members):
         settings_files.write(self.accounts / "mailinglists.ini", {"-": [
@@ -106,6 +113,8 @@ class Door(unittest.TestCase):
         wait_until(lambda: self.here.subjects("ann")["all by retrieval"], "the delivery here")
         for to, (*_, answer) in TABLE.items():
             self.assertEqual(self.find(to, "retrieval"), answer, to)
+        wait_until(lambda: self.here.subjects("eve")["blind copy"], "the blind copy")
+        self.assertEqual(self.here.subjects("ann")["blind copy"], 1)
 
 
 if __name__ == "__main__":

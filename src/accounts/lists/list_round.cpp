@@ -11,9 +11,10 @@ EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
     return EmailAddress(joinAddress(name, domain->name.str()));
 }
 
-// The same for all addresses that lead to one mailbox or list.
+// The same for all addresses that lead to one mailbox or list. A mailbox that gathers the mail of many is not theirs.
 std::string nameOf(const Registry& registry, const EmailAddress& address) {
     const auto destination = registry.resolveRecipient(address.getLocalPart(), address.getDomain());
+    if (destination.isGathered && destination.localUser) return address.getAddress();
     if (destination.localUser) return addressOf(*destination.domain, destination.localUser->name).getAddress();
     if (destination.mailingList) return addressOf(*destination.domain, destination.mailingList->name).getAddress();
     return address.getAddress();

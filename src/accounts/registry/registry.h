@@ -105,6 +105,7 @@ public:
         const User* localUser = nullptr;
         const MailingListSettings* mailingList = nullptr;
         bool isCaught = false;           // it is nobody's: this is who catches the rest
+        bool isGathered = false;         // that, or one address gets all mail of the domain, whoever it is for
         bool isSwitchedOff = false;      // somebody on the way is known, but nobody may use him now
         Reach reach = Reach::elsewhere;  // for mail
         explicit operator bool() const { return domain != nullptr; }

@@ -65,6 +65,7 @@ bool Registry::lookUpStandard(Destination& address) const {
     if (lookUp(address.user)) return true;
     // Whoever catches the rest reads nobody else's mail.
     address.isCaught = !address.isSwitchedOff && domain->useCatchAllUser && lookUp(domain->catchAllUser.str());
+    address.isGathered = address.isGathered || address.isCaught;
     return address.isCaught;
 }
 
@@ -93,6 +94,7 @@ Registry::Destination Registry::resolveAddress(std::string_view user, std::strin
                 } else {
                     address.user = settings.convertAddress.getLocalPart();
                     address.domainName = settings.convertAddress.getDomain();
+                    address.isGathered = true;
                 }
                 address.converted = true;
                 if (followAlias(address)) return address;

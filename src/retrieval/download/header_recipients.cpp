@@ -8,11 +8,16 @@
 
 #include "accounts/accounts.h"
 #include "message/mime/address_fields.h"
+#include "message/recipient_traces.h"
 namespace ovx {
 namespace {
-// Added by servers at the delivery; the one that tells most comes first. The first two name whom the mail was sent to,
-// the third a mailbox: his, or the one that all are collected from. Of "Received" the address behind "for" is read.
-const std::vector<std::string> traceFields = {"X-Original-To", "Envelope-To", "Delivered-To", "Received"};
+// The mailbox that the third names is his, or the one that all are collected from. Of "Received" the address behind
+// "for" is read.
+const std::vector<std::string> traceFields = [] {
+    std::vector<std::string> names(recipientTraces.begin(), recipientTraces.end());
+    names.push_back("Received");
+    return names;
+}();
 enum TraceField : std::size_t { originalTo, envelopeTo, deliveredTo, received };
 
 using Addresses = std::vector<EmailAddress>;
