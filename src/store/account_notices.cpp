@@ -44,12 +44,11 @@ EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const 
     FailureTagProcessor tags;
     tags.setContextFromEmail(received.getRemoteIp(), admin, &received);
     tags.cutSubject(longestQuotedSubject);
-    const std::string about = tags.getTagValue("SUBJECT").value_or("");
+    tags.addTag("!S!", tags.getTagValue("SUBJECT").value_or(""));
+    tags.addTag("!F!", received.getEnvelopeSender().getAddress());
     for (std::string* text : {&body, &subject}) {
         removeSessionIds(*text);  // older versions stored whatever was pasted
         tags.replaceTags(*text);
-        replaceAll(*text, "!S!", about);
-        replaceAll(*text, "!F!", received.getEnvelopeSender().getAddress());
     }
 
     MailCreator creator;

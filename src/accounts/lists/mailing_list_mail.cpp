@@ -219,23 +219,17 @@ private:
         if (recipients.empty()) return;
         sendText(recipients, settings_.notifySubject,
                  readBody(settings_.notifyBodyIsFilePath, settings_.notifyBody, settings_.notifyBodyFilePath),
-                 [&](std::string& text) {
-                     replaceAll(text, "####ACTION####", action);
-                     replaceAll(text, "####DETAILS####", details);
-                 });
+                 {{"####ACTION####", action}, {"####DETAILS####", details}});
     }
 
-    template <class Fill = void (*)(std::string&)>
-    void sendText(
-        const std::vector<EmailAddress>& recipients, std::string subject, std::string body,
-        Fill&& fill = [](std::string&) {}) {
+    using Tags = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+    void sendText(const std::vector<EmailAddress>& recipients, std::string subject, std::string body, Tags own = {}) {
         FailureTagProcessor tags;
         tags.setContextFromEmail(mail_.getRemoteIp(), admin_, &mail_);
-        for (std::string* text : {&subject, &body}) {
-            fillListTags(*text);
-            fill(*text);
-            tags.replaceTags(*text);  // last: its values are strangers' texts
-        }
+        addListTags(tags);
+        for (const auto& [tag, value] : own) tags.addTag(tag, value);
+        tags.replaceTags(subject);
+        tags.replaceTags(body);
         MailCreator creator;
         creator.setFrom(listAddress_, settings_.useSMTPSender);
         for (const EmailAddress& recipient : recipients) creator.addTo(recipient);
@@ -245,7 +239,7 @@ private:
         creator.setReceivedFromHost({}, "Mailing List");
         if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_->push_back(std::move(*made));
     }
-    void fillListTags(std::string& text) const {
+    void addListTags(FailureTagProcessor& tags) const {
         const std::pair<std::string_view, std::size_t> counts[] = {
             {"####ADDRESSCOUNT####", list_.getAddresses().size()},
             {"####DOMAINCOUNT####", list_.getDomains().size()},
@@ -254,8 +248,8 @@ private:
             {"####ADDRESSESREMOVEDTODAYCOUNT####", today_.removedCount},
             {"####TRIGGEREDTODAYCOUNT####", today_.triggerCount},
         };
-        replaceAll(text, "####MAILINGLISTADDRESS####", listAddress_.getAddress());
-        for (const auto& [tag, count] : counts) replaceAll(text, tag, std::to_string(count));
+        tags.addTag("####MAILINGLISTADDRESS####", listAddress_.getAddress());
+        for (const auto& [tag, count] : counts) tags.addTag(tag, std::to_string(count));
     }
 
     MailingList& list_;

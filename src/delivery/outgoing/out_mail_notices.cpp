@@ -26,36 +26,32 @@ std::string orNone(std::string list) { return list.empty() ? "None" : list; }
 class Tags {
 public:
     Tags(const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
-         const EmailAddress& administrator)
-        : limits_(limits),
-          minutes_((platform::now() - mail.getEnvelope().queueEntryTime) / (60 * platform::FileTime(1'000'000'000))) {
+         const EmailAddress& administrator) {
         (void)reader_.readFile(mail.getBodyPath());
         std::vector<EmailAddress> recipients;
+        std::string failures, successes;
         for (const QueuedMail::Waiting& waiting : failed) {
-            addLine(failures_, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
+            addLine(failures, waiting.address.getAddress() + " - " + waiting.outcome.text.str());
             recipients.push_back(waiting.address);
         }
         const std::vector<EmailAddress> served = mail.getStatus().sentTo;
-        for (const EmailAddress& address : served) addLine(successes_, address.getAddress());
+        for (const EmailAddress& address : served) addLine(successes, address.getAddress());
         if (failed.empty()) recipients = served;
         tags_.setContextFromReader(mail.getEnvelope().originalFromIp, administrator, &reader_, recipients,
                                    mail.getEnvelope().from);
+        const platform::FileTime waited = platform::now() - mail.getEnvelope().queueEntryTime;
+        tags_.addTag("####INQUEUETIMEMINS####", std::to_string(waited / (60 * platform::FileTime(1'000'000'000))));
+        tags_.addTag("####TOTALMAXQUEUETIMEMINS####", std::to_string(limits.queueLifeMins));
+        tags_.addTag("####RETRYTIMEMINS####", std::to_string(limits.resendDelayMins));
+        tags_.addTag("####TOSUCCESSLIST####", orNone(successes));
+        tags_.addTag("####TOANDFAILURELIST####", orNone(failures));
     }
-    // What strangers wrote comes last, so that no tag in it is filled.
     std::string fill(std::string text) {
         tags_.replaceTags(text);
-        replaceAll(text, "####INQUEUETIMEMINS####", std::to_string(minutes_));
-        replaceAll(text, "####TOTALMAXQUEUETIMEMINS####", std::to_string(limits_.queueLifeMins));
-        replaceAll(text, "####RETRYTIMEMINS####", std::to_string(limits_.resendDelayMins));
-        replaceAll(text, "####TOSUCCESSLIST####", orNone(successes_));
-        replaceAll(text, "####TOANDFAILURELIST####", orNone(failures_));
         return text;
     }
 
 private:
-    const OutMailQueue::Limits limits_;
-    const platform::FileTime minutes_;
-    std::string failures_, successes_;
     MailReader reader_;
     FailureTagProcessor tags_;
 };

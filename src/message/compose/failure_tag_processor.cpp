@@ -22,10 +22,12 @@ struct HeaderLines {  // of a folded header field
     static std::string entry(const std::string& text) { return "<" + text + ">"; }
 };
 
+// More than a text takes is not needed.
 template <class Form>
 std::string join(const std::vector<std::string>& entries) {
     std::string out;
     for (const std::string& entry : entries) {
+        if (out.size() > FilledText::mostOfValues) break;
         if (!out.empty()) out += Form::separator;
         out += Form::entry(entry);
     }
@@ -181,7 +183,7 @@ void FailureTagProcessor::setContextFromReader(const IPAddress& fromIp, const Em
     recipients_ = recipients;
 }
 
-std::optional<std::string> FailureTagProcessor::getTagValue(std::string_view name) {
+std::optional<std::string_view> FailureTagProcessor::getTagValue(std::string_view name) {
     if (const auto known = values_.find(name); known != values_.end()) return known->second;
     const auto isServed = [&](const Tag& tag) {
         if (tag.name != name) return false;
@@ -199,23 +201,26 @@ std::optional<std::string> FailureTagProcessor::getTagValue(std::string_view nam
 }
 
 void FailureTagProcessor::replaceTags(std::string& text) {
-    std::string out;
+    FilledText out;
+    const std::string_view all = text;
     std::size_t copied = 0;
-    for (std::size_t open = text.find(hashes); open != text.npos;) {
+    for (std::size_t open = all.find(hashes); open != all.npos;) {
         const std::size_t nameBegin = open + hashes.size();
-        const std::size_t nameEnd = text.find('#', nameBegin);
-        if (nameEnd == text.npos) break;
+        const std::size_t nameEnd = all.find('#', nameBegin);
+        if (nameEnd == all.npos) break;
         std::size_t behind = nameEnd;
-        while (behind < text.size() && text[behind] == '#' && behind - nameEnd < hashes.size()) ++behind;
+        while (behind < all.size() && all[behind] == '#' && behind - nameEnd < hashes.size()) ++behind;
         if (behind - nameEnd == hashes.size() && nameEnd > nameBegin) {
-            if (const auto value = getTagValue(std::string_view(text).substr(nameBegin, nameEnd - nameBegin))) {
-                out.append(text, copied, open - copied).append(*value);
+            if (const auto value = getTagValue(all.substr(nameBegin, nameEnd - nameBegin))) {
+                out.append(all.substr(copied, open - copied), ownTags_);
+                out.appendValue(*value);
                 copied = behind;
             }
         }
-        open = text.find(hashes, behind);
+        open = all.find(hashes, behind);
     }
-    text = out.append(text, copied);
+    out.append(all.substr(copied), ownTags_);
+    text = out.take();
 }
 
 }  // namespace ovx

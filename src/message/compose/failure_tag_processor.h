@@ -8,6 +8,7 @@
 #include "address/email_address.h"
 #include "address/failure_tags.h"
 #include "core/ip_address.h"
+#include "message/compose/filled_text.h"
 #include "message/email.h"
 namespace ovx {
 
@@ -31,10 +32,16 @@ public:
     // Takes no more characters of the message's subject: for mails that a stranger can have sent to others.
     void cutSubject(std::size_t most) { longestSubject_ = most; }
 
-    // A tag that means nothing here stays as written, and so does a tag in a value.
+    // What only this mail has to tell, by its whole tag with the signs around it.
+    void addTag(std::string_view tag, std::string_view value) {
+        ownTags_.push_back({std::string(tag), std::string(value)});
+    }
+
+    // A tag that means nothing here stays as written, and so does a tag in a value. All values of a text together have
+    // the limit of `FilledText`.
     void replaceTags(std::string& text);
     // By the name without its hash signs. Nothing for one that is unknown in this context.
-    std::optional<std::string> getTagValue(std::string_view name);
+    std::optional<std::string_view> getTagValue(std::string_view name);
 
 private:
     struct Tag;
@@ -48,6 +55,7 @@ private:
     int hopCount_ = countReceivedLines;
     std::size_t longestSubject_ = std::string::npos;
     std::string currentTime_;
+    std::vector<OwnTag> ownTags_;
     std::map<std::string, std::string, std::less<>> values_;  // of the tags that were asked for
 };
 

@@ -70,6 +70,29 @@ TEST(FailureTagProcessorTest, SaysWhatItKnowsAboutAMessage) {
     EXPECT_EQ(replaced(tags, "####SIZE####"), std::to_string(mail->getSizeBytes()));
 }
 
+// A mail with thousands of attachments, answered by a text that names them hundreds of times, took all memory.
+TEST(FailureTagProcessorTest, WhatTagsPutIntoATextHasALimit) {
+    constexpr std::size_t most = FilledText::mostOfValues;
+    const std::string name(900, 'a'), rest = " [The rest is too long and was left out.] ";
+    std::string parts = "Content-Type: multipart/mixed; boundary=b\nSubject: Hello\n\n";
+    for (int i = 0; i < 1000; ++i) parts += "--b\nContent-Type: image/png; name=" + name + "\n\nx\n";
+    TestEmails emails;
+    const EmailPtr mail = TestEmails::make(parts + "--b--");
+    FailureTagProcessor tags;
+    tags.setContextFromEmail(client, admin, mail.get());
+    tags.addTag("!S!", "####SUBJECT####");
+    tags.addTag("!L!", name);
+    for (const std::string_view tag : {"####ATTACHMENTSLIST####", "!L!"}) {
+        std::string text = "!S! ####SUBJECT#### ";
+        for (int i = 0; i < 2000; ++i) text += tag;
+        const std::string filled = replaced(tags, text + "end");
+        EXPECT_TRUE(filled.starts_with("####SUBJECT#### Hello aaa")) << filled.substr(0, 30);
+        EXPECT_TRUE(filled.ends_with("a" + rest + "end")) << filled.substr(filled.size() - 60);
+        EXPECT_EQ(filled.size(), most + rest.size() + 5);
+    }
+    EXPECT_EQ(replaced(tags, "####SUBJECT####"), "Hello") << "each text has its own";
+}
+
 TEST(FailureTagProcessorTest, LeavesWhatTheContextLacks) {
     const Case withoutMessage[] = {
         {"####SUBJECT####", "####SUBJECT####"},   {"####FROMADDRESS####", "####FROMADDRESS####"},

@@ -289,9 +289,10 @@ private:
         return isRenamed ? writeRenamed(field, changes_.front()) : target_.appendLine(field);
     }
     static std::string editedField(const std::pair<std::string, std::string>& edit, std::string_view oldText) {
-        std::string value = edit.second;
-        replaceAll(value, oldTextTag, toUtf8(oldText));  // or both would be taken for one charset
-        return withoutLineBreaks(edit.first) + ": " + encodeHeaderValue(edit.first, std::move(value));
+        const OwnTag old{std::string(oldTextTag), toUtf8(oldText)};  // or both would be taken for one charset
+        FilledText value;
+        value.append(edit.second, {&old, 1});
+        return withoutLineBreaks(edit.first) + ": " + encodeHeaderValue(edit.first, value.take());
     }
     bool writeField(std::string_view field) { return target_.appendLine(foldField(field)); }
     bool writeTextFields() {
@@ -369,9 +370,11 @@ private:
 
     // --- Notices.
 
-    std::string fillNotice(std::string notice) const {
+    // Where no list of what was removed belongs, its tag stays.
+    std::string fillNotice(std::string notice, std::string_view removed = removedTag) const {
         FailureTagProcessor tags;
         tags.setContextFromEmail(source_.getRemoteIp(), tagSender_, &source_);
+        tags.addTag(removedTag, removed);
         tags.replaceTags(notice);
         return notice;
     }
@@ -380,12 +383,12 @@ private:
         return !c_.addNotice_ || writeWrapped(fillNotice(c_.bodyNotice_), target_);
     }
     bool writeAttachmentNotice() {
-        std::string notice = fillNotice(c_.attachmentNotice_), removed;
+        std::string removed;
         for (const int part : stripped_)
             if (const auto name = reader_.getPartFileName(part, PartNames::attachmentsAndTexts))
                 removed += "\t" + *name + "\r\n";
         if (reader_.isCutShort()) removed.append("\t").append(unknownPart).append("\r\n");
-        replaceAll(notice, removedTag, removed);
+        const std::string notice = fillNotice(c_.attachmentNotice_, removed);
         const bool isAscii = !containsNonAscii(notice);
         const std::string name = "removed_attachments_" + currentTimeStamp() + ".txt";
         return target_.appendLine("Content-Type: text/plain;") &&

@@ -1,6 +1,5 @@
 #include "message/compose/undeliverable_notice.h"
 
-#include "core/text/strings.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
 
@@ -11,10 +10,10 @@ EmailPtr compose(const EmailAddress& reader, bool withMail, const Email& mail, s
                  const MailServerSettings& settings, const MessageStore& texts) {
     FailureTagProcessor tags;
     tags.setContextFromEmail(mail.getRemoteIp(), settings.adminEmail, &mail);
+    tags.addTag("####TOANDFAILURELIST####", recipients);
     const auto fill = [&](MessageId id) {
         std::string text = texts.getText(id);
         tags.replaceTags(text);
-        replaceAll(text, "####TOANDFAILURELIST####", recipients);  // last: addresses are strangers' texts
         return text;
     };
 

@@ -20,9 +20,9 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
 
     FailureTagProcessor tags;
     tags.setContextFromReader(api.clientIp(), server.administrator, &shown, {reader}, asker);
+    tags.addTag("####USERADDRESS####", reader.getAddress());
     const auto filled = [&](MessageId id) {
         std::string text = api.systems().messages.getText(id);
-        replaceAll(text, "####USERADDRESS####", reader.getAddress());
         tags.replaceTags(text);
         return text;
     };

@@ -48,8 +48,8 @@ void sendText(const WebMailApi& api, MessageId subjectText, MessageId bodyText,
     FailureTagProcessor tags;
     tags.setContext(api.clientIp(), ServerNames(api.systems()).administrator);
     tags.replaceTags(subject);
+    if (postList) tags.addTag("####POSTLIST####", *postList);
     tags.replaceTags(body);
-    if (postList) replaceAll(body, "####POSTLIST####", *postList);
     send(api, subject, body, recipients);
 }
 
