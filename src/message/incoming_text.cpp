@@ -35,7 +35,14 @@ bool IncomingText::add(const Line& line) {
     std::string folded;  // so that the rest of a field does not pass for a new one
     if (line.isContinuation && isHeader) text = folded.assign(" ").append(text);
     countHop(text);
+    if (isHeader && missing_ && !missing_->addLine(text))
+        for (const std::string& field : missing_->list())
+            if (!mail_.appendLine(field)) return false;
     return mail_.appendLine(text);
+}
+bool IncomingText::finish() {
+    const bool endsInHeader = missing_ && !mail_.getReader().isHeaderComplete();
+    return (!endsInHeader || add({})) && mail_.finishData();
 }
 
 bool IncomingText::isRunTogether() const {

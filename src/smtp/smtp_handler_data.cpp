@@ -70,6 +70,7 @@ void SMTPHandler::answerData(const std::string&) {
     }
     logStart({}, true);
     text_.emplace(*email_, general_->maxMailSizeKB);
+    if (email_->isSenderTrusted() || !loginAddress_.empty()) text_->addMissingFields(serverHost_);
     if (!appendTraceLine()) return failWriting("Start Email Transaction");
     state_ = State::receivingData;
     keepLongLines(true);
@@ -101,7 +102,7 @@ void SMTPHandler::failWriting(std::string_view action) {
 void SMTPHandler::finishData() {
     keepLongLines(false);
     connection().setBareLfLineEnds(false);
-    if (!email_->finishData()) return failWriting(completing);
+    if (!text_->finish()) return failWriting(completing);
     reply(completeData());
     state_ = State::ready;
     startTransaction();  // when that fails, the next command is told

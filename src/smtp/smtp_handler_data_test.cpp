@@ -65,6 +65,30 @@ TEST_F(SMTPDataTest, WritesATraceLineAndHandsTheMailOver) {
                                                  HasSubstr(" \r\n\tfor <ann@example.com>; \r\n\t")));
 }
 
+// Printers and scripts send neither field, and large providers refuse mail without them.
+TEST_F(SMTPDataTest, AddsTheFieldsThatMailOfUsersLacks) {
+    const std::string ann = base64Encode(std::string("\0ann\0secret", 11));
+    const std::string own = "message-id: <1@x>\r\nDate:\r\n Mon, 1 Jan 2024 10:00:00 +0000\r\n";
+    struct Case {
+        std::string login, data;
+        bool getsDate, getsId;
+    };
+    const Case cases[] = {
+        {ann, "Subject: Scan\r\n\r\nDate: x\r\n", true, true},
+        {ann, "Subject: Scan\r\n", true, true},
+        {ann, own + "\r\nText\r\n", false, false},
+        {ann, "DKIM-Signature: v=1; h=from:\r\n Message-ID : to; b=x\r\n\r\nText\r\n", true, false},
+        {"", "Subject: Scan\r\n\r\nText\r\n", false, false},
+    };
+    for (const Case& c : cases) {
+        ASSERT_EQ(send(c.data + ".\r\n", "ann@example.com", c.login), accepted);
+        const std::string text = mails.take().at(0).text(), header = text.substr(0, text.find("\r\n\r\n") + 2);
+        EXPECT_EQ(header.find("\r\nDate: ") != header.npos, c.getsDate) << text;
+        EXPECT_EQ(header.find("\r\nMessage-ID: <") != header.npos, c.getsId) << text;
+        EXPECT_THAT(text, HasSubstr("\r\n" + c.data.substr(0, c.data.find("\r\n\r\n"))));
+    }
+}
+
 TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
     const std::string text = "A: b\r\n\r\n..\r\n.x\r\na\n.\r\nb\n.\nc\r\n";
     const std::string smuggled = "a\n.\nMAIL FROM:<x@y.z>\r\n";

@@ -27,7 +27,7 @@ class BetweenServers(unittest.TestCase):
                     client.login(ANN, "secret")
                     client.sendmail(ANN, [BOB, NOBODY, ANN], "Subject: To all\r\n\r\n.Hello\r\n")
                 (arrived,) = wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
-                self.assertTrue(arrived.endswith("\nSubject: To all\n\n.Hello"), arrived)
+                self.assertRegex(arrived, r"\nSubject: To all\nDate: .*\nMessage-ID: <\S+@example.org>\n\n\.Hello$")
                 self.assertEqual(arrived.count("Received: from "), 2)
                 wait_until(lambda: len(inbox(here, "ann")) == 2, "the copy and the notice")
                 (notice,) = [text for text in inbox(here, "ann") if not text.endswith("\n.Hello")]

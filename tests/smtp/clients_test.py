@@ -8,7 +8,8 @@ import ssl
 import subprocess
 import sys
 
-BODY = "Subject: =?utf-8?B?w4Q=?=\r\n\r\nGrüße\r\n.\r\n..two\r\n".encode()
+BODY = ("Subject: =?utf-8?B?w4Q=?=\r\nDate: Mon, 1 Jan 2024 10:00:00 +0000\r\nMessage-ID: <1@client>\r\n\r\n"
+        "Grüße\r\n.\r\n..two\r\n").encode()
 TRUSTING = ssl._create_unverified_context()  # the certificate is the server's own
 LOGIN = ("ann@example.com", "secret")
 

@@ -11,7 +11,6 @@
 #include "message/email_troubles.h"
 #include "message/html/html_text.h"
 #include "platform/files.h"
-#include "platform/random.h"
 namespace ovx {
 namespace {
 
@@ -19,12 +18,6 @@ constexpr std::size_t mostTextBytes = 510;
 constexpr std::size_t longestBodyFile = 1048576;
 constexpr std::string_view charset = "utf-8";
 constexpr std::string_view unknownHost = "DOMAIN";
-
-std::string randomDigits(int count) {
-    std::string out;
-    for (int i = 0; i < count; ++i) out += char('0' + platform::randomBelow(10));
-    return out;
-}
 
 }  // namespace
 
@@ -128,7 +121,7 @@ private:
         addressLines("Cc: ", c_.cc_);
         field("Subject", c_.subject_);
         field("Date", c_.date_.empty() ? currentDateRfc822(true, true) : c_.date_);
-        if (!c_.isReceipt_) writeMessageId();
+        writeMessageId();
         field("MIME-Version", "1.0");
         writeContentType();
         writeOtherFields();
@@ -151,8 +144,7 @@ private:
     }
     void writeMessageId() {
         if (!c_.messageId_.empty()) return field("Message-ID", " <" + c_.messageId_ + ">");
-        const std::string_view host = c_.hostName_.empty() ? unknownHost : c_.hostName_;
-        field("Message-ID", "<" + randomDigits(10) + "." + currentTimeStamp() + "@" + std::string(host) + ">");
+        field("Message-ID", makeMessageId(c_.hostName_));
     }
     void writeContentType() {
         if (!isMultipart_) return textFields(c_.hasHtml_ ? "text/html" : "text/plain");

@@ -180,7 +180,7 @@ TEST_F(MailCreatorTest, AnswersAMessageWithAReceipt) {
     const std::string text = create();
     EXPECT_THAT(text, HasSubstr("\r\nContent-Type: multipart/report;\r\n\treport-type=disposition-notification;\r\n"
                                 "\tBOUNDARY=\"B1\"\r\nX-Mailer: WebMail\r\nIn-Reply-To: <7@example.org>\r\n\r\n"));
-    EXPECT_THAT(text, Not(HasSubstr("\r\nMessage-ID")));
+    EXPECT_THAT(text, HasSubstr("\r\nMessage-ID: <"));
     EXPECT_THAT(text, testing::EndsWith("\r\n--B1\r\nContent-Type: message/disposition-notification\r\n"
                                         "Content-Transfer-Encoding: 7bit\r\n\r\n"
                                         "Reporting-UA: DOMAIN; WebMail\r\n"

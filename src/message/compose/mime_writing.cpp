@@ -7,7 +7,9 @@
 #include "core/text/hex.h"
 #include "core/text/strings.h"
 #include "core/text/word_wrapping.h"
+#include "core/time/mail_dates.h"
 #include "message/compose/header_field.h"
+#include "platform/random.h"
 namespace ovx {
 namespace {
 
@@ -52,6 +54,11 @@ std::string fileNameParameter(std::string_view name, std::string_view fileName) 
     return std::string(name) + "=\"" + words + '"';
 }
 
+std::string makeMessageId(std::string_view host) {
+    std::string id = "<";
+    for (int i = 0; i < 10; ++i) id += char('0' + platform::randomBelow(10));
+    return id.append(".").append(currentTimeStamp()).append("@").append(host.empty() ? "DOMAIN" : host) + ">";
+}
 std::string makeBoundary() { return randomAlnum(45) + "====="; }
 
 bool writeQuotedPrintable(std::string_view text, Email& to) {
