@@ -78,6 +78,7 @@ void HTTPReq::parseRequestLine(std::string_view line) {
     if (blank == target.npos) return;
     const std::string_view version = target.substr(blank);
     if (version.size() == 9 && !startsWithNoCase(version, " HTTP/")) return;
+    if (version.find(' ', 1) != version.npos) return;
     method_ = method->second;
 
     // As a proxy in front reads it (RFC 3986 3), which may guard some paths.
@@ -90,6 +91,7 @@ void HTTPReq::parseRequestLine(std::string_view line) {
 
 void HTTPReq::parsePath(std::string_view text) {
     std::string path = decodePathText(text);
+    replaceChar(path, '\\', '#');  // to a proxy it is a letter like others
     const bool isFolder = path.ends_with('/');
     replaceChar(path, '/', '\\');
     path_ = sanitizeRelativePath(path);

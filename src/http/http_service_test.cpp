@@ -219,6 +219,15 @@ TEST_F(HTTPServiceTest, ServesFiles) {
     EXPECT_THAT(get("/old"), HasSubstr("\r\nLocation: /new%20page\r\n"));
 }
 
+// A proxy slows down who guesses at an endpoint, by the name that it sees in the path.
+TEST_F(HTTPServiceTest, AnEndpointHasNoNameThatAProxyDoesNotSee) {
+    for (const char* path : {"/api/reset", "/API/Reset", "/api//%72eset", "/api/x/../reset?/x"})
+        EXPECT_THAT(get(path), HasSubstr("\"reset\"")) << path;
+    for (const char* path : {"/api/re/api/set", "/x/api/reset", "/api/reset/a\\b/../..", "/api/reset/a%5Cb/../..",
+                             "/api/api/reset", "/api/reset ./../../x"})
+        EXPECT_THAT(get(path), Not(HasSubstr("\"reset\""))) << path;
+}
+
 TEST_F(HTTPServiceTest, KeepsAConnectionInStep) {
     const std::string keep = "Connection: keep-alive\r\n";
     const std::string answer =

@@ -12,10 +12,12 @@ namespace {
 constexpr std::string_view loginName = "LogIn", logoutName = "LogOut", sessionIdField = "id";
 constexpr std::size_t longestLogin = 300;  // no address is as long, and each try is logged
 
-// "folders/list" of "/api/folders/list"; nothing when the path leads to no endpoint.
+// "folders\list" of "/api/folders/list"; nothing when the path leads to no endpoint. A name always stands whole in its
+// path, so that a proxy can guard it there.
 std::optional<std::string> apiName(const HTTPReq& request) {
-    std::string name = toLowerCase(request.getPath());
-    return replaceAll(name, "\\api\\", "") > 0 ? std::optional(name) : std::nullopt;
+    constexpr std::string_view start = "\\api\\";
+    const std::string path = toLowerCase(request.getPath());
+    return path.starts_with(start) ? std::optional(path.substr(start.size())) : std::nullopt;
 }
 
 std::string sentSessionId(const HTTPReq& request) {

@@ -4,7 +4,7 @@ import { closeDialogs, confirmDiscard } from "./dialog";
 import { Store, useStore } from "./store";
 
 // The address bar names the page. Plain links to this origin are followed without loading the page anew.
-// No address may have a parameter "id", hold "/api/", begin with "/_" or end in "logout": the server takes those.
+// No address may have a parameter "id", begin with "/api/" or "/_", or end in "logout": the server takes those.
 
 export interface Place {
     /** In lower case. */
