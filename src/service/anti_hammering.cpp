@@ -122,18 +122,24 @@ bool AntiHammer::recordFailure(const IPAddress& remote) {
 }
 
 bool AntiHammer::isBlocked(const Culprit& culprit, const IPAddress& local) {
-    std::shared_ptr<const AntiHammerLimits> limits;
     {
         std::scoped_lock hold(lock_);
         expire(now());
         if (!blocked_.find(culprit)) return false;
-        limits = limits_;
     }
-    if (!limits->useSafeIPs || !limits->safeIPs.matchesIP(dns_, culprit.address, local, GatePurpose::allows))
-        return true;
+    if (!isSafe(culprit.address, local)) return true;
     std::scoped_lock hold(lock_);
     blocked_.remove(culprit);
     return false;
+}
+
+bool AntiHammer::isSafe(const IPAddress& remote, const IPAddress& local) const {
+    std::shared_ptr<const AntiHammerLimits> limits;
+    {
+        std::scoped_lock hold(lock_);
+        limits = limits_;
+    }
+    return limits->useSafeIPs && limits->safeIPs.matchesIP(dns_, remote, local, GatePurpose::allows);
 }
 
 std::vector<AntiHammer::Blocked> AntiHammer::getBlockedList() const {

@@ -42,6 +42,8 @@ public:
 
     bool recordFailure(const IPAddress& remote);  // true when it is blocked now
     bool isBlocked(const IPAddress& remote, const IPAddress& local) { return isBlocked(Culprit{remote, {}}, local); }
+    // Never blocked, such as a proxy: what is counted for each address would count for all who come through it.
+    bool isSafe(const IPAddress& remote, const IPAddress& local) const;
 
     struct Blocked {
         // "10.0.0.1", "10.0.0.1 (ann@example.org)" where she alone is blocked, or "retrievals of ann@example.org"

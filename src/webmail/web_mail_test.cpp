@@ -103,6 +103,14 @@ TEST_F(WebMailTest, SignUpsAreCountedByDate) {
     EXPECT_EQ(signUp("two"), "");
 }
 
+TEST_F(WebMailTest, WhoLooksForAFreeNameShutsOutNobodyElseBehindAProxy) {
+    allowSignUps();
+    for (int i = 0; i < 20; ++i) ASSERT_EQ(signUp("ann"), "errorUsernameTaken");
+    EXPECT_EQ(signUp("new"), "errorRegister");
+    systems.antiHammering.applySettings({.useSafeIPs = true, .safeIPs = IPGate("127.0.0.1")});
+    EXPECT_EQ(signUp("new"), "");
+}
+
 TEST_F(WebMailTest, ASignUpThatIsNotSavedLeavesNoAccount) {
     allowSignUps();
     addManyUsers();

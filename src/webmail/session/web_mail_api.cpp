@@ -42,6 +42,8 @@ bool WebMailApi::isShutOut(std::string_view name) const {
     return true;
 }
 
+bool WebMailApi::comesFromMany() const { return systems().antiHammering.isSafe(call_.remoteIp, call_.localIp); }
+
 void WebMailApi::letClientWait() const { ovx::letClientWait(call_.stop, systems().wrongPasswordDelay); }
 
 void WebMailApi::punishGuess(const SaslLogin& login) const {

@@ -43,6 +43,7 @@ public:
     // --- Against guessing.
     LoginPlace loginPlace() const;                   // for `AntiHammering::tryLogin`
     bool isShutOut(std::string_view name) const;     // who is waits, or he would fill the log
+    bool comesFromMany() const;                      // a proxy: what counts for its address counts for all visitors
     void letClientWait() const;                      // as long as a wrong password costs, or until the service stops
     void punishGuess(const SaslLogin& login) const;  // the same, and it counts as a wrong login
 

@@ -21,7 +21,8 @@ CaptchaTests::~CaptchaTests() {
     while (!captchas_.empty()) remove(captchas_.begin());
 }
 
-CaptchaTests::Made CaptchaTests::createCaptcha(const IPAddress& address, std::string_view backgroundFolder) {
+CaptchaTests::Made CaptchaTests::createCaptcha(const std::optional<IPAddress>& address,
+                                               std::string_view backgroundFolder) {
     const std::string code = makeCode();
     Made reserved = reserve(address, code);
     if (!reserved.id) return reserved;
@@ -37,14 +38,14 @@ CaptchaTests::Made CaptchaTests::createCaptcha(const IPAddress& address, std::st
     return reserved;
 }
 
-CaptchaTests::Made CaptchaTests::reserve(const IPAddress& address, const std::string& code) {
+CaptchaTests::Made CaptchaTests::reserve(const std::optional<IPAddress>& address, const std::string& code) {
     std::scoped_lock hold(lock_);
     purgeExpired();
     std::uint32_t id = 0;
     do id = 1 + platform::randomBelow(1'999'999'999);
     while (captchas_.contains(id));
     const auto captcha = captchas_.try_emplace(id, *this, id, code).first;
-    const std::string client = SharedPlaces::strangersAt(address);
+    const std::string client = address ? SharedPlaces::strangersAt(*address) : uintToString(id);
     SharedPlaces::Answer answer = places_.enter(captcha->second, client);
     if (answer) return {.id = id, .news = std::move(answer.news)};
     captchas_.erase(captcha);

@@ -32,7 +32,8 @@ public:
         std::string_view errorText = {};
         std::string news = {};  // for the log, when there are no more
     };
-    Made createCaptcha(const IPAddress& address, std::string_view backgroundFolder);
+    // For the client at that address; for none where many clients share one.
+    Made createCaptcha(const std::optional<IPAddress>& client, std::string_view backgroundFolder);
     std::optional<std::string> getImagePath(std::uint32_t id);
     bool verify(std::uint32_t id, std::string_view answer);  // in any letter case; right or wrong, it is used up
 
@@ -50,7 +51,7 @@ private:
         bool isDrawn = false;  // until then it only holds its number and its place
     };
     using Captchas = std::unordered_map<std::uint32_t, Captcha>;
-    Made reserve(const IPAddress& address, const std::string& code);
+    Made reserve(const std::optional<IPAddress>& address, const std::string& code);
     Captchas::iterator findDrawn(std::uint32_t id) NEEDS_LOCK(lock_);
     Captchas::iterator remove(Captchas::iterator captcha) NEEDS_LOCK(lock_);
     void purgeExpired() NEEDS_LOCK(lock_);

@@ -40,6 +40,13 @@ TEST_F(CaptchaTestsTest, EachIsGoodForOneTryWithinFiveMinutes) {
     EXPECT_THAT(*platform::listNames(folder.path()), testing::IsEmpty());
 }
 
+TEST_F(CaptchaTestsTest, AreNotCountedForAnAddressThatManyShare) {
+    const std::uint32_t first = captchas.createCaptcha(std::nullopt, "").id;
+    const platform::ClockShift later(20s);
+    for (int i = 0; i < 20; ++i) ASSERT_NE(captchas.createCaptcha(std::nullopt, "").id, 0u);
+    EXPECT_TRUE(captchas.verify(first, look(first)));
+}
+
 TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
     for (int i = 0; i < 20; ++i) ASSERT_NE(create(), 0u);
     EXPECT_EQ(captchas.createCaptcha(IPAddress("10.0.0.1"), "").errorText,

@@ -7,7 +7,8 @@ namespace ovx {
 
 bool offerCaptcha(WebMailApi& api, JsonValue::Object& reply) {
     const std::string backgrounds = normalizeFolderPath(api.templateDir()) + "assets\\captcha\\";
-    const CaptchaTests::Made made = api.context().captchas.createCaptcha(api.clientIp(), backgrounds);
+    const std::optional<IPAddress> client = api.comesFromMany() ? std::nullopt : std::optional(api.clientIp());
+    const CaptchaTests::Made made = api.context().captchas.createCaptcha(client, backgrounds);
     if (!made.news.empty()) api.log().logResult("Create Captcha", made.news, false);
     if (!made.id) {
         api.log().logDebugResult("Create Captcha", made.errorText, false);

@@ -26,7 +26,7 @@ bool isTemporarilyRefused(const WebMailApi& api) {
         api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
         return true;
     }
-    if (api.context().signupUse.hasTriedTooManyNames(api.clientIp())) {
+    if (api.context().signupUse.hasTriedTooManyNames(api.clientIp()) && !api.comesFromMany()) {
         api.log().logResult("Sign-up", "Too many names that are taken.", false);
         return true;
     }
