@@ -102,7 +102,7 @@ public:
         }
     }
     bool finish() override {
-        if (state_ != State::content) return true;  // a delimiter may be missing, content may not
+        if (state_ != State::content) return state_ != State::headers;  // the last delimiter may be missing
         const bool kept = keep(rest());
         endPart();
         return kept;
@@ -120,7 +120,8 @@ private:
             case State::behindDelimiter:
                 if (rest().size() < 2) return true;
                 // "--" stands behind the last one.
-                state_ = rest().starts_with("\r\n") ? State::headers : State::end;
+                if (!rest().starts_with("\r\n") && !rest().starts_with("--")) return false;
+                state_ = rest().starts_with("--") ? State::end : State::headers;
                 part_ = {};
                 read_ += 2;
                 return true;
@@ -179,6 +180,7 @@ private:
             const std::string_view name = trim(parameter.substr(0, equals));
             if (equalsNoCase(name, "name")) part_.name = truncateString(value, uploadNameLimit);
             if (equalsNoCase(name, "filename")) {
+                part_.isFile = true;
                 const std::string_view last = getFileNamePart(value);
                 part_.fileName = truncateString(last.empty() ? value : last, uploadNameLimit);
             }
@@ -189,7 +191,9 @@ private:
         return body_.write(bytes);
     }
     void endPart() {
-        if (!part_.name.empty() && body_.uploads_.size() < uploadLimit) body_.uploads_.push_back(std::move(part_));
+        if (part_.name.empty()) return;
+        if (!part_.isFile && body_.fields_.size() < fieldLimit) body_.fields_.push_back(part_);
+        if (body_.uploads_.size() < uploadLimit) body_.uploads_.push_back(std::move(part_));
     }
 
     const std::string delimiter_;
@@ -257,6 +261,12 @@ bool HTTPBody::copy(std::uint64_t offset, std::uint64_t length, const std::funct
         length -= *count;
     }
     return true;
+}
+
+std::uint64_t HTTPBody::getFieldsSize() const {
+    std::uint64_t size = 0;
+    for (const Field& field : fields_) size += field.length;
+    return size;
 }
 
 std::optional<std::size_t> HTTPBody::findField(std::string_view name) const {

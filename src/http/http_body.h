@@ -36,9 +36,13 @@ public:
     platform::Cause whyUnreadable() const;
 
     HTTPBodyKind getKind() const { return expected_.kind; }
-    std::uint64_t getSize() const { return written_; }  // of all values or files together
+    // Whatever else can be posted, such as JSON, has nothing for anybody here: it would seem to change nothing,
+    // successfully.
+    bool isUnderstood() const { return expected_.length == 0 || !fields_.empty() || !uploads_.empty(); }
 
-    // A form's fields in their order; names compare without regard to case.
+    // A form's fields in their order; names compare without regard to case. A part that comes without a file name is a
+    // field too.
+    std::uint64_t getFieldsSize() const;  // of all together
     std::size_t getFieldCount() const { return fields_.size(); }
     const std::string& getFieldName(std::size_t index) const { return fields_[index].name; }
     std::uint64_t getFieldSize(std::size_t index) const { return fields_[index].length; }
@@ -63,6 +67,7 @@ private:
     };
     struct Part : Field {
         std::string fileName;
+        bool isFile = false;
     };
     // Takes the body apart; each kind has its own.
     class Reader;

@@ -228,6 +228,29 @@ TEST_F(HTTPServiceTest, AnEndpointHasNoNameThatAProxyDoesNotSee) {
         EXPECT_THAT(get(path), Not(HasSubstr("\"reset\""))) << path;
 }
 
+// Else it would seem to change nothing, successfully.
+TEST_F(HTTPServiceTest, WhatIsPostedIsReadOrRefused) {
+    const std::string part = "--b\r\nContent-Disposition: form-data; name=\"size\"",
+                      form = "multipart/form-data; boundary=b";
+    struct {
+        std::string type, body, answer;
+    } const cases[] = {
+        {form, part + "\r\n\r\nfive\r\n--b--\r\n", "\"size\" : 4"},
+        {form, part + "; filename=\"a.txt\"\r\n\r\nfive\r\n--b--\r\n", "\"a.txt\" : 4"},
+        {form, "--b\nContent-Disposition: form-data; name=\"size\"\n\nfive\n--b--\n", "400 Bad Request"},
+        {"multipart/form-data", part + "\r\n\r\nfive\r\n--b--\r\n", "errorSaveFailed"},
+        {"application/json", R"({"size":4})", "errorSaveFailed"},
+        {"application/x-www-form-urlencoded", R"({"size":4})", "errorSaveFailed"},
+        {"application/x-www-form-urlencoded", "", "\"data\" : null"},
+    };
+    for (const std::string& session : {std::string(), "Authorization: " + logIn() + "\r\n"})
+        for (const auto& [type, body, answer] : cases)
+            EXPECT_THAT(call("POST /api/x HTTP/1.1\r\n" + session + "Content-Type: " + type +
+                             "\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body),
+                        HasSubstr(answer))
+                << type << body;
+}
+
 TEST_F(HTTPServiceTest, KeepsAConnectionInStep) {
     const std::string keep = "Connection: keep-alive\r\n";
     const std::string answer =

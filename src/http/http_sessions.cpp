@@ -1,5 +1,7 @@
 #include "http/http_sessions.h"
 
+#include <algorithm>
+
 #include "core/crypto/session_ids.h"
 #include "core/files/paths.h"
 #include "core/text/strings.h"
@@ -42,7 +44,12 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
     call.loggedIn = true;
     call.user = user_;
     call.links = &links_;
-    createApi(apiName(call.request).value_or(std::string()))->handleRequest(call);
+    const std::string name = apiName(call.request).value_or(std::string());
+    const HTTPBody* body = call.request.getBody();
+    if (body && body->getFieldsSize() > std::max(HTTPSessions::smallBody, getFormLimit(name)))
+        call.reply.setJsonError("errorTooLarge");
+    else
+        createApi(name)->handleRequest(call);
     if (!call.isByLink) lastUse_ = platform::steadyNow();
     return true;
 }
@@ -154,8 +161,10 @@ HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress
 void HTTPSessions::handleRequest(HTTPCall& call) {
     if (call.request.isTooLarge()) return refuseLargeBody(call);
     if (!call.request.isComplete() || call.request.isBad()) return call.reply.setBadRequest();
-    if (const HTTPBody* body = call.request.getBody())
+    if (const HTTPBody* body = call.request.getBody()) {
         if (const platform::Cause cause = body->whyUnreadable()) return call.reply.setBadRequest(cause.text());
+        if (!body->isUnderstood()) return call.reply.setJsonError("errorSaveFailed");
+    }
     expireSessions();
     try {
         route(call);
@@ -180,7 +189,7 @@ void HTTPSessions::route(HTTPCall& call) {
     if (request.findQueryParam(SessionLinks::keyName)) return handleLink(call);
 
     const std::string_view name = getFileNamePart(request.getPath());
-    if (request.getBodyKind() == HTTPBodyKind::urlEncoded && equalsNoCase(name, loginName)) return handleLogin(call);
+    if (request.getBody() && equalsNoCase(name, loginName)) return handleLogin(call);
 
     const std::string id = sentSessionId(request);
     if (id.empty()) return handleWithoutSession(call);

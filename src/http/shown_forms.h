@@ -67,7 +67,7 @@ public:
         const std::string token = form.getField(key);
         const Kept* before = find(token);
         if (before || token == ofNew)
-            keep(std::move(made), name, std::max(before ? before->size : 0, smallest + form.body().getSize()));
+            keep(std::move(made), name, std::max(before ? before->size : 0, smallest + form.body().getFieldsSize()));
     }
 
     // --- Pages that edit one item of a list: the token tells which one.

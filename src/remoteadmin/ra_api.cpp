@@ -13,10 +13,7 @@ void RAApi::handleRequest(HTTPCall& call) {
     if (!endpoint) return HTTPApi::handleRequest(call);
 
     call_ = &call;
-    // What is no form has no fields: it would seem to change nothing, successfully.
-    const HTTPBody* body = isGet ? nullptr : call.request.getBody();
-    const bool isForm = !body || body->getKind() != HTTPBodyKind::other || body->getSize() == 0;
-    FileAnswer answer = isForm ? endpoint(*this) : makeErrorResponse("errorSaveFailed");
+    FileAnswer answer = endpoint(*this);
     shown().putTokenInto(answer);
     sendAnswer(std::move(answer), call.reply);
 }

@@ -146,11 +146,6 @@ public:
 
 private:
     static constexpr std::uint64_t smallText = 65'536;
-    static std::uint64_t postedTextSize(const HTTPCall& call) {
-        const HTTPBody* body = call.request.getBody();
-        return body && body->getKind() == HTTPBodyKind::urlEncoded ? body->getSize() : 0;
-    }
-
     FileAnswer answerInSession(WebMailApiSession& api) const {
         if (const auto* found = find(unchecked, name())) return run<WebMailApi>(found, api);
         if (!session_->check()) {
@@ -158,7 +153,8 @@ private:
             if (!api.call().isByLink) refusal.invalidSessionId = session_->sessionId();
             return refusal;
         }
-        const std::uint64_t size = postedTextSize(api.call());
+        const HTTPBody* body = api.call().request.getBody();
+        const std::uint64_t size = body ? body->getFieldsSize() : 0;
         if (size > std::max(smallText, api.account().getMaxMailSizeBytes()) || !api.beginText(size))
             return errorResponse("errorTooLarge");
         // The pictures in a mail's text are linked without "/api/".

@@ -12,6 +12,7 @@ using namespace ovx;
 
 std::string outcomeOf(std::string_view bytes, std::size_t pieceSize) {
     HTTPReq request("", 1'000'000);
+    const std::size_t given = bytes.size();
     while (!bytes.empty() && !request.isComplete())
         bytes.remove_prefix(request.feed(bytes.substr(0, std::min(pieceSize, bytes.size()))));
     std::string outcome = request.describeRequestLine() + (request.isBad() ? " bad" : "");
@@ -23,7 +24,9 @@ std::string outcomeOf(std::string_view bytes, std::size_t pieceSize) {
         outcome += "\n" + file.fieldName + "\n" + file.fileName + "\n" + std::to_string(file.size);
         total += file.size;
     }
-    if (body && total > body->getSize()) std::abort();
+    for (std::size_t i = 0; body && i < body->getFieldCount(); ++i)
+        outcome += "\n" + body->getFieldName(i) + "\n" + body->readFieldAt(i).value_or("?");
+    if (body && std::max(total, body->getFieldsSize()) > given) std::abort();
     return outcome;
 }
 
