@@ -101,7 +101,21 @@ std::string htmlToText(std::string_view html) {
 }
 
 std::string textToHtml(std::string_view text) {
+    constexpr std::size_t tabWidth = 8;
+    constexpr std::string_view hardBlank = "\xC2\xA0";
     std::string html = "<div>";
+    std::size_t column = 0;
+    // A browser shows one blank of many, and none at the beginning of a line.
+    bool isBlankLost = true;
+    const auto addBlanks = [&](std::size_t count) {
+        column += count;
+        for (; count > 0; --count, isBlankLost = !isBlankLost) html += isBlankLost ? hardBlank : " ";
+    };
+    const auto startLine = [&](std::string_view lineEnd) {
+        html += lineEnd;
+        column = 0;
+        isBlankLost = true;
+    };
     bool isAfterReturn = false;
     for (const char c : text) {
         if (c == '\r') {
@@ -109,10 +123,20 @@ std::string textToHtml(std::string_view text) {
             continue;
         }
         if (isAfterReturn) {
-            if (c == '\n') html += "<br>";
+            if (c == '\n') startLine("<br>");
             isAfterReturn = false;
             continue;
         }
+        if (c == '\n') {
+            startLine("\n");
+            continue;
+        }
+        if (isBlankChar(c)) {
+            addBlanks(c == '\t' ? tabWidth - column % tabWidth : 1);
+            continue;
+        }
+        isBlankLost = false;
+        column += (c & 0xC0) != 0x80;  // of a character in UTF-8 the first byte
         switch (c) {
             case '"': html += "&quot;"; break;
             case '&': html += "&amp;"; break;

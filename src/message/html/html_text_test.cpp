@@ -48,5 +48,15 @@ TEST(TextToHtml, EscapesAndKeepsLines) {
     for (const auto& [text, html] : cases) EXPECT_EQ(textToHtml(text), "<div>" + std::string(html) + "</div>") << text;
 }
 
+TEST(TextToHtml, KeepsColumns) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"a b", "a b"},
+        {"Item   Price\r\nTée\t3\r\n\t  x", "Item   Price\r\nTée     3\r\n          x"},
+        {"  a\r\n b", "  a\r\n b"},
+    };
+    for (const auto& [text, shown] : cases) EXPECT_EQ(htmlToText(textToHtml(text)), shown) << text;
+    EXPECT_EQ(textToHtml("a b  c"), "<div>a b \u00A0c</div>") << "long rows go on in the next line";
+}
+
 }  // namespace
 }  // namespace ovx
