@@ -309,6 +309,8 @@ TEST(MailReaderTest, NamesThePartsAsFiles) {
               (std::vector<std::string>{"a. exe", "a. exe.", "a.exe"}));
     const auto text = read("Subject: s\n\nx");
     EXPECT_EQ(masked(text->getPartFileName(0, PartNames::attachmentsAndTexts)), "1_#.dat");
+    const auto invitation = read("Content-Type: text/calendar; method=REQUEST\n\nx");
+    EXPECT_EQ(masked(invitation->getPartFileName(0, PartNames::attachmentsAndTexts)), "1_#.ics");
 }
 
 }  // namespace

@@ -74,6 +74,9 @@ constexpr MimeType mimeTypes[] = {
     {"pdf",   "application/pdf"},
     {"zip",   "application/zip"},
     {"css",   "text/css"},
+    {"csv",   "text/csv"},
+    {"ics",   "text/calendar"},
+    {"vcf",   "text/vcard"},
 };
 // clang-format on
 
