@@ -104,6 +104,7 @@ std::string textToHtml(std::string_view text) {
     constexpr std::size_t tabWidth = 8;
     constexpr std::string_view hardBlank = "\xC2\xA0";
     std::string html = "<div>";
+    std::size_t roomForTabs = 1024 + 4 * text.size();  // a mail of nothing but tabs would take too much memory
     std::size_t column = 0;
     // A browser shows one blank of many, and none at the beginning of a line.
     bool isBlankLost = true;
@@ -132,7 +133,10 @@ std::string textToHtml(std::string_view text) {
             continue;
         }
         if (isBlankChar(c)) {
-            addBlanks(c == '\t' ? tabWidth - column % tabWidth : 1);
+            const std::size_t width = tabWidth - column % tabWidth;
+            const bool isTab = c == '\t' && width <= roomForTabs;
+            if (isTab) roomForTabs -= width;
+            addBlanks(isTab ? width : 1);
             continue;
         }
         isBlankLost = false;

@@ -56,6 +56,7 @@ TEST(TextToHtml, KeepsColumns) {
     };
     for (const auto& [text, shown] : cases) EXPECT_EQ(htmlToText(textToHtml(text)), shown) << text;
     EXPECT_EQ(textToHtml("a b  c"), "<div>a b \u00A0c</div>") << "long rows go on in the next line";
+    EXPECT_LT(textToHtml(std::string(100'000, '\t')).size(), 1'000'000u) << "a mail of tabs alone";
 }
 
 }  // namespace
