@@ -70,7 +70,7 @@ void SMTPHandler::answerData(const std::string&) {
     }
     logStart({}, true);
     text_.emplace(*email_, general_->maxMailSizeKB);
-    if (email_->isSenderTrusted() || !loginAddress_.empty()) text_->addMissingFields(serverHost_);
+    if (relayAllowed_ || authenticated_ || popBeforeSMTP_) text_->addMissingFields(serverHost_);
     if (!appendTraceLine()) return failWriting("Start Email Transaction");
     state_ = State::receivingData;
     keepLongLines(true);
