@@ -91,14 +91,14 @@ Row line(const QString& label, const Text& setting, QLineEdit::EchoMode echo) {
     return {label, make};
 }
 
-QPushButton* pushButton(const QString& text, const Action& action, Form& form) {
+QPushButton* pushButton(const QString& text, const Action& clicked, Form& form) {
     auto* button = new QPushButton(text, &form);
     button->setAutoDefault(false);
     const QFontMetrics font = button->fontMetrics();  // some styles let a long text touch the frame
     button->setMinimumWidth(
         std::max(button->sizeHint().width(), font.horizontalAdvance(withoutAltKey(text)) + font.height() * 3 / 2));
     button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    QObject::connect(button, &QPushButton::clicked, &form, [action, &form] { form.perform(action); });
+    QObject::connect(button, &QPushButton::clicked, &form, clicked);
     return button;
 }
 
@@ -107,23 +107,31 @@ bool canRun(const ListCommand& command, const ListCtrlEx& list) {
     return command.kind == ListCommand::always || command.kind == ListCommand::onAll ||
            list.selectionModel()->hasSelection();
 }
+// Whatever the command makes of the item that was selected, its place stays so.
+void perform(const ListCommand& command, ListCtrlEx& list, Form& form) {
+    if (!canRun(command, list)) return;
+    const auto place = list.focusedSelectedIndex();
+    form.perform([&] { command.run(list); });
+    if (place && !list.selectionModel()->hasSelection()) list.selectIndex(*place);
+}
 int menuSectionOf(const ListCommand& command) {
     if (command.kind == ListCommand::always) return 0;
     return command.kind == ListCommand::open || command.kind == ListCommand::remove ? 1 : 2;
 }
 
 void showMenu(const std::vector<ListCommand>& commands, ListCtrlEx& list, Form& form, const QPoint& place) {
-    QMenu menu(&list);
+    auto* menu = new QMenu(&list);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
     for (const int section : {0, 1, 2}) {
-        menu.addSeparator();  // none shows at an end
+        menu->addSeparator();  // none shows at an end
         for (const ListCommand& command : commands) {
             if (menuSectionOf(command) != section) continue;
-            const auto run = [&] { form.perform([&] { command.run(list); }); };
-            menu.addAction(command.menuText.isEmpty() ? command.text : command.menuText, run)
+            const auto run = [command, &list, &form] { perform(command, list, form); };
+            menu->addAction(command.menuText.isEmpty() ? command.text : command.menuText, run)
                 ->setEnabled(canRun(command, list));
         }
     }
-    menu.exec(list.viewport()->mapToGlobal(place));
+    menu->popup(list.viewport()->mapToGlobal(place));
 }
 
 template <class Widget>
@@ -147,15 +155,12 @@ QWidget* withCommands(ListCtrlEx* list, const std::vector<ListCommand>& commands
     layout->addLayout(buttons);
     box->setFocusProxy(list);
     for (const ListCommand& command : commands) {
-        const Action run = [=] {
-            if (canRun(command, *list)) command.run(*list);
-        };
-        const Action perform = [run, &form] { form.perform(run); };
+        const Action run = [=, &form] { perform(command, *list, form); };
         QPushButton* button = pushButton(command.text, run, form);
         button->setSizePolicy(QSizePolicy::Minimum, QSizePolicy::Fixed);
         buttons->addWidget(button);
-        if (command.kind == ListCommand::open) QObject::connect(list, &ListCtrlEx::doubleClicked, &form, perform);
-        if (command.kind == ListCommand::remove) list->onDeleteKey = perform;
+        if (command.kind == ListCommand::open) QObject::connect(list, &ListCtrlEx::doubleClicked, &form, run);
+        if (command.kind == ListCommand::remove) list->onDeleteKey = run;
     }
     buttons->addStretch();
     list->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -224,7 +229,10 @@ Row radio(const QString& text, const void* setting, Rule isChosen, Action choose
     return {{}, make};
 }
 Row button(const QString& text, Action action) {
-    return {{}, [=](Form& form) { return pushButton(text, action, form); }};
+    return {{}, [=](Form& form) {
+                return pushButton(
+                    text, [action, &form] { form.perform(action); }, form);
+            }};
 }
 
 Row text(const QString& label, Text setting) { return line(label, setting, QLineEdit::Normal); }

@@ -108,8 +108,14 @@ ListCtrlEx::ListCtrlEx(const ListLook& look, QWidget* parent) : QTreeView(parent
 void ListCtrlEx::setItems(ListItems items) {
     if (items == model_->items) return;
     const auto selected = focusedSelectedIndex();
+    const std::string name = selected ? model_->items[*selected].getName() : "";
     model_->replace(std::move(items));
-    if (selected) selectIndex(*selected);
+    if (!selected) return;
+    const auto isSame = [&](const ListItem& item) { return item.getName() == name; };
+    const ListItems& now = model_->items;
+    const auto found = *selected < now.size() && isSame(now[*selected]) ? now.begin() + std::ptrdiff_t(*selected)
+                                                                        : std::ranges::find_if(now, isSame);
+    if (found != now.end()) selectIndex(std::size_t(found - now.begin()));
 }
 void ListCtrlEx::addItems(const ListItems& items) {
     if (!items.empty()) model_->append(items);

@@ -23,6 +23,8 @@ struct ListLook {
 struct ListItem {
     std::vector<std::string> cells;
     bool enabled = true;
+    std::string name = {};  // what it stands for, where the first cell says something else
+    const std::string& getName() const { return name.empty() && !cells.empty() ? cells.front() : name; }
     bool operator==(const ListItem&) const = default;
 };
 using ListItems = std::vector<ListItem>;
@@ -35,7 +37,8 @@ public:
 
     std::function<void()> onDeleteKey = [] {}, onChecked = [] {};
 
-    void setItems(ListItems items);  // the same items again change nothing; among others the same place is selected
+    // The same items again change nothing. Among others he who was selected stays so, wherever he stands by now.
+    void setItems(ListItems items);
     void addItems(const ListItems& items);
     const ListItems& items() const;
     const std::string& itemText(std::size_t index) const { return items()[index].cells.front(); }

@@ -61,8 +61,10 @@ public:
         : SettingsPage(node, "Automatic POP3 retrievals", "automatic-pop3-retrievals"), settings_(s) {
         const auto items = [&s] {
             ListItems all;
-            for (std::size_t i = 0; i < s.retrievals.size(); ++i)
-                all.push_back({{s.retrievalListText(i, false)}, s.retrievals[i].connection.enabled});
+            for (std::size_t i = 0; i < s.retrievals.size(); ++i) {
+                const POP3RetrAuto& retrieval = s.retrievals[i];
+                all.push_back({{s.retrievalListText(i, false)}, retrieval.connection.enabled, retrieval.nameInList()});
+            }
             return all;
         };
         // clang-format off
@@ -104,9 +106,21 @@ private:
 
     void download(ListCtrlEx& list) {
         const auto index = list.focusedSelectedIndex();
-        if (!index || !offerToSave()) return;
-        tell(service().triggerAutomaticRetrieval(settings_.retrievals[*index]), "Download now",
-             "the selected automatic retrieval.");
+        if (!index) return;
+        const POP3RetrConnection chosen = settings_.retrievals[*index].connection;
+        if (!offerToSave()) return;
+        const POP3RetrAuto* retrieval = find(chosen);
+        tell(retrieval ? service().triggerAutomaticRetrieval(*retrieval) : MessageId::pop3RetrDoesNotExist,
+             "Download now", "the selected automatic retrieval.");
+    }
+    // As it is after a save, which brings what others have made of the list. Its password may be another by then.
+    const POP3RetrAuto* find(const POP3RetrConnection& mailbox) const {
+        const POP3RetrAuto* found = nullptr;
+        for (const POP3RetrAuto& each : settings_.retrievals) {
+            if (each.connection.isSameRemoteAccount(mailbox)) return &each;
+            if (equalsNoCase(each.nameInList(), mailbox.nameInList())) found = &each;
+        }
+        return found;
     }
     void downloadAll() {
         if (offerToSave())
