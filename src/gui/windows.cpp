@@ -104,6 +104,13 @@ void runBeside(const std::function<void()>& work) {
     done.get();
 }
 
+// Qt keeps to this rule itself when it deletes an object later.
+void runAfterCommand(QObject* owner, const std::function<void()>& action) {
+    auto* turn = new QObject;
+    QObject::connect(turn, &QObject::destroyed, owner, [action] { action(); });
+    turn->deleteLater();
+}
+
 void resizeInLines(QWidget& window, int width, int height) {
     const int line = window.fontMetrics().height();
     window.resize((QSize(width, height) * line).boundedTo(window.screen()->availableSize() - QSize(2, 3) * line));

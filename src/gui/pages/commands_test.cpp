@@ -10,6 +10,7 @@
 #include "core/text/strings.h"
 #include "net/dns/name_resolution.h"
 #include "records/delivery/out_mail_settings.h"
+#include "records/retrieval/pop3_retr_settings.h"
 #include "records/webmail/web_mail_settings.h"
 #include "testing/accounts/test_database.h"
 #include "testing/gui/test_settings_sheet.h"
@@ -262,6 +263,58 @@ TEST_F(Commands, ARetrievalIsTestedAndDownloadedNow) {
         EXPECT_THAT(person.answer("Download all now", "OK"), HasSubstr("is now processing"));
         return remote.ids().empty();
     }));
+}
+
+// Others change the list while he has it before him.
+TEST_F(Commands, ADownloadIsOfTheMailboxThatWasChosen) {
+    POP3TestServer remote;
+    for (const char* service : {"smtp", "pop3", "imap4", "webmail", "ldap", "remoteadmin"})
+        configure(service, "enabled=0\n");
+    change<POP3RetrSettings>([&](POP3RetrSettings& s) {
+        s.enabled = true;
+        for (const char* user : {"other", "all"}) {
+            POP3RetrAuto retrieval;
+            retrieval.connection.host = "127.0.0.1";
+            retrieval.connection.port = remote.port();
+            retrieval.connection.user = user;
+            retrieval.connection.password = "secret";
+            ASSERT_TRUE(retrieval.addForAddress(EmailAddress("ann@example.org")));
+            ASSERT_TRUE(s.addRetrieval(retrieval));
+        }
+    });
+    start();
+    goTo("POP3 retrievals", "Automatic POP3 retrievals");
+    person.select("POP3 retrievals", {1});
+    remote.add("1", "Subject: Fetched\r\n\r\nHello\r\n");
+    const auto download = [&](const std::string& minutes) {
+        change<POP3RetrSettings>([](POP3RetrSettings& s) { EXPECT_TRUE(s.removeRetrieval(0)); });
+        person.type("Poll frequency (minutes)", minutes);
+        person.press("Download now");
+        person.answer("Unsaved changes", "Save");
+        return person.answer("Download now", "OK");
+    };
+    EXPECT_THAT(download("77"), HasSubstr("is now processing"));
+    EXPECT_TRUE(waitUntil([&] { return remote.ids().empty(); }));
+    EXPECT_THAT(download("78"), HasSubstr("not exist"));  // he is still selected, and now gone too
+    EXPECT_THAT(person.rows("POP3 retrievals"), IsEmpty());
+}
+
+// Both clicks come at once when the window has stood still.
+TEST_F(Commands, TheTreeWaitsForTheDialogThatIsOpen) {
+    configure("outmail", "enabled=1\n");
+    goTo("Outgoing email", "IP binding");
+    person.open([] {
+        auto& tree = *Person::window().findChild<QTreeWidget*>();
+        tree.setCurrentItem(tree.findItems("SMTP", Qt::MatchExactly | Qt::MatchRecursive).front());
+        Person::find<QAbstractButton>("Add").click();
+    });
+    person.type("Domain", "example.org");
+    person.type("Local IP address", "::1");
+    person.press("OK");
+    person.answer("Unsaved changes", "Save");
+    EXPECT_EQ(person.node(), "SMTP");
+    EXPECT_TRUE(person.sees("Enable service"));
+    EXPECT_EQ(inForce<OutMailSettings>().localIps.size(), 1u);
 }
 
 TEST_F(Commands, BothReportsAreMade) {

@@ -94,7 +94,7 @@ void CTreePropSheet::addRootNode(std::unique_ptr<Node> node) {
     if (!current_) enter(root);
 }
 
-void CTreePropSheet::post(const form::Action& action) { QMetaObject::invokeMethod(this, action, Qt::QueuedConnection); }
+void CTreePropSheet::post(const form::Action& action) { runAfterCommand(this, action); }
 
 void CTreePropSheet::showState() {
     if (current_) buttons_.front()->setEnabled(current_->needsSave());
@@ -121,20 +121,21 @@ std::string CTreePropSheet::helpTopic() const {
 
 void CTreePropSheet::showContextMenu(const QPoint& place) {
     if (!tree_->itemAt(place) || tree_->itemAt(place) != itemOf(*current_)) return;
-    QMenu menu(this);
-    menu.addAction("&Edit");  // the click has done that
-    menu.addSeparator();
+    auto* menu = new QMenu(this);  // it waits in no loop of its own: a command may leave the node
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction("&Edit");  // the click has done that
+    menu->addSeparator();
     for (const Node::MenuCommand& command : current_->buildContextMenu()) {
         const auto run = [this, command] {
             for (int i = 0; i < tabs_->count(); ++i)
                 if (current_->pages()[i]->caption == command.page) tabs_->setCurrentIndex(i);
             current_->pages()[tabs_->currentIndex()]->perform(command.run);
         };
-        QAction* entry = menu.addAction(command.text, run);
+        QAction* entry = menu->addAction(command.text, run);
         entry->setEnabled(command.enabled);
         entry->setSeparator(command.text.isEmpty());
     }
-    menu.exec(tree_->viewport()->mapToGlobal(place));
+    menu->popup(tree_->viewport()->mapToGlobal(place));
 }
 
 // --- From node to node ---

@@ -177,7 +177,7 @@ void DlgGUI::changeEvent(QEvent* event) {
 }
 void DlgGUI::closeEvent(QCloseEvent* event) {
     event->ignore();
-    QMetaObject::invokeMethod(this, &DlgGUI::quit, Qt::QueuedConnection);
+    runAfterCommand(this, [this] { quit(); });
 }
 void DlgGUI::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_F1) return openHelp();
