@@ -183,9 +183,9 @@ bool Accounts::saveChangedPasswords(Errors& errors) {
     const UserSource::Turn turn(state_->userSource);  // a session that is to begin waits, and is not refused
     const std::string root = getAccountRoot();
     if (!equalsNoCase(root, settings->accountPath.str())) return true;  // they wait for a later save
-    const auto alone = state_->editLock.takeAlone(root);
-    if (!alone) errors.push_back(alone.error());
-    return alone && state_->writer.savePasswords(errors);
+    const auto held = state_->editLock.takeBeside(root);
+    if (!held) errors.push_back(held.error());
+    return held && state_->writer.savePasswords(errors);
 }
 
 }  // namespace ovx

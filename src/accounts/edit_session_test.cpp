@@ -258,7 +258,11 @@ TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
     ann.user.name = "anna";
     EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
     EXPECT_TRUE(accounts.changePassword("anna", "a.com", "one", "three", "three"));
+    EXPECT_TRUE(accounts.changePassword("bob", "a.com", "two", "four", "four"));
+    EXPECT_TRUE(accounts.saveChangedPasswords(errors));  // nobody waits until an edit ends
+    EXPECT_TRUE(containsText(read("users.ini"), "pass=four"));
     accounts.cancelEdit(session);
+    ASSERT_TRUE(accounts.hasChangedPasswords());
     EXPECT_TRUE(accounts.saveChangedPasswords(errors));
     EXPECT_NE(read("users.ini").find("user=ann\r\n pass=three"), std::string::npos);
 }

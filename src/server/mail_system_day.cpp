@@ -28,11 +28,8 @@ TaskTable MailSystem::makeDay() {
     const auto isAtWork = [this] { return server_.isInitialised() && !isEnding_; };
     const auto maySave = [this] { return this->mayChange() && server_.isLoaded(); };  // nothing half-read
     const auto compiles = [this] { return this->mayChange() && server_.getSettings<LDAPSettings>()->useAutoCompile; };
-    // Whoever edits accounts saves the passwords with them.
     const auto hasPasswords = [this] {
-        const Accounts& accounts = server_.getAccounts();
-        return accounts.hasChangedPasswords() && !accounts.isEditLockHeld() &&
-               (!passwordRetry_.hasAny() || passwordRetry_.isAnyDue());
+        return server_.getAccounts().hasChangedPasswords() && (!passwordRetry_.hasAny() || passwordRetry_.isAnyDue());
     };
     const auto keepHouse = [this] {
         server_.getAccounts().closeIdleAccounts();

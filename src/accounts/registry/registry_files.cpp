@@ -161,8 +161,8 @@ const RecordKindTexts& textsOf(RecordKind kind) {
     return all[std::size_t(kind)];
 }
 
-void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt) {
-    if (changes.empty()) return;
+PendingPasswords applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt) {
+    if (changes.empty()) return {};
     std::map<std::pair<std::string, std::string>, const PendingPasswordChange*> last;
     for (const auto& change : changes) last[{toLowerCase(change.domain), toLowerCase(change.user)}] = &change;
     for (std::size_t i = 0; i < users.getSectionCount() && !last.empty(); ++i) {
@@ -176,6 +176,9 @@ void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& chang
         if (!section.replaceValue("pass", text)) section.setValue("pass", text);
         last.erase(found);
     }
+    PendingPasswords others;
+    for (const auto& [user, change] : last) others.push_back(*change);
+    return others;
 }
 
 platform::Done lockRegistryFiles(LockFileGateway& lock, const std::string& root) {
@@ -244,7 +247,7 @@ bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors
     return errors.size() == errorsBefore;
 }
 
-bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
+bool RegistryFiles::savePasswords(const Registry& registry, PendingPasswords& passwords, bool encryptPasswords,
                                   Errors& errors) {
     const auto lock = lockRoot(registry, "Save Changed Passwords", errors);
     if (!lock.isHeld()) return false;
@@ -260,8 +263,9 @@ bool RegistryFiles::savePasswords(const Registry& registry, const PendingPasswor
     }
     log_.logResult("Save Changed Passwords", "Loaded users.", true);
     if (platform::fileIsAbsent(path)) writeRecords(tree, registry, RecordKind::users, {encryptPasswords});
-    applyPendingPasswords(tree, passwords, encryptPasswords);
+    const PendingPasswords others = applyPendingPasswords(tree, passwords, encryptPasswords);
     const platform::Done saved = stamp.save(path, tree);
+    if (saved) passwords = others;
     // What somebody else wrote there is not in the registry yet.
     if (change == FileStamp::Change::changed) stamp.forget();
     log_.logResult("Save Changed Passwords", saved ? "Saved users." : "Unable to save users.", saved);

@@ -20,8 +20,8 @@ struct PendingPasswordChange {
     UserPassword password;
 };
 using PendingPasswords = std::vector<PendingPasswordChange>;
-// Puts the changed passwords in their places.
-void applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt);
+// Puts the changed passwords in their places. Answers those whose users are not there.
+PendingPasswords applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt);
 
 // Keeps the registry in step with the files of the account root, and with the database when users live there. Other
 // processes are kept out by the root's lock file "sync". One call at a time.
@@ -38,9 +38,8 @@ public:
     // Writes the files whose records changed and those that are missing, but none that was never read. They count
     // together: the next to read them finds all of them new, or none. False when errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
-    // Changes nothing but the passwords in "users.ini".
-    bool savePasswords(const Registry& registry, const PendingPasswords& passwords, bool encryptPasswords,
-                       Errors& errors);
+    // Changes nothing but the passwords in "users.ini". Those of users who are not there yet still wait.
+    bool savePasswords(const Registry& registry, PendingPasswords& passwords, bool encryptPasswords, Errors& errors);
 
 private:
     friend class RegistryLoader;

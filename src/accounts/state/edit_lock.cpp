@@ -1,9 +1,9 @@
 #include "accounts/state/edit_lock.h"
 namespace ovx {
 namespace {
-Result<LockFileGateway> takeFile(const std::string& accountRoot) {
-    LockFileGateway file(accountRoot + "editsync");
-    if (const auto held = file.acquire(std::chrono::seconds(1)); !held)
+Result<EditLock::Hold> takeFile(const std::string& accountRoot) {
+    const auto file = std::make_shared<LockFileGateway>(accountRoot + "editsync");
+    if (const auto held = file->acquire(std::chrono::seconds(1)); !held)
         return Status(MessageId::accountsDirectoryLocked, held.cause());
     return file;
 }
@@ -20,12 +20,12 @@ Result<EditLock::Joined> EditLock::join(const std::string& accountRoot) {
         --sessions_;
         return file.status();
     }
-    file_ = std::move(*file);
+    file_ = *file;
     return Joined::first;
 }
 void EditLock::leave() {
     const std::scoped_lock hold(lock_);
-    if (--sessions_ == 0) file_.release();
+    if (--sessions_ == 0) file_.reset();
 }
 unsigned EditLock::getSessionCount() const {
     const std::scoped_lock hold(lock_);
@@ -41,8 +41,11 @@ void EditLock::endLoadHold() {
     --loadHolds_;
 }
 
-Result<LockFileGateway> EditLock::takeAlone(const std::string& accountRoot) const {
-    if (getSessionCount() > 0) return MessageId::accountsDirectoryLocked;
+Result<EditLock::Hold> EditLock::takeBeside(const std::string& accountRoot) const {
+    {
+        const std::scoped_lock hold(lock_);
+        if (file_) return file_;
+    }
     return takeFile(accountRoot);
 }
 

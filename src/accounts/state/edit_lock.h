@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 
 #include "core/files/lock_file.h"
@@ -18,14 +19,15 @@ public:
     void beginLoadHold();
     void endLoadHold();
 
-    // For a change outside any session; refused while one is open, here or elsewhere.
-    Result<LockFileGateway> takeAlone(const std::string& accountRoot) const;
+    // For a change outside any session, which those of this process do not mind. Refused while another one edits.
+    using Hold = std::shared_ptr<LockFileGateway>;
+    Result<Hold> takeBeside(const std::string& accountRoot) const;
 
 private:
     mutable platform::Mutex lock_;  // held for moments only
     unsigned sessions_ GUARDED_BY(lock_) = 0;
     unsigned loadHolds_ GUARDED_BY(lock_) = 0;
-    LockFileGateway file_ GUARDED_BY(lock_);
+    Hold file_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx

@@ -18,11 +18,12 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     const auto before = registry_.get();
     Registry next = *before;
     const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
-    waitingPasswords_ = pendingPasswords_.size();
     next.formerNames.load(next.accountRoot);
     const bool isMoved = root_.follow(next);
     (void)provideMailboxFolders(*before, next, root_, log_);
     root_.saveNote(publish(std::move(next))->accountRoot);
+    forgetPasswordsOfNobody();
+    waitingPasswords_ = pendingPasswords_.size();
     if (Errors logged; isMoved) saveFiles(logged);
     openAccounts_.refreshAll();
     return loaded;
@@ -87,6 +88,7 @@ void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::C
             if (isRenamed) follow(step->renaming->reversed());
         }
         openAccounts_.refreshAll();
+        waitingPasswords_ = pendingPasswords_.size();  // their users may have their former names again
         // Somebody may have saved what is taken back here.
         if (Errors logged; session.steps.front().saveCount < saveCount_) saveFiles(logged);
     }
@@ -129,13 +131,19 @@ void RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user,
     openAccounts_.refreshAccount(user, domain, user, domain);
 }
 
+// Whom a session has made or renamed is saved with that: until then his password waits.
+void RegistryWriter::forgetPasswordsOfNobody() {
+    const auto registry = registry_.get();
+    std::erase_if(pendingPasswords_, [&](const auto& each) { return !registry->findUser(each.user, each.domain); });
+}
+
 bool RegistryWriter::savePasswords(Errors& errors) {
     const std::scoped_lock hold(lock_);
     if (!isThere("Save Changed Passwords", root_.check(registry_.get()->accountRoot), errors)) return false;
     if (!pendingPasswords_.empty() &&
         !files_.savePasswords(*registry_.get(), pendingPasswords_, general_.get()->encryptPasswords, errors))
         return false;
-    pendingPasswords_.clear();
+    forgetPasswordsOfNobody();
     waitingPasswords_ = 0;
     return true;
 }

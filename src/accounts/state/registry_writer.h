@@ -50,6 +50,7 @@ private:
     std::shared_ptr<const Registry> publish(Registry next) NEEDS_LOCK(lock_);
     bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
+    void forgetPasswordsOfNobody() NEEDS_LOCK(lock_);
     // Open accounts do, passwords that wait, and what was sent today.
     void follow(const NameChange& renaming) NEEDS_LOCK(lock_);
 
