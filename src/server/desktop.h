@@ -4,7 +4,6 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/edit_session.h"
 #include "platform/wake_up.h"
 namespace ovx {
 class MailSystem;
@@ -20,9 +19,9 @@ class Desktop {
 public:
     virtual ~Desktop() = default;
     virtual void showWarning(std::string_view title, std::string_view text) = 0;
-    // Introduces the server on its first run. The session is open, or null when accounts cannot be edited.
+    // Introduces the server on its first run, and saves each step.
     virtual bool hasWizard() const = 0;
-    virtual void runWizard(MailSystem& system, EditHandle& session) = 0;
+    virtual void runWizard(MailSystem& system) = 0;
     // Shows how the server does until the person closes it, which is true, or the host's end has come.
     virtual bool runStatusWindow(MailSystem& system) = 0;
 };
@@ -32,7 +31,7 @@ class HeadlessDesktop : public Desktop {
 public:
     void showWarning(std::string_view title, std::string_view text) override;
     bool hasWizard() const override { return false; }
-    void runWizard(MailSystem&, EditHandle&) override {}
+    void runWizard(MailSystem&) override {}
     bool runStatusWindow(MailSystem&) override { return false; }
 };
 

@@ -118,7 +118,7 @@ Status MailServer::updateSettings(const MailServerSettings& settings) {
 Status MailServer::updateServerSettingsFromWizard(const MailServerSettings& settings) {
     std::scoped_lock hold(updating_);
     Status valid = settings.validate();
-    // The wizard has the accounts open.
+    // Somebody may have the accounts open.
     if (valid && !haveSameAccounts(settings, *general_.get())) valid = MessageId::fileAccessError;
     return applyGeneral(settings, valid);
 }

@@ -73,11 +73,7 @@ Desktop& NTMainApp::desktop() {
 // The loader then starts a server that does without.
 void NTMainApp::loseDisplay() {
     log_.write("#ERROR - The display is gone.");
-    if (system_) {
-        MailSystem::Errors untold;
-        (void)saveWizardAccounts(untold);
-        stopEngine();
-    }
+    if (system_) stopEngine();
     log_.write("Unloaded");
     std::_Exit(1);
 }
@@ -157,20 +153,9 @@ void NTMainApp::initialise() {
 }
 
 void NTMainApp::welcome() {
+    desktop().runWizard(*system_);
     MailSystem::Errors errors;
-    wizardSession_ = system_->server().getAccounts().beginEdit(true, errors);
-    if (!wizardSession_) showErrors("Load Accounts", errors);
-    desktop().runWizard(*system_, wizardSession_);
-    errors.clear();
-    if (!saveWizardAccounts(errors)) showErrors("Save Accounts", errors);
-    errors.clear();
     if (system_->isInitialised() && !system_->initServer(errors)) showErrors("Initialise", errors);
-}
-bool NTMainApp::saveWizardAccounts(MailSystem::Errors& errors) {
-    Accounts& accounts = system_->server().getAccounts();
-    if (!wizardSession_ || accounts.endEdit(wizardSession_, errors)) return true;
-    accounts.cancelEdit(wizardSession_);
-    return false;
 }
 
 void NTMainApp::run() {

@@ -36,7 +36,6 @@ private:
     void recordVersion();
     void initialise();
     void welcome();
-    bool saveWizardAccounts(MailSystem::Errors& errors);
     void run();
     void stopEngine();
     void exit();
@@ -55,7 +54,6 @@ private:
     std::unique_ptr<Desktop> desktop_;
     std::unique_ptr<ThreadPool> pool_;
     std::unique_ptr<MailSystem> system_;
-    EditHandle wizardSession_;
 };
 
 }  // namespace ovx

@@ -2,10 +2,10 @@
 
 #include <optional>
 
-#include "accounts/edit_session.h"
 #include "accounts/registry/registry.h"
 #include "accounts/server_places.h"
 #include "accounts/user_edit.h"
+#include "accounts/whole_edit.h"
 #include "core/files/csv_file.h"
 #include "core/files/paths.h"
 #include "platform/native_paths.h"
@@ -198,16 +198,39 @@ private:
     unsigned number_ = 0;
 };
 
-Status ImportUserCSVTool::startImport(EditSession& session, std::shared_ptr<SettingsFileCSV> csv,
-                                      const UserCSVImportSettings& settings, bool updateExisting) {
+void ImportUserCSVTool::importAndSave(SettingsFileCSV& csv, const UserCSVImportSettings& settings,
+                                      bool updateExisting) {
+    WholeEdit edit(system_.server().getAccounts(), EditSession::Editor::serverAdministrator);
+    Status saved = edit.begin();
+    if (saved) {
+        Import(*this, edit.session(), csv, settings, updateExisting).run();
+        setStatusText("Saving users...");
+        saved = edit.end();
+    }
+    if (saved) return;
+    change([this] { counts_.failed += std::exchange(counts_.imported, 0); });
+    addLine(ToolLogLine::of("Save Users", saved));
+}
+
+Status ImportUserCSVTool::launchImport(const std::shared_ptr<SettingsFileCSV>& csv,
+                                       const UserCSVImportSettings& settings, const std::function<void()>& import) {
     endFormerRun();
     if (!settings.isValid()) return MessageId::csvFieldMapIncomplete;
     if (!csv || !csv->isOpen()) return MessageId::csvNotOpen;
     if (csv->getColumnCount() == 0) return MessageId::csvFieldMapIncomplete;
-    return launch([=, this, &session] {
-        Import(*this, session, *csv, settings, updateExisting).run();
+    return launch([this, import] {
+        import();
         setStatusText(completed);
     });
+}
+Status ImportUserCSVTool::startImport(std::shared_ptr<SettingsFileCSV> csv, const UserCSVImportSettings& settings,
+                                      bool updateExisting) {
+    return launchImport(csv, settings, [=, this] { importAndSave(*csv, settings, updateExisting); });
+}
+Status ImportUserCSVTool::startImport(EditSession& session, std::shared_ptr<SettingsFileCSV> csv,
+                                      const UserCSVImportSettings& settings, bool updateExisting) {
+    return launchImport(csv, settings,
+                        [=, this, &session] { Import(*this, session, *csv, settings, updateExisting).run(); });
 }
 
 }  // namespace ovx

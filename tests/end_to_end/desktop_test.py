@@ -62,12 +62,12 @@ class FirstRun(OnDisplay):
         self.assertEqual(self.new.loader.wait(LIMIT), 0)
         self.assertEqual(self.new.log("servicelog").count("Unloaded"), 2)
 
-    def test_a_stop_cancels_the_question_and_keeps_the_user(self):
+    def test_the_user_is_saved_at_once_and_a_stop_cancels_the_question(self):
+        self.assertIn("user=ann", (self.new.config / "accounts/users.ini").read_text())
         self.display.keys("Add Another User", "Escape")
         self.display.wait_for("Close setup wizard")
         self.assertEqual(self.new.stop(), 0)
         self.assertIn("Main - Unloaded", self.new.log("servicelog"))  # it was not killed
-        self.assertIn("user=ann", (self.new.config / "accounts/users.ini").read_text())
 
     def test_when_the_display_dies_the_server_goes_on_without(self):
         self.display.die()

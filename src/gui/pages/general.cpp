@@ -174,8 +174,7 @@ private:
 
     bool apply() override {
         if (!leavesLoginPossible(&sheet(), working(), "Save settings")) return false;
-        // The server refuses these settings while accounts are being edited.
-        if (!sheet().saveAccounts() || !save()) return false;
+        if (!save()) return false;
         if (runsAsService_ != isServiceInstalled_) changeService();
         sheet().reloadSettings();
         sheet().reinitialiseIfRequired();

@@ -107,7 +107,7 @@ void PageGeneralODBC::convertToFile() {
 }
 
 void PageGeneralODBC::convert(ODBCTransfer way, std::string_view caption) {
-    if (!areSettingsValid(caption) || !node.sheet().saveAccounts()) return;
+    if (!areSettingsValid(caption)) return;
     runODBCProgress(this, node.system(), settings_, way);
     node.sheet().restartSheet();
 }

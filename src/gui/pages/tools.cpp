@@ -7,8 +7,8 @@ namespace ovx {
 namespace {
 using namespace form;
 
-// Starts the tools, and sees to what each needs before and after: the accounts saved or given up, the settings read
-// anew, the server initialised.
+// Starts the tools, and sees to what each needs before and after: nobody who edits accounts, the settings read anew,
+// the server initialised.
 class PageTools : public SettingsPage {
 public:
     explicit PageTools(SettingsNode& node) : SettingsPage(node, "Tools") {
@@ -43,7 +43,7 @@ public:
                     button("Transfer", [this] { replaceSettings(runOVXTransferTool); }).alike(transfers),
                 }),
                 across("Backup and restore settings and accounts", {
-                    button("&Backup",  [this] { backUp(); }).alike(transfers),
+                    tool("&Backup", runBackupTool).alike(transfers),
                     button("&Restore", [this] { replaceSettings(runRestoreTool); }).alike(transfers),
                 }),
                 across("Import and export users from CSV files", {
@@ -81,41 +81,22 @@ private:
                                   "may consequently take several minutes to process."))
             runDiagnostics(this, node.system());
     }
-    void backUp() {
-        if (sheet_.saveAccounts()) runBackupTool(this, node.system());
-    }
 
-    // Such a tool takes the accounts for itself, so nobody may be editing them, the sheet included.
+    // Such a tool takes the accounts for itself, so nobody may be editing them.
     void replaceSettings(Tool run) {
-        constexpr std::string_view caption = "Import settings";
-        if (!sheet_.saveAccounts() || !editAccounts(caption)) return;
-        if (!giveUpOnlyEdit()) return sheet_.showMessageCode(MessageId::accountsEditedByAnotherAdministrator, caption);
+        if (accountsOf(node).isEditLockHeld())
+            return sheet_.showMessageCode(MessageId::accountsEditedByAnotherAdministrator, "Import settings");
         run(this, node.system());
         sheet_.reloadSettings();
         startAnew();
     }
-    bool giveUpOnlyEdit() {
-        Accounts& accounts = accountsOf(node);
-        const Accounts::LoadHold nobodyBegins(accounts);
-        if (accounts.getEditHandleCount() > 1) return false;
-        sheet_.cancelAccountsEdit();
-        return true;
-    }
     void importUsers() {
-        if (!editAccounts("Import users")) return;
-        runUserImportTool(this, node.system(), *sheet_.getAccountsEditHandleSlot());
+        runUserImportTool(this, node.system());
         startAnew();
     }
     void setUp() {
-        runWizard(this, node.system(), sheet_.getAccountsEditHandleSlot(), {.page = WizardPage::general});
+        runWizard(this, node.system(), {.page = WizardPage::general});
         startAnew();
-    }
-
-    bool editAccounts(std::string_view caption) {
-        DlgSettings::Errors errors;
-        if (sheet_.ensureAccountsEdit(errors)) return true;
-        sheet_.showErrors(errors, caption);
-        return false;
     }
     void startAnew() {
         sheet_.reinitialiseIfRequired();

@@ -11,30 +11,7 @@ DlgSettings::DlgSettings(QWidget* owner, MailSystem& system)
 
 DlgSettings::~DlgSettings() {
     dropNodes();
-    saveAccounts();
     if (guiSettings_ != guiSettingsAtOpen_) (void)system_.server().updateSettings(guiSettings_);
-}
-
-bool DlgSettings::ensureAccountsEdit(Errors& errors) {
-    if (!session_) runBeside([&] { session_ = system_.server().getAccounts().beginEdit(true, errors); });
-    return session_ != nullptr;
-}
-bool DlgSettings::saveAccounts() {
-    for (Errors errors; session_ && !system_.server().getAccounts().endEdit(session_, errors); errors.clear()) {
-        if (messageBox(this, "Save accounts", messageText(system_, errors), BoxSign::warning,
-                       BoxButtons::retryCancel) == BoxAnswer::yes)
-            continue;
-        cancelAccountsEdit();
-        return false;
-    }
-    return true;
-}
-void DlgSettings::secureWork() {
-    Errors untold;
-    if (session_) (void)system_.server().getAccounts().endEdit(session_, untold);
-}
-void DlgSettings::cancelAccountsEdit() {
-    if (session_) system_.server().getAccounts().cancelEdit(session_);
 }
 
 bool DlgSettings::reloadSettings() {

@@ -1,15 +1,14 @@
 #pragma once
 #include <vector>
 
-#include "accounts/edit_session.h"
+#include "core/result.h"
 #include "gui/sheet/tree_prop_sheet.h"
 #include "records/server/gui_settings.h"
 namespace ovx {
 class MailServer;
 class MailSystem;
 
-// The settings sheet: the one way of its nodes, pages and tools to the engine. It holds one edit session of the
-// accounts, from the first who asks for it, and saves that when it goes. Its nodes are added by `addRootNodes`.
+// The settings sheet: the one way of its nodes, pages and tools to the engine. Its nodes are added by `addRootNodes`.
 class DlgSettings : public CTreePropSheet {
 public:
     using Errors = std::vector<MessageId>;
@@ -18,11 +17,6 @@ public:
 
     MailSystem& getMailSystem() const { return system_; }
     GUISettings& getGUISettings() { return guiSettings_; }  // saved at the end when it was changed
-
-    EditHandle& getAccountsEditHandleSlot() { return session_; }
-    bool ensureAccountsEdit(Errors& errors);
-    bool saveAccounts();  // ends the session; false when that failed and the administrator gave up
-    void cancelAccountsEdit();
 
     // Both are false after they have shown the failures.
     bool reloadSettings();
@@ -33,10 +27,7 @@ public:
     void showMessageCode(const Status& failure, std::string_view caption);  // with its cause or detail
 
 private:
-    void secureWork() override;
-
     MailSystem& system_;
-    EditHandle session_;
     const bool reinitialiseWanted_;
     const GUISettings guiSettingsAtOpen_;
     GUISettings guiSettings_ = guiSettingsAtOpen_;

@@ -45,7 +45,7 @@ public:
 
     void showWarning(std::string_view title, std::string_view text) override { warn(nullptr, title, text); }
     bool hasWizard() const override { return true; }
-    void runWizard(MailSystem& system, EditHandle& session) override { ovx::runWizard(nullptr, system, session); }
+    void runWizard(MailSystem& system) override { ovx::runWizard(nullptr, system); }
     bool runStatusWindow(MailSystem& system) override { return DlgGUI(system).run(); }
 
 private:

@@ -7,7 +7,6 @@ class QWidget;
 
 // The windows of the server's tools. Each function returns when its window has closed and its job has ended.
 namespace ovx {
-class EditSession;
 struct MailServerSettings;
 struct OutgoingRoute;
 struct POP3RetrConnection;
@@ -15,7 +14,7 @@ struct POP3RetrConnection;
 void runBackupTool(QWidget* owner, MailSystem& system);
 void runCleanupTool(QWidget* owner, MailSystem& system);
 void runUserExportTool(QWidget* owner, MailSystem& system);
-void runUserImportTool(QWidget* owner, MailSystem& system, EditSession& session);  // the caller saves it
+void runUserImportTool(QWidget* owner, MailSystem& system);
 
 // These need all edits of accounts to be closed.
 void runRestoreTool(QWidget* owner, MailSystem& system);

@@ -192,8 +192,7 @@ TEST_F(Tools, UsersGoToAndComeFromCSV) {
     write("users.csv",
           "User,Domain,Password hint,Password,Group,Enabled\nbob,example.org,a pet,rex,<Default>,1\n"
           "ann,example.org,,new,<Default>,1\n,,x,,,\n");
-    edit([&](EditSession& session) {
-        person.open([&] { runUserImportTool(nullptr, system, session); });
+    const auto import = [&] {
         person.press("Start Import");
         person.await("Import users from CSV");
         person.awaitEnabled("OK");
@@ -203,12 +202,23 @@ TEST_F(Tools, UsersGoToAndComeFromCSV) {
         person.answer("Update existing users", "No");
         person.awaitEnabled("OK");
         person.screenshot("import result");
-        EXPECT_EQ(person.answer("Import users from CSV", "OK"),
-                  "Completed with 1 failure.\n\nImported records: 1\nBad records: 1\nIgnored records: 1");
-        person.screenshot("import");
-        person.press("Close");
-    });
-    EXPECT_THAT(accounts.getUserNames("example.org"), ElementsAre("ann", "bob"));
+    };
+    const std::string file = root + "users.ini";
+    std::filesystem::rename(platform::nativePath(file), "away");
+    ASSERT_TRUE(createFolderPath(file));  // nobody can be saved
+    open(runUserImportTool);
+    import();
+    EXPECT_THAT(person.answer("Import users from CSV", "OK"), HasSubstr("Imported records: 0"));
+    EXPECT_THAT(person.rows("Failures"), testing::Contains(HasSubstr("users")));
+    EXPECT_THAT(accounts.getUserNames("example.org"), ElementsAre("ann"));
+    std::filesystem::remove(platform::nativePath(file));
+    std::filesystem::rename("away", platform::nativePath(file));
+
+    import();
+    EXPECT_THAT(read(file), HasSubstr("user=bob"));
+    EXPECT_EQ(person.answer("Import users from CSV", "OK"),
+              "Completed with 1 failure.\n\nImported records: 1\nBad records: 1\nIgnored records: 1");
+    person.screenshot("import");
 }
 
 TEST_F(Tools, BlockedAddressesAreListedAndReleased) {

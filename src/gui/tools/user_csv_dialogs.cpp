@@ -108,12 +108,11 @@ public:
 
 class DlgUserImportExportTool : public ReportingDialog {
 public:
-    // Without a session it exports.
-    DlgUserImportExportTool(QWidget* owner, MailSystem& system, EditSession* session)
-        : ReportingDialog(owner, system, session ? importTitle : exportTitle,
-                          session ? "Tools#import-csv" : "Tools#export-csv", Closing::stopsTheJob),
-          session_(session) {
-        start_ = addButton({}, [this] { isBusy() ? stopJob() : session_ ? startImport() : startExport(); });
+    DlgUserImportExportTool(QWidget* owner, MailSystem& system, bool isImport)
+        : ReportingDialog(owner, system, isImport ? importTitle : exportTitle,
+                          isImport ? "Tools#import-csv" : "Tools#export-csv", Closing::stopsTheJob),
+          isImport_(isImport) {
+        start_ = addButton({}, [this] { isBusy() ? stopJob() : isImport_ ? startImport() : startExport(); });
         start_->setDefault(true);
         setRows({progressRow(), failuresRow("Action")}, 48, 24);
     }
@@ -140,7 +139,7 @@ private:
                        "abort importing.",
                        BoxSign::warning, BoxButtons::yesNoCancel);
         if (update != BoxAnswer::cancel)
-            follow(*tool_, tool_->startImport(*session_, csv, *map, update == BoxAnswer::yes), "Import failed");
+            follow(*tool_, tool_->startImport(csv, *map, update == BoxAnswer::yes), "Import failed");
     }
     void startExport() {
         UserCSVExportSettings selection;
@@ -151,15 +150,15 @@ private:
 
     void finish(bool wasStopped) override {
         using std::to_string;
-        if (!session_) return inform(this, "Export users", outcome("Export completed successfully.", wasStopped));
+        if (!isImport_) return inform(this, "Export users", outcome("Export completed successfully.", wasStopped));
         inform(this, importTitle,
                outcome("Importing of the CSV file completed successfully...", wasStopped) + "\n\nImported records:\t" +
                    to_string(tool_->getImportedCount()) + "\nBad records:\t" + to_string(tool_->getFailedCount()) +
                    "\nIgnored records:\t" + to_string(tool_->getSkippedCount()));
     }
-    void showButtons() override { start_->setText(isBusy() ? "Stop" : session_ ? "Start Import" : "Start Export"); }
+    void showButtons() override { start_->setText(isBusy() ? "Stop" : isImport_ ? "Start Import" : "Start Export"); }
 
-    EditSession* const session_;
+    const bool isImport_;
     const FileBrowseFilters files_{{"Comma Separated", "csv"}};
     const PoolJob<ImportUserCSVTool> tool_ = makePoolJob<ImportUserCSVTool>(system_);
     QPushButton* start_;
@@ -167,9 +166,7 @@ private:
 
 }  // namespace
 
-void runUserExportTool(QWidget* owner, MailSystem& system) { DlgUserImportExportTool(owner, system, nullptr).run(); }
-void runUserImportTool(QWidget* owner, MailSystem& system, EditSession& session) {
-    DlgUserImportExportTool(owner, system, &session).run();
-}
+void runUserExportTool(QWidget* owner, MailSystem& system) { DlgUserImportExportTool(owner, system, false).run(); }
+void runUserImportTool(QWidget* owner, MailSystem& system) { DlgUserImportExportTool(owner, system, true).run(); }
 
 }  // namespace ovx

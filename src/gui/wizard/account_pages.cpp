@@ -19,10 +19,16 @@ Rows askToAdd(const QString& thing, const QString& where, bool hasSome) {
 
 Accounts& WizardAccountPages::accounts() const { return run_.system.server().getAccounts(); }
 
-bool WizardAccountPages::wasMade(const AccountChange& change, std::string_view caption) const {
+bool WizardAccountPages::save(std::string_view failureCaption,
+                              const std::function<AccountChange(WholeEdit&)>& make) const {
+    AccountChange change;
+    runBeside([&] {
+        WholeEdit edit(accounts(), EditSession::Editor::serverAdministrator);
+        change.status = edit.begin();
+        if (change) change = make(edit);
+    });
     const std::string& detail = change.detail.empty() ? change.status.cause() : change.detail;
-    if (!change || change.warning) run_.succeeded(Status(change ? *change.warning : change.error(), detail), caption);
-    return bool(change);
+    return change || run_.succeeded(Status(change.error(), detail), failureCaption);
 }
 
 // --- Domains ---
@@ -64,13 +70,12 @@ WizardStep WizardAccountPages::domain() {
 }
 
 std::optional<WizardPage> WizardAccountPages::addDomain() {
-    if (!run_.ensureAccountsEdit("Save domain")) return {};
     Domain added = initNewDomain(accounts(), domain_.name.str());
     added.mode = domain_.mode;
     added.useConvertDomain = domain_.useConvertDomain;
     added.convertAddress = domain_.convertAddress;
     added.convertDomain = domain_.convertDomain;
-    if (!wasMade(run_.session->addDomain(added), "Save Domain")) return {};
+    if (!save("Save Domain", [&](WholeEdit& edit) { return edit.end(edit.session().addDomain(added)); })) return {};
     ++domainsAdded_;
     usersAdded_ = 0;
     currentDomain_ = added.name;
@@ -165,7 +170,8 @@ WizardStep WizardAccountPages::userPersonalData() {
 }
 
 std::optional<WizardPage> WizardAccountPages::addUser() {
-    if (!run_.ensureAccountsEdit("Save user") || !wasMade(run_.session->addUser(user_), "Save User")) return {};
+    const auto add = [this](WholeEdit& edit) { return edit.endNewUser(user_, edit.session().addUser(user_)); };
+    if (!save("Save User", add)) return {};
     ++usersAdded_;
     user_ = UserEdit();
     selectDefaultGroup_ = true;

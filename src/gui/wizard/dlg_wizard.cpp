@@ -104,12 +104,6 @@ void DlgWizard::reject() {
 
 // --- What pages share ---
 
-bool WizardRun::ensureAccountsEdit(std::string_view failureCaption) const {
-    Accounts::Errors errors;
-    if (!session) runBeside([&] { session = system.server().getAccounts().beginEdit(true, errors); });
-    if (!session) warn(&window, failureCaption, messageText(system, errors));
-    return session != nullptr;
-}
 bool WizardRun::succeeded(const Status& outcome, std::string_view failureCaption) const {
     if (!outcome) warn(&window, failureCaption, messageText(system, outcome));
     return bool(outcome);
@@ -140,9 +134,9 @@ form::Rows wizardRouteRows(OutgoingRoute& r, const form::Row& test) {
     // clang-format on
 }
 
-void runWizard(QWidget* owner, MailSystem& system, EditHandle& session, const WizardStart& start) {
+void runWizard(QWidget* owner, MailSystem& system, const WizardStart& start) {
     DlgWizard window(owner);
-    const WizardRun run{window, system, session, start};
+    const WizardRun run{window, system, start};
     WizardSettingsPages settings(run);
     WizardAccountPages accounts(run);
     window.run(start.page, [&](WizardPage page) {

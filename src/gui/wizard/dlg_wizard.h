@@ -3,6 +3,7 @@
 #include <set>
 
 #include "accounts/user_edit.h"
+#include "accounts/whole_edit.h"
 #include "core/settings/edited_record.h"
 #include "gui/dialogs.h"
 #include "gui/wizard/wizard.h"
@@ -61,10 +62,8 @@ private:
 struct WizardRun {
     DlgWizard& window;
     MailSystem& system;
-    EditHandle& session;
     const WizardStart& start;
 
-    bool ensureAccountsEdit(std::string_view failureCaption) const;
     bool succeeded(const Status& outcome, std::string_view failureCaption) const;  // else it shows why not
 };
 
@@ -113,7 +112,8 @@ public:
 private:
     Accounts& accounts() const;
     std::optional<WizardPage> addDomain(), checkUser(), addUser(), addStaticRoute();
-    bool wasMade(const AccountChange& change, std::string_view caption) const;
+    // Makes a change of the accounts and saves it. False when nothing of it was made; it has told why.
+    bool save(std::string_view failureCaption, const std::function<AccountChange(WholeEdit&)>& make) const;
 
     const WizardRun& run_;
     std::string currentDomain_;

@@ -93,13 +93,12 @@ WizardStep WizardSettingsPages::askTransfer() {
 }
 
 void WizardSettingsPages::transfer() {
-    if (run_.session) run_.system.server().getAccounts().cancelEdit(run_.session);
     runOVXTransferTool(&run_.window, run_.system);
     MailSystem::Errors errors;
     bool loaded = false;
     runBeside([&] { loaded = run_.system.loadSettings(errors); });
     if (!loaded) return warn(&run_.window, "Load settings", messageText(run_.system, errors));
-    if (run_.ensureAccountsEdit("Load settings")) takeCopies();
+    takeCopies();
 }
 
 WizardStep WizardSettingsPages::general() {

@@ -1,7 +1,6 @@
 #pragma once
 #include <string>
 
-#include "accounts/edit_session.h"
 #include "records/accounts/group.h"
 class QWidget;
 namespace ovx {
@@ -20,8 +19,7 @@ struct WizardStart {
     std::string group{defaultGroupName};
 };
 
-// Walks an administrator through the essential settings. Each page applies its part at "Next". Domains and users go
-// into the session, which is opened when it is needed and which the caller ends.
-void runWizard(QWidget* owner, MailSystem& system, EditHandle& session, const WizardStart& start = {});
+// Walks an administrator through the essential settings. Each page applies and saves its part at "Next".
+void runWizard(QWidget* owner, MailSystem& system, const WizardStart& start = {});
 
 }  // namespace ovx

@@ -9,12 +9,8 @@ namespace {
 using testing::HasSubstr;
 
 struct Wizard : Desk {
-    ~Wizard() override {
-        WindowThread::closeAll();
-        if (session) accounts.cancelEdit(session);
-    }
     void open(WizardStart start = {}) {
-        person.open([this, start] { runWizard(nullptr, system, session, start); });
+        person.open([this, start] { runWizard(nullptr, system, start); });
     }
     // Presses the button; the page that follows, with those of its buttons that can be used.
     std::string go(const std::string& button = "Next >") {
@@ -33,7 +29,6 @@ struct Wizard : Desk {
         for (const auto& [field, text] : fields) person.type(field, text);
     }
     static constexpr const char *back = "< Back", *skip = "Skip >>";
-    EditHandle session;
     Person person;
 };
 
@@ -82,7 +77,7 @@ TEST_F(Wizard, AFirstRunGoesEveryWay) {
     go();
     EXPECT_EQ(person.value("City"), "Leeds");
     EXPECT_EQ(go(), "Add Another User: Skip >> Next > Close");
-    EXPECT_THAT(accounts.getUserNames("example.org"), testing::ElementsAre("ann"));
+    EXPECT_THAT(read("config\\accounts\\users.ini"), HasSubstr("user=ann"));
     EXPECT_EQ(go(skip), "Add Another Domain: Skip >> Next > Close");
 
     go();
