@@ -104,8 +104,8 @@ void runBeside(const std::function<void()>& work) {
     done.get();
 }
 
-// Qt keeps to this rule itself when it deletes an object later.
-void runAfterCommand(QObject* owner, const std::function<void()>& action) {
+// Qt keeps to that rule itself when it deletes an object later.
+void runBetweenCommands(QObject* owner, const std::function<void()>& action) {
     auto* turn = new QObject;
     QObject::connect(turn, &QObject::destroyed, owner, [action] { action(); });
     turn->deleteLater();

@@ -41,9 +41,9 @@ void openHelpTopic(std::string_view topic);  // "Section#anchor"; empty: the hom
 
 // Runs it on another thread, under a busy cursor. Windows are painted meanwhile; keys and clicks wait.
 void runBeside(const std::function<void()>& work);
-// Runs it once the running command has returned, unless the owner has gone by then. A command may wait in a dialog or
-// for work beside, and for these the loop turns on; but it comes back to what the action may destroy.
-void runAfterCommand(QObject* owner, const std::function<void()>& action);
+// Runs it soon, unless the owner has gone by then, but never while a command waits in a dialog or for work beside: for
+// what may destroy the page to which the command comes back.
+void runBetweenCommands(QObject* owner, const std::function<void()>& action);
 
 void resizeInLines(QWidget& window, int width, int height);  // of text; never beyond the screen
 

@@ -201,15 +201,13 @@ private:
 void ImportUserCSVTool::importAndSave(SettingsFileCSV& csv, const UserCSVImportSettings& settings,
                                       bool updateExisting) {
     WholeEdit edit(system_.server().getAccounts(), EditSession::Editor::serverAdministrator);
-    Status saved = edit.begin();
-    if (saved) {
-        Import(*this, edit.session(), csv, settings, updateExisting).run();
-        setStatusText("Saving users...");
-        saved = edit.end();
+    if (const Status begun = edit.begin(); !begun) return addLine(ToolLogLine::of("Open Accounts", begun));
+    Import(*this, edit.session(), csv, settings, updateExisting).run();
+    setStatusText("Saving users...");
+    if (const Status saved = edit.end(); !saved) {
+        change([this] { counts_.failed += std::exchange(counts_.imported, 0); });
+        addLine(ToolLogLine::of("Save Users", saved));
     }
-    if (saved) return;
-    change([this] { counts_.failed += std::exchange(counts_.imported, 0); });
-    addLine(ToolLogLine::of("Save Users", saved));
 }
 
 Status ImportUserCSVTool::launchImport(const std::shared_ptr<SettingsFileCSV>& csv,

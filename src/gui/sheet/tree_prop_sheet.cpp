@@ -94,7 +94,7 @@ void CTreePropSheet::addRootNode(std::unique_ptr<Node> node) {
     if (!current_) enter(root);
 }
 
-void CTreePropSheet::post(const form::Action& action) { runAfterCommand(this, action); }
+void CTreePropSheet::post(const form::Action& action) { runBetweenCommands(this, action); }
 
 void CTreePropSheet::showState() {
     if (current_) buttons_.front()->setEnabled(current_->needsSave());

@@ -177,7 +177,7 @@ void DlgGUI::changeEvent(QEvent* event) {
 }
 void DlgGUI::closeEvent(QCloseEvent* event) {
     event->ignore();
-    runAfterCommand(this, [this] { quit(); });
+    runBetweenCommands(this, [this] { quit(); });
 }
 void DlgGUI::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_F1) return openHelp();
