@@ -19,7 +19,7 @@ bool isWrittenAsUsual(std::string_view name, const MessageFileName& read) {
     return name.starts_with(read.suffix) && name.substr(read.suffix.size()) == ".txt";
 }
 
-constexpr std::size_t markLength = 10;
+constexpr std::size_t markLength = 10, behindNumber = markLength + 14;
 std::string markOf(std::string_view messageId) {
     std::string mark = base64Encode(digest(DigestType::sha256, messageId));
     std::erase_if(mark, [](char c) { return c == '+' || c == '/'; });
@@ -54,9 +54,11 @@ std::string MessageFileName::makeSuffix(std::uint32_t uid, std::string_view mess
            DateTime::now().toText();
 }
 bool MessageFileName::isOf(std::string_view messageId) const {
-    constexpr std::size_t behindNumber = markLength + 14;
     return !messageId.empty() && suffix.size() > behindNumber &&
            suffix.compare(suffix.size() - behindNumber, markLength, markOf(messageId)) == 0;
+}
+bool MessageFileName::hasOwnSuffix() const {
+    return suffix.size() > behindNumber && isAllDigits(suffix.substr(suffix.size() - 14));
 }
 
 platform::Outcome<MailState> MailState::fromFile(std::string_view path) {

@@ -135,9 +135,9 @@ TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
     EXPECT_THAT(hearUntil("\n+ "), HasSubstr("* 2 EXISTS"));
     EXPECT_THAT(server->restore(archive), IsEmpty());
     EXPECT_THAT(hearUntil("EXISTS"), HasSubstr("* 3 EXISTS"));
-    EXPECT_EQ(Server::contentOf(*ann, "Inbox"), "1:1 2:0 3:0");
+    EXPECT_EQ(Server::contentOf(*ann, "Inbox"), "1:1 2:0 10001:0");
     EXPECT_EQ(Server::contentOf(*ann, "New"), "4:0");
-    EXPECT_GT(Server::put(*ann, "Inbox"), 4u);
+    EXPECT_GT(Server::put(*ann, "Inbox"), 10'000u);
     EXPECT_THAT(server->restore(archive, only({Section::mails}), false), ElementsAre("ann@example.org 528"));
 }
 
@@ -154,10 +154,55 @@ TEST_F(BackupTest, AccountsThatHaveMovedSinceStayWhereTheyAre) {
     ASSERT_TRUE(ann->undoCopies("test", {1}, "Inbox"));
     for (const auto& sections : {only({Section::accounts, Section::mails}), Section::all()}) {
         EXPECT_THAT(server->restore(archive, sections), IsEmpty());
-        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Inbox"), "1:0 2:0");
+        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Inbox"), "2:0 10001:0");
         EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "3:0");
         EXPECT_THAT(Server::read("config\\mailserver.ini"), HasSubstr("accountpath=larger\\"));
         EXPECT_FALSE(platform::folderExists("config\\accounts"));
+    }
+}
+
+// Wherever the accounts of the lost server were, and whether their disk is here: what came to the new one stays with
+// those whom it was for, above the numbers that mail programs know from either.
+TEST_F(BackupTest, AReplacementKeepsTheMailThatItTookBeforeTheRestore) {
+    const auto begin = [&](const std::string& accounts) {
+        server.emplace();
+        Server::write("config\\mailserver.ini", "accountpath=" + accounts + "\r\n");
+        server->load();
+        for (const auto* name : {"ann", "carl"}) server->addUser(name);
+    };
+    const auto put = [&](const std::string& name, std::string_view folder) {
+        Server::put(*server->logIn(name + "@example.org"), folder);
+    };
+    const std::string disk = outside / "disk\\", other = outside / "other\\", standard = "config\\accounts\\";
+    const struct {
+        std::string then, now;
+        bool survives;
+        BackupSections first = Section::all();
+    } cases[] = {{disk, standard, false},
+                 {standard, other, false},
+                 {disk, other, false, only({Section::accounts, Section::mails})},
+                 {disk, standard, true}};
+    for (const auto& [then, now, survives, first] : cases) {
+        begin(then);
+        server->addUser("bob");
+        for (const auto* folder : {"Inbox", "Sent"}) put("ann", folder), put("bob", folder);
+        ASSERT_THAT(server->backUp(archive), IsEmpty());
+        if (survives) put("ann", "Inbox");
+        ASSERT_TRUE(survives || then == standard || deleteFolder(then));
+        begin(now);
+        for (const auto* name : {"ann", "ann", "ann", "carl"}) put(name, "Inbox");
+        for (const auto& sections : {first, Section::all()}) {
+            EXPECT_THAT(server->restore(archive, sections), IsEmpty()) << then;
+            server->load();
+            const auto ann = server->logIn("ann@example.org");
+            EXPECT_THAT(Server::contentOf(*ann, "Inbox"),
+                        testing::MatchesRegex(survives ? "1:0 3:0 1....:0 1....:0 1....:0"
+                                                       : "1....:0 1....:0 1....:0 1....:0"));
+            EXPECT_THAT(Server::contentOf(*ann, "Sent"), testing::MatchesRegex(survives ? "2:0" : "1....:0"));
+            EXPECT_EQ(Server::contentOf(*server->logIn("carl@example.org"), "Inbox"), survives ? "10001:0" : "1:0");
+            EXPECT_EQ(Server::contentOf(*server->logIn("bob@example.org"), "Inbox"), "1:0");
+        }
+        for (const std::string& left : {disk, other}) (void)deleteFolder(left);
     }
 }
 
@@ -170,7 +215,7 @@ TEST_F(BackupTest, DeletedMailThatCameBackCountsAsDeletedToday) {
     for (const bool overwrite : {false, true}) {
         (void)server->restore(archive, only({Section::mails}), overwrite);
         clock.advance(hours(24 * 2));
-        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "1:0") << overwrite;
+        EXPECT_EQ(Server::contentOf(*server->logIn("ann@example.org"), "Deleted"), "10001:0") << overwrite;
     }
 }
 
@@ -183,7 +228,7 @@ TEST_F(BackupTest, AFolderThatIsNowSpelledInOtherLettersStaysOne) {
     ASSERT_TRUE(ann->undoCopies("test", {2}, "WORK"));
     Server::put(*ann, "WORK");
     EXPECT_THAT(server->restore(archive), IsEmpty());
-    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:0 2:0 3:0");
+    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:0 3:0 10001:0");
 }
 
 TEST_F(BackupTest, AFolderOnAnotherDiskComesBackThere) {
@@ -196,7 +241,7 @@ TEST_F(BackupTest, AFolderOnAnotherDiskComesBackThere) {
     ASSERT_TRUE(ann->changeFlags("test", "Work", {1}, {.set = MailFlags::seen}));
     ASSERT_TRUE(ann->undoCopies("test", {2}, "Work"));
     EXPECT_THAT(server->restore(archive), IsEmpty());
-    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:1 2:0");
+    EXPECT_EQ(Server::contentOf(*ann, "Work"), "1:1 10001:0");
 }
 
 TEST_F(BackupTest, AntiSpamDataAreReplacedOnlyWhenThatIsAllowed) {
@@ -415,8 +460,8 @@ TEST_F(BackupTest, WhoUsesAMailboxThatIsPackedNeitherWaitsNorTakesItsMessagesOut
     server->addUser("ann");
     ASSERT_THAT(server->restore(archive), IsEmpty());
     const auto ann = server->logIn("ann@example.org");
-    EXPECT_THAT(Server::contentOf(*ann, "Inbox"), testing::MatchesRegex("1:.* 2:.*"));
-    EXPECT_THAT(Server::contentOf(*ann, "Later"), StartsWith("4:"));
+    EXPECT_THAT(Server::contentOf(*ann, "Inbox"), testing::MatchesRegex("10001:.* 10002:.*"));
+    EXPECT_THAT(Server::contentOf(*ann, "Later"), StartsWith("10003:"));
 }
 
 // Records and mailboxes are those of one moment, however long the rest takes.

@@ -81,7 +81,7 @@ class Backup(unittest.TestCase):
         client.expunge()
         self.restore(self.admin)
         self.assertEqual(client.noop()[0], "OK")
-        self.assertEqual(read_folder(client, "Work"), [(True, "first"), (False, "second")])
+        self.assertEqual(read_folder(client, "Work"), [(False, "second"), (True, "first")])  # it is new to mail programs
         self.assertCountEqual([text for _, text in read_folder(client, "Inbox")], sent)
 
         empty = Server()

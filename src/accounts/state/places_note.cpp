@@ -73,6 +73,13 @@ void PlacesNote::setRoot(const std::string& root) {
     now_.root = root;
     isChanged_ = true;
 }
+void PlacesNote::addFormerRoot(const std::string& root) {
+    const std::scoped_lock hold(lock_);
+    followFile();
+    if (std::ranges::any_of(now_.formerRoots, [&](const std::string& one) { return equalsNoCase(one, root); })) return;
+    now_.formerRoots.insert(now_.formerRoots.begin(), root);
+    isChanged_ = true;
+}
 
 bool PlacesNote::hasSeen(const std::string& place) const {
     const std::scoped_lock hold(lock_);

@@ -25,6 +25,7 @@ public:
     std::string root() const;                      // empty when none has held accounts
     std::vector<std::string> formerRoots() const;  // the one before first
     void setRoot(const std::string& root);
+    void addFormerRoot(const std::string& root);  // accounts come from there
 
     using Places = std::set<std::string>;
     bool hasSeen(const std::string& place) const;

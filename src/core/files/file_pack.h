@@ -58,6 +58,8 @@ public:
         bool ignoresCase = false;  // a folder that is there in other letters is the one that is meant
         // Answers where a stored folder is now. It counts where that is allowed, and otherwise the stored one does.
         std::function<std::string(const std::string& folder)> moved = {};
+        // Answers the path that a file gets instead, in the same folder, once it may be written.
+        std::function<std::string(const std::string& path)> renamed = {};
     };
     // True when all files came; else it tells of the first that did not.
     struct Extracted {

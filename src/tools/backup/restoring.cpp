@@ -5,11 +5,11 @@
 
 #include "accounts/registry/registry.h"
 #include "accounts/registry/registry_files.h"
-#include "accounts/state/places_note.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "server/mail_system.h"
 #include "store/account_control.h"
+#include "store/mail_state.h"
 #include "store/mailbox_files.h"
 #include "tools/anti_spam_data_at_rest.h"
 #include "tools/backup/restored_mailbox.h"
@@ -17,6 +17,7 @@ namespace ovx {
 namespace {
 
 constexpr MessageId notExtracted = MessageId::backupFilesNotExtracted;
+const FilePack::Destination anywhere{{}, {"\\"}};  // as far as whoever judges allows
 
 bool isRegistryFileName(std::string_view name) {
     for (std::size_t kind = 0; kind < recordKinds; ++kind)
@@ -24,19 +25,21 @@ bool isRegistryFileName(std::string_view name) {
     return false;
 }
 
-bool holdsPages(FilePack& archive) {
+bool holds(FilePack& archive, BackupSections::Index section) {
     for (std::uint32_t i = 0; i < archive.getPartCount(); ++i) {
         const BackupPack* pack = findBackupPack(archive.getPartTitle(i).value_or(""));
-        if (pack && pack->section == BackupSections::templates) return true;
+        if (pack && pack->section == section) return true;
         if (pack && pack->section == BackupSections::mails) return false;  // any number of them, at the end
     }
     return false;
 }
 
-std::vector<std::string> findFormerRoots(MailServer& server) {
-    PlacesNote note;
-    note.keepIn(server.getBaseFolder());
-    return note.formerRoots();
+std::string realFolder(const std::string& path) { return ensureTrailingBackslash(realPathOf(path)); }
+
+// Where the files of a pack lay that had a lock file among them.
+std::string archivedFolder(const FilePack& files) {
+    const std::string lock = files.getInfo();
+    return lock.substr(0, lock.size() - getFileNamePart(lock).size());
 }
 
 Status lockFolder(LockFileGateway& lock, const std::string& folder) {
@@ -54,8 +57,10 @@ MailServerBackupTool::Restoring::Restoring(MailServerBackupTool& tool, bool over
       restoreFolder_(std::move(restoreFolder)),
       spool_(findSpool(server_)),
       sections_(tool.getSections()),
-      formerRoots_(findFormerRoots(server_)),
-      places_(server_.getAccounts().getServerPlaces()) {}
+      registryBefore_(server_.getAccounts().getRegistry()),
+      places_(server_.getAccounts().getServerPlaces()) {
+    note_.keepIn(server_.getBaseFolder());
+}
 
 void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
     tool_.setStatusText("Extracting file contents...");
@@ -66,7 +71,8 @@ void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
         registryHeld_.emplace(server_.getAccounts());
         if (!holdRegistry()) return;
     }
-    bringsPages_ = sections_[BackupSections::templates].selected && holdsPages(archive);
+    bringsPages_ = sections_[BackupSections::templates].selected && holds(archive, BackupSections::templates);
+    bringsAccounts_ = sections_[BackupSections::accounts].selected && holds(archive, BackupSections::accounts);
     for (std::uint32_t i = 0; i < archive.getPartCount() && !tool_.shouldStop(); ++i) {
         auto files = archive.openPart(i);
         if (!files) {
@@ -78,12 +84,14 @@ void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
     }
     for (const MessageId error : loadErrors_) tool_.report("All", error);
     // Each pack's flush has made the names of the one before it safe.
-    (void)platform::flushDisksOf(
-        {restoreFolder_.empty() ? server_.getAccounts().getAccountRoot() : restoreFolder_, server_.getBaseFolder()});
+    (void)platform::flushDisksOf({restoreFolder_.empty() ? accountRoot() : restoreFolder_, server_.getBaseFolder()});
 }
 
+std::string MailServerBackupTool::Restoring::accountRoot() const {
+    return server_.getSettings<MailServerSettings>()->accountPath.str();
+}
 bool MailServerBackupTool::Restoring::holdRegistry() {
-    const Status held = registryHeld_->take(server_.getSettings<MailServerSettings>()->accountPath.str());
+    const Status held = registryHeld_->take(accountRoot());
     if (!held) tool_.report("All", held);
     return bool(held);
 }
@@ -99,14 +107,19 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
     const std::string name = isMailbox ? controlCharactersToBlanks(files.getTitle().substr(mailboxPackPrefix.size()))
                                        : std::string(pack.progressName);
     tool_.setStatusText("Extracting '" + name + "'...");
+    const bool isRegistry = pack.name == registryPackName;
+    if (isRegistry && registryHeld_) noteFormerRoot(archivedFolder(files));
     Status restored = !restoreFolder_.empty() ? restoreElsewhere(files)
                       : isMailbox             ? restoreMailbox(EmailAddress(name), files)
                                               : restoreSection(pack, files);
-    const bool isRegistry = pack.name == registryPackName,
-               isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
+    const bool isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
     if (isLoaded && pack.section == BackupSections::config && bringsPages_) makePageFolders();
     if (isLoaded && pack.section == BackupSections::config) keepAccountRoot();
-    if (isLoaded) load();
+    if (isLoaded && isRegistry) keepMailboxes();
+    if (isLoaded) {
+        load();
+        bringMail();
+    }
     if (isLoaded && isRegistry) {
         const Status allowed = restoreAllowLists(files);
         if (restored) restored = allowed;
@@ -128,19 +141,24 @@ Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, F
         Status restored;
         tool_.whileOutgoingRests([&] {
             tool_.setStatusText("Extracting '" + std::string(pack.progressName) + "'...");
-            restored = extract(files, judgeOf(pack, pack.places));
+            restored = extract(files, judgeOf(pack, pack.places), anywhere);
         });
         return restored;
     }
-    if (!pack.hasLockFile) return extract(files, judgeOf(pack, pack.places));
+    if (!pack.hasLockFile)
+        return extract(files, judgeOf(pack, pack.places),
+                       pack.section == BackupSections::accounts ? withAccounts() : anywhere);
     LockFileGateway lock;
     if (Status locked = lockFolder(lock, places_.find(pack.places.front()).front().path); !locked) return locked;
     // What else it holds lies where the restored records say.
     const Judge judge = judgeOf(pack, std::span(pack.places).first(1));
-    return extract(files, [&](const std::string& path) {
-        const Verdict verdict = judge(path);
-        return verdict == Verdict::refuse ? Verdict::skip : verdict;
-    });
+    return extract(
+        files,
+        [&](const std::string& path) {
+            const Verdict verdict = judge(path);
+            return verdict == Verdict::refuse ? Verdict::skip : verdict;
+        },
+        withAccounts());
 }
 
 // Settings forget the pages of a domain whose folder is missing, and the pages come after the settings.
@@ -154,23 +172,90 @@ void MailServerBackupTool::Restoring::makePageFolders() {
     }
 }
 
-// Accounts that have moved to another disk since the backup stay there, and so does the mail that came since.
+// Accounts stay where they are, with the mail that came since the backup. They go where they were when their disk is
+// here with them, or when nobody has a mailbox yet.
 void MailServerBackupTool::Restoring::keepAccountRoot() {
-    const std::string path = server_.getBaseFolder() + "mailserver.ini";
+    const std::string path = server_.getBaseFolder() + "mailserver.ini", root = accountRoot();
     SettingsFileIni file;
     if (!file.load(path)) return;
-    const std::string restored(file.getValue("accountpath").value_or("")), now = placeNow(restored);
-    if (restored.empty() || now == restored || !file.replaceValue("accountpath", now)) return;
+    const std::string restored(file.getValue("accountpath").value_or(""));
+    if (restored.empty() || realFolder(restored) == realFolder(root)) return;
+    const std::string domains = ensureTrailingBackslash(restored) + std::string(textsOf(RecordKind::domains).file);
+    const bool isFree = bringsAccounts_ && !isAnyMailboxHere() && createFolderPath(restored);
+    if (placeNow(restored) == restored && (isFree || platform::fileExists(domains))) return;
+    noteFormerRoot(restored);
+    (void)file.replaceValue("accountpath", root);
     if (const auto saved = file.save(path); !saved)
         tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
 }
+bool MailServerBackupTool::Restoring::isAnyMailboxHere() const {
+    return std::ranges::any_of(registryBefore_->domains, [](const RegistryDomain& domain) {
+        return std::ranges::any_of(domain.users, [](const User& user) { return platform::folderExists(user.dir); });
+    });
+}
+void MailServerBackupTool::Restoring::noteFormerRoot(const std::string& folder) {
+    const std::string root = accountRoot();
+    if (folder.empty() || realFolder(folder) == realFolder(root)) return;
+    note_.addFormerRoot(folder);
+    note_.save();
+}
 std::string MailServerBackupTool::Restoring::placeNow(const std::string& folder) const {
-    const auto realFolder = [](const std::string& path) { return ensureTrailingBackslash(realPathOf(path)); };
-    const std::string root = server_.getAccounts().getAccountRoot(), real = realFolder(folder);
-    if (real.starts_with(realFolder(root))) return folder;
-    for (const std::string& former : formerRoots_)
-        if (const std::string from = realFolder(former); real.starts_with(from)) return root + real.substr(from.size());
+    const std::string root = accountRoot(), real = realFolder(folder), realRoot = realFolder(root);
+    for (const std::string& former : note_.formerRoots()) {
+        const std::string from = realFolder(former);
+        const bool isInNewOne = realRoot.size() > from.size() && real.starts_with(realRoot);
+        if (real.starts_with(from) && !isInNewOne) return root + real.substr(from.size());
+    }
     return folder;
+}
+
+FilePack::Destination MailServerBackupTool::Restoring::withAccounts() const {
+    FilePack::Destination to = anywhere;
+    to.moved = [this](const std::string& folder) { return placeNow(folder); };
+    return to;
+}
+
+// Whoever has a mailbox here keeps it, unless it is that of somebody else again or his former one is here.
+void MailServerBackupTool::Restoring::keepMailboxes() {
+    const std::string path = accountRoot() + std::string(textsOf(RecordKind::users).file);
+    SettingsFileIni file;
+    if (!file.load(path)) return;
+    std::vector<std::string> restored;
+    for (std::size_t i = 0; i < file.getSectionCount(); ++i)
+        restored.push_back(realFolder(placeNow(std::string(file.getSectionAt(i).getValue("dir").value_or("")))));
+    const std::set<std::string> taken(restored.begin(), restored.end());
+    bool isChanged = false;
+    for (std::size_t i = 0; i < file.getSectionCount(); ++i) {
+        SettingsFileIni& record = file.getSectionAt(i);
+        const User* user =
+            registryBefore_->findUser(record.getValue("user").value_or(""), record.getValue("domain").value_or(""));
+        if (!user || user->dir == record.getValue("dir") || !platform::folderExists(user->dir)) continue;
+        const std::string now = realFolder(user->dir);
+        if (now == restored[i] || !(taken.contains(now) || platform::fileExists(restored[i] + "config.ini")))
+            isChanged |= record.replaceValue("dir", user->dir);
+    }
+    if (!isChanged) return;
+    if (const auto saved = file.save(path); !saved)
+        tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
+}
+
+// The mail of those who have another mailbox now.
+void MailServerBackupTool::Restoring::bringMail() {
+    const auto registry = server_.getAccounts().getRegistry();
+    for (const RegistryDomain& domain : registryBefore_->domains)
+        for (const User& before : domain.users) {
+            const User* now = registry->findUser(before.name.str(), domain->name.str());
+            if (!now || now->dir == before.dir || !platform::folderExists(before.dir) ||
+                places_.records().isTaken(realPathOf(before.dir)))
+                continue;
+            LockFileGateway here, there;
+            Status brought = lockFolder(there, before.dir);
+            if (brought) brought = lockFolder(here, now->dir);
+            if (brought)
+                brought = statusOf(RestoredMailbox(now->dir, {}, registry->groupOf(*now)).takeMailOf(before.dir),
+                                   notExtracted);
+            if (!brought) tool_.report(joinAddress(before.name.str(), domain->name.str()), brought);
+        }
 }
 
 // They lie where the registry says that came with them, and are read with it.
@@ -179,12 +264,15 @@ Status MailServerBackupTool::Restoring::restoreAllowLists(FilePack& files) {
     const Judge isRecord = judgeOf(pack, std::span(pack.places).first(1)),
                 isList = judgeOf(pack, std::span(pack.places).subspan(1));
     bool areNew = false;
-    const Status restored = extract(files, [&](const std::string& path) {
-        if (isRecord(path) != Verdict::refuse) return Verdict::skip;
-        const Verdict verdict = isList(path);
-        areNew = areNew || verdict == Verdict::write;
-        return verdict;
-    });
+    const Status restored = extract(
+        files,
+        [&](const std::string& path) {
+            if (isRecord(path) != Verdict::refuse) return Verdict::skip;
+            const Verdict verdict = isList(path);
+            areNew = areNew || verdict == Verdict::write;
+            return verdict;
+        },
+        withAccounts());
     if (areNew) load();
     return restored;
 }
@@ -198,9 +286,12 @@ Status MailServerBackupTool::Restoring::restoreAntiSpamData(const BackupPack& pa
         staying = std::move(names).value_or({});
     }
     const AntiSpamDataAtRest atRest(server_);
-    return extract(files, [&, judge = judgeOf(pack, pack.places)](const std::string& path) {
-        return std::ranges::count(staying, getFileNamePart(path)) > 0 ? Verdict::isThere : judge(path);
-    });
+    return extract(
+        files,
+        [&, judge = judgeOf(pack, pack.places)](const std::string& path) {
+            return std::ranges::count(staying, getFileNamePart(path)) > 0 ? Verdict::isThere : judge(path);
+        },
+        anywhere);
 }
 
 // Admits what lies at these places of the pack.
@@ -244,28 +335,45 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
     LockFileGateway lock;
     if (Status locked = lockFolder(lock, user->dir); !locked) return locked;
 
-    const std::string folder = realPathOf(user->dir) + "\\";
-    RestoredMailbox mailbox(folder, registry->groupOf(*user));
+    const std::string archived = archivedFolder(files);
+    RestoredMailbox mailbox(user->dir, archived, registry->groupOf(*user));
     const FilePack::Destination to{
         .folder = {},
         .allowedRoots = mailbox.findRoots(),
         .amend = [&](const auto& path, const auto& from) { return mailbox.amend(path, from); },
-        .ignoresCase = true};
+        .ignoresCase = true,
+        .moved =
+            [&](const std::string& stored) {
+                return !archived.empty() && stored.starts_with(archived) ? user->dir + stored.substr(archived.size())
+                                                                         : placeNow(stored);
+            },
+        .renamed = [&](const std::string& path) { return mailbox.withNewNumber(path); }};
     bool hasOthers = false;
-    const auto judge = [&](const std::string& path) {
+    const auto isMessage = [&](const std::string& below) {
+        return !below.starts_with("@@@") && containsText(below, "\\") && MessageFileName::parse(below);
+    };
+    const auto judgeData = [&](const std::string& path) {
         const std::string below = mailbox.below(path);
         if (isLockFileName(below)) return Verdict::skip;
         if (!isMailboxFile(below)) {
             hasOthers = true;
             return Verdict::skip;
         }
-        return !mailbox.holds(path) ? Verdict::write : overwrite_ ? Verdict::skip : Verdict::isThere;
+        if (!isMessage(below)) return Verdict::write;
+        mailbox.expect(path);
+        return overwrite_ || mailbox.lacks(path) ? Verdict::skip : Verdict::isThere;
     };
-    Status restored = extract(files, judge, to);
+    const auto judgeMail = [&](const std::string& path) {
+        const std::string below = mailbox.below(path);
+        return isMailboxFile(below) && isMessage(below) && mailbox.lacks(path) ? Verdict::write : Verdict::skip;
+    };
+    Status restored = extract(files, judgeData, to);
+    if (const auto numbered = mailbox.numberAnew(); !numbered) return {notExtracted, numbered.cause()};
+    if (const Status mails = extract(files, judgeMail, to); restored) restored = mails;
     if (hasOthers) {  // the restored records name the text of its automatic answers; nothing else belongs there
         const Status others = extract(
             files,
-            [&, answer = findAnswerText(folder)](const std::string& path) {
+            [&, answer = findAnswerText(user->dir)](const std::string& path) {
                 const std::string below = mailbox.below(path);
                 return isLockFileName(below) || isMailboxFile(below) ? Verdict::skip
                        : equalsNoCase(below, answer)                 ? Verdict::write
@@ -291,7 +399,6 @@ Status MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& ju
     to.judge = [&](const std::string& path) {
         return tool_.shouldStop() ? Verdict::giveUp : path.starts_with(spool_) ? Verdict::refuse : judge(path);
     };
-    if (!formerRoots_.empty()) to.moved = [&](const std::string& folder) { return placeNow(folder); };
     const FilePack::Extracted extracted = files.extractAll(overwrite_, false, to);
     return extracted ? Status() : withFile(notExtracted, extracted.file, extracted.failure);
 }

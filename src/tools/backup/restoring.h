@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 
+#include "accounts/state/places_note.h"
 #include "core/files/file_pack.h"
 #include "tools/backup/backup_packs.h"
 #include "tools/backup_tool.h"
@@ -23,12 +24,18 @@ private:
     Status restoreSection(const BackupPack& pack, FilePack& files);
     void makePageFolders();
     void keepAccountRoot();
+    std::string accountRoot() const;
+    bool isAnyMailboxHere() const;
+    void noteFormerRoot(const std::string& folder);
     std::string placeNow(const std::string& folder) const;
+    FilePack::Destination withAccounts() const;
+    void keepMailboxes();
+    void bringMail();
     Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
     Status restoreMailbox(const EmailAddress& address, FilePack& files);
     Judge judgeOf(const BackupPack& pack, std::span<const ServerPlace> places) const;
-    Status extract(FilePack& files, const Judge& judge, FilePack::Destination to = {{}, {"\\"}});
+    Status extract(FilePack& files, const Judge& judge, FilePack::Destination to);
     bool holdRegistry();
     void load();
 
@@ -37,11 +44,12 @@ private:
     const bool overwrite_;
     const std::string restoreFolder_, spool_;
     const BackupSections sections_;
-    const std::vector<std::string> formerRoots_;  // of the accounts, which have moved since
+    PlacesNote note_;
+    const std::shared_ptr<const Registry> registryBefore_;
     std::optional<RegistryHeldAlone> registryHeld_;
-    bool bringsPages_ = false;     // the archive does, and they are wanted
-    ServerPlaces places_;          // as settings and registry have them now
-    Accounts::Errors loadErrors_;  // of the last load
+    bool bringsPages_ = false, bringsAccounts_ = false;  // the archive does, and they are wanted
+    ServerPlaces places_;                                // as settings and registry have them now
+    Accounts::Errors loadErrors_;                        // of the last load
 };
 
 }  // namespace ovx

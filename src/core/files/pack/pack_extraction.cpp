@@ -78,6 +78,8 @@ private:
         return std::ranges::any_of(roots_, [&](const std::string& root) { return folder_.starts_with(root); });
     }
 
+    std::string renamed(const std::string& place) const { return to_.renamed ? to_.renamed(place) : place; }
+
     // The same name each time, so that what a killed extraction left is used up by the next.
     std::string beside() const { return folder_ + ".unpacked-" + mark_ + "-" + std::to_string(next_) + ".tmp"; }
 
@@ -89,7 +91,8 @@ private:
         isGivenUp_ = verdict == Verdict::giveUp;
         if (isGivenUp_) return note(Cause(ECANCELED));
         if (verdict == Verdict::refuse) return note(Cause(EPERM));
-        if (verdict == Verdict::isThere || (!overwrite_ && !platform::fileIsAbsent(*place))) return note(Cause(EEXIST));
+        if (verdict == Verdict::isThere || (!overwrite_ && !platform::fileIsAbsent(renamed(*place))))
+            return note(Cause(EEXIST));
         if (!note(useFolder())) return false;
         if (note(copyTo(beside(), entry)) && (!to_.amend || note(to_.amend(*place, beside())))) return true;
         (void)platform::removeFile(beside());
@@ -121,7 +124,8 @@ private:
         file_ = entry.path;
         const auto place = findPlace(entry.path);
         const auto give = overwrite_ ? platform::renameOver : platform::moveFile;
-        if (isGivenUp_ || !note(place ? give(beside(), *place) : Cause(EPERM))) (void)platform::removeFile(beside());
+        if (isGivenUp_ || !note(place ? give(beside(), renamed(*place)) : Cause(EPERM)))
+            (void)platform::removeFile(beside());
     }
 
     bool note(Done done) {
