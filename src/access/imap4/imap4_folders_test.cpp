@@ -103,7 +103,7 @@ TEST_F(IMAP4FoldersTest, SubscriptionsFollowTheFoldersWhenAsked) {
 
     deliver("ann", "Inbox", "one");
     expect(client,
-           "> a CREATE NewA\n< a NO Create Failure: Directory already exists.\n"
+           "> a CREATE NewA\n< a NO [ALREADYEXISTS] Create Failure: Directory already exists.\n"
            "> a DELETE INBOX\n< a NO Delete Failure: Unable to delete permanent directory.\n"
            "> a DELETE None\n< a NO Delete Failure: The directory does not exist.\n"
            "> a RENAME INBOX Old\n< a OK RENAME completed.\n"

@@ -182,7 +182,9 @@ void IMAP4Handler::answer(std::string_view result, std::string_view text) {
     queueLine(command().tag + std::string(result) + std::string(text));
 }
 void IMAP4Handler::no(std::string_view name, MessageId reason) {
-    no(std::string(name) + " Failure: " + systems().messages.getText(reason));
+    // Programs that make a folder with all above it go on at this code (RFC 5530).
+    const std::string_view code = reason == MessageId::accountDirectoryAlreadyExists ? "[ALREADYEXISTS] " : "";
+    no(std::string(code) + std::string(name) + " Failure: " + systems().messages.getText(reason));
 }
 
 bool IMAP4Handler::isAllowed(const Command& known) {
