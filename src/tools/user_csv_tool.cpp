@@ -158,7 +158,7 @@ private:
                 return fail("Create Domain (" + domain + ")", made.status);
 
         Result<UserEdit> edit = exists ? accounts_.getUser(user, domain) : initNewUser(accounts_, user, domain);
-        if (!edit) return fail("Update User", edit.status());
+        if (!edit) return fail(step, edit.status());
         fill(edit->user);
         const AccountChange saved = exists ? session_.saveUser(user, domain, *edit) : session_.addUser(*edit);
         if (!saved) return fail(step, saved.status);

@@ -1,7 +1,9 @@
 #include "core/files/csv_file.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
+#include <tuple>
 
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
@@ -25,11 +27,47 @@ std::string unguardFormula(std::string_view field) {
     return std::string(field.starts_with('\'') && isGuarded(field) ? field.substr(1) : field);
 }
 
+// The rarer one is within texts, the likelier it separates.
+constexpr std::string_view fieldSeparators = "\t;,";
+using Counts = std::array<std::size_t, fieldSeparators.size()>;
+
+// Takes a row from the text. What stands before a blank belongs to a field's text, unless all do.
+Counts countInRow(std::string_view& text) {
+    Counts all{}, close{};
+    bool inQuotes = false;
+    std::size_t i = 0;
+    for (; i < text.size() && (inQuotes || text[i] != '\n'); ++i) {
+        if (text[i] == '"') inQuotes = !inQuotes;
+        const std::size_t which = fieldSeparators.find(text[i]);
+        if (inQuotes || which == fieldSeparators.npos) continue;
+        ++all[which];
+        close[which] += i + 1 < text.size() && text[i + 1] != ' ';
+    }
+    text.remove_prefix(std::min(i + 1, text.size()));
+    return close == Counts() ? all : close;
+}
+
+// The first row tells what separates all fields. Where several may, that one does which later rows have as often.
+char findSeparator(std::string_view text) {
+    const Counts first = countInRow(text);
+    Counts alike{};
+    const bool isClear = std::ranges::count(first, 0u) + 1 >= std::ssize(first);
+    while (!isClear && !text.empty()) {
+        const Counts row = countInRow(text);
+        for (std::size_t i = 0; i < row.size(); ++i) alike[i] += row[i] == first[i];
+    }
+    std::size_t best = fieldSeparators.size() - 1;
+    for (std::size_t i = fieldSeparators.size(); i-- > 0;)
+        if (first[i] > 0 && std::tie(alike[i], first[i]) >= std::tie(alike[best], first[best])) best = i;
+    return fieldSeparators[best];
+}
+
 // One row as its bytes come in. Quotes stay in the text until the field is complete, so that its outer blanks can be
 // told from those within the quotes.
 class RowReader {
 public:
-    RowReader(std::vector<std::string>& row, std::size_t mostFields) : row_(row), mostFields_(mostFields) {}
+    RowReader(std::vector<std::string>& row, std::size_t mostFields, char separator)
+        : row_(row), mostFields_(mostFields), separator_(separator) {}
 
     bool take(char c) {  // false when the row has ended
         if (inQuotes_) {
@@ -48,7 +86,7 @@ public:
             if (field_.ends_with('\r')) field_.pop_back();
             return false;
         }
-        if (c == ',' || c == ';') {
+        if (c == separator_) {
             endField();
         } else {
             field_ += c;
@@ -76,6 +114,7 @@ private:
 
     std::vector<std::string>& row_;
     const std::size_t mostFields_;
+    const char separator_;
     std::string field_;
     bool inQuotes_ = false, quotePending_ = false;
 };
@@ -92,6 +131,10 @@ bool SettingsFileCSV::openRead(std::string_view path) {
     close();
     if (!in_.open(path)) return false;
     if (in_.getSize() == 0) return true;
+    std::string start(65536, '\0');
+    start.resize(in_.read(start.data(), start.size()));
+    separator_ = findSeparator(start);
+    if (!in_.seek(0)) return false;
     if (readRow(header_, mostColumns + 1) && header_.size() <= mostColumns) return true;
     close();
     return false;
@@ -140,7 +183,7 @@ bool SettingsFileCSV::readRow(std::vector<std::string>& row, std::size_t mostFie
     row.clear();
     unsigned char byte;
     if (!in_.isOpen() || !in_.readByte(byte)) return false;
-    RowReader reader(row, mostFields);
+    RowReader reader(row, mostFields, separator_);
     std::size_t count = 0;
     do {
         if (++count > mostRowBytesRead ? byte == '\n' : !reader.take(char(byte))) break;

@@ -7,8 +7,9 @@
 #include "core/files/file_access.h"
 namespace ovx {
 
-// Reads and writes the comma-separated files of users and address books. The reader takes commas and semicolons, bare
-// and quoted fields, any charset; the writer always writes one strict form. The first row names the columns. A text
+// Reads and writes the comma-separated files of users and address books. The reader takes bare and quoted fields, any
+// charset, and commas, semicolons or tabs, whichever separate the first row; the writer always writes one strict form.
+// The first row names the columns. A text
 // that a spreadsheet would run as a formula is written with an apostrophe before it, which the reader takes away again.
 class SettingsFileCSV {
 public:
@@ -42,6 +43,7 @@ private:
     FileAccessBuf in_, out_;
     std::vector<std::string> header_, row_, pending_;
     std::uint32_t rowCount_ = 0;
+    char separator_ = ',';
     std::size_t headerColumns_ = 0, pendingBytes_ = 0;
     bool headerPhase_ = true;
 };

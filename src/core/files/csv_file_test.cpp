@@ -31,7 +31,7 @@ TEST(SettingsFileCSV, WritesOneStrictForm) {
 TEST(SettingsFileCSV, ReadsWhatOthersWrite) {
     const TestFolder folder;
     ASSERT_TRUE(platform::replaceFile(folder / "a.csv",
-                                      "\xEF\xBB\xBF\"Name\"; Mail ,Note\n"
+                                      "\xEF\xBB\xBF\"Name\", Mail ,Note\n"
                                       "\" in \", out ,\"a,b;\r\nc \"\"d\"\"\"\r\n"
                                       "caf\xE9,caf\xC3\xA9\r\n"
                                       "1,2,3,4,5\r\n"
@@ -55,6 +55,28 @@ TEST(SettingsFileCSV, ReadsWhatOthersWrite) {
     }
     EXPECT_FALSE(csv.readNextRow());
     EXPECT_EQ(csv.getRowCount(), 4u);
+}
+
+TEST(SettingsFileCSV, TheFirstRowTellsWhatSeparates) {
+    const TestFolder folder;
+    const std::pair<std::string, Row> cases[] = {
+        {"Name;Password\r\nMiller, Ann;x7,Kq!w2", {"Miller, Ann", "x7,Kq!w2"}},
+        {"\xEF\xBB\xBFName\tPassword\r\nMiller, Ann\tx;y", {"Miller, Ann", "x;y"}},
+        {"Name,Password\nAnn,x;y\tz", {"Ann", "x;y\tz"}},
+        {"\"Name; first\",\"Pass;word\"\nAnn,x;y", {"Ann", "x;y"}},
+        {"Name, first;Password\nAnn;x", {"Ann", "x"}},
+        {"Name;City, street;Note\nMiller, Ann;Bonn;a,b\nBob;Ulm, Weg 1;", {"Miller, Ann", "Bonn", "a,b"}},
+        {"Miller, Ann;x7,Kq!w2\nBob;y", {"Bob", "y"}},  // no titles
+        {"ann,x;y,1\nbob,z,1", {"bob", "z", "1"}},
+    };
+    for (const auto& [text, fields] : cases) {
+        ASSERT_TRUE(platform::replaceFile(folder / "a.csv", text));
+        SettingsFileCSV csv;
+        ASSERT_TRUE(csv.openRead(folder / "a.csv") && csv.readNextRow());
+        Row row;
+        for (std::size_t i = 0; i < csv.getColumnCount(); ++i) row.push_back(csv.getField(i));
+        EXPECT_EQ(row, fields) << text;
+    }
 }
 
 TEST(SettingsFileCSV, ReadsBackWhatItWrote) {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/catalogue/message_store.h"
 #include "core/files/csv_file.h"
 #include "records/accounts/group.h"
 #include "records/store/address_book_entry.h"
@@ -69,6 +70,14 @@ public:
     // The open file's rows become contacts; with `overwrite` they replace those of the same name that were there.
     struct CsvImport {
         unsigned imported = 0, failed = 0;  // contacts that are there now, and rows that made none
+        struct Refusal {
+            std::uint32_t row;  // as a spreadsheet numbers it
+            std::string name;
+            Status why;
+        };
+        static constexpr std::size_t mostRefusals = 200;
+        std::vector<Refusal> refusals{};  // of the first rows that made none
+        std::vector<std::string> tellRefusals(const MessageStore& texts) const;
     };
     Result<CsvImport> importCsv(SettingsFileCSV& csv, const CsvColumnMap& map, bool overwrite);
     [[nodiscard]] bool exportCsv(std::string_view path) const;  // the contacts; leaves no partial file

@@ -109,8 +109,12 @@ public:
         const std::string fullName = entry.getFullName();
         return fullName.empty() ? entry.getEmailAddress().getAddress() : fullName;
     }
-    void take(AddressBookEntry entry) {
+    void take(std::uint32_t row, AddressBookEntry entry) {
         const EmailAddress address = entry.getEmailAddress();
+        const std::string given = nameOf(entry);
+        const auto refuse = [&](const Status& why) {
+            if (++result.failed <= result.mostRefusals) result.refusals.push_back({row, given, why});
+        };
         for (const std::string& name : {nameOf(entry), entry.getFullName(), address.getAddress()}) {
             entry.commonName = name;
             const bool isGiven = given_.contains(entry.commonName.str());
@@ -118,10 +122,13 @@ public:
                 continue;
             const Status added = overwrite_ ? book_.updateEntry(entry.commonName.str(), entry) : book_.addEntry(entry);
             if (added) given_.insert(entry.commonName.str());
-            ++(added && !isGiven ? result.imported : result.failed);
+            if (added && !isGiven)
+                ++result.imported;
+            else
+                refuse(added ? Status(MessageId::displayNameAlreadyExists) : added);
             return;
         }
-        ++result.failed;
+        refuse(given.empty() ? MessageId::invalidAddressBookEmail : MessageId::displayNameAlreadyExists);
     }
     AddressBook::CsvImport result;
 
@@ -174,9 +181,18 @@ Result<AddressBook::CsvImport> AddressBook::importCsv(SettingsFileCSV& csv, cons
         AddressBookEntry entry;
         for (unsigned position = 0; position < CsvColumnMap::count; ++position)
             if (columns[position]) setField(entry, position, csv.getField(*columns[position]));
-        rows.take(std::move(entry));
+        rows.take(csv.getRowCount() + !map.positional, std::move(entry));
     }
     return rows.result;
+}
+
+std::vector<std::string> AddressBook::CsvImport::tellRefusals(const MessageStore& texts) const {
+    std::vector<std::string> told;
+    for (const auto& [row, name, why] : refusals)
+        told.push_back("Row " + uintToString(row) + (name.empty() ? "" : " (" + name + ")") + ": " +
+                       texts.getAppText(why.error()));
+    if (failed > refusals.size()) told.push_back("And " + uintToString(failed - refusals.size()) + " more.");
+    return told;
 }
 
 bool AddressBook::exportCsv(std::string_view path) const {

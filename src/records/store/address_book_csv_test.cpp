@@ -60,7 +60,7 @@ TEST_F(AddressBookCsv, FindsColumnsUnderOtherTitles) {
     auto result = book.importCsv(csv, map, false);
     ASSERT_TRUE(result);
     EXPECT_EQ(result->imported, 1u);
-    EXPECT_EQ(result->failed, 1u);
+    EXPECT_THAT(result->tellRefusals(MessageStore()), ElementsAre(::testing::StartsWith("Row 3 (Bea): ")));
     ASSERT_TRUE(book.findEntry("Ann"));
     EXPECT_EQ(book.findEntry("Ann")->telephoneNumber.str(), "12");
     EXPECT_EQ(book.findEntry("Ann")->countryCode.str(), "GB");

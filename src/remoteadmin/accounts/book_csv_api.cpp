@@ -5,6 +5,7 @@
 #include "remoteadmin/accounts/contacts.h"
 #include "remoteadmin/accounts/posted_csv.h"
 #include "remoteadmin/accounts/registry_edit.h"
+#include "server/mail_server.h"
 namespace ovx {
 namespace {
 
@@ -51,14 +52,17 @@ private:
         return reply(rowsTaken, *counts);
     }
 
-    BaseVM reply(int stage, AddressBook::CsvImport counts = {}) const {
-        return makeResponse({{"stage", stage},
-                             {"format", layout_},
-                             {"filename", csv_.name()},
-                             {"imported", counts.imported},
-                             {"notImported", counts.failed},
-                             {"total", counts.imported + counts.failed},
-                             {"entries", contactsToJsonText(book_.entries(), personalContacts)}});
+    BaseVM reply(int stage, const AddressBook::CsvImport& counts = {}) const {
+        BaseVM reply = makeResponse({{"stage", stage},
+                                     {"format", layout_},
+                                     {"filename", csv_.name()},
+                                     {"imported", counts.imported},
+                                     {"notImported", counts.failed},
+                                     {"total", counts.imported + counts.failed},
+                                     {"entries", contactsToJsonText(book_.entries(), personalContacts)}});
+        for (const std::string& refusal : counts.tellRefusals(api_.server().getContext().messages))
+            reply.data["errors"].append(refusal);
+        return reply;
     }
 
     RAApi& api_;

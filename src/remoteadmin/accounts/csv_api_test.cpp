@@ -80,8 +80,8 @@ TEST_F(AdminAccountsTest, ImportsUsers) {
     EXPECT_EQ(writeCompactJson(bare["columns"].at(2)), R"j({"description":"#2 ()","key":"1"})j");
 
     EXPECT_EQ(admin.upload("importuserscsv", {{"file", "u.csv", newUsers}}, mapping).text(),
-              R"j({"data":{"errors":["Create User (no/good@a.com)"],"failed":1,"filename":"u.csv","imported":1,)j"
-              R"("isIndexes":false,"skipped":1,"stage":4,"total":3}})");
+              R"j({"data":{"errors":["Create User (no/good@a.com): Invalid user name."],"failed":1,)j"
+              R"("filename":"u.csv","imported":1,"isIndexes":false,"skipped":1,"stage":4,"total":3}})");
     EXPECT_EQ(users("c.com"), "bob/staff ");
     EXPECT_THAT(read(root + "users.ini"), HasSubstr("user=bob"));
 

@@ -3,6 +3,7 @@
 #include "remoteadmin/accounts/posted_csv.h"
 #include "remoteadmin/accounts/registry_edit.h"
 #include "remoteadmin/fields.h"
+#include "server/mail_server.h"
 #include "tools/user_csv_tool.h"
 namespace ovx {
 namespace {
@@ -80,7 +81,8 @@ BaseVM proposeMapping(RAApi& api, const PostedCsv& csv) {
 BaseVM reportImport(RAApi& api, const std::string& name, const ImportUserCSVTool& tool) {
     const unsigned imported = tool.getImportedCount(), skipped = tool.getSkippedCount(), failed = tool.getFailedCount();
     JsonValue errors;
-    for (const ToolLogLine& line : tool.getLines()) errors.append(line.text);
+    for (const ToolLogLine& line : tool.getLines())
+        errors.append(line.text + ": " + withCause(api.server().getMessage(line.code), line.cause));
     api.log().logResult(importingUsers,
                         name + " (" + uintToString(imported) + " imported, " + uintToString(failed) + " failed)", true);
     return makeResponse({{"stage", int(rowsTaken)},

@@ -14,7 +14,7 @@ struct AddressBookImportState {
     std::vector<std::string> firstRow;
     CsvColumnMap map;  // in the order of a contact's fields
 
-    JsonValue::Object toJson(bool canEdit, AddressBook::CsvImport counted = {}) const {
+    JsonValue::Object toJson(bool canEdit, const AddressBook::CsvImport& counted = {}) const {
         return {{"canEditAddressBook", canEdit},
                 {"stage", int(stage)},
                 {"format", format},
@@ -129,7 +129,10 @@ BaseVM postAddressBookImportOverwrite(WebMailApiSession& api) {
         counts = *imported;
         return statusOf(csv.whyReadingEnded(), MessageId::fileAccessError);
     });
-    return saved ? dataResponse(state.toJson(true, counts)) : errorResponse("errorImport");
+    if (!saved) return errorResponse("errorImport");
+    JsonValue::Object done = state.toJson(true, counts);
+    for (const std::string& refusal : counts.tellRefusals(api.systems().messages)) done["errors"].append(refusal);
+    return dataResponse(std::move(done));
 }
 
 }  // namespace ovx

@@ -7,6 +7,7 @@ import { List } from "../../common/list";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
 import { contactLayout, freeLayout, personFields } from "../../common/person_fields";
+import { showRemarks } from "../../common/remarks";
 import type { Records } from "../../records";
 import { api, download } from "../api";
 import { type EntryForm, editEntry, entries } from "../forms/entries";
@@ -16,7 +17,6 @@ import { RecordContext, depending } from "../forms/record_context";
 import { type Rows, field, flag, half, needed, rows, section } from "../forms/rows";
 import { asJsonText } from "../forms/transport";
 import { progressRow, uploadFile } from "../forms/upload";
-import { showRemarks } from "../remarks";
 import { type Columns, type CsvSource, columnChoice, csvFileRow } from "./csv_import";
 
 type User = Records["user"];
@@ -71,6 +71,7 @@ const blankContact = (book: Book): Contact =>
 interface Found {
     entries: string;
     notImported: number;
+    errors?: string[];
     map?: Contact;
     fields: Columns;
 }
@@ -115,7 +116,7 @@ async function importContacts(book: Book): Promise<Contact[] | undefined> {
     }
     if (reply.notImported > 0)
         await showRemarks(
-            [`${counted(reply.notImported, "row")} had no valid address or name.`],
+            [`${counted(reply.notImported, "row")} left out:`, ...(reply.errors ?? [])],
             "Not all could be read",
         );
     return JSON.parse(reply.entries).map(({ displayName, emailAddress, ...details }: Contact) => ({

@@ -2,12 +2,12 @@ import { formDialog } from "../../common/form";
 import { counted } from "../../common/format";
 import { text } from "../../common/kinds";
 import { tell } from "../../common/messages";
+import { showRemarks } from "../../common/remarks";
 import { defaultGroup, download, temporary } from "../api";
 import { either, path } from "../forms/kinds";
 import { domainChoice, firstDomain, groupChoice } from "../forms/known";
 import { field, flag, half, is, needed, optional, rows, when } from "../forms/rows";
 import { progressRow, uploadFile } from "../forms/upload";
-import { showRemarks } from "../remarks";
 import { refreshStatusSoon } from "../status/server_state";
 import { type Columns, type CsvSource, columnChoice, csvFileRow } from "./csv_import";
 
@@ -67,7 +67,7 @@ function report({ imported, skipped, failed, errors }: Outcome) {
     if (!errors) return tell(summary);
     showRemarks(
         [
-            "These steps failed. A name or password may be invalid or taken, or a domain full:",
+            "These steps failed:",
             ...errors.slice(0, 200),
             ...(errors.length > 200 ? [`And ${errors.length - 200} more.`] : []),
         ],

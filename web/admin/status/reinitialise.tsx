@@ -1,9 +1,9 @@
 import { Problem } from "../../common/api";
 import { confirm } from "../../common/dialog";
 import { tell } from "../../common/messages";
+import { showRemarks } from "../../common/remarks";
 import type { Records } from "../../records";
 import { api } from "../api";
-import { showRemarks } from "../remarks";
 import { addressesOf, formerBinding, refreshStatus, refreshStatusSoon, settingsWait, status } from "./server_state";
 
 /** What the saved settings do to the way by which this page reaches the server. */

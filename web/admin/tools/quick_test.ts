@@ -1,6 +1,6 @@
+import { showRemarks } from "../../common/remarks";
 import { api, asFields } from "../api";
 import { errors } from "../errors";
-import { showRemarks } from "../remarks";
 
 /** Runs a test that answers at once, and shows how it went. Its failure is a key, or the words of a driver. */
 export async function runQuickTest(name: string, values: object, good: string, what = "The test") {

@@ -195,6 +195,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     }
     await answer(page, "Import");
     await page.getByRole("heading", { name: "2 users imported, 1 failed." }).waitFor();
+    await page.getByText("Create User (no good@example.org): Invalid user name.").waitFor();
     await answer(page, "OK");
 
     await field(page, "Select all").check();

@@ -152,14 +152,16 @@ journey("contacts and groups are kept, imported, exported and written to", usual
         page,
         field(dialog(page), "CSV file"),
         "people.csv",
-        'Who,Where\r\n"Dent, Arthur",arthur@example.net\r\nEve,ann@example.org\r\n',
+        "Who;Where\r\nDent, Arthur;arthur@example.net\r\nEve;ann@example.org\r\nFay;nowhere\r\n",
     );
     await checkAccessibility(page);
     await answer(page, "Import");
     await field(page, "Display name").selectOption({ index: 1 });
     await field(page, "Email address").selectOption({ index: 2 });
     await answer(page, "Import");
-    await told(page, "2 contacts imported.");
+    await page.getByRole("heading", { name: "2 contacts imported." }).waitFor();
+    await page.getByText(/^Row 4 \(Fay\): /).waitFor();
+    await answer(page, "OK");
     await checkAccessibility(page);
     await deleteRow(page, "Dent, Arthur");
 

@@ -5,6 +5,7 @@ import { counted } from "../../common/format";
 import { choice, file, toggle } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { contactLayout, displayNameField, freeLayout, personFields } from "../../common/person_fields";
+import { showRemarks } from "../../common/remarks";
 import { Store, useStore } from "../../common/store";
 import { api } from "../api";
 
@@ -30,6 +31,7 @@ interface Stage {
     fields?: { key: string; description: string }[];
     imported: number;
     notImported: number;
+    errors?: string[];
 }
 
 /** The share of the file that is sent, while it is on its way. */
@@ -61,12 +63,13 @@ async function runImport(
     const filename = file!.name; // another tab may have sent a file of its own meanwhile
     if (map) await calls.post("addressbookimportmap", { ...map, filename });
     else if (proposal.fields) return proposal;
-    const { imported, notImported } = await calls.post<Stage>("addressbookimportoverwrite", { overwrite, filename });
-    const rest =
-        notImported > 0
-            ? ` ${counted(notImported, "row")} left out: no valid address, a name that is taken, or no room.`
-            : "";
-    tell(`${counted(imported, "contact")} imported.${rest}`);
+    const { imported, notImported, errors } = await calls.post<Stage>("addressbookimportoverwrite", {
+        overwrite,
+        filename,
+    });
+    const summary = `${counted(imported, "contact")} imported.`;
+    if (errors) void showRemarks([`${counted(notImported, "row")} left out:`, ...errors], summary);
+    else tell(summary);
     return undefined;
 }
 

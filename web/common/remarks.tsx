@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
-import { Button } from "../common/controls";
-import { Dialog, openDialog } from "../common/dialog";
+import { Button } from "./controls";
+import { Dialog, openDialog } from "./dialog";
 
 /** Says what must not be missed, as a passing message might be. */
 export function showRemarks(remarks: ComponentChildren[], title = "Saved, but please note") {
