@@ -11,6 +11,11 @@ namespace ovx {
 
 namespace {
 bool isAccount(std::string_view holder) { return holder.find('@') != holder.npos; }
+// Below 0 for what is at work.
+SharedPlaces::Time idleTime(SharedPlaces::Time since, SharedPlaces::Time now) {
+    using Time = SharedPlaces::Time;
+    return since == SharedPlaces::amidUpload ? Time(-2) : std::max(now - since, Time(-1));
+}
 }  // namespace
 
 std::string SharedPlaces::strangersAt(const IPAddress& address) {
@@ -60,9 +65,34 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(Guest& newcomer, const Share& his
         const std::uint64_t against = isHisOwn && !isAccount(holder) ? places_.at(&newcomer).size : his.second;
         const bool hasFarMore = !onlyHisOwn && holds > against && holds >= std::min(byFar * against, limits_.all);
         const Time least = onlyHisOwn ? limits_.renewal : !isHisOwn && holds == his.second ? aMoment : Time(0);
-        const Time idles = since == amidUpload ? Time(-2) : std::max(now - since, Time(-1));
+        const Time idles = idleTime(since, now);
         const std::tuple rank(holds, !isAccount(holder), idles, now - place.since);
         if ((!hasFarMore && idles < least) || (first && rank <= most)) continue;
+        first = guest;
+        most = rank;
+    }
+    return first;
+}
+
+void SharedPlaces::setLimits(Limits limits) {
+    limits_ = limits;
+    while (held_ > limits_.all && places_.size() > 1) {
+        Guest* spare = findSpare();
+        if (!spare) break;
+        sendAway(*spare);
+    }
+}
+SharedPlaces::Guest* SharedPlaces::findSpare() const {
+    const Time now = platform::steadyNow();
+    Guest* first = nullptr;
+    std::tuple<bool, std::uint64_t, bool, Time, Time> most;
+    for (const auto& [guest, place] : places_) {
+        const Time since = guest->idleSince(), idles = idleTime(since, now);
+        if (since == hasGone) return guest;
+        if (since == cannotGo) continue;
+        const auto& [holder, holds] = *place.share;
+        const std::tuple rank(idles >= Time(0), holds, !isAccount(holder), idles, now - place.since);
+        if (first && rank <= most) continue;
         first = guest;
         most = rank;
     }

@@ -33,7 +33,7 @@ public:
     class Guest {
     public:
         virtual Time idleSince() const = 0;  // it may lie ahead; or why it does not idle
-        // It has left, and its place is somebody else's. Called within `enter`: ask for no place, and do not wait.
+        // It has left, and its place is somebody else's. Ask for no place here, and do not wait.
         virtual void giveWay() = 0;
 
     protected:
@@ -48,7 +48,7 @@ public:
     };
     SharedPlaces() = default;
     explicit SharedPlaces(Limits limits) : limits_(limits) {}
-    void setLimits(Limits limits) { limits_ = limits; }  // who is there stays
+    void setLimits(Limits limits);  // what is more than all gives way at once, what is at work last
 
     // Who holds a place: somebody who has logged in, by the address of his account, or all strangers of one place.
     static std::string strangersAt(const IPAddress& address);
@@ -82,6 +82,7 @@ private:
     };
     void resize(Place& place, std::uint64_t size);
     Guest* findLeaving(Guest& newcomer, const Share& his, bool onlyHisOwn) const;
+    Guest* findSpare() const;
     void sendAway(Guest& guest);
     std::string takeNews();
 

@@ -111,6 +111,17 @@ TEST_F(SharedPlacesTest, NobodyGivesWayToOneWhoWouldHoldMore) {
     EXPECT_TRUE(last && stranger.hasLeft && !known.hasLeft);
 }
 
+TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {
+    places.setLimits({.all = 8});
+    const Guest &lone = enter("lone", 1h), &busy = enter("greedy", Guest::atWork);
+    for (int i = 0; i < 5; ++i) enter("greedy", 5ms);
+    places.setLimits({.all = 2});
+    EXPECT_FALSE(lone.hasLeft || busy.hasLeft);
+    EXPECT_EQ(places.held(), 2u);
+    places.setLimits({.all = 1});
+    EXPECT_TRUE(lone.hasLeft && !busy.hasLeft);
+}
+
 TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) {
     places.setLimits({.each = 10});
     Guest& first = enter("site", 1h, 6);
