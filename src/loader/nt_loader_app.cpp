@@ -60,7 +60,7 @@ int NTLoaderApp::run() {
             withCause("Unable to locate: " + std::string(mainProgram), found.isAbsent() ? "" : found.cause().text()));
         return 1;
     }
-    OVXLoader(std::string(mainProgram), isService_, log_).run(platform::stopRequests());
+    OVXLoader(std::string(mainProgram), isService_, log_).run(platform::stopRequests(), platform::reloadRequests());
     return 0;
 }
 

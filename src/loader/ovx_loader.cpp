@@ -47,12 +47,12 @@ OVXLoader::~OVXLoader() {
     if (link_) link_->removeNames();  // nobody may have taken them
 }
 
-void OVXLoader::run(const platform::WakeUp& stop) {
+void OVXLoader::run(const platform::WakeUp& stop, platform::WakeUp& reload) {
     for (unsigned shortLives = 0; !stop.isSet();) {
         const TimedEvent longEnough(limits_.shortLife);
         link_.emplace(linkName_);  // the last one is known to nobody any more
         const platform::Done started = start(stop);
-        const End end = started ? watch(stop) : stop.isSet() ? End::isTold : End::notStarted;
+        const End end = started ? watch(stop, reload) : stop.isSet() ? End::isTold : End::notStarted;
         if (end == End::notStarted)
             log_.write(withCause("#ERROR - " + program_ + " cannot be started.", started.cause()));
         if (end == End::died) log_.write("#ERROR - " + program_ + " has ended by itself and is started again.");
@@ -81,7 +81,7 @@ platform::Done OVXLoader::start(const platform::WakeUp& stop) {
     return child_.start(what);
 }
 
-OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
+OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop, platform::WakeUp& reload) {
     const TimedEvent startGrace(limits_.startGrace);
     TimedEvent probe(limits_.probePeriod), silence(2 * limits_.probePeriod);
     bool hasSpoken = false;
@@ -90,6 +90,10 @@ OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
     for (bool hangs = false;;) {
         if (!child_.isRunning()) return End::died;
         if (stop.isSet()) return End::isTold;
+        if (reload.isSet()) {
+            reload.clear();
+            if (link_->isAlive.isHeldBySomebody()) child_.askToReload();  // or it has not read them yet
+        }
         if (listen()) {
             hasSpoken = true;
             silence.set();
@@ -100,8 +104,9 @@ OVXLoader::End OVXLoader::watch(const platform::WakeUp& stop) {
             hangs = !servesItsPorts(silence.isExpired() && (hasSpoken || startGrace.isExpired()), stop);
             probe.set();
         } else {
-            platform::waitForInput({child_.descriptor(), link_->signs.descriptor(), stop.descriptor()},
-                                   probe.remaining());
+            platform::waitForInput(
+                {child_.descriptor(), link_->signs.descriptor(), stop.descriptor(), reload.descriptor()},
+                probe.remaining());
         }
     }
 }

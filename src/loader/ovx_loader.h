@@ -25,13 +25,14 @@ public:
     OVXLoader(std::string program, bool isService, StartUpLog& log, const Limits& limits);
     ~OVXLoader();
 
-    // Until `stop` is set or the main program asks to end everything; it has ended then.
-    void run(const platform::WakeUp& stop);
+    // Until `stop` is set or the main program asks to end everything; it has ended then. When `reload` is set, the main
+    // program is to read its settings anew.
+    void run(const platform::WakeUp& stop, platform::WakeUp& reload);
 
 private:
     enum class End { notStarted, died, hangs, isTold, asksToClose };
     platform::Done start(const platform::WakeUp& stop);
-    End watch(const platform::WakeUp& stop);
+    End watch(const platform::WakeUp& stop, platform::WakeUp& reload);
     void endProgram();
     bool listen();  // to its signs of life; false when there was none
     bool servesItsPorts(bool isSilent, const platform::WakeUp& stop);

@@ -36,14 +36,14 @@ struct OVXLoaderTest : testing::Test {
     }
 
     ProgramFolder folder;  // before anything runs in it
-    platform::WakeUp stop;
+    platform::WakeUp stop, reload;
     StartUpLog log{"Loader"};
     OVXLoader loader{"silent", false, log,
                      OVXLoader::Limits{.startGrace = seconds(30),
                                        .stopGrace = milliseconds(20),
                                        .probePeriod = milliseconds(20),
                                        .shortLife = milliseconds(0)}};
-    std::jthread thread{[this] { loader.run(stop); }};
+    std::jthread thread{[this] { loader.run(stop, reload); }};
 };
 
 TEST_F(OVXLoaderTest, StartsASilentProgramAnewOnlyWhenItsPortsAreSilentToo) {

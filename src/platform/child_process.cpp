@@ -137,5 +137,8 @@ std::optional<int> ChildProcess::endSignal() const { return endSignal_; }
 void ChildProcess::kill() {
     if (pid_ > 0) (void)::kill(-pid_, SIGKILL);
 }
+void ChildProcess::askToReload() {
+    if (pid_ > 0) (void)::kill(pid_, SIGHUP);
+}
 
 }  // namespace ovx::platform

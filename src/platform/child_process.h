@@ -31,6 +31,7 @@ public:
     std::optional<int> exitCode() const;   // nothing while it runs and when a signal ended it
     std::optional<int> endSignal() const;  // the other way round
     void kill();                           // with its whole group
+    void askToReload();                    // SIGHUP
     int id() const { return pid_; }
     int descriptor() const { return pidDescriptor_; }  // readable once it has ended
 

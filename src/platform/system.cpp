@@ -1,5 +1,6 @@
 #include "platform/system.h"
 
+#include <fcntl.h>
 #include <malloc.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -8,6 +9,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -90,28 +93,51 @@ void keepNewFilesPrivate() { (void)::umask(077); }
 bool enterProgramFolder() { return ::chdir(nativePath(programFolder()).c_str()) == 0; }
 
 namespace {
-void onStopRequests(void (*handler)(int)) {
-    struct sigaction action {};
-    action.sa_handler = handler;
-    action.sa_flags = SA_RESTART;
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP, SIGURG}) {
-        struct sigaction former {};
-        (void)::sigaction(signal, &action, &former);
-        // Whoever started it with "nohup" wants it to outlive the terminal.
-        if (signal == SIGHUP && former.sa_handler == SIG_IGN) (void)::sigaction(signal, &former, nullptr);
-    }
-}
 WakeUp& stopRequested() {
     static WakeUp requested;
     return requested;
 }
+void handle(int signal, void (*handler)(int)) {
+    struct sigaction action {};
+    action.sa_handler = handler;
+    action.sa_flags = SA_RESTART;
+    (void)::sigaction(signal, &action, nullptr);
+}
+
+bool hasTerminal() {
+    const int before = errno, terminal = ::open("/dev/tty", O_RDONLY | O_NOCTTY | O_CLOEXEC);
+    if (terminal >= 0) (void)::close(terminal);
+    errno = before;
+    return terminal >= 0;
+}
+// Whoever started it with "nohup" wants it to outlive the terminal.
+bool isBoundToTerminal() {
+    static const bool isBound = [] {
+        struct sigaction former {};
+        return ::sigaction(SIGHUP, nullptr, &former) == 0 && former.sa_handler == SIG_DFL && hasTerminal();
+    }();
+    return isBound;
+}
+volatile std::sig_atomic_t endsWithTerminal = false;
+void listenToHangUps(bool isEnd) {
+    endsWithTerminal = isBoundToTerminal() && isEnd;
+    (void)stopRequested(), (void)reloadRequests();  // the handler must not make them
+    handle(SIGHUP, [](int) { (endsWithTerminal && !hasTerminal() ? stopRequested() : reloadRequests()).set(); });
+}
 }  // namespace
 const WakeUp& stopRequests() {
-    const WakeUp& requested = stopRequested();
-    onStopRequests([](int) { stopRequested().set(); });
+    listenToHangUps(true);
+    for (const int signal : {SIGTERM, SIGINT, SIGURG}) handle(signal, [](int) { stopRequested().set(); });
+    return stopRequested();
+}
+void ignoreStopRequests() {
+    for (const int signal : {SIGTERM, SIGINT, SIGURG}) handle(signal, SIG_IGN);
+    listenToHangUps(false);
+}
+WakeUp& reloadRequests() {
+    static WakeUp requested;
     return requested;
 }
-void ignoreStopRequests() { onStopRequests(SIG_IGN); }
 void endAtTheLatestIn(std::chrono::seconds limit) { (void)::alarm(unsigned(limit.count())); }
 
 }  // namespace ovx::platform

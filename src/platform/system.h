@@ -28,6 +28,8 @@ void keepNewFilesPrivate();  // also those that libraries and started programs m
 // other programs of the service do not heed). The first call begins to listen.
 const WakeUp& stopRequests();
 void ignoreStopRequests();
+// Since either call: somebody wants the settings read anew (SIGHUP while there is a terminal, or never was one).
+WakeUp& reloadRequests();
 void endAtTheLatestIn(std::chrono::seconds limit);  // the process, whatever it does
 
 }  // namespace ovx::platform

@@ -47,6 +47,8 @@ public:
     bool initServer(Errors& errors);
     void deinit();
     bool isInitialised() const;
+    bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
+    void reload();           // what has changed in the files; for the thread of `onBeat`
     bool save(Errors& errors);
     // A machine that has just started may need a while until its disks and networks are there. Waits as long as the
     // settings say, or until `stop` is set.
@@ -62,14 +64,12 @@ private:
     TaskTable makeDay();  // mail_system_day.cpp has it, with what its tasks do
 
     bool report(std::string_view action, const Errors& found, Errors& all) const;
-    bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
     void tick();
     void answerRequests();
     void refreshStatus();
 
     void deleteOldLogs();
     void makeMissingFolders();
-    void loadAndInit();
     void initAgain();
     void tryFailedAgain();
     void compileDirectories();

@@ -45,7 +45,7 @@ TaskTable MailSystem::makeDay() {
     return TaskTable({
         {every(hours(1)), mayChange, [this] { saveAntiHammering(); }},
         {cleanUpPeriod, mayChange, [this] { deleteOldLogs(); }},
-        {reloadPeriod, mayChange, [this] { loadAndInit(); }},
+        {reloadPeriod, mayChange, [this] { reload(); }},
         {compilePeriod, compiles, [this] { compileDirectories(); }},
         {every(seconds(1)), mayChange, [this] { makeMissingFolders(); }},
         {every(seconds(1)), isAtWork, [this] { tryFailedAgain(); }},
@@ -68,7 +68,7 @@ void MailSystem::makeMissingFolders() {
     if (server_.makeMissingFolders()) server_.log().logResult("Create Server Directories", {}, true);
 }
 
-void MailSystem::loadAndInit() {
+void MailSystem::reload() {
     Errors found, told;
     server_.load(found);
     report("Auto Load", found, told);

@@ -41,7 +41,7 @@ std::string NTMainApp::linkName() const {
 }
 
 int NTMainApp::runLifeCycle() {
-    platform::ignoreStopRequests();  // the loader alone ends it
+    platform::ignoreStopRequests();  // the loader alone ends it, and hands on who wants the settings read anew
     platform::raiseDescriptorLimit();
     platform::keepLittleFreeMemory();
     log_.write("Loaded");
@@ -134,6 +134,10 @@ void NTMainApp::initialise() {
     (void)pool_->preGrow(firstWorkers);
     system_ = std::make_unique<MailSystem>(*pool_, remoteAdmin_, [this](MailSystem& system) {
         loader_->sign(signOfLife(system));
+        if (platform::WakeUp& request = platform::reloadRequests(); request.isSet() && system.mayChange()) {
+            request.clear();
+            system.reload();
+        }
         (void)createDataFolders();  // somebody may have removed one
     });
     system_->setBaseFolder("config\\");

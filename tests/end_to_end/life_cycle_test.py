@@ -10,7 +10,7 @@ import subprocess
 import time
 import unittest
 
-from mail_server import LIMIT, MailServer, run_tests, wait_until
+from mail_server import LIMIT, MailServer, free_ports, run_tests, wait_until
 
 
 class LifeCycle(unittest.TestCase):
@@ -103,6 +103,17 @@ class LifeCycle(unittest.TestCase):
         self.assertEqual(server.loader.wait(LIMIT), 0)
         self.assertIn("Initialise: Unable to open the POP3 port.", (server.folder / "errors").read_text())
         self.assertIn("Main - Unloaded", server.log("servicelog"))
+
+    def test_asked_to_reload_it_reads_settings_and_certificates_anew(self):
+        with MailServer() as server:
+            main = server.main_pid()
+            for process in server.loader.pid, main:
+                old, server.ports["pop3"] = server.ports["pop3"], free_ports(1)[0]
+                settings = server.config / "pop3.ini"
+                settings.write_text(settings.read_text().replace(str(old), str(server.ports["pop3"])))
+                os.kill(process, signal.SIGHUP)
+                server.wait_for_log("pop3", f"Listening on port {server.ports['pop3']}.")
+            self.assertEqual((server.loader.poll(), server.main_pid()), (None, main))
 
     @unittest.skipUnless(shutil.which("systemd-analyze"), "there is no systemd")
     def test_systemd_understands_the_unit(self):
