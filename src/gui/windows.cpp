@@ -77,7 +77,7 @@ std::string messageText(MailSystem& system, const Status& failure) {
 }
 std::string messageText(MailSystem& system, const std::vector<MessageId>& errors) {
     std::string text;
-    for (const MessageId error : errors) text += (text.empty() ? "" : "\r\n") + system.server().getMessage(error);
+    for (const MessageId error : errors) text += (text.empty() ? "" : "\r\n") + system.server().describe(error);
     return text;
 }
 

@@ -71,11 +71,20 @@ bool MailServer::makeMissingFolders() const {
     return hasMade;
 }
 
-// The list takes the code alone, so the cause goes to the log from here.
+// The list takes the code alone, so the cause goes to the log from here, and is kept for who shows the list.
 void MailServer::note(Errors& errors, std::string_view action, const Status& outcome) const {
     if (outcome) return;
     errors.push_back(outcome.error());
+    {
+        const std::scoped_lock hold(causesLock_);
+        causes_[outcome.error()] = outcome.cause();
+    }
     if (!outcome.cause().empty()) log().logError(action, {}, outcome);
+}
+std::string MailServer::describe(MessageId error) const {
+    const std::scoped_lock hold(causesLock_);
+    const auto known = causes_.find(error);
+    return withCause(getMessage(error), known == causes_.end() ? "" : known->second);
 }
 
 // --- Loading ---

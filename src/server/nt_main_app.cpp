@@ -189,7 +189,7 @@ void NTMainApp::exit() {
 void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& errors) {
     if (errors.empty()) return;
     std::string text;
-    for (const MessageId error : errors) text += system_->server().getMessage(error) + "\r\n";
+    for (const MessageId error : errors) text += system_->server().describe(error) + "\r\n";
     desktop().showWarning(title, text);
 }
 

@@ -104,9 +104,9 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     if (!accepts) acceptor_ = {};
     const bool ranBefore = std::exchange(initialised_, initialised_ || accepts);
     if (!closed.empty() || !accepts) {
-        tellTrouble(portTrouble_, "Init Listening Ports",
-                    "Unable to listen on port " + (closed.empty() ? ports : listPorts(closed)) + ".");
-        return portNotOpened_;
+        const std::string which = "port " + (closed.empty() ? ports : listPorts(closed));
+        tellTrouble(portTrouble_, "Init Listening Ports", "Unable to listen on " + which + ".");
+        return {portNotOpened_, which};
     }
     if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
     portTrouble_.clear();

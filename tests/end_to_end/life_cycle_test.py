@@ -101,7 +101,8 @@ class LifeCycle(unittest.TestCase):
         self.assertEqual(server.log("server").count("Start Delay"), 1)
         server.loader.send_signal(signal.SIGURG)  # as systemd does
         self.assertEqual(server.loader.wait(LIMIT), 0)
-        self.assertIn("Initialise: Unable to open the POP3 port.", (server.folder / "errors").read_text())
+        self.assertRegex((server.folder / "errors").read_text(),
+                         f"Initialise: Unable to open the POP3 port.*{server.ports['pop3']}")
         self.assertIn("Main - Unloaded", server.log("servicelog"))
 
     def test_asked_to_reload_it_reads_settings_and_certificates_anew(self):
