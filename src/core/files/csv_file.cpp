@@ -148,9 +148,9 @@ void SettingsFileCSV::close() {
 
 bool SettingsFileCSV::hasBadHeader() const {
     if (header_.size() == 1) return true;
-    for (const auto& name : header_)
-        if (name.empty()) return true;
-    return false;
+    return std::ranges::any_of(header_, [](const std::string& name) {
+        return name.empty() || (name.find('@') != name.npos && name.find(' ') == name.npos);
+    });
 }
 std::string SettingsFileCSV::getColumnName(std::size_t index) const {
     return index < header_.size() ? header_[index] : std::string();

@@ -18,7 +18,7 @@ public:
     [[nodiscard]] bool openRead(std::string_view path);  // false also for more than 1,000 columns
     void close();
     bool isOpen() const { return in_.isOpen(); }
-    bool hasBadHeader() const;  // one column, or a column without a name
+    bool hasBadHeader() const;  // one column, or one without a name or with an address for it: that is data
     std::size_t getColumnCount() const { return header_.size(); }
     std::string getColumnName(std::size_t index) const;
     bool findColumn(std::string_view name, std::size_t& index) const;

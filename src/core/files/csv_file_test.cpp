@@ -125,6 +125,8 @@ TEST(SettingsFileCSV, RefusesFilesWithoutColumnsAndWithTooMany) {
     ASSERT_TRUE(platform::replaceFile(folder / "a.csv", "only one"));
     EXPECT_TRUE(csv.openRead(folder / "a.csv"));
     EXPECT_TRUE(csv.hasBadHeader());
+    ASSERT_TRUE(platform::replaceFile(folder / "a.csv", "Ann Lee;ann@example.org\n"));
+    EXPECT_TRUE(csv.openRead(folder / "a.csv") && csv.hasBadHeader());
     for (const std::size_t columns : {1000, 1001}) {
         ASSERT_TRUE(platform::replaceFile(folder / "a.csv", std::string(columns - 1, ',')));
         EXPECT_EQ(csv.openRead(folder / "a.csv"), columns == 1000);
