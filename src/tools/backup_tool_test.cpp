@@ -6,6 +6,8 @@
 #include <csignal>
 #include <filesystem>
 
+#include "accounts/lists/mailing_list.h"
+#include "accounts/registry/registry.h"
 #include "core/files/file_pack.h"
 #include "testing/net/dialogue.h"
 #include "testing/test_waiting.h"
@@ -186,6 +188,14 @@ TEST_F(BackupTest, AReplacementKeepsTheMailThatItTookBeforeTheRestore) {
         begin(then);
         server->addUser("bob");
         for (const auto* folder : {"Inbox", "Sent"}) put("ann", folder), put("bob", folder);
+        server->edit([&](EditSession& session) {
+            MailingList news = initNewMailingList(server->accounts, "news", "example.org");
+            EXPECT_TRUE(session.addMailingList("example.org", news));
+        });
+        const std::string away = "example.org\\ann\\away.txt";
+        Server::write(then + away, "I am away.");
+        Server::write(then + "example.org\\ann\\delivery.ini",
+                      "{ autoresponses\nbodyisfilepath=1\nbodyfilepath=" + then + away + "\n}\n");
         ASSERT_THAT(server->backUp(archive), IsEmpty());
         if (survives) put("ann", "Inbox");
         ASSERT_TRUE(survives || then == standard || deleteFolder(then));
@@ -194,6 +204,9 @@ TEST_F(BackupTest, AReplacementKeepsTheMailThatItTookBeforeTheRestore) {
         for (const auto& sections : {first, Section::all()}) {
             EXPECT_THAT(server->restore(archive, sections), IsEmpty()) << then;
             server->load();
+            EXPECT_EQ(Server::read((survives ? then : now) + away), "I am away.");
+            const auto* news = server->accounts.getRegistry()->findMailingList("news", "example.org");
+            EXPECT_TRUE(news && platform::fileExists(news->file.str()));
             const auto ann = server->logIn("ann@example.org");
             EXPECT_THAT(Server::contentOf(*ann, "Inbox"),
                         testing::MatchesRegex(survives ? "1:0 3:0 1....:0 1....:0 1....:0"

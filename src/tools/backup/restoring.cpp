@@ -178,13 +178,16 @@ void MailServerBackupTool::Restoring::keepAccountRoot() {
     const std::string path = server_.getBaseFolder() + "mailserver.ini", root = accountRoot();
     SettingsFileIni file;
     if (!file.load(path)) return;
-    const std::string restored(file.getValue("accountpath").value_or(""));
-    if (restored.empty() || realFolder(restored) == realFolder(root)) return;
-    const std::string domains = ensureTrailingBackslash(restored) + std::string(textsOf(RecordKind::domains).file);
-    const bool isFree = bringsAccounts_ && !isAnyMailboxHere() && createFolderPath(restored);
-    if (placeNow(restored) == restored && (isFree || platform::fileExists(domains))) return;
-    noteFormerRoot(restored);
-    (void)file.replaceValue("accountpath", root);
+    const std::string stored(file.getValue("accountpath").value_or("")),
+        restored = stored.empty() ? server_.getBaseFolder() + "accounts\\" : ensureTrailingBackslash(stored);
+    if (realFolder(restored) == realFolder(root)) return;
+    const bool isFree = bringsAccounts_ && !isAnyMailboxHere() && createFolderPath(restored),
+               isInUse = platform::fileExists(restored + std::string(textsOf(RecordKind::domains).file));
+    const bool returns = placeNow(restored) == restored && (isFree || isInUse);
+    if (!returns) noteFormerRoot(restored);
+    const std::string& next = returns ? restored : root;
+    if (next == stored) return;
+    if (!file.replaceValue("accountpath", next)) file.setValue("accountpath", next);
     if (const auto saved = file.save(path); !saved)
         tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
 }
@@ -195,7 +198,8 @@ bool MailServerBackupTool::Restoring::isAnyMailboxHere() const {
 }
 void MailServerBackupTool::Restoring::noteFormerRoot(const std::string& folder) {
     const std::string root = accountRoot();
-    if (folder.empty() || realFolder(folder) == realFolder(root)) return;
+    const bool isPlace = isBackupablePath(folder) && folder == controlCharactersToBlanks(folder);  // a stranger's text
+    if (!isPlace || realFolder(folder) == realFolder(root)) return;
     note_.addFormerRoot(folder);
     note_.save();
 }
@@ -348,6 +352,23 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
                                                                          : placeNow(stored);
             },
         .renamed = [&](const std::string& path) { return mailbox.withNewNumber(path); }};
+    Status restored = restoreInto(mailbox, user->dir, files, to);
+    if (const auto counted = mailbox.countAnew(); restored) restored = statusOf(counted, notExtracted);
+    lock.release();
+
+    // Clients that wait for news hear of it when the account notices.
+    for (const OpenAccountEntry& open : accounts.getOpenAccounts()) {
+        if (!user->hasName(open.user) || !address.hasDomain(open.domain)) continue;
+        std::uint32_t lastSeen = 0;
+        if (const auto account = accounts.openAccount("Restore", open.user, open.domain, false))
+            (void)(*account)->checkForChanges(lastSeen);
+    }
+    return restored;
+}
+
+// First the account's data, which say what numbers the messages get.
+Status MailServerBackupTool::Restoring::restoreInto(RestoredMailbox& mailbox, const std::string& dir, FilePack& files,
+                                                    const FilePack::Destination& to) {
     bool hasOthers = false;
     const auto isMessage = [&](const std::string& below) {
         return !below.starts_with("@@@") && containsText(below, "\\") && MessageFileName::parse(below);
@@ -370,29 +391,18 @@ Status MailServerBackupTool::Restoring::restoreMailbox(const EmailAddress& addre
     Status restored = extract(files, judgeData, to);
     if (const auto numbered = mailbox.numberAnew(); !numbered) return {notExtracted, numbered.cause()};
     if (const Status mails = extract(files, judgeMail, to); restored) restored = mails;
-    if (hasOthers) {  // the restored records name the text of its automatic answers; nothing else belongs there
-        const Status others = extract(
-            files,
-            [&, answer = findAnswerText(user->dir)](const std::string& path) {
-                const std::string below = mailbox.below(path);
-                return isLockFileName(below) || isMailboxFile(below) ? Verdict::skip
-                       : equalsNoCase(below, answer)                 ? Verdict::write
-                                                                     : Verdict::refuse;
-            },
-            to);
-        if (restored) restored = others;
-    }
-    if (const auto counted = mailbox.countAnew(); restored) restored = statusOf(counted, notExtracted);
-    lock.release();
-
-    // Clients that wait for news hear of it when the account notices.
-    for (const OpenAccountEntry& open : accounts.getOpenAccounts()) {
-        if (!user->hasName(open.user) || !address.hasDomain(open.domain)) continue;
-        std::uint32_t lastSeen = 0;
-        if (const auto account = accounts.openAccount("Restore", open.user, open.domain, false))
-            (void)(*account)->checkForChanges(lastSeen);
-    }
-    return restored;
+    if (!hasOthers) return restored;
+    // The restored records name the text of its automatic answers; nothing else belongs there.
+    const Status others = extract(
+        files,
+        [&, answer = findAnswerText(dir)](const std::string& path) {
+            const std::string below = mailbox.below(path);
+            return isLockFileName(below) || isMailboxFile(below) ? Verdict::skip
+                   : equalsNoCase(below, answer)                 ? Verdict::write
+                                                                 : Verdict::refuse;
+        },
+        to);
+    return restored ? others : restored;
 }
 
 Status MailServerBackupTool::Restoring::extract(FilePack& files, const Judge& judge, FilePack::Destination to) {

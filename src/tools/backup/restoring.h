@@ -7,6 +7,7 @@
 #include "tools/backup_tool.h"
 #include "tools/registry_held_alone.h"
 namespace ovx {
+class RestoredMailbox;
 
 // One restore. An archive may come from anybody: where a pack's files may go is said by the server's settings and
 // registry, as they are after the packs before it.
@@ -34,6 +35,8 @@ private:
     Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
     Status restoreMailbox(const EmailAddress& address, FilePack& files);
+    Status restoreInto(RestoredMailbox& mailbox, const std::string& dir, FilePack& files,
+                       const FilePack::Destination& to);
     Judge judgeOf(const BackupPack& pack, std::span<const ServerPlace> places) const;
     Status extract(FilePack& files, const Judge& judge, FilePack::Destination to);
     bool holdRegistry();
