@@ -1,7 +1,11 @@
 #include "delivery/out_mail.h"
 
 #include <algorithm>
+#include <map>
 
+#include "accounts/accounts.h"
+#include "accounts/registry/registry.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 #include "message/dkim/dkim_processor.h"
 namespace ovx {
@@ -56,18 +60,22 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     const std::shared_lock folder(folderLock_);
     gate.unlock();
     unsigned sequence = 0;
-    const std::string holder = OutMailEnvelope(mail).holder;
-    const bool isSentOn = !std::ranges::all_of(mail.getRecipients(), &std::string::empty, &Recipient::broughtBy);
+    const auto registry = getRegistry();
+    const std::vector<OutMailHolder> holders = holdersToday(mail, mail.getRecipients(), *registry);
+    std::vector<std::string> names;
+    for (const OutMailHolder& one : holders) names.push_back(one.name);
+    std::list<std::vector<std::string>> shares{listShares(names)};
+    const auto ownShares = shares.begin();
     {
         Lock hold(lock_);
-        // Strangers can have any number of accounts send their mail on.
-        const bool isStrangers = !mail.isSenderTrusted() && countQueued() >= mostOfStrangers(settings->maxQueueSize);
-        if (isStrangers || !hasRoom(holder, isSentOn, settings->maxQueueSize)) {
+        // Strangers can have any number of accounts and lists send their mail on.
+        const bool isStrangers = mail.isFromStranger() && countQueued() >= mostOfStrangers(settings->maxQueueSize);
+        if (isStrangers || !hasRoom(holders, registry)) {
             hold.unlock();
             log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
             return Queued::full;
         }
-        comingIn_.insert(holder);
+        comingIn_.splice(comingIn_.end(), shares);
         sequence = sequence_++;
     }
     (void)platform::makeFolder(queueFolder());
@@ -78,7 +86,7 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
-        comingIn_.erase(comingIn_.find(holder));
+        comingIn_.erase(ownShares);
         isAtWork = thread_ && !isPaused_;
         if (isSafe) {
             OutMailQueueEntry entry(*queued);
@@ -100,15 +108,51 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     return isSafe ? Queued::yes : Queued::notNow;
 }
 
-bool OutMail::hasRoom(const std::string& holder, bool isSentOn, unsigned most) const {
-    const unsigned all = countQueued(), own = queue_.countHeldBy(holder) + unsigned(comingIn_.count(holder));
-    const unsigned leftByOthers = most - std::min(most, all - own);
-    const bool isAccount = holder.find('@') != holder.npos;
-    return all < most && own < std::max(leftByOthers / (isSentOn ? 8 : isAccount ? 4 : 2), 1u);
+std::shared_ptr<const Registry> OutMail::getRegistry() const {
+    static const auto nobody = std::make_shared<const Registry>();
+    return systems().accounts ? systems().accounts->getRegistry() : nobody;
 }
-bool OutMail::hasRoomFor(const std::string& holder, bool isSentOn) const {
+std::vector<OutMailHolder> OutMail::holdersToday(const Email& mail, const std::vector<Recipient>& recipients,
+                                                 const Registry& registry) const {
+    std::vector<OutMailHolder> holders = holdersOf(mail, recipients);
+    for (OutMailHolder& one : holders) one.name = registry.nameToday(one.name, platform::now());
+    return holders;
+}
+
+unsigned OutMail::countHeldBy(const std::string& share) const {
+    const auto isAmong = [&](const std::vector<std::string>& shares) { return std::ranges::count(shares, share) > 0; };
+    return queue_.countHeldBy(share) + unsigned(std::ranges::count_if(comingIn_, isAmong));
+}
+bool OutMail::hasRoom(const std::vector<OutMailHolder>& holders, const std::shared_ptr<const Registry>& registry) {
+    queue_.followNames(registry);
+    const unsigned all = countQueued(), most = settings().get()->maxQueueSize;
+    if (all >= most) return false;
+    // Whether one more fits into this part of what others leave to whoever has so many.
+    const auto fits = [&](unsigned own, double part) {
+        return own < std::max(unsigned(part * (most - (all - std::min(own, all)))), 1u);
+    };
+    std::map<std::string, double> domains;  // with the smallest part of their shares that is asked for
+    for (const auto& [name, sendsOn] : holders) {
+        const bool isAccount = SharedPlaces::isAccount(name);
+        const double part = isAccount && sendsOn ? 0.5 : 1;
+        if (!fits(countHeldBy(name), part * (isAccount ? 0.25 : 0.5))) return false;
+        if (!isAccount || fits(all, part * 0.5)) continue;  // whoever has how much of it
+        double& least = domains.try_emplace(name.substr(name.rfind('@') + 1), part).first->second;
+        least = std::min(least, part);
+    }
+    for (const auto& [domain, part] : domains)
+        for (const Registry::DomainNames& hand : registry->domainsInOneHand(domain)) {
+            unsigned own = 0;
+            for (const std::string& one : hand) own += countHeldBy("@" + toLowerCase(one));
+            if (!fits(own, part * (hand.size() == 1 ? 0.5 : 0.75))) return false;
+        }
+    return true;
+}
+bool OutMail::hasRoomFor(const Email& mail, const std::vector<Recipient>& recipients) {
+    const auto registry = getRegistry();
+    const auto holders = holdersToday(mail, recipients, *registry);
     const Lock hold(lock_);
-    return hasRoom(holder, isSentOn, settings().get()->maxQueueSize);
+    return hasRoom(holders, registry);
 }
 bool OutMail::isNobodyCrowding() const {
     const Lock hold(lock_);
@@ -177,10 +221,12 @@ void OutMail::loadQueue() {
     const std::scoped_lock folder(folderLock_);
     (void)platform::makeFolder(queueFolder());
     const auto names = platform::listNames(queueFolder());
+    const auto registry = getRegistry();
     {
         const Lock hold(lock_);
         (void)queue_.takeAll();
         queue_.applySettings(settings().get());
+        queue_.followNames(registry);
         loadIsDue_ = names ? std::nullopt : std::optional(platform::now() + retryDelay);
     }
     if (!names) return logTrouble("Load Queue Contents", {}, names.cause());

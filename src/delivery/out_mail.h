@@ -4,7 +4,6 @@
 #include <list>
 #include <memory>
 #include <optional>
-#include <set>
 #include <shared_mutex>
 #include <string>
 #include <vector>
@@ -20,6 +19,7 @@
 #include "records/delivery/out_mail_settings.h"
 #include "service/service.h"
 namespace ovx {
+class Registry;
 
 // A message about which somebody decides, alone, until it is back in the queue or gone.
 struct ClaimedOutMail {
@@ -52,10 +52,12 @@ public:
     };
     // For the recipients that the message has now.
     [[nodiscard]] Queued addToQueue(const Email& mail);
-    // Whether somebody's next message would be queued. Nobody takes the queue from the others: an account has a quarter
-    // of what they leave it at the most, and a client that brings mail without a login, which may be that of many,
-    // half. What an account sends on is strangers' mail, and leaves it half of its share for its own.
-    bool hasRoomFor(const std::string& holder, bool isSentOn) const;
+    // Whether this message would be queued for these recipients. Nobody takes the queue from the others: an account has
+    // a quarter of what they leave it at the most, and a client that brings mail without a login, which may be that of
+    // many, half. All accounts of a domain have half of what other domains leave them, since one person can make any
+    // number of them; who can do so in several domains has three quarters there. What is sent on is strangers' mail,
+    // and leaves half of each share for people's own.
+    bool hasRoomFor(const Email& mail, const std::vector<Recipient>& recipients);
     bool isNobodyCrowding() const;  // so that there is room for everybody; a quick look
 
     // The notices for the sorter, a signal that there are some, and what came of each.
@@ -102,7 +104,12 @@ private:
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
     unsigned countQueued() const NEEDS_LOCK(lock_) { return unsigned(comingIn_.size() + queue_.size()); }
-    bool hasRoom(const std::string& holder, bool isSentOn, unsigned most) const NEEDS_LOCK(lock_);
+    std::shared_ptr<const Registry> getRegistry() const;
+    std::vector<OutMailHolder> holdersToday(const Email& mail, const std::vector<Recipient>& recipients,
+                                            const Registry& registry) const;
+    bool hasRoom(const std::vector<OutMailHolder>& holders, const std::shared_ptr<const Registry>& registry)
+        NEEDS_LOCK(lock_);
+    unsigned countHeldBy(const std::string& share) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const QueuedMail& mail, std::string_view step) const;
 
@@ -161,7 +168,7 @@ private:
     std::list<Transfer> transfers_ GUARDED_BY(lock_);
     std::vector<OutMailReturn> returns_ GUARDED_BY(lock_);
     platform::WakeUp returnsSignal_;
-    std::multiset<std::string> comingIn_ GUARDED_BY(lock_);  // the holders of messages that are about to be queued
+    std::list<std::vector<std::string>> comingIn_ GUARDED_BY(lock_);  // whose shares the next messages will be among
     unsigned sequence_ GUARDED_BY(lock_) = 0;
     unsigned run_ GUARDED_BY(lock_) = 0;
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of the transfers that have ended

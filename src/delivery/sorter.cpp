@@ -104,15 +104,18 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
 bool Sorter::isTooBusyFor(const Email& mail, const EmailAddress& recipient) {
     if (around_.outMail.isNobodyCrowding()) return false;
     const Reach reach = around_.systems.accounts->reachOf(recipient);
-    if (reach == Reach::elsewhere || reach == Reach::firstServer)
-        return !around_.outMail.hasRoomFor(mail.getHolder(), false);
+    if (reach == Reach::elsewhere || reach == Reach::firstServer) return !around_.outMail.hasRoomFor(mail, {recipient});
     if (reach != Reach::mailbox) return false;
     // Who keeps a copy has his mail in any case.
     const auto account =
         around_.systems.accounts->openAccount("Sorter", recipient.getLocalPart(), recipient.getDomain(), true);
+    if (!account) return false;
     Hurry hurry;
-    return account && !(*account)->getOnwardAddresses(&hurry).empty() &&
-           !around_.outMail.hasRoomFor(toLowerCase((*account)->getEmailAddress().getAddress()), true);
+    const auto isElsewhere = [&](const EmailAddress& to) { return !around_.systems.accounts->belongsHere(to); };
+    if (std::ranges::none_of((*account)->getOnwardAddresses(&hurry), isElsewhere)) return false;
+    Recipient sentOn(recipient);
+    sentOn.broughtBy = (*account)->getEmailAddress().getAddress();
+    return !around_.outMail.hasRoomFor(mail, {sentOn});
 }
 
 std::vector<MailLoopEvent> Sorter::takeLoopEvents() {

@@ -333,6 +333,57 @@ TEST_F(SorterTest, NobodyFillsTheQueueForOthers) {
     EXPECT_EQ(outMail.addToQueue(*make("dora@a.com")), OutMail::Queued::yes);
 }
 
+// Whoever administers a domain can make any number of accounts, and give them other names.
+TEST_F(SorterTest, NorDoAllAccountsOfADomainTogether) {
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 80; });
+    const auto make = [&](const std::string& login, const std::string& redirectedBy) {
+        const EmailPtr mail = makeMail({});
+        mail->setLogin(EmailAddress(login));
+        mail->setSenderTrusted(!login.empty());
+        Recipient to("x@far.org");
+        to.broughtBy = redirectedBy;
+        (void)mail->addRecipient(to, 10, false);
+        return outMail.addToQueue(*mail);
+    };
+    int people = 0;
+    const auto fill = [&](const std::string& domain, bool redirects = false) {
+        const unsigned before = outMail.queuedCount();
+        for (int i = 0; i < 31; ++i) {
+            const std::string account = "user" + std::to_string(++people) + "@" + domain;
+            while (make(redirects ? "" : account, redirects ? account : "") == OutMail::Queued::yes) continue;
+        }
+        return outMail.queuedCount() - before;
+    };
+    const auto change = [&](const NameChange& renaming) {
+        registry.rename(renaming);
+        (void)registry.formerNames.save(root());
+        load();
+    };
+    domain("b.org");
+    user("eve", "b.org");
+    load();
+    EXPECT_EQ(fill("a.com", true), 20u);  // strangers do not keep its people from writing
+    EXPECT_EQ(fill("a.com"), 20u);
+    change({RecordKind::domains, "", "a.com", "", "c.com"});
+    EXPECT_EQ(fill("c.com"), 0u);
+    EXPECT_EQ(make("eve@b.org", "ann@c.com"), OutMail::Queued::full);
+    domain("a.com");  // another one of that name has a share of its own
+    user("ann", "a.com");
+    load();
+    EXPECT_EQ(make("ann@a.com", ""), OutMail::Queued::yes);
+
+    // Its administrators have another domain as well, and leave others a quarter.
+    Domain settings = domain("c.com");
+    settings.useDomainAdmins = settings.useMultiDomainAdmin = true;
+    settings.domainAdmins.add("ann");
+    settings.multiDomainAdmin.add("d.com");
+    settings.multiDomainAdmin.add("e.com");
+    registry.putDomain(settings);
+    load();
+    EXPECT_EQ(fill("d.com") + fill("e.com"), 19u);
+    EXPECT_EQ(fill("b.org"), 10u);
+}
+
 TEST_F(SorterTest, AResistingMailboxIsTriedAgainAloneAndGivenUpInTheEnd) {
     // A file where the folder should be: the disk refuses.
     User bob = *registry.findUser("bob", "a.com");

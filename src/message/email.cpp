@@ -353,8 +353,11 @@ void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
 }
 
 std::string Email::getHolder() const {
+    if (!envelope_.holder.empty()) return envelope_.holder;
     return envelope_.login.empty() ? SharedPlaces::strangersAt(remoteIp_) : toLowerCase(envelope_.login);
 }
+
+void Email::setHolder(std::string_view holder) { envelope_.holder = toLowerCase(holder); }
 
 bool Email::addRecipient(const Recipient& recipient, std::size_t most, bool skipDuplicate) {
     auto& list = envelope_.recipients;

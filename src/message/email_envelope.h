@@ -26,6 +26,7 @@ struct EmailEnvelope {
     std::string deliveryFolder;                  // of each local recipient; empty for the usual one
     bool senderTrusted = false;                  // logged in, or known to be good
     std::string login;                           // the account that handed it in, where one has logged in
+    std::string holder;                          // see `Email::setHolder`
 
     bool spam = false;
     LearnedMark learned;  // one stored copy of the message carries it, since it was learned once
@@ -58,6 +59,7 @@ struct EmailEnvelope {
         field("deliveryfolder", r.deliveryFolder);
         field("sendertrusted", r.senderTrusted);
         field("login", r.login);
+        field("holder", r.holder);
         field("spam", r.spam);
         field("learnedasspam", r.learned.asSpam);
         field("learnedasnonspam", r.learned.asNonSpam);

@@ -58,7 +58,9 @@ EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const 
     if (settings.useReplyTo) creator.setReplyTo(settings.replyTo);
     creator.setSubject(subject);
     creator.setBodyText(body);
-    return create(creator, *this, true, received);
+    EmailPtr response = create(creator, *this, true, received);
+    if (response) response->setHolder(account.getAddress());
+    return response;
 }
 
 }  // namespace ovx

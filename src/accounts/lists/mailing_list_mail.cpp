@@ -143,6 +143,7 @@ private:
         EmailPtr copy = converter.convert(mail_, admin_);
         if (!copy) return false;
         copy->resetEnvelope(true, mail_.getRemoteIp());
+        copy->setHolder(listAddress_.getAddress());
         if (settings_.useSMTPSender)
             copy->setEnvelopeSender(settings_.useTriggeredFrom ? settings_.triggeredFrom : listAddress_);
 

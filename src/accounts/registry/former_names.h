@@ -15,6 +15,7 @@ public:
     void note(const NameChange& change);
     // Whom an address means that somebody wrote down at that time (UTC).
     std::string follow(std::string address, platform::FileTime writtenAt) const;
+    platform::FileTime latestChange() const { return file_.entries.empty() ? 0 : file_.entries.back().time; }
 
     // In a file of its own, which misses nothing but convenience: whoever cannot read it goes by today's names.
     void load(const std::string& folder);

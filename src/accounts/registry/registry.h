@@ -2,6 +2,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -120,6 +121,12 @@ public:
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
     bool speaksFor(const EmailAddress& account, const EmailAddress& address) const;
     bool isAdministrator(const EmailAddress& name) const;  // of its domain, whether somebody is called so or not
+    // By the name that it has today, in small letters, an account that had this one then (UTC).
+    std::string nameToday(const std::string& account, platform::FileTime then) const;
+    // Who administers a domain can make accounts in all that are linked to it. The domains of each such hand: this one
+    // alone, and this one with others. None where nobody else has accounts.
+    using DomainNames = std::set<std::string, LessNoCase>;
+    std::vector<DomainNames> domainsInOneHand(std::string_view domain) const;
 
     // --- Changes, for a working copy ---
     // Each checks the record and its name against all others and enters it, in the place of the old one when there are

@@ -177,4 +177,32 @@ bool Registry::isAdministrator(const EmailAddress& name) const {
     return domain && (*domain)->domainAdmins.contains(name.getLocalPart());
 }
 
+// A session goes on under a name that has gone meanwhile.
+std::string Registry::nameToday(const std::string& account, platform::FileTime then) const {
+    const EmailAddress address(account);
+    if (address.getDomain().empty()) return account;
+    const bool isKnown = bool(resolveAddress(address.getLocalPart(), address.getDomain()));
+    return toLowerCase(formerNames.follow(account, isKnown ? then : 0));
+}
+
+std::vector<Registry::DomainNames> Registry::domainsInOneHand(std::string_view name) const {
+    std::vector<DomainNames> hands;
+    const auto add = [&](DomainNames own) {
+        const auto isOfOthers = [&](const RegistryDomain& one) {
+            return one->enabled && one->isStandard() && !one.users.empty() && !own.contains(one->name.str());
+        };
+        if (std::ranges::any_of(domains, isOfOthers)) hands.push_back(std::move(own));
+    };
+    add({std::string(name)});
+    for (const RegistryDomain& one : domains) {
+        const std::vector<std::string>& linked = one->multiDomainAdmin.items();
+        const bool isAdministrator = one->useDomainAdmins && one->useMultiDomainAdmin;
+        if (!isAdministrator || !(equalsNoCase(one->name.str(), name) || listContainsNoCase(linked, name))) continue;
+        DomainNames all(linked.begin(), linked.end());
+        all.insert(one->name.str());
+        add(std::move(all));
+    }
+    return hands;
+}
+
 }  // namespace ovx

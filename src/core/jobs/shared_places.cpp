@@ -10,7 +10,6 @@
 namespace ovx {
 
 namespace {
-bool isAccount(std::string_view holder) { return holder.find('@') != holder.npos; }
 // Below 0 for what is at work.
 SharedPlaces::Time idleTime(SharedPlaces::Time since, SharedPlaces::Time now) {
     using Time = SharedPlaces::Time;

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 
 #include "core/ip_address.h"
@@ -52,6 +53,7 @@ public:
 
     // Who holds a place: somebody who has logged in, by the address of his account, or all strangers of one place.
     static std::string strangersAt(const IPAddress& address);
+    static bool isAccount(std::string_view holder) { return holder.find('@') != holder.npos; }
 
     struct Answer {
         bool isAdmitted = false;

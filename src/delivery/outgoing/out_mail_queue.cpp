@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "accounts/registry/registry.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -27,8 +29,18 @@ OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.get
     hasRefused = status.hasRefused();
     isDone = status.isServed();
     domains = status.collectDomains();
-    holder = status.holder;
+    holders = status.holders.items();
+    namesAreOf = queueEntryTime;
     isOfServer = status.isOfServer;
+}
+
+std::vector<std::string> listShares(const std::vector<std::string>& holders) {
+    std::vector<std::string> shares = holders;
+    for (const std::string& holder : holders)
+        if (SharedPlaces::isAccount(holder)) shares.push_back(holder.substr(holder.rfind('@')));
+    std::ranges::sort(shares);
+    shares.erase(std::unique(shares.begin(), shares.end()), shares.end());
+    return shares;
 }
 
 // --- What waits
@@ -56,8 +68,9 @@ void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
     const auto found = mails_.find(number);
     if (found == mails_.end()) return;
     Waiting& waiting = found->second;
-    noteHeldBy(waiting.entry.holder, -1);
-    noteHeldBy(entry.holder, 1);
+    followNames(entry);
+    noteHeldBy(waiting.entry, -1);
+    noteHeldBy(entry, 1);
     noteBegun(waiting, false);
     const platform::FileTime event = waiting.event;
     waiting = {.entry = std::move(entry), .event = event};
@@ -68,7 +81,7 @@ void OutMailQueue::remove(Number number) {
     const auto found = mails_.find(number);
     if (found == mails_.end()) return;
     leaveLine(number, found->second);
-    noteHeldBy(found->second.entry.holder, -1);
+    noteHeldBy(found->second.entry, -1);
     noteBegun(found->second, false);
     events_.erase({found->second.event, number});
     mails_.erase(found);
@@ -81,13 +94,30 @@ std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
     return all;
 }
 
-void OutMailQueue::noteHeldBy(const std::string& holder, int change) {
-    if (holder.empty()) return;
-    const auto found = heldBy_.try_emplace(holder).first;
-    if ((found->second += unsigned(change)) == 0) heldBy_.erase(found);
+void OutMailQueue::noteHeldBy(const OutMailQueueEntry& entry, int change) {
+    for (const std::string& holder : listShares(entry.holders)) {
+        const auto found = heldBy_.try_emplace(holder).first;
+        if ((found->second += unsigned(change)) == 0) heldBy_.erase(found);
+    }
 }
-unsigned OutMailQueue::countHeldBy(const std::string& holder) const {
-    const auto found = heldBy_.find(holder);
+void OutMailQueue::followNames(std::shared_ptr<const Registry> registry) {
+    const auto changeOf = [](const auto& names) { return names ? names->formerNames.latestChange() : 0; };
+    const bool hasNews = changeOf(registry) != changeOf(names_);
+    names_ = std::move(registry);
+    if (!hasNews) return;
+    for (auto& [number, waiting] : mails_) {
+        noteHeldBy(waiting.entry, -1);
+        followNames(waiting.entry);
+        noteHeldBy(waiting.entry, 1);
+    }
+}
+void OutMailQueue::followNames(OutMailQueueEntry& entry) const {
+    if (!names_) return;
+    for (std::string& holder : entry.holders) holder = names_->nameToday(holder, entry.namesAreOf);
+    entry.namesAreOf = std::max(entry.namesAreOf, names_->formerNames.latestChange() + 1);
+}
+unsigned OutMailQueue::countHeldBy(const std::string& share) const {
+    const auto found = heldBy_.find(share);
     return found == heldBy_.end() ? 0 : found->second;
 }
 
@@ -224,7 +254,8 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
             if (startTime(waiting, way) > now) continue;
             using Rank = OutMailStarts::Rank;
             const Rank rank = waiting.entry.isOfServer ? Rank::ofServer : way.lastTry ? Rank::repeated : Rank::first;
-            starts_.add({number, i}, {rank, way.destination, waiting.entry.holder});
+            starts_.add({number, i},
+                        {rank, way.destination, waiting.entry.holders.empty() ? "" : waiting.entry.holders.front()});
             way.state = Way::State::isDue;
             ++waiting.due;
         }

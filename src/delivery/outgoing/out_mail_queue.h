@@ -13,6 +13,7 @@
 #include "delivery/outgoing/queued_mail.h"
 #include "records/delivery/out_mail_settings.h"
 namespace ovx {
+class Registry;
 
 // What the queue remembers of a waiting message; the rest is in its files.
 struct OutMailQueueEntry {
@@ -22,15 +23,19 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false;
-    bool hasRefused = false;           // somebody, and the sender has to hear of it
-    bool isDone = false;               // nobody waits
-    bool isUnread = false;             // its status could not be read yet
-    std::vector<std::string> domains;  // of those who wait
-    std::string holder;                // who takes turns with others, and has a share of the queue
+    bool hasRefused = false;            // somebody, and the sender has to hear of it
+    bool isDone = false;                // nobody waits
+    bool isUnread = false;              // its status could not be read yet
+    std::vector<std::string> domains;   // of those who wait
+    std::vector<std::string> holders;   // the first one takes turns with others
+    platform::FileTime namesAreOf = 0;  // that time
     bool isOfServer = false;
     platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
     QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
 };
+
+// Whose shares of the queue a message is among: those of its holders, and as "@DOMAIN" of all accounts of theirs.
+std::vector<std::string> listShares(const std::vector<std::string>& holders);
 
 // The waiting messages. Recipients who share a way out are served together, and the ways of one message side by side:
 // each is due, waits for its turn and is tried again by itself. What concerns the sender is decided for the message.
@@ -69,7 +74,9 @@ public:
     void remove(Number number);
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return mails_.size(); }
-    unsigned countHeldBy(const std::string& holder) const;
+    unsigned countHeldBy(const std::string& share) const;  // see `listShares`
+    // Whoever has another name by now keeps what he has. Ask with names of today.
+    void followNames(std::shared_ptr<const Registry> registry);
 
     // What is due now. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter of the
     // connections already. The general relay, the way to many, leaves others a quarter, and so does each sender.
@@ -117,7 +124,8 @@ private:
         platform::FileTime event = 0;         // when it is looked at
         bool isQuiet() const { return due + underWay == 0; }
     };
-    void noteHeldBy(const std::string& holder, int change);
+    void followNames(OutMailQueueEntry& entry) const;
+    void noteHeldBy(const OutMailQueueEntry& entry, int change);
     void noteBegun(Waiting& waiting, bool isBegun);
     void lookAtClock(platform::FileTime now);
     void findWays(Waiting& waiting) const;
@@ -139,6 +147,7 @@ private:
     std::set<std::pair<platform::FileTime, Number>> events_;
     OutMailStarts starts_;
     std::unordered_map<std::string, unsigned> heldBy_;  // how many each has
+    std::shared_ptr<const Registry> names_;             // null while nobody has said who has which
     unsigned begun_ = 0;
     Number next_ = 0;
     // Whatever waits is tried once in this time before it is given up: nobody could send before.

@@ -10,15 +10,25 @@
 #include "platform/clock.h"
 namespace ovx {
 
+// Who has a message in the queue, and so a part of his share of it: whoever sent it, and each account that sends it on.
+struct OutMailHolder {
+    std::string name;      // see `Email::getHolder`
+    bool sendsOn = false;  // what others write
+};
+// Of the message on its way to these recipients. A stranger who writes to an account answers for nothing beyond it.
+std::vector<OutMailHolder> holdersOf(const Email& mail, const std::vector<Recipient>& recipients);
+
 // What holds for a queued message from its first moment to its last.
 struct OutMailEnvelope {
-    IPAddress originalFromIp;  // of the client that handed the message in
-    bool isFromHost = false;   // that is another server, and named all recipients itself
-    EmailAddress from;         // the envelope sender
-    bool tellsSender = true;   // he may get notices
-    bool isOfServer = false;   // an answer or a notice, which comes after people's mail
-    std::string holder;        // who takes turns with others: the account that sent or redirected it, or a client
+    IPAddress originalFromIp;               // of the client that handed the message in
+    bool isFromHost = false;                // that is another server, and named all recipients itself
+    EmailAddress from;                      // the envelope sender
+    bool tellsSender = true;                // he may get notices
+    bool isOfServer = false;                // an answer or a notice, which comes after people's mail
+    NameList holders;                       // see `OutMailHolder`; the first one takes turns with others for it
     platform::FileTime queueEntryTime = 0;  // UTC
+
+    std::string getHolder() const { return holders.empty() ? std::string() : holders.getItem(0); }
 
     explicit OutMailEnvelope(const Email& mail);  // that is queued now
     OutMailEnvelope() = default;

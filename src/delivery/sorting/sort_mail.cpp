@@ -7,6 +7,7 @@
 
 #include "accounts/accounts.h"
 #include "core/catalogue/countries.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/sorting/mail_loop_protection.h"
@@ -92,6 +93,7 @@ void SortMail::route(AcceptedMail& item) {
         next = load(item);
         if (item.mail) inFile = {item.record, item.mail->getEnvelope()};
     }
+    if (item.mail) item.holder = item.mail->getHolder();
     while (next == Next::goOn && item.record.stage != Stage::served) next = takeStep(item);
     if (next == Next::nothing) return;
     if (next == Next::goOnInParts) {
@@ -243,8 +245,7 @@ SortMail::Next SortMail::applyFilters(AcceptedMail& item) {
 }
 
 bool SortMail::mayScan(AcceptedMail& item) const {
-    if (!item.scanPlace && around_.antivirus.hasScanners())
-        item.scanPlace = around_.takeScanPlace(item.holder = item.mail->getHolder());
+    if (!item.scanPlace && around_.antivirus.hasScanners()) item.scanPlace = around_.takeScanPlace(item.holder);
     return item.scanPlace || !around_.antivirus.hasScanners();
 }
 
@@ -354,6 +355,8 @@ void SortMail::makeNoteSafe(AcceptedMail& item) const {
 
 bool SortMail::saveCaused(AcceptedMail& item) {
     if (item.caused.empty()) return true;
+    if (SharedPlaces::isAccount(item.holder))
+        for (const EmailPtr& mail : item.caused) mail->setHolder(item.holder);
     if (generated_ + item.caused.size() > mostGenerated) {
         around_.log.logResult("Route Email", "One message caused more than " + uintToString(mostGenerated) + " others.",
                               false);

@@ -32,7 +32,7 @@ struct AcceptedMail {
     std::vector<EmailPtr> caused = {};                   // that have no files yet
     std::vector<EmailPtr> parts = {};                    // of it, for its other recipients, that have none either
     std::string toldTrouble = {};                        // with its file; the log tells each once
-    std::string holder = {};                             // of a place to be scanned; known once it has asked for one
+    std::string holder = {};                             // see `Email::getHolder`; known once it is read
     ScanPlace scanPlace = {};                            // while it is scanned, or about to be
     std::vector<std::shared_ptr<const void>> room = {};  // in mailboxes, which was promised to it
     std::shared_ptr<const void> waitsForScanner = {};    // while one fails

@@ -39,7 +39,9 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
     if (api.settings().useXOriginatingIP) creator.setOriginatingIP(api.clientIp());
     creator.setReceiptMode(true, manual);
     creator.setReceivedFromHost(server.host, server.receivedComment);
-    return creator.createEmail(true, api.clientIp());
+    auto receipt = creator.createEmail(true, api.clientIp());
+    if (receipt) (*receipt)->setHolder(reader.getAddress());
+    return receipt;
 }
 
 }  // namespace
