@@ -245,6 +245,26 @@ TEST_F(OutMailSendTest, WhoeverWasTakenHasTheMailBeforeTheServerHangsUpAgain) {
     EXPECT_THAT(waiting(), ElementsAre("a@one.example: Rejected with: 421 trouble"));
 }
 
+// Nor do those behind them wait for good when a server takes nobody before it hangs up.
+TEST_F(OutMailSendTest, WhoeverMakesAServerHangUpComesLastTheNextTime) {
+    for (const char* address : {"a", "b", "c"})
+        server.answer("RCPT TO:<" + std::string(address) + "@", {"421 trouble!"});
+    queue({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
+    std::vector<std::size_t> left;
+    for (int tries = 0; tries < 2; ++tries) {
+        ASSERT_TRUE(mail->save());
+        load();
+        ways = {};
+        ways.applySettings(std::make_shared<const OutMailSettings>(settings));
+        OutMailQueueEntry entry(*mail);
+        entry.lastSendAttemptTime = 0;
+        ways.add(std::move(entry));
+        finish(*start());
+        left.push_back(status.notSentTo.size());
+    }
+    EXPECT_THAT(left, ElementsAre(5, 3));
+}
+
 // A mailbox without room can spoil the mail for all, and some servers find only then that there are too many.
 TEST_F(OutMailSendTest, WhoeverIsNotTheReasonHasTheMailAfterSomeTries) {
     for (const std::string fails : {"452 no room", "421 later!", "!"}) {

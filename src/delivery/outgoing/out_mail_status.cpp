@@ -130,6 +130,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
         if (hasMember && waiting.address.isMember) waiting.address.sentOnBy.clear();
         waiting.outcome = RecipientOutcome::remembered(*reason);
         waiting.mostTogether = entry.getUInt("mosttogether").value_or(0);
+        waiting.turn = entry.getUInt("turn").value_or(0);
         status.notSentTo.push_back(std::move(waiting));
     }
     return status;
@@ -169,6 +170,7 @@ std::string OutMailStatus::text() const {
         saveRecipient(*entry, waiting.address);
         entry->setValue("reason", waiting.outcome.text.str());
         if (waiting.mostTogether != 0) entry->setUInt("mosttogether", waiting.mostTogether);
+        if (waiting.turn != 0) entry->setUInt("turn", waiting.turn);
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");

@@ -40,6 +40,7 @@ struct OutMailStatus : OutMailEnvelope {
         Recipient address;
         RecipientOutcome outcome;
         unsigned mostTogether = 0;  // recipients in one transaction with him: a server has given up at more
+        unsigned turn = 0;          // a server has given up at him, and he comes after all with a smaller one
     };
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;

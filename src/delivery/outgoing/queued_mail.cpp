@@ -1,7 +1,7 @@
 #include "delivery/outgoing/queued_mail.h"
 
 #include <algorithm>
-#include <functional>
+#include <climits>
 #include <numeric>
 #include <random>
 
@@ -49,13 +49,15 @@ void QueuedMail::take(OutMailStatus status) {
     sentTo_ = std::move(status.sentTo);
     places_.clear();
     places_.reserve(status.notSentTo.size());
-    for (Waiting& one : status.notSentTo)
+    for (Waiting& one : status.notSentTo) {
+        lastTurn_ = std::max(lastTurn_, one.turn);
         places_.push_back(
             {std::move(one.address),
-             {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount, one.mostTogether},
+             {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount, one.mostTogether, one.turn},
              Stage::waits,
              false,
              places_.size()});
+    }
     byAddress_.resize(places_.size());
     std::iota(byAddress_.begin(), byAddress_.end(), 0);
     std::ranges::stable_sort(byAddress_, [this](std::size_t a, std::size_t b) NEEDS_LOCK(lock_) {
@@ -141,18 +143,15 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
             attempt.before.emplace_back(place, known);
             places_[place].isAskedFor = true;
             known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1,
-                     known.mostTogether};
+                     known.mostTogether, known.turn};
             isChanged_ = true;
         }
-    // Those with whom a server has failed come last: one of them may be the reason. Of those who come alone another one
-    // is the first each time.
-    const auto mostTogether = [](const auto& one) { return one.second.mostTogether; };
-    auto& all = attempt.before;
-    std::ranges::stable_sort(all, std::greater(),
-                             [&](const auto& one) { return mostTogether(one) - 1; });  // 0: no limit
-    const auto alone = std::ranges::find(all, 1u, mostTogether);
-    if (alone != all.end()) std::rotate(alone, alone + alone->second.attempts % (all.end() - alone), all.end());
-    for (const auto& one : all) attempt.recipients.push_back(places_[one.first].address);
+    // Those with whom a server has failed come last: one of them may be the reason. Whoever was asked last before it
+    // did comes after all others, so that nobody always stands in their way.
+    std::ranges::stable_sort(attempt.before, {}, [](const auto& one) {
+        return std::pair(one.second.turn, UINT_MAX - (one.second.mostTogether - 1));  // 0: no limit
+    });
+    for (const auto& one : attempt.before) attempt.recipients.push_back(places_[one.first].address);
     return attempt;
 }
 QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort) {
@@ -162,7 +161,8 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
         Place& place = places_[number];
         place.isAskedFor = false;
         if (place.stage != Stage::waits) continue;
-        if (isCutShort) place.known = before;
+        if (isCutShort)
+            place.known = {before.outcome, before.lastAttempt, before.attempts, before.mostTogether, place.known.turn};
         isChanged_ |= isCutShort;
         (place.known.outcome.isRefusedForGood() ? left.refused : left.waiting) = true;
     }
@@ -179,6 +179,12 @@ void QueuedMail::noteMostTogether(const std::vector<EmailAddress>& recipients, u
     const std::scoped_lock hold(lock_);
     for (const EmailAddress& recipient : recipients)
         for (const std::size_t place : find(recipient)) places_[place].known.mostTogether = most;
+    isChanged_ = true;
+}
+void QueuedMail::noteAskedLast(const EmailAddress& recipient) {
+    const std::scoped_lock hold(lock_);
+    ++lastTurn_;
+    for (const std::size_t place : find(recipient)) places_[place].known.turn = lastTurn_;
     isChanged_ = true;
 }
 void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool kept) {
@@ -331,7 +337,7 @@ OutMailStatus QueuedMail::status(Stage last) const {
         if (place.stage > last) continue;
         const Known& known = place.known;
         const bool isFirst = status.notSentTo.empty();
-        status.notSentTo.push_back({place.address, known.outcome, known.mostTogether});
+        status.notSentTo.push_back({place.address, known.outcome, known.mostTogether, known.turn});
         isAnyUntried |= known.lastAttempt == 0;
         status.lastSendAttemptTime = std::max(status.lastSendAttemptTime, known.lastAttempt);
         status.sendAttemptCount = isFirst ? known.attempts : std::min(status.sendAttemptCount, known.attempts);

@@ -49,7 +49,7 @@ public:
         RecipientOutcome outcome;
         platform::FileTime lastAttempt = 0;
         unsigned attempts = 0;
-        unsigned mostTogether = 0;  // see `OutMailStatus`
+        unsigned mostTogether = 0, turn = 0;  // see `OutMailStatus`
     };
     struct Attempt {
         std::vector<EmailAddress> recipients;  // who wait there and were not refused
@@ -65,6 +65,7 @@ public:
     Left endAttempt(const Attempt& attempt, bool isCutShort);
     void note(const EmailAddress& recipient, const RecipientOutcome& word);
     void noteMostTogether(const std::vector<EmailAddress>& recipients, unsigned most);
+    void noteAskedLast(const EmailAddress& recipient);  // when a server gave up: next time he comes last
     // They have the mail, and what is on the disk says so at once: nobody gets it twice. The files go with the last
     // recipient, unless they are `kept` for something that is still to be told.
     void noteServed(const std::vector<EmailAddress>& recipients, bool kept);
@@ -129,6 +130,7 @@ private:
     Places byAddress_ GUARDED_BY(lock_);  // by domain, then by name: found without a look at all of them
     std::size_t counts_[3] GUARDED_BY(lock_) = {};
     std::vector<EmailAddress> sentTo_ GUARDED_BY(lock_);
+    unsigned lastTurn_ GUARDED_BY(lock_) = 0;
     bool memberHasIt_ GUARDED_BY(lock_) = false;
     bool warningSent_ GUARDED_BY(lock_) = false;
     bool isChanged_ GUARDED_BY(lock_) = false;  // and the files do not say so

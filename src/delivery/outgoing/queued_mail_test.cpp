@@ -76,11 +76,19 @@ TEST(QueuedMail, WhoeverMaySpoilItForOthersComesLastAndNobodyAlways) {
     ASSERT_TRUE(mail.create(*email, "", 0));
     mail.noteMostTogether({EmailAddress("a@b.org"), EmailAddress("b@b.org"), EmailAddress("c@b.org")}, 1);
     mail.noteMostTogether({EmailAddress("d@b.org")}, 2);
-    for (const char* expected : {"edabc", "edbca", "edcab", "edabc"}) {
+    // A server gives up at the first, third and first of them, which another start remembers.
+    for (const auto& [expected, askedLast] : {std::pair("edabc", 0u), {"dabce", 2u}, {"daceb", 0u}, {"acebd", 0u}}) {
+        const auto attempt = mail.beginAttempt({"b.org"});
         std::string order;
-        for (const EmailAddress& one : mail.beginAttempt({"b.org"}).recipients) order += one.getAddress().front();
+        for (const EmailAddress& one : attempt.recipients) order += one.getAddress().front();
         EXPECT_EQ(order, expected);
+        mail.noteAskedLast(attempt.recipients[askedLast]);
+        (void)mail.endAttempt(attempt, askedLast == 2);
     }
+    ASSERT_TRUE(mail.save());
+    QueuedMail again(emails.folder().path());
+    ASSERT_EQ(again.load(mail.getFileName()), QueuedMail::Loaded::yes);
+    EXPECT_EQ(again.beginAttempt({"b.org"}).recipients.front().getAddress(), "c@b.org");
 }
 
 TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {

@@ -200,6 +200,7 @@ void OutMailSend::Session::transferMail() {
         upToData_.reset();
         if (FileAccessTxt body; !sendBody(body)) {
             log(withCause(bodyFailed, body.cause()));
+            send_.mail().noteAskedLast(accepted_.back());
             return void(fail(bodyFailed));
         }
         if (!awaitReply(true)) return offerFewerNextTime();
@@ -291,8 +292,9 @@ void OutMailSend::Session::complete(std::size_t& next) {
 // Many servers hang up at one recipient too many, each time at another one, or at one whom they cannot bear. Whoever
 // they had taken gets the mail first, in a transaction that ends before that place; whoever stood there comes last.
 void OutMailSend::Session::endSoonerNextTime(std::size_t next) {
-    if (send_.shouldStop() && !send_.hasTimedOut()) return;  // it was not the server
     std::vector<EmailAddress>& all = errand_.recipients;
+    send_.mail().noteAskedLast(all[next]);
+    if (send_.shouldStop() && !send_.hasTimedOut()) return;  // it was not the server
     const auto place = all.begin() + std::ptrdiff_t(next);
     std::vector<EmailAddress> ordered = accepted_;
     ordered.insert(ordered.end(), place + 1, all.end());
