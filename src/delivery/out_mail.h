@@ -96,9 +96,10 @@ private:
         QueuedMailPtr mail;
         OutMailStarts::Number start = {};
         QueuedMail::Attempt attempt = {};
-        bool isAside = false;  // it had to wait for its host, and others may use its place
-        bool givesWay = false;
+        bool isAside = false;                // it had to wait for its host, and others may use its place
+        std::optional<IPAddress> host = {};  // to which it has a connection, or makes one
         bool hasEnded = false, isInterrupted = false;
+        bool isHeldUp = false;  // for another one, or its host has no room for it: it comes again when there is some
     };
 
     void settingsChanged() override;
@@ -127,7 +128,10 @@ private:
     void work();
     std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
     std::chrono::milliseconds makeRoom() NEEDS_LOCK(lock_);
-    void endLongestWait() NEEDS_LOCK(lock_);
+    std::chrono::milliseconds endSlowestLookUp() NEEDS_LOCK(lock_);
+    bool isFull() const NEEDS_LOCK(lock_);
+    bool mayConnect(Transfer& transfer, const IPAddress& host);
+    void holdUp(Transfer& transfer) NEEDS_LOCK(lock_);
     void takeBack(Transfer& ended);
     void carryOut(const OutMailQueue::Choice& choice);
     QueuedMailPtr open(const OutMailQueue::Choice& choice);

@@ -1,9 +1,9 @@
 // What the thread of the outgoing queue does.
 #include <algorithm>
-#include <map>
 #include <tuple>
 
 #include "accounts/accounts.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 #include "delivery/out_mail.h"
 #include "delivery/outgoing/recipient_fail_application.h"
@@ -49,6 +49,7 @@ void OutMail::work() {
         if (!due && settings->enabled && !isPaused_) {
             const auto aside = std::ranges::count_if(transfers_, &Transfer::isAside);
             const bool mayStart = transfers_.size() - std::size_t(aside) < settings->mostConnections();
+            queue_.setFull(transfers_.size() >= mostAside + settings->mostConnections());
             if (const auto choice = queue_.selectNext(platform::now(), mayStart)) {
                 hold.unlock();
                 carryOut(*choice);
@@ -69,10 +70,7 @@ void OutMail::work() {
 // Deliveries that have waited long enough for their hosts let others use their places. Answers when the next one will.
 std::chrono::milliseconds OutMail::makeRoom() {
     const auto aside = unsigned(std::ranges::count_if(transfers_, &Transfer::isAside));
-    if (aside >= mostAside) {
-        endLongestWait();
-        return longestWait;
-    }
+    if (aside >= mostAside + settings().get()->mostConnections()) return endSlowestLookUp();
     std::chrono::milliseconds soonest = longestWait;
     const auto patienceNow = patienceWithSilence / (1 + aside / manyAside);
     for (Transfer& transfer : transfers_) {
@@ -87,19 +85,55 @@ std::chrono::milliseconds OutMail::makeRoom() {
     }
     return soonest;
 }
-// When even those who wait for their hosts are too many: the host with the most connections, by whatever names, gives
-// up the one that has waited longest. Its mail is tried again like any other.
-void OutMail::endLongestWait() {
-    if (std::ranges::any_of(transfers_, &Transfer::givesWay)) return;  // it ends at any moment
-    std::map<std::size_t, unsigned> connections;
-    for (const Transfer& transfer : transfers_) ++connections[transfer.job->getHostNumber()];
-    const auto claim = [&](const Transfer& transfer) {
-        const bool mayEnd = transfer.isAside && !transfer.job->awaitsVerdict();
-        return std::tuple(mayEnd, connections[transfer.job->getHostNumber()], transfer.job->getWaitingTime());
+// There are more than can have connections, so the others wait for name servers.
+std::chrono::milliseconds OutMail::endSlowestLookUp() {
+    const auto waits = [](const Transfer& one) {
+        return one.host ? std::chrono::milliseconds(0) : one.job->getWaitingTime();
+    };
+    Transfer& slowest = *std::ranges::max_element(transfers_, {}, waits);
+    if (const auto left = patienceWithHost - waits(slowest); left > left.zero()) return left;
+    slowest.job->requestCancel();
+    return longestWait;  // it ends at any moment
+}
+
+bool OutMail::isFull() const {
+    const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
+    return unsigned(connected) >= mostAside + settings().get()->mostConnections();
+}
+// When even those who wait for their hosts are too many, the host with the most connections, by whatever names, gives
+// up the one that has waited longest for a host with by far fewer. Not for one more of its own, or none would come to
+// its end: that one waits until there is room.
+bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
+    const Lock hold(lock_);
+    if (transfer.host || !isFull()) {
+        transfer.host = host;
+        return true;
+    }
+    ByClient<unsigned> connections;
+    for (const Transfer& one : transfers_)
+        if (one.host) ++connections[*one.host];
+    const auto claim = [&](const Transfer& one) {
+        const bool isLeaving = one.hasEnded || one.isInterrupted;
+        const bool mayEnd = one.host && one.isAside && !isLeaving && !one.job->awaitsVerdict();
+        return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
     };
     Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
-    leaving.givesWay = std::get<0>(claim(leaving));
-    if (leaving.givesWay) leaving.job->requestCancel();
+    if (!std::get<0>(claim(leaving)) || connections[*leaving.host] < SharedPlaces::byFar * connections[host]) {
+        holdUp(transfer);
+        return false;
+    }
+    if (connections[*leaving.host] > 1)
+        holdUp(leaving);
+    else
+        leaving.job->requestCancel();  // it has had its turn
+    leaving.host.reset();
+    transfer.host = host;
+    return true;
+}
+void OutMail::holdUp(Transfer& transfer) {
+    transfer.isHeldUp = true;
+    queue_.holdUp(transfer.start);
+    interrupt(transfer);
 }
 
 std::list<OutMail::Transfer> OutMail::takeEnded() {
@@ -115,7 +149,7 @@ void OutMail::takeBack(Transfer& ended) {
         const Lock hold(lock_);
         queue_.end(ended.start, left, ended.isInterrupted, platform::now());
     }
-    settle(number, ended.mail);
+    if (!ended.isHeldUp || !left.waiting) settle(number, ended.mail);
     Lock hold(lock_);
     if (!queue_.mayClose(number)) return;
     hold.unlock();
@@ -186,16 +220,18 @@ void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMail
     const bool hasWork = !transfer.attempt.recipients.empty();
     if (hasWork) {
         logStep(*mail, "Start transfer.");
-        transfer.job = PoolJob(makeTransfer_({.systems = systems(),
-                                              .settings = choice.settings,
-                                              .heloName = systems().general.get()->primaryDomain,
-                                              .log = log(),
-                                              .failureLog = Logging(failureLog_, systems().messages),
-                                              .mail = mail,
-                                              .recipients = transfer.attempt.recipients,
-                                              .isRepeated = transfer.attempt.isRepeated,
-                                              .mostTogether = transfer.attempt.mostTogether,
-                                              .ended = ended}));
+        transfer.job = PoolJob(makeTransfer_(
+            {.systems = systems(),
+             .settings = choice.settings,
+             .heloName = systems().general.get()->primaryDomain,
+             .log = log(),
+             .failureLog = Logging(failureLog_, systems().messages),
+             .mail = mail,
+             .recipients = transfer.attempt.recipients,
+             .isRepeated = transfer.attempt.isRepeated,
+             .mostTogether = transfer.attempt.mostTogether,
+             .ended = ended,
+             .mayConnect = [this, &transfer](const IPAddress& host) { return mayConnect(transfer, host); }}));
         const Lock hold(lock_);
         if (transfer.job->start()) return transfers_.splice(transfers_.end(), made);
     }

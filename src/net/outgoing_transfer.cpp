@@ -50,7 +50,6 @@ bool ServiceTCPTransfer::connect(std::string_view host, std::uint16_t port, std:
     touch();
     remoteIp_ = connection_.getRemoteIp();
     remoteIpText_ = remoteIp_.toString();
-    hostNumber_ = IPAddress::ClientHash()(remoteIp_);
     localIp_ = connection_.getLocalIp();
     return true;
 }

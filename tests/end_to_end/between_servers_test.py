@@ -1,7 +1,10 @@
 """A mail travels from one server to another, and word comes back when it does not arrive."""
+import asyncio
+import contextlib
 import poplib
 import smtplib
 import socket
+import threading
 import unittest
 
 from mail_server import LIMIT, MailServer, OtherServer, run_tests, wait_until
@@ -17,6 +20,42 @@ def inbox(server, user):
     texts = [b"\n".join(client.retr(number + 1)[1]).decode() for number in range(client.stat()[0])]
     client.quit()
     return texts
+
+
+class Provider:
+    """One host for many domains, a port for each. It takes every call, and says nothing before it is told to greet."""
+
+    ADDRESS = "127.0.0.2"
+
+    def __init__(self, domains):
+        self.domains, self.calls, self.mails = domains, 0, 0
+        self._loop, self._greets = asyncio.new_event_loop(), asyncio.Event()
+        threading.Thread(target=self._loop.run_forever, daemon=True).start()
+        listeners = [socket.create_server((self.ADDRESS, 0), backlog=50) for _ in domains]
+        self.routes = [
+            {"domain": domain, "route": {"method": 1, "relayhost": self.ADDRESS, "relayport": one.getsockname()[1]}}
+            for domain, one in zip(domains, listeners)]
+        for one in listeners:
+            self._run(asyncio.start_server(self._talk, sock=one))
+
+    def _run(self, work):
+        return asyncio.run_coroutine_threadsafe(work, self._loop).result(LIMIT)
+
+    def greet(self):
+        self._loop.call_soon_threadsafe(self._greets.set)
+
+    async def _talk(self, reader, writer):
+        self.calls += 1
+        await self._greets.wait()
+        with contextlib.suppress(OSError):
+            writer.write(b"220 late\r\n")
+            while line := await reader.readline():
+                if line.startswith(b"DATA"):
+                    writer.write(b"354 go on\r\n")
+                    await reader.readuntil(b"\r\n.\r\n")
+                    self.mails += 1
+                writer.write(b"250 OK\r\n")
+        writer.close()
 
 
 class BetweenServers(unittest.TestCase):
@@ -52,6 +91,21 @@ class BetweenServers(unittest.TestCase):
                     client.sendmail(ANN, [BOB], "Subject: In time\r\n\r\n")
                 wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
                 wait_until(lambda: len(list((here.config / "outmail").glob("*.ini"))) == 160, "the others waiting")
+
+    def test_a_busy_provider_gets_all_its_mail_and_holds_up_nobody(self):
+        provider = Provider([f"customer{number}.example" for number in range(50)])
+        with OtherServer({"bob": "secret"}) as there:
+            outmail = {"route": there.route(), "staticroutes": {"-": provider.routes}}
+            with MailServer({"ann": "secret"}, {"outmail": outmail}) as here:
+                with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
+                    client.login(ANN, "secret")
+                    for domain in provider.domains * 6:
+                        client.sendmail(ANN, [f"x@{domain}"], "Subject: News\r\n\r\n")
+                    wait_until(lambda: provider.calls >= 220, "as many connections as there can be")
+                    client.sendmail(ANN, [BOB], "Subject: In time\r\n\r\n")
+                wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
+                provider.greet()
+                wait_until(lambda: provider.mails == 300, "all mail at the provider")
 
 
 if __name__ == "__main__":

@@ -253,7 +253,10 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
             Way& way = waiting.ways[i];
             if (startTime(waiting, way) > now) continue;
             using Rank = OutMailStarts::Rank;
-            const Rank rank = waiting.entry.isOfServer ? Rank::ofServer : way.lastTry ? Rank::repeated : Rank::first;
+            const Rank rank = heldUp_.contains(way.destination) ? Rank::heldUp
+                              : waiting.entry.isOfServer        ? Rank::ofServer
+                              : way.lastTry                     ? Rank::repeated
+                                                                : Rank::first;
             starts_.add({number, i},
                         {rank, way.destination, waiting.entry.holders.empty() ? "" : waiting.entry.holders.front()});
             way.state = Way::State::isDue;
@@ -281,6 +284,7 @@ std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number st
     Waiting& waiting = mails_.at(start.first);
     Way& way = waiting.ways[start.second];
     starts_.connect(start);
+    heldUp_.erase(way.destination);
     way.state = Way::State::isUnderWay;
     way.tryBefore = std::exchange(way.lastTry, now);
     --waiting.due;
@@ -296,6 +300,10 @@ std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number st
                   start,
                   way.domains,
                   settings_};
+}
+void OutMailQueue::holdUp(OutMailStarts::Number start) {
+    if (const auto found = mails_.find(start.first); found != mails_.end())
+        heldUp_.insert(found->second.ways[start.second].destination);
 }
 void OutMailQueue::end(OutMailStarts::Number start, QueuedMail::Left left, bool isCutShort, platform::FileTime now) {
     starts_.remove(start);

@@ -86,6 +86,8 @@ public:
     std::optional<platform::FileTime> nextDue() const;  // when to ask again, unless a place is what is missing
     bool isPlaceMissing() const { return starts_.isPlaceMissing(); }
     void stepAside(OutMailStarts::Number start) { starts_.stepAside(start); }
+    void setFull(bool isFull) { starts_.setFull(isFull); }  // there are as many connections as there can be
+    void holdUp(OutMailStarts::Number start);  // its host has the most of them: others go first when it has ended
     void end(OutMailStarts::Number start, QueuedMail::Left left, bool isCutShort, platform::FileTime now);
 
     // Nothing when somebody has a claim, or some of it is under way or about to be.
@@ -146,6 +148,7 @@ private:
     std::unordered_map<Number, Waiting> mails_;
     std::set<std::pair<platform::FileTime, Number>> events_;
     OutMailStarts starts_;
+    std::set<std::string, LessNoCase> heldUp_;          // destinations
     std::unordered_map<std::string, unsigned> heldBy_;  // how many each has
     std::shared_ptr<const Registry> names_;             // null while nobody has said who has which
     unsigned begun_ = 0;

@@ -51,7 +51,7 @@ void OutMailSend::deliverToRelay(Errand& errand) {
         log().logError("Relay Settings Test", "Domain=" + errand.domain, valid);
         return fail(errand, "The email servers relay settings are invalid.");
     }
-    if (tryHost(errand, route.relayHost, route.relayPort)) return;
+    if (tryHost(errand, route.relayHost, route.relayPort) || shouldStop()) return;
     const auto tell = [&](int port) {
         log().logResult("Relay Connect", route.relayHost + ":" + intToString(port), false);
     };
@@ -168,7 +168,7 @@ bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const st
     errand.leadsHere = errand.isContinued = false;
     for (std::size_t i = 0; i < std::min(addresses.size(), mostAddresses); i += !errand.isContinued) {
         const bool isOver = connected && !everyAddress && !errand.isContinued;
-        if (errand.recipients.empty() || shouldStop() || isOver) break;
+        if (errand.recipients.empty() || shouldStop() || isOver || !mayConnect(addresses[i])) break;
         const std::chrono::milliseconds begin = platform::steadyNow(),
                                         limit = std::min(getTimeout(), ConnectOptions().limit);
         const bool isThere = Session(*this, errand, host, addresses[i], port).run();

@@ -86,11 +86,15 @@ std::optional<OutMailStarts::Number> OutMailStarts::first(Rank rank) const {
 std::optional<OutMailStarts::Number> OutMailStarts::first() const {
     const auto fresh = first(Rank::first), repeated = first(Rank::repeated);
     if (fresh && !(repeated && firstTriesInARow_ >= mostFirstTriesInARow)) return fresh;
-    return repeated ? repeated : first(Rank::ofServer);
+    if (repeated) return repeated;
+    const auto heldUp = isFull_ ? std::nullopt : first(Rank::heldUp);
+    return heldUp ? heldUp : first(Rank::ofServer);
 }
 
 bool OutMailStarts::isPlaceMissing() const {
-    return std::ranges::any_of(open_, [](const auto& one) { return !one.second.senders().empty(); });
+    return std::ranges::any_of(open_, [this](const auto& one) {
+        return !one.second.senders().empty() && !(isFull_ && one.first == Rank::heldUp);
+    });
 }
 
 // Its sender's next turn comes after that of all others, here and at this destination.

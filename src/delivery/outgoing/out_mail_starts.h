@@ -22,13 +22,15 @@ public:
     };
     void setShares(Shares shares);
 
-    enum class Rank { first, repeated, ofServer };
+    // Those who are held up go to hosts that have many connections already. They start when there is room for more.
+    enum class Rank { first, repeated, heldUp, ofServer };
     struct Start {
         Rank rank = Rank::first;
         std::string destination, sender;
     };
     using Number = std::pair<std::uint64_t, std::size_t>;  // of a message, and of its ways out
     void add(Number number, const Start& start);
+    void setFull(bool isFull) { isFull_ = isFull; }
     std::optional<Number> first() const;  // of those who wait and may have a connection
     bool isPlaceMissing() const;          // somebody waits whose destination has room for him
 
@@ -86,6 +88,7 @@ private:
     std::map<Rank, Line> open_;  // who may start: of each open destination the first of two senders
     std::uint64_t clock_ = 0;    // counts whatever happens here
     unsigned firstTriesInARow_ = 0;
+    bool isFull_ = false;
 };
 
 }  // namespace ovx

@@ -19,9 +19,10 @@ struct OutMailOrder {
     Logging log, failureLog;
     QueuedMailPtr mail;  // in which it notes what each recipient got
     std::vector<EmailAddress> recipients;
-    bool isRepeated = false;      // each of them was asked for before
-    unsigned mostTogether = 0;    // in one transaction; 0: as many as usual
-    std::function<void()> ended;  // the last thing that a transfer does, whatever came of it
+    bool isRepeated = false;                                // each of them was asked for before
+    unsigned mostTogether = 0;                              // in one transaction; 0: as many as usual
+    std::function<void()> ended;                            // the last thing that a transfer does, whatever came of it
+    std::function<bool(const IPAddress&)> mayConnect = {};  // false: it has to end, and comes again
 };
 
 // One attempt to bring a queued message to them.
@@ -40,6 +41,7 @@ protected:
     const std::vector<EmailAddress>& recipients() const { return order_.recipients; }
     bool isRepeated() const { return order_.isRepeated; }
     unsigned mostTogether() const { return order_.mostTogether; }
+    bool mayConnect(const IPAddress& host) const { return !order_.mayConnect || order_.mayConnect(host); }
     void noteServed(const std::vector<EmailAddress>& recipients) const;  // after every completed transaction
 
 private:
