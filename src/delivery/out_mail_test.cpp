@@ -154,6 +154,26 @@ TEST_F(OutMailTest, ARefusalDoesNotWaitForOtherRecipients) {
     EXPECT_EQ(nextHop.attempts(), 1u);
 }
 
+// It may be all that the sender hears, and another start sends it.
+TEST_F(OutMailTest, AConfirmationNamesWhoWasRefused) {
+    changeOutMail([](OutMailSettings& settings) {
+        settings.useSendTransmissionConfirmation = true;
+        settings.useSendFailureMails = false;
+    });
+    start();
+    nextHop.answer("y@far.org", "550 No such user");
+    nextHop.answer("z@b.org", "450 Not now");
+    ASSERT_EQ(queue({"x@far.org", "y@far.org", "z@b.org"}), OutMail::Queued::yes);
+    EXPECT_TRUE(hasTried(2));
+    EXPECT_TRUE(waitUntil([&] { return containsText(onlyStatus(), "givenup"); })) << onlyStatus();
+    outMail.deinit();
+    nextHop.answer("z@b.org", "");
+    start();
+    EXPECT_TRUE(waitUntil([&] { return later(10), intake.count() == 1; }));
+    EXPECT_TRUE(containsText(intake.mails[0], "y@far.org - Rejected with: 550 No such user")) << intake.mails[0];
+    EXPECT_TRUE(containsText(intake.mails[0], "x@far.org\r\nz@b.org\r\n"));
+}
+
 TEST_F(OutMailTest, ASilentServerHoldsUpNobodyElse) {
     start();
     nextHop.answer("x@silent.org", TestNextHop::silence);

@@ -276,7 +276,9 @@ EmailPtr OutMail::compose(OutMailNotice kind, const ClaimedOutMail& about,
 void OutMail::tellSender(OutMailNotice kind, ClaimedOutMail about) {
     OutMailReturn done{kind, std::move(about)};
     if (!done.about.mail->getEnvelope().tellsSender) return othersKnow(std::move(done));
-    done.mails.push_back(compose(kind, done.about, done.about.mail->getStatus().notSentTo));
+    const QueuedMail& mail = *done.about.mail;
+    done.mails.push_back(
+        compose(kind, done.about, kind == OutMailNotice::success ? mail.getStatus().givenUp : mail.getPutOff()));
     handOver(std::move(done));
 }
 
@@ -373,6 +375,7 @@ void OutMail::othersKnow(OutMailReturn done) {
         case OutMailNotice::keepsake: break;
     }
     for (const QueuedMail::Waiting& one : done.givenUp) runRecipientFailApplication(*settings, one.address);
+    if (settings->useSendTransmissionConfirmation) mail.noteGivenUp(done.givenUp);
     mail.endGivingUp(true);
     mail.isServed() ? finish(done.about) : putBack(done.about);
 }

@@ -25,8 +25,8 @@ std::string orNone(std::string list) { return list.empty() ? "None" : list; }
 // Fills texts about one queued message.
 class Tags {
 public:
-    Tags(const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
-         const EmailAddress& administrator) {
+    Tags(OutMailNotice kind, const QueuedMail& mail, const std::vector<QueuedMail::Waiting>& failed,
+         const OutMailQueue::Limits& limits, const EmailAddress& administrator) {
         (void)reader_.readFile(mail.getBodyPath());
         std::vector<EmailAddress> recipients;
         std::string failures, successes;
@@ -36,7 +36,7 @@ public:
         }
         const std::vector<EmailAddress> served = mail.getStatus().sentTo;
         for (const EmailAddress& address : served) addLine(successes, address.getAddress());
-        if (failed.empty()) recipients = served;
+        if (kind == OutMailNotice::success) recipients = served;
         tags_.setContextFromReader(mail.getEnvelope().originalFromIp, administrator, &reader_, recipients,
                                    mail.getEnvelope().from);
         const platform::FileTime waited = platform::now() - mail.getEnvelope().queueEntryTime;
@@ -62,7 +62,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
                               const std::vector<QueuedMail::Waiting>& failed, const OutMailQueue::Limits& limits,
                               bool attachOriginal, const MailServerSettings& general, const MessageStore& texts) {
     const Templates templates = templatesOf(kind);
-    Tags tags(mail, failed, limits, general.adminEmail);
+    Tags tags(kind, mail, failed, limits, general.adminEmail);
     std::string subject = tags.fill(texts.getText(templates.subject));
     replaceAll(subject, "\r\n", "");
 

@@ -197,8 +197,9 @@ platform::FileTime OutMailQueue::tellTime(const Waiting& waiting) const {
     return waiting.isQuiet() ? 0 : waiting.refusedSince + patienceWithRefused;
 }
 platform::FileTime OutMailQueue::warnTime(const Waiting& waiting) const {
-    const bool wasTried = std::ranges::any_of(waiting.ways, [](const Way& way) { return way.lastTry != 0; });
-    if (!settings_->useSendWarningMails || waiting.entry.warningSent || !wasTried) return never;
+    const auto isPutOff = [](const Way& way) { return way.lastTry != 0 && way.isWaiting(); };
+    const bool isLate = std::ranges::any_of(waiting.ways, isPutOff);
+    if (!settings_->useSendWarningMails || waiting.entry.warningSent || !isLate) return never;
     return waiting.entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);
 }
 platform::FileTime OutMailQueue::startTime(const Waiting& waiting, const Way& way) const {
@@ -290,7 +291,6 @@ std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number st
     --waiting.due;
     ++waiting.underWay;
     noteBegun(waiting, true);
-    if (!waiting.isClaimed) schedule(start.first, waiting, std::min(waiting.event, warnTime(waiting)));
     return Choice{Action::start,
                   start.first,
                   waiting.entry.fileName,
@@ -323,7 +323,8 @@ void OutMailQueue::end(OutMailStarts::Number start, QueuedMail::Left left, bool 
     if (waiting.isQuiet() || isOutdated)
         schedule(start.first, waiting);
     else if (!waiting.isClaimed)  // the others are as they were
-        schedule(start.first, waiting, std::min({waiting.event, tellTime(waiting), startTime(waiting, way)}));
+        schedule(start.first, waiting,
+                 std::min({waiting.event, tellTime(waiting), warnTime(waiting), startTime(waiting, way)}));
 }
 
 // --- Who decides

@@ -114,6 +114,7 @@ private:
         platform::FileTime lastTry = 0, tryBefore = 0;
         State state = State::waits;
         bool isOutdated = false;  // the settings have changed since it began
+        bool isWaiting() const { return state == State::waits || state == State::isDue; }
     };
     struct Waiting {
         OutMailQueueEntry entry;

@@ -118,7 +118,7 @@ TEST_F(OutMailQueueTest, TellsWhatIsDueAndWhen) {
     EXPECT_EQ(next(10), "nothing");
     EXPECT_EQ(queue.nextDue(), begin + 11 * minute);
     EXPECT_EQ(next(60, false), "warn tried");
-    EXPECT_EQ(next(60, false), "warn new");  // though it is still under way
+    EXPECT_EQ(next(60, false), "nothing");  // the new one is under way for the first time
     settings.queueLifeMins = 100;
     apply();
     EXPECT_EQ(next(99, false), "nothing");
@@ -128,6 +128,11 @@ TEST_F(OutMailQueueTest, TellsWhatIsDueAndWhen) {
     end("b.org", {.waiting = true});
     EXPECT_EQ(next(150), "fail new");
     EXPECT_EQ(queue.size(), 0u);
+    add("slow", 150);
+    EXPECT_EQ(next(150), "start slow");
+    EXPECT_EQ(next(210, false), "nothing");
+    end("b.org", {.waiting = true});
+    EXPECT_EQ(next(210, false), "warn slow");
 }
 
 TEST_F(OutMailQueueTest, NothingIsGivenUpBeforeItsTurn) {

@@ -106,6 +106,12 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
     if (const SettingsFileIni* section = file.getSection("sentto"))
         for (std::size_t i = 0; i < section->getValueCount(); ++i)
             status.sentTo.emplace_back().loadAddressAt(*section, i);
+    if (const SettingsFileIni* section = file.getSection("givenup"))
+        for (std::size_t i = 0; i < section->getSectionCount(); ++i) {
+            Waiting& one = status.givenUp.emplace_back();
+            one.address.loadAddress(section->getSectionAt(i), "address");
+            one.outcome = RecipientOutcome::remembered(section->getSectionAt(i).getValue("reason").value_or(""));
+        }
     const SettingsFileIni* section = file.getSection("notsentto");
     if (!section) return status;
 
@@ -174,6 +180,12 @@ std::string OutMailStatus::text() const {
     }
     section = file.addSection("sentto");
     for (const EmailAddress& address : sentTo) address.saveAddress(*section, "-");
+    if (!givenUp.empty()) section = file.addSection("givenup");
+    for (const Waiting& one : givenUp) {
+        SettingsFileIni* entry = section->addSection("-");
+        one.address.saveAddress(*entry, "address");
+        entry->setValue("reason", one.outcome.text.str());
+    }
     return file.text();
 }
 

@@ -44,6 +44,7 @@ struct OutMailStatus : OutMailEnvelope {
     };
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;
+    std::vector<Waiting> givenUp;                // whom the sender has named, for a confirmation
     platform::FileTime lastSendAttemptTime = 0;  // UTC; 0 while somebody waits for his first one
     unsigned sendAttemptCount = 0;               // of whoever had the fewest
     bool warningSent = false;

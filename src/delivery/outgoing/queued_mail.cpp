@@ -47,6 +47,7 @@ void QueuedMail::take(OutMailStatus status) {
     envelope_ = status;
     warningSent_ = status.warningSent;
     sentTo_ = std::move(status.sentTo);
+    givenUp_ = std::move(status.givenUp);
     places_.clear();
     places_.reserve(status.notSentTo.size());
     for (Waiting& one : status.notSentTo) {
@@ -237,6 +238,12 @@ void QueuedMail::endGivingUp(bool isSafe) {
         if (place.stage == Stage::waits) place.address.forgetOwners(owners);
 }
 
+void QueuedMail::noteGivenUp(const std::vector<Waiting>& who) {
+    const std::scoped_lock hold(lock_);
+    std::ranges::copy_if(who, std::back_inserter(givenUp_), [](const Waiting& one) { return one.address.isNamed; });
+    isChanged_ = true;
+}
+
 OutMailStatus QueuedMail::getStatus() const {
     const std::scoped_lock hold(lock_);
     return status(Stage::waits);
@@ -248,6 +255,14 @@ std::vector<QueuedMail::Waiting> QueuedMail::getWaiting(const std::vector<EmailA
         if (const Places found = find(recipient); !found.empty())
             waiting.push_back({places_[found.front()].address, places_[found.front()].known.outcome});
     return waiting;
+}
+std::vector<QueuedMail::Waiting> QueuedMail::getPutOff() const {
+    const std::scoped_lock hold(lock_);
+    std::vector<Waiting> putOff;
+    for (const Place& place : places_)
+        if (place.stage == Stage::waits && !place.isAskedFor && place.known.lastAttempt != 0)
+            putOff.push_back({place.address, place.known.outcome});
+    return putOff;
 }
 bool QueuedMail::hasWaiting() const {
     const std::scoped_lock hold(lock_);
@@ -332,6 +347,7 @@ OutMailStatus QueuedMail::status(Stage last) const {
     static_cast<OutMailEnvelope&>(status) = envelope_;
     status.warningSent = warningSent_;
     status.sentTo = sentTo_;
+    status.givenUp = givenUp_;
     bool isAnyUntried = false;
     for (const Place& place : places_) {
         if (place.stage > last) continue;

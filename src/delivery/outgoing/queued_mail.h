@@ -74,10 +74,12 @@ public:
 
     enum class GivenUp { refused, everybody };
     std::vector<Waiting> giveUp(GivenUp who);
-    void endGivingUp(bool isSafe);  // else they wait again
+    void endGivingUp(bool isSafe);                      // else they wait again
+    void noteGivenUp(const std::vector<Waiting>& who);  // for the confirmation
 
     OutMailStatus getStatus() const;                                                     // as of now
     std::vector<Waiting> getWaiting(const std::vector<EmailAddress>& recipients) const;  // of these
+    std::vector<Waiting> getPutOff() const;  // who was tried and waits for another time
     bool hasWaiting() const;
     bool isServed() const;  // nobody waits or is being given up
 
@@ -130,6 +132,7 @@ private:
     Places byAddress_ GUARDED_BY(lock_);  // by domain, then by name: found without a look at all of them
     std::size_t counts_[3] GUARDED_BY(lock_) = {};
     std::vector<EmailAddress> sentTo_ GUARDED_BY(lock_);
+    std::vector<Waiting> givenUp_ GUARDED_BY(lock_);  // whom the sender has named
     unsigned lastTurn_ GUARDED_BY(lock_) = 0;
     bool memberHasIt_ GUARDED_BY(lock_) = false;
     bool warningSent_ GUARDED_BY(lock_) = false;
