@@ -33,6 +33,8 @@ constexpr struct {
 };
 // clang-format on
 
+constexpr const char* hasEnded = "hasEnded";  // of a dialog, while it was hidden
+
 void openHelp() { openHelpTopic("AdminInterface"); }
 
 }  // namespace
@@ -272,11 +274,14 @@ void DlgGUI::hideWindow() {
     requiresLogin() ? standInForLogin() : showMinimized();
 }
 
-// A dialog that is hidden as dialogs are has been cancelled: these go on, and block no login meanwhile.
+// A dialog that is hidden as dialogs are has been cancelled: these go on, and block no login meanwhile. What follows
+// one that ends until then waits for the login as well.
 void DlgGUI::hideAll() {
     while (QWidget* dialog = QApplication::activeModalWidget()) {
         hiddenDialogs_.insert(hiddenDialogs_.begin(), dialog);
         dialog->QWidget::setVisible(false);
+        if (auto* ending = qobject_cast<QDialog*>(dialog))
+            connect(ending, &QDialog::finished, ending, [ending] { ending->setProperty(hasEnded, true); });
     }
     hide();
 }
@@ -295,8 +300,11 @@ void DlgGUI::showWindow() {
     show();
     raise();
     activateWindow();
-    for (const QPointer<QWidget>& dialog : std::exchange(hiddenDialogs_, {}))
-        if (dialog) dialog->QWidget::setVisible(true);
+    for (const QPointer<QWidget>& dialog : std::exchange(hiddenDialogs_, {})) {
+        if (!dialog) continue;
+        dialog->QWidget::setVisible(true);
+        if (dialog->property(hasEnded).toBool()) dialog->hide();
+    }
 }
 
 // The tray's menu belongs to the desktop: no open question keeps it away.

@@ -179,6 +179,30 @@ TEST_F(Shell, WhatIsOpenHidesAndReturnsWithTheWindowBehindTheLogin) {
     }
 }
 
+// Such a save closes the sheet and opens it anew.
+TEST_F(Shell, ASaveThatEndsBehindTheLoginGoesOnAfterIt) {
+    giveAdministrator(true);
+    open(true);
+    choose("&Settings", true);
+    logIn("admin", "secret");
+    person.await("Settings");
+    person.type("Primary domain", "example.net");
+    person.open([&] {
+        window->showMinimized();
+        Person::find<QAbstractButton>("Save").click();
+    });
+    ASSERT_TRUE(waitUntil([&] { return server.getSettings<MailServerSettings>()->primaryDomain == "example.net"; }));
+    person.open([] {});
+    EXPECT_EQ(person.title(), "");
+    choose("&Open Orvex Mail Server", true);
+    logIn("admin", "secret");
+    person.await("Settings");
+    person.type("Primary domain", "example.com");
+    person.press("Close");
+    person.answer("Unsaved changes", "Discard");
+    EXPECT_EQ(person.title(), title);
+}
+
 TEST_F(Shell, AnUpdateIsDownloadedAndNoMore) {
     std::map<std::string, std::string> pages;
     const ScriptedServer web([&](TCPCommand& line) {
