@@ -1,5 +1,7 @@
 #include "http/url_text.h"
 
+#include <algorithm>
+
 #include "core/text/hex.h"
 #include "core/text/strings.h"
 namespace ovx {

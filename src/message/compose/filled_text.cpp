@@ -1,5 +1,7 @@
 #include "message/compose/filled_text.h"
 
+#include <utility>
+
 #include "core/text/strings.h"
 namespace ovx {
 
