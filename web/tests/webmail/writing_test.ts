@@ -301,14 +301,14 @@ journey("a picture that stands in the quoted text itself becomes a part of the r
     assertPictures(await arrived(server, "bob"), 1);
 });
 
-async function sendWithoutAnswer(page: Page, server: Server) {
+async function sendWithoutAnswer(page: Page, server: Server, how = "Send") {
     const lose = async (route: Route) => {
         const { pathname, search } = new URL(route.request().url());
         await route.fetch({ url: server.url("webmail") + pathname + search });
         await route.abort("connectionreset");
     };
-    await page.route("**/api/composesend*", lose, { times: 1 });
-    await button(page, "Send").click();
+    await page.route(/api\/compose(send|savedraft)/, lose, { times: 1 });
+    await button(page, how).click();
     await page.getByText("The server does not answer").waitFor();
 }
 
@@ -338,6 +338,24 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
     await sendWithoutAnswer(page, server);
     await button(page, "Save draft").click();
     await told(page, "The message is sent.");
+});
+
+journey("a draft keeps its files, though the answer to its saving is lost", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Slowly");
+    await attach(page, "one.txt", "first");
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    await page.reload();
+    await button(page, "Remove one.txt").waitFor();
+    await attach(page, "two.txt", "second");
+    await sendWithoutAnswer(page, server, "Save draft");
+    await fillIn(page, { Subject: "Later" });
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    assert.equal(await server.count("ann", "Drafts"), 1);
+    await send(page);
+    const sent = await arrived(server, "bob");
+    assert.ok(/^Subject: Later/m.test(sent) && holds(sent, "first") && holds(sent, "second"), sent);
 });
 
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {

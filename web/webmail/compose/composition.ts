@@ -54,6 +54,8 @@ export class Composition {
     private sent = false;
     /** It was posted to be sent, and no answer came. */
     private inDoubt = false;
+    /** The form of a draft that was posted to be saved, and no answer came. */
+    private draftInDoubt?: Fields;
     private held: Attachment[] = [];
     private readonly added = new Map<string, File | { stored: string }>();
     private readonly removed = new Set<string>();
@@ -188,13 +190,26 @@ export class Composition {
         const earlier = this.inDoubt && (await this.findAnswer(letter));
         if (earlier !== false) return earlier;
         await this.withServer(async (calls) => {
-            const draft = await this.finish<{ folder: string; uid: number }>(calls, "composesavedraft", letter);
-            this.opening = { mode: "edit", folder: draft.folder, uid: draft.uid };
-            this.added.clear();
-            this.removed.clear();
+            this.goOnFrom(await this.finish<StoredDraft>(calls, "composesavedraft", letter));
             await this.open(calls);
         });
         return false;
+    }
+
+    private goOnFrom({ folder, uid }: StoredDraft) {
+        this.opening = { mode: "edit", folder, uid };
+        this.added.clear();
+        this.removed.clear();
+    }
+
+    /**
+     * It may have arrived, and then the draft that this began from is gone. The server saves one form once, and answers
+     * where it is.
+     */
+    private async findDraft(calls: Calls) {
+        const draft = await calls.post<StoredDraft>("composesavedraft", this.draftInDoubt).catch(ifRefused(undefined));
+        this.draftInDoubt = undefined;
+        if (draft) this.goOnFrom(draft);
     }
 
     private post<T = null>(calls: Calls, name: string, fields: Fields, query?: Fields): Promise<T> {
@@ -215,10 +230,12 @@ export class Composition {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
         this.heldIn = undefined; // also when the answer gets lost
+        const form = { ...this.formOf(letter), number: this.numbers.at(-1) };
         try {
-            return await this.post<T>(calls, name, this.formOf(letter), query);
+            return await calls.post<T>(name, form, query);
         } catch (error) {
             if (isRefusal(error)) this.heldIn = calls.sessionId;
+            else if (name === "composesavedraft") this.draftInDoubt = form;
             throw error;
         }
     }
@@ -249,6 +266,7 @@ export class Composition {
         if (this.heldIn === calls.sessionId) return;
         const expected = this.attachments.value;
         try {
+            if (this.draftInDoubt) await this.findDraft(calls);
             await this.open(calls).catch((error) => {
                 if (!isRefusal(error)) throw error;
                 this.opening = {}; // what it began from is gone
@@ -300,6 +318,11 @@ export class Composition {
         for (const { name, link } of this.held) if (link && this.pictures.has(name)) this.pictures.set(name, link);
         this.attachments.value = this.held.filter(({ name }) => !this.pictures.has(name));
     }
+}
+
+interface StoredDraft {
+    folder: string;
+    uid: number;
 }
 
 interface Attachments {
