@@ -144,7 +144,7 @@ class AccountTest(unittest.TestCase):
         book = ann.get("addressbook")
         self.assertEqual(([c["displayName"] for c in book["contacts"]], book["canAddContact"]), (["n0", "n1", "n2", "Rob"], False))
         self.assertEqual(ann.upload("addressbookimportfile", [("a.csv", exported)]).keys(), {"data"})
-        self.assertEqual(ann.error("addressbookimportoverwrite", filename="b.csv"), "errorFileInvalid", "of another tab")
+        self.assertEqual(ann.error("addressbookimportoverwrite", number=1), "errorFileInvalid", "of another tab")
         ann.get("addressbookimport")
         self.assertEqual(ann.error("addressbookimportoverwrite"), "errorFileInvalid", "the file goes with whoever begins anew")
         sessions, others = [self.server.log_in("ann") for _ in range(3)], self.server.temporary_files()

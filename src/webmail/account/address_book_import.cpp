@@ -1,4 +1,5 @@
 #include "core/files/paths.h"
+#include "platform/random.h"
 #include "records/store/address_book.h"
 #include "webmail/account/account_endpoints.h"
 #include "webmail/session/contact_form.h"
@@ -9,6 +10,7 @@ namespace {
 struct AddressBookImportState {
     enum Stage { nothingChosen, formatChosen, mapToBeChecked, ready, done } stage = nothingChosen;
     unsigned format = 0;
+    std::uint32_t number = 0;  // of the upload
     std::string fileName;
     std::optional<TemporaryFile> file;
     std::vector<std::string> firstRow;
@@ -18,6 +20,7 @@ struct AddressBookImportState {
         return {{"canEditAddressBook", canEdit},
                 {"stage", int(stage)},
                 {"format", format},
+                {"number", number},
                 {"filename", fileName},
                 {"imported", counted.imported},
                 {"notImported", counted.failed},
@@ -49,10 +52,17 @@ constexpr std::uint64_t largestFile = 10'485'760;  // it lies outside the accoun
 State& stateOf(WebMailApiSession& api) { return api.session().workingCopy<State>(); }
 BaseVM withoutRight() { return dataResponse(State().toJson(false)); }
 
-// Another tab of the session may have begun an import of its own.
+// Another tab of the session may have begun an import of its own, and their files are mostly called the same.
 bool isAboutOtherFile(const WebMailApiSession& api, const State& state) {
-    const std::string name = api.field("filename");
-    return !name.empty() && name != state.fileName;
+    const std::string number = api.field("number");
+    return !number.empty() && number != uintToString(state.number);
+}
+
+bool chooseFormat(State& state, std::string_view format) {
+    const unsigned chosen = textToULong(format);
+    if (chosen >= getCsvLayoutCount()) return false;
+    state.format = chosen;
+    return true;
 }
 
 }  // namespace
@@ -64,11 +74,9 @@ BaseVM getAddressBookImport(WebMailApiSession& api) {
 
 BaseVM postAddressBookImportFormat(WebMailApiSession& api) {
     if (!api.account().canEditAddressBook()) return withoutRight();
-    const unsigned format = textToULong(api.field("format"));
-    if (format >= getCsvLayoutCount()) return errorResponse("errorFormat");
     State& state = stateOf(api);
-    state.format = format;
-    buildAddressBookCsvLayout(format, state.map);
+    if (!chooseFormat(state, api.field("format"))) return errorResponse("errorFormat");
+    buildAddressBookCsvLayout(state.format, state.map);
     state.stage = State::formatChosen;
     return dataResponse(state.toJson(true));
 }
@@ -88,7 +96,11 @@ BaseVM postAddressBookImportFile(WebMailApiSession& api) {
     if (!csv.openRead(file->path())) return errorResponse("errorUploadFile");
 
     State& state = stateOf(api);
+    // Whoever says it with the file needs no other step before this one.
+    if (const auto format = api.findQuery("format"); format && !chooseFormat(state, *format))
+        return errorResponse("errorFormat");
     state.file = std::move(*file);
+    state.number = platform::randomBelow(UINT32_MAX) + 1;
     state.fileName = name;
     state.firstRow.clear();
     for (std::size_t i = 0; i < csv.getColumnCount(); ++i) state.firstRow.push_back(csv.getColumnName(i));

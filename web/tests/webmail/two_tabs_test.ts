@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import type { Page } from "playwright-core";
-import { button, dialog, field, hosts, journey, told } from "../browser";
+import { button, chooseFromMenu, dialog, field, hosts, journey, pickFile, told } from "../browser";
 import { type Server, waitUntil } from "../server";
-import { arrived, attach, editor, fillIn, holds, send, usual, visit } from "./webmail";
+import { answer, arrived, attach, editor, fillIn, holds, send, usual, visit } from "./webmail";
 
 // All tabs of a browser share a session, and people write and read in several.
 
@@ -71,3 +71,27 @@ for (const host of hosts) {
         { host },
     );
 }
+
+journey("each tab imports its own contacts", setup, async (page) => {
+    await visit(page, "/contacts");
+    const tab = await openTab(page, "/contacts");
+    const fileOf = (name: string) => `Display Name;Email Address\n${name};${name}@example.com\n`;
+    const importInto = async (into: Page, name: string) => {
+        await chooseFromMenu(into, "Import and export", "Import from a file…");
+        await pickFile(into, field(dialog(into), "CSV file"), "contacts.csv", fileOf(name), "text/csv");
+        await answer(into, "Import");
+        await button(dialog(into), "Import").click();
+        await told(into, "1 contact imported.");
+    };
+    await page.route(
+        "**/api/addressbookimportoverwrite",
+        async (route) => {
+            await importInto(tab, "Bert");
+            await route.continue();
+        },
+        { times: 1 },
+    );
+    await importInto(page, "Anna");
+    await button(page, "Anna").waitFor();
+    await button(page, "Bert").waitFor();
+});

@@ -1,4 +1,4 @@
-import type { Calls } from "../../common/api";
+import { type Calls, Problem } from "../../common/api";
 import { saveFile } from "../../common/files";
 import { type Table, formDialog } from "../../common/form";
 import { counted } from "../../common/format";
@@ -27,6 +27,7 @@ interface Source {
 type ColumnMap = Record<string, string>;
 
 interface Stage {
+    number: number;
     map?: ColumnMap;
     fields?: { key: string; description: string }[];
     imported: number;
@@ -54,23 +55,30 @@ async function runImport(
     calls: Calls,
     { file, format, overwrite }: Source,
     map?: ColumnMap,
+    tries = 5,
 ): Promise<Stage | undefined> {
-    await calls.get("addressbookimport");
-    await calls.post("addressbookimportformat", { format });
     const proposal = await calls
-        .upload<Stage>("addressbookimportfile", { file: file! }, { onProgress: (share) => (uploaded.value = share) })
+        .upload<Stage>(
+            "addressbookimportfile",
+            { file: file! },
+            { query: { format }, onProgress: (share) => (uploaded.value = share) },
+        )
         .finally(() => (uploaded.value = undefined));
-    const filename = file!.name; // another tab may have sent a file of its own meanwhile
-    if (map) await calls.post("addressbookimportmap", { ...map, filename });
-    else if (proposal.fields) return proposal;
-    const { imported, notImported, errors } = await calls.post<Stage>("addressbookimportoverwrite", {
-        overwrite,
-        filename,
-    });
-    const summary = `${counted(imported, "contact")} imported.`;
-    if (errors) void showRemarks([`${counted(notImported, "row")} left out:`, ...errors], summary);
-    else tell(summary);
-    return undefined;
+    if (!map && proposal.fields) return proposal;
+    const { number } = proposal;
+    try {
+        if (map) await calls.post("addressbookimportmap", { ...map, number });
+        const done = await calls.post<Stage>("addressbookimportoverwrite", { overwrite, number });
+        const summary = `${counted(done.imported, "contact")} imported.`;
+        if (done.errors) void showRemarks([`${counted(done.notImported, "row")} left out:`, ...done.errors], summary);
+        else tell(summary);
+        return undefined;
+    } catch (error) {
+        // It could be read just now: another tab or browser of the same user has put its own file in the place of this.
+        const isReplaced = error instanceof Problem && error.key === "errorFileInvalid";
+        if (!isReplaced || tries === 1) throw error;
+        return runImport(calls, { file, format, overwrite }, map, tries - 1);
+    }
 }
 
 export async function importContacts() {
