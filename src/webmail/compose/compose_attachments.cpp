@@ -99,10 +99,14 @@ BaseVM postComposeAttachmentDelete(WebMailApiSession& api) {
 FileAnswer sendComposeAttachment(WebMailApiSession& api) {
     MailsBeingWritten& mails = MailsBeingWritten::of(api);
     const std::string name = api.query("name");
-    const WebMailCompose* const compose = api.call().isByLink ? nullptr : mails.find(api);
-    const ComposeAttachmentFile* const attachment = api.call().isByLink ? mails.findLinked(api, name, api.query("file"))
-                                                    : compose           ? compose->findAttachment(name)
-                                                                        : nullptr;
+    const ComposeAttachmentFile* attachment = nullptr;
+    if (api.call().isByLink) {
+        attachment = mails.findLinked(api, name, api.query("file"));
+    } else {
+        const WebMailCompose* const compose = mails.find(api);
+        if (!compose || compose->hasLostFiles()) return refuseOtherMail();
+        attachment = compose->findAttachment(name);
+    }
     if (!attachment) return {};
     return api.sendFile(attachment->file.path(),
                         attachment->kind == Kind::message ? "txt" : getFileExtension(attachment->name));
