@@ -151,6 +151,12 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
     return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copy.error() == MessageId::accountFull}});
 }
 
+// A mail that was put together again has another number by now, and is sent under its first.
+std::string firstNumberIn(const WebMailApiSession& api) {
+    const std::string first = api.field("firstNumber");
+    return first.empty() ? api.field("number") : first;
+}
+
 BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
     constexpr std::string_view action = "Save Draft";
     const AccountOptions& options = api.session().accountOptions();
@@ -171,6 +177,7 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         return errorResponse("errorSaveDraft");
     }
 
+    api.context().compositions.noteDraft(api.userName(), *stored, firstNumberIn(api));
     if (compose.draft) deleteDraft(api, *compose.draft, DraftIs::replaced);
     api.log().logResult(action, sizeOf(**mail), true);
     return dataResponse({{"folder", folder}, {"page", 1}, {"uid", *stored}});
@@ -199,14 +206,12 @@ std::uint32_t markOf(const WebMailApiSession& api, ComposeFields fields) {
 // gone takes no corrections, and its owner must know.
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     ComposeFields fields = readComposeForm(api);
-    // A mail that was put together again has another number by now, and is sent under its first.
-    std::string number = how == Finish::send ? api.field("firstNumber") : "";
-    if (number.empty()) number = api.field("number");
+    const std::string number = how == Finish::send ? firstNumberIn(api) : api.field("number");
     if (number.empty()) return finish(api, how, std::move(fields));
 
     Compositions& compositions = api.context().compositions;
     const std::string composition =
-        api.userName() + " " + number.substr(0, 20) + (how == Finish::send ? " send" : " save");
+        (how == Finish::send ? Compositions::sendingOf : Compositions::savingOf)(api.userName(), number);
     const std::uint32_t form = markOf(api, fields);
     if (auto last = compositions.find(composition)) {
         BaseVM reply;

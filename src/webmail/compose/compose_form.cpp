@@ -8,6 +8,7 @@
 #include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"
+#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/original_message.h"
@@ -156,6 +157,11 @@ private:
         });
     }
 
+    std::string firstNumber() const {
+        if (!compose_.draft) return uintToString(compose_.number);
+        return api_.context().compositions.numberOfDraft(api_.userName(), compose_.draft->uid);
+    }
+
     BaseVM refuse(std::string_view error) {
         MailsBeingWritten::of(api_).end(compose_);
         return errorResponse(error);
@@ -171,6 +177,7 @@ private:
             {"uid", textToULong(api_.query("uid"))},
             {"mode", mode_},
             {"number", compose_.number},
+            {"firstNumber", firstNumber()},
             {"folder", folder.getName()},
             {"page", folder.pager().getPage()},
             {"canComposeHtml", api_.settings().allowHTMLComposing},

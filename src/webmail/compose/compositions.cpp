@@ -4,11 +4,39 @@
 
 #include "core/text/strings.h"
 namespace ovx {
+namespace {
+
+std::string nameOf(std::string_view user, std::string_view number, std::string_view what) {
+    return std::string(user) + " " + std::string(number.substr(0, 20)) + std::string(what);
+}
+std::string draftOf(std::string_view user, std::uint32_t uid) { return nameOf(user, uintToString(uid), " draft"); }
+
+}  // namespace
 
 Compositions::Compositions()
     : last_(std::uint64_t(
           std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch())
               .count())) {}
+
+std::string Compositions::sendingOf(std::string_view user, std::string_view number) {
+    return nameOf(user, number, " send");
+}
+std::string Compositions::savingOf(std::string_view user, std::string_view number) {
+    return nameOf(user, number, " save");
+}
+
+std::string Compositions::numberOfDraft(std::string_view user, std::uint32_t uid) {
+    const std::string draft = draftOf(user, uid), next = uintToString(begin());
+    const auto known = finished_.find(draft);
+    if (known && !finished_.find(sendingOf(user, *known))) return *known;
+    // Somebody may open it at the same moment.
+    const auto before = finished_.change(draft, [&](const auto& now) { return now == known ? next : now; });
+    return before == known ? next : before.value_or(next);
+}
+
+void Compositions::noteDraft(std::string_view user, std::uint32_t uid, std::string_view number) {
+    finished_.change(draftOf(user, uid), [&](const auto&) { return std::string(number.substr(0, 20)); });
+}
 
 std::optional<Compositions::Finished> Compositions::find(std::string_view composition) {
     const auto note = finished_.find(composition);

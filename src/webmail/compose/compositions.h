@@ -20,6 +20,15 @@ public:
     void keepIn(std::string path) { finished_.keepIn(std::move(path)); }
     std::uint64_t begin() { return ++last_; }
 
+    // A stored draft may be open in several windows, and for several people who share a mailbox: all of them write the
+    // same mail, and this is its number. After it was sent, whoever opens what is left of it writes another one.
+    std::string numberOfDraft(std::string_view user, std::uint32_t uid);
+    void noteDraft(std::string_view user, std::uint32_t uid, std::string_view number);  // which was stored as that
+
+    // The names under which it is noted what has become of a mail.
+    static std::string sendingOf(std::string_view user, std::string_view number);
+    static std::string savingOf(std::string_view user, std::string_view number);
+
     // What was posted last under a name: whose it is, its number, and what was to be done with it.
     struct Finished {
         std::uint32_t form = 0;  // tells it from another

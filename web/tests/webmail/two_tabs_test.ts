@@ -72,6 +72,26 @@ for (const host of hosts) {
     );
 }
 
+journey("a draft that is open in several tabs is sent once", setup, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Offer");
+    await attach(page, "prices.txt", "100");
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    const [same, other] = [await openTab(page, page.url()), await openTab(page, page.url())];
+    for (const tab of [same, other]) await button(tab, "Remove prices.txt").waitFor();
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    for (const tab of [page, same]) await send(tab);
+
+    await fillIn(other, { Subject: "Better offer" });
+    await button(other, "Send").click();
+    await other.getByText("An earlier version of this message has already been sent").waitFor();
+    await send(other);
+    const sent = await arrived(server, "bob", 2);
+    assert.ok(/^Subject: Better offer/m.test(sent) && holds(sent, "100"), sent);
+    assert.equal(await server.count("bob"), 2);
+});
+
 journey("each tab imports its own contacts", setup, async (page) => {
     await visit(page, "/contacts");
     const tab = await openTab(page, "/contacts");

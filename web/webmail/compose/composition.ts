@@ -13,6 +13,7 @@ export interface Opening {
 
 export interface ComposeForm {
     number: number;
+    firstNumber: string;
     mode: string;
     from: string;
     aliases: string[] | null;
@@ -61,11 +62,10 @@ export class Composition {
     private readonly removed = new Set<string>();
     /** Those in the text, by their names, with the links that show them in this session. */
     private readonly pictures = new Map<string, string>();
-    /**
-     * The server's numbers for this. The last one is what it holds, and names it in every request, for other tabs write
-     * in the same session; it is sent once under the first.
-     */
-    private readonly numbers: number[] = [];
+    /** What the server holds of this. Every request names it, for other tabs write in the same session. */
+    private number?: number;
+    /** Under this it is sent once, from whichever window: a draft may be open in several. */
+    private firstNumber?: string;
     /** A draft, once one is saved. */
     opening: Opening;
 
@@ -75,11 +75,12 @@ export class Composition {
 
     async open(calls: Calls): Promise<ComposeForm> {
         const query = this.opening;
-        const form = await calls.get<ComposeForm>("compose", { ...query, number: this.numbers.at(-1) });
+        const form = await calls.get<ComposeForm>("compose", { ...query, number: this.number });
         // For a message that is gone the server offers a blank form, without even "Re:".
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
         this.heldIn = calls.sessionId;
-        this.numbers.push(form.number);
+        this.number = form.number;
+        this.firstNumber ??= form.firstNumber;
         for (const link of linksIn(form.body)) this.pictures.set(pictureAt(link).name, link);
         this.hold(form.attachments);
         return form;
@@ -114,9 +115,8 @@ export class Composition {
     }
 
     async fetch(name: string): Promise<Blob> {
-        return (
-            await this.withServer((calls) => calls.download("composeattachment", { name, number: this.numbers.at(-1) }))
-        ).content;
+        return (await this.withServer((calls) => calls.download("composeattachment", { name, number: this.number })))
+            .content;
     }
 
     /** The address of a picture that was attached for the text. */
@@ -154,7 +154,7 @@ export class Composition {
             const reply = await this.finish<SendReply | null>(
                 calls,
                 "composesend",
-                { ...letter, mode, uid, firstNumber: this.numbers[0] },
+                { ...letter, mode, uid },
                 { folder },
             ).catch(this.learn);
             this.sent = true;
@@ -168,7 +168,7 @@ export class Composition {
      */
     private findAnswer(letter: Letter): Promise<SendReply | null | false> {
         return api.inTurn(async (calls) => {
-            const form = { ...this.formOf(letter), firstNumber: this.numbers[0], onlyIfSent: true };
+            const form = { ...this.formOf(letter), firstNumber: this.firstNumber, onlyIfSent: true };
             const reply = await calls.post<SendReply | null>("composesend", form).catch(this.learn);
             this.sent = !reply?.notSent;
             return this.sent && reply;
@@ -179,8 +179,8 @@ export class Composition {
     private readonly learn = (error: unknown): never => {
         if (isRefusal(error)) this.inDoubt = false;
         if (error instanceof Problem && error.key === "errorSentBefore") {
-            this.numbers.length = 0; // to the server this is another message from now on
-            this.heldIn = undefined;
+            // To the server this is another message from now on.
+            this.firstNumber = this.heldIn ? String(this.number) : undefined;
         }
         throw error;
     };
@@ -213,15 +213,11 @@ export class Composition {
     }
 
     private post<T = null>(calls: Calls, name: string, fields: Fields, query?: Fields): Promise<T> {
-        return calls.post<T>(name, { ...fields, number: this.numbers.at(-1) }, query);
+        return calls.post<T>(name, { ...fields, number: this.number }, query);
     }
 
     private upload(calls: Calls, file: File, options?: UploadOptions): Promise<Attachments> {
-        return calls.upload(
-            "composeattachmentupload",
-            { file },
-            { ...options, query: { number: this.numbers.at(-1) } },
-        );
+        return calls.upload("composeattachmentupload", { file }, { ...options, query: { number: this.number } });
     }
 
     private async finish<T>(calls: Calls, name: string, letter: Letter, query?: Fields): Promise<T> {
@@ -230,7 +226,7 @@ export class Composition {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
         this.heldIn = undefined; // also when the answer gets lost
-        const form = { ...this.formOf(letter), number: this.numbers.at(-1) };
+        const form = { ...this.formOf(letter), number: this.number, firstNumber: this.firstNumber };
         try {
             return await calls.post<T>(name, form, query);
         } catch (error) {
