@@ -301,21 +301,21 @@ journey("a picture that stands in the quoted text itself becomes a part of the r
     assertPictures(await arrived(server, "bob"), 1);
 });
 
-async function sendWithoutAnswer(page: Page, server: Server, how = "Send") {
+async function pressWithoutAnswer(page: Page, server: Server, name = "Send") {
     const lose = async (route: Route) => {
         const { pathname, search } = new URL(route.request().url());
         await route.fetch({ url: server.url("webmail") + pathname + search });
         await route.abort("connectionreset");
     };
-    await page.route(/api\/compose(send|savedraft)/, lose, { times: 1 });
-    await button(page, how).click();
+    await page.route(/api\/compose(send|savedraft|attachmentdelete)/, lose, { times: 1 });
+    await button(page, name).click();
     await page.getByText("The server does not answer").waitFor();
 }
 
 journey("a message is sent once, though the answer is lost", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Once");
     await attach(page, "kept.txt", "kept");
-    await sendWithoutAnswer(page, server);
+    await pressWithoutAnswer(page, server);
     await send(page);
     assert.ok(holds(await arrived(server, "bob"), "kept"));
     await server.deliver("bob@example.org", "Subject: Last\n\n");
@@ -335,12 +335,12 @@ journey("a message is sent once, though the answer is lost", usual, async (page,
     // Whoever wants to keep it for later learns that it has gone.
     await page.goto("/compose?mailto=bob@example.org&subject=Kept");
     await attach(page, "kept.txt", "kept");
-    await sendWithoutAnswer(page, server);
+    await pressWithoutAnswer(page, server);
     await button(page, "Save draft").click();
     await told(page, "The message is sent.");
 });
 
-journey("a draft keeps its files, though the answer to its saving is lost", usual, async (page, server) => {
+journey("a draft keeps its files, though answers are lost", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Slowly");
     await attach(page, "one.txt", "first");
     await button(page, "Save draft").click();
@@ -348,11 +348,15 @@ journey("a draft keeps its files, though the answer to its saving is lost", usua
     await page.reload();
     await button(page, "Remove one.txt").waitFor();
     await attach(page, "two.txt", "second");
-    await sendWithoutAnswer(page, server, "Save draft");
+    await pressWithoutAnswer(page, server, "Save draft");
     await fillIn(page, { Subject: "Later" });
     await button(page, "Save draft").click();
     await told(page, "The draft is saved.");
     assert.equal(await server.count("ann", "Drafts"), 1);
+
+    // What still stands there is sent along.
+    await pressWithoutAnswer(page, server, "Remove two.txt");
+    await button(page, "Remove two.txt").waitFor();
     await send(page);
     const sent = await arrived(server, "bob");
     assert.ok(/^Subject: Later/m.test(sent) && holds(sent, "first") && holds(sent, "second"), sent);
@@ -361,7 +365,7 @@ journey("a draft keeps its files, though the answer to its saving is lost", usua
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=First");
     await attach(page, "plan.txt", "old plan");
-    await sendWithoutAnswer(page, server);
+    await pressWithoutAnswer(page, server);
     await button(page, "Remove plan.txt").click();
     await attach(page, "plan.txt", "new plan");
     await button(page, "Send").click();
@@ -378,7 +382,7 @@ journey("a message that has gone takes no corrections unseen", usual, async (pag
     await told(page, "The draft is saved.");
     await page.reload();
     await button(page, "Remove kept.txt").waitFor();
-    await sendWithoutAnswer(page, server);
+    await pressWithoutAnswer(page, server);
     await server.restart();
     await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
     await field(dialog(page), "Password").fill("secret");

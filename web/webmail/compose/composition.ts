@@ -74,6 +74,12 @@ export class Composition {
     }
 
     async open(calls: Calls): Promise<ComposeForm> {
+        const form = await this.begin(calls);
+        this.show();
+        return form;
+    }
+
+    private async begin(calls: Calls): Promise<ComposeForm> {
         const query = this.opening;
         const form = await calls.get<ComposeForm>("compose", { ...query, number: this.number });
         // For a message that is gone the server offers a blank form, without even "Re:".
@@ -92,12 +98,7 @@ export class Composition {
             // A name that needs no escaping survives every way of writing it into a link.
             const name = file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_");
             const sent = new File([file], name, { lastModified: file.lastModified });
-            try {
-                return this.note(sent, await this.upload(calls, sent, options), inline);
-            } catch (error) {
-                if (!isRefusal(error)) this.heldIn = undefined; // it may have arrived all the same
-                throw error;
-            }
+            return this.note(sent, await this.upload(calls, sent, options), inline);
         });
     }
 
@@ -225,13 +226,13 @@ export class Composition {
         for (const picture of [...this.pictures.keys()]) {
             if (!shown.includes(picture)) await this.drop(calls, picture);
         }
-        this.heldIn = undefined; // also when the answer gets lost
         const form = { ...this.formOf(letter), number: this.number, firstNumber: this.firstNumber };
         try {
-            return await calls.post<T>(name, form, query);
+            const reply = await calls.post<T>(name, form, query);
+            this.heldIn = undefined;
+            return reply;
         } catch (error) {
-            if (isRefusal(error)) this.heldIn = calls.sessionId;
-            else if (name === "composesavedraft") this.draftInDoubt = form;
+            if (!isRefusal(error) && name === "composesavedraft") this.draftInDoubt = form;
             throw error;
         }
     }
@@ -249,24 +250,28 @@ export class Composition {
     private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
         return api.inTurn(async (calls) => {
             await this.ensureHeld(calls);
-            return work(calls).catch(async (error) => {
+            const tried = () =>
+                work(calls).catch((error) => {
+                    if (!isRefusal(error)) this.heldIn = undefined; // it may have arrived all the same
+                    throw error;
+                });
+            return tried().catch(async (error) => {
                 if (!(error instanceof Problem && error.key === "errorAttachmentsLost")) throw error;
                 this.heldIn = undefined; // another mail has taken the room of the files, and left it
                 await this.ensureHeld(calls);
-                return work(calls);
+                return tried();
             });
         });
     }
 
     private async ensureHeld(calls: Calls) {
         if (this.heldIn === calls.sessionId) return;
-        const expected = this.attachments.value;
         try {
             if (this.draftInDoubt) await this.findDraft(calls);
-            await this.open(calls).catch((error) => {
+            await this.begin(calls).catch((error) => {
                 if (!isRefusal(error)) throw error;
                 this.opening = {}; // what it began from is gone
-                return this.open(calls);
+                return this.begin(calls);
             });
             for (const name of this.removed) await this.delete(calls, name);
             for (const [name, source] of this.added) {
@@ -281,10 +286,11 @@ export class Composition {
             }
         } catch (error) {
             this.heldIn = undefined;
-            this.attachments.value = expected;
             throw error;
         }
-        if (this.attachments.value.length < expected.length)
+        const expected = this.attachments.value.length;
+        this.show();
+        if (this.attachments.value.length < expected)
             throw new Problem("An attachment is no longer there. Check the attachments and try again.");
     }
 
@@ -295,6 +301,7 @@ export class Composition {
         this.added.set(name, source);
         if (inline) this.pictures.set(name, "");
         this.hold(attachments);
+        this.show();
         return name;
     }
 
@@ -302,6 +309,7 @@ export class Composition {
         await this.delete(calls, name);
         if (!this.added.delete(name)) this.removed.add(name);
         this.pictures.delete(name);
+        this.show();
     }
 
     private async delete(calls: Calls, name: string) {
@@ -312,6 +320,10 @@ export class Composition {
     private hold(attachments: Attachment[] | null) {
         this.held = attachments ?? [];
         for (const { name, link } of this.held) if (link && this.pictures.has(name)) this.pictures.set(name, link);
+    }
+
+    /** Only once the server has all: what it still lacks while this is built up again is not gone. */
+    private show() {
         this.attachments.value = this.held.filter(({ name }) => !this.pictures.has(name));
     }
 }
