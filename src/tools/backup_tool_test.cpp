@@ -209,9 +209,8 @@ TEST_F(BackupTest, AReplacementKeepsTheMailThatItTookBeforeTheRestore) {
             EXPECT_TRUE(news && platform::fileExists(news->file.str()));
             const auto ann = server->logIn("ann@example.org");
             EXPECT_THAT(Server::contentOf(*ann, "Inbox"),
-                        testing::MatchesRegex(survives ? "1:0 3:0 1....:0 1....:0 1....:0"
-                                                       : "1....:0 1....:0 1....:0 1....:0"));
-            EXPECT_THAT(Server::contentOf(*ann, "Sent"), testing::MatchesRegex(survives ? "2:0" : "1....:0"));
+                        testing::MatchesRegex(survives ? "(1....:0 ?){5}" : "(1....:0 ?){4}"));
+            EXPECT_THAT(Server::contentOf(*ann, "Sent"), testing::MatchesRegex("1....:0"));
             EXPECT_EQ(Server::contentOf(*server->logIn("carl@example.org"), "Inbox"), survives ? "10001:0" : "1:0");
             EXPECT_EQ(Server::contentOf(*server->logIn("bob@example.org"), "Inbox"), "1:0");
         }

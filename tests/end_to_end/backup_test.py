@@ -119,6 +119,37 @@ class Backup(unittest.TestCase):
         self.assertCountEqual(stored[0].parent.iterdir(), stored)
         self.assertEqual({file.read_text() for file in stored}, {"archived" * 5000})
 
+    def test_mail_follows_its_owner_although_the_restore_that_moved_him_was_killed(self):
+        def send(subject):
+            with smtplib.SMTP("127.0.0.1", self.server.ports["smtp"], timeout=LIMIT) as smtp:
+                smtp.sendmail("x@example.net", "ann@example.org", f"Subject: {subject}\r\n\r\n")
+
+        send("before")
+        wait_until(lambda: self.server.subjects("ann"), "the first mail")
+        self.back_up()
+        self.server.stop()
+
+        settings, replacement = self.server.config / "mailserver.ini", self.server.folder / "replacement"
+        replacement.mkdir()
+        for name in "domains.ini", "users.ini":
+            text = (self.server.config / "accounts" / name).read_text()
+            (replacement / name).write_text(text.replace("config\\accounts\\", "replacement\\"))
+        settings.write_text(settings.read_text().replace("accountpath=config\\accounts\\", "accountpath=replacement\\"))
+        (self.server.config / "accountroot.txt").unlink()
+        self.server.start()
+        self.admin = Administrator(self.server)
+        send("since")
+        inbox = replacement / "example.org/ann/Inbox"
+        wait_until(lambda: list(inbox.glob("*_*_*.txt")), "the second mail")
+
+        with open(inbox.parent / "sync") as lock:  # the restore waits for this mailbox
+            fcntl.flock(lock, fcntl.LOCK_EX)
+            start_restore(self.admin, self.archive)
+            wait_until(lambda: "accountpath=config" in settings.read_text(), "the restored settings")
+            self.kill()
+        self.restore(self.admin)
+        self.assertEqual(self.server.subjects("ann"), {"before": 1, "since": 1})
+
 
 if __name__ == "__main__":
     run_tests()

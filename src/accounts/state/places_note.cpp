@@ -8,7 +8,7 @@
 #include "platform/files.h"
 namespace ovx {
 namespace {
-constexpr std::string_view formerly = "formerly ", mailbox = "mailbox ", list = "list ";
+constexpr std::string_view formerly = "formerly ", mailbox = "mailbox ", list = "list ", left = "left ";
 
 std::string lineOf(const std::string& place) {
     return std::string(place.ends_with('\\') ? mailbox : list) + place + "\r\n";
@@ -46,6 +46,8 @@ void PlacesNote::followFile() const {
             now_.formerRoots.push_back(line.substr(formerly.size()));
         else if (line.starts_with(mailbox) || line.starts_with(list))
             now_.seen.insert(line.substr(line.find(' ') + 1));
+        else if (const std::size_t end = line.rfind("\\ "); line.starts_with(left) && end != line.npos)
+            now_.left.push_back({line.substr(left.size(), end + 1 - left.size()), line.substr(end + 2)});
         else
             now_.disks.insert(line);
     }
@@ -138,11 +140,25 @@ void PlacesNote::keepOnly(const Places& places) {
     isChanged_ |= gone > 0;
 }
 
+std::vector<PlacesNote::Mailbox> PlacesNote::leftMailboxes() const {
+    const std::scoped_lock hold(lock_);
+    followFile();
+    return now_.left;
+}
+void PlacesNote::setLeftMailboxes(std::vector<Mailbox> mailboxes) {
+    const std::scoped_lock hold(lock_);
+    followFile();
+    if (now_.left == mailboxes) return;
+    now_.left = std::move(mailboxes);
+    isChanged_ = true;
+}
+
 std::string PlacesNote::text() const {
     std::string text = now_.root + "\r\n";
     for (const std::string& root : now_.formerRoots) text += std::string(formerly) + root + "\r\n";
     for (const std::string& disk : now_.disks) text += disk + "\r\n";
     for (const std::string& place : now_.seen) text += lineOf(place);
+    for (const auto& [folder, address] : now_.left) text += std::string(left) + folder + " " + address + "\r\n";
     return text;
 }
 void PlacesNote::save() {

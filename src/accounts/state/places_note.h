@@ -14,6 +14,7 @@ namespace ovx {
 //     mailbox FOLDER\            has been there, and so has
 //     list FILE                  with the members of a mailing list
 //     FOLDER\                    had a disk mounted on it
+//     left FOLDER\ ADDRESS       was somebody's mailbox when a restore began that has not ended
 //
 // Somebody may delete lines, or the file, at any time, to begin anew there. Any thread may ask. Without a file nothing
 // is known.
@@ -36,6 +37,13 @@ public:
     // These two are there with the next `save`.
     void change(const Places& gone, const Places& seen);
     void keepOnly(const Places& places);  // of what was seen; and disks that hold one of them
+
+    struct Mailbox {
+        std::string folder, address;
+        auto operator<=>(const Mailbox&) const = default;
+    };
+    std::vector<Mailbox> leftMailboxes() const;
+    void setLeftMailboxes(std::vector<Mailbox> left);
     void save();
 
 private:
@@ -48,6 +56,7 @@ private:
         std::string root;
         std::vector<std::string> formerRoots;
         Places seen, disks;
+        std::vector<Mailbox> left;
     };
     mutable Content now_ GUARDED_BY(lock_);
     Places unsaved_ GUARDED_BY(lock_);                       // of what was seen

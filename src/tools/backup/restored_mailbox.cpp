@@ -113,16 +113,19 @@ platform::Done RestoredMailbox::numberAnew(const std::set<std::string>& folders)
     return {};
 }
 platform::Done RestoredMailbox::takeMailOf(const std::string& mailbox) {
-    isAnother_ = false;
+    SettingsFileIni file;
+    const auto loaded = file.load(mailbox + "config.ini");
+    if (!loaded && !loaded.isAbsent()) return loaded;
+    archivedNext_ = AccountData::read(file, group_).counters.nextMailUid;
     std::set<std::string> folders;
     std::vector<std::pair<std::string, std::string>> mails;  // with their places here
     for (const platform::KindOfEntry& entry : platform::listKinds(mailbox).value_or({})) {
         if (entry.kind != entry.folder || entry.name.starts_with("@@@")) continue;
         const std::string from = mailbox + entry.name + "\\", to = platform::findAnyCase(folder_ + entry.name) + "\\";
         for (const std::string& name : platform::listNames(from).value_or({})) {
-            if (const auto mail = MessageFileName::parse(name); !mail || !mail->hasOwnSuffix() || !lacks(to + name))
-                continue;
+            if (const auto mail = MessageFileName::parse(name); !mail || !mail->hasOwnSuffix()) continue;
             expect(to + name);
+            if (!lacks(to + name)) continue;
             folders.insert(entry.name);
             mails.emplace_back(from + name, to + name);
         }

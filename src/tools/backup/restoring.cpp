@@ -17,7 +17,6 @@ namespace ovx {
 namespace {
 
 constexpr MessageId notExtracted = MessageId::backupFilesNotExtracted;
-const FilePack::Destination anywhere{{}, {"\\"}};  // as far as whoever judges allows
 
 bool isRegistryFileName(std::string_view name) {
     for (std::size_t kind = 0; kind < recordKinds; ++kind)
@@ -40,6 +39,10 @@ std::string realFolder(const std::string& path) { return ensureTrailingBackslash
 std::string archivedFolder(const FilePack& files) {
     const std::string lock = files.getInfo();
     return lock.substr(0, lock.size() - getFileNamePart(lock).size());
+}
+
+platform::Done rewrite(const std::string& extracted, const SettingsFileIni& file) {
+    return platform::File(extracted, platform::File::Open::createEmpty).write(file.text());
 }
 
 Status lockFolder(LockFileGateway& lock, const std::string& folder) {
@@ -70,17 +73,29 @@ void MailServerBackupTool::Restoring::run(const std::string& archivePath) {
         (sections_[BackupSections::config].selected || sections_[BackupSections::accounts].selected)) {
         registryHeld_.emplace(server_.getAccounts());
         if (!holdRegistry()) return;
+        mailboxesBefore_ = note_.leftMailboxes();
+        for (const RegistryDomain& domain : registryBefore_->domains)
+            for (const User& user : domain.users)
+                mailboxesBefore_.push_back({user.dir, joinAddress(user.name.str(), domain->name.str())});
+        std::ranges::sort(mailboxesBefore_);
+        const auto twice = std::ranges::unique(mailboxesBefore_);
+        mailboxesBefore_.erase(twice.begin(), twice.end());
     }
     bringsPages_ = sections_[BackupSections::templates].selected && holds(archive, BackupSections::templates);
     bringsAccounts_ = sections_[BackupSections::accounts].selected && holds(archive, BackupSections::accounts);
-    for (std::uint32_t i = 0; i < archive.getPartCount() && !tool_.shouldStop(); ++i) {
-        auto files = archive.openPart(i);
+    std::uint32_t part = 0;
+    for (; part < archive.getPartCount() && !tool_.shouldStop(); ++part) {
+        auto files = archive.openPart(part);
         if (!files) {
             tool_.report("All", MessageId::backupSectionNotRead);
             break;
         }
         const BackupPack* pack = findBackupPack(files->getTitle());
         if (pack && sections_[pack->section].selected && !restore(*pack, *files)) break;
+    }
+    if (registryHeld_ && isAllBrought_ && part == archive.getPartCount()) {
+        note_.setLeftMailboxes({});
+        note_.save();
     }
     for (const MessageId error : loadErrors_) tool_.report("All", error);
     // Each pack's flush has made the names of the one before it safe.
@@ -114,8 +129,6 @@ bool MailServerBackupTool::Restoring::restore(const BackupPack& pack, FilePack& 
                                               : restoreSection(pack, files);
     const bool isLoaded = registryHeld_ && (isRegistry || pack.section == BackupSections::config);
     if (isLoaded && pack.section == BackupSections::config && bringsPages_) makePageFolders();
-    if (isLoaded && pack.section == BackupSections::config) keepAccountRoot();
-    if (isLoaded && isRegistry) keepMailboxes();
     if (isLoaded) {
         load();
         bringMail();
@@ -141,13 +154,13 @@ Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, F
         Status restored;
         tool_.whileOutgoingRests([&] {
             tool_.setStatusText("Extracting '" + std::string(pack.progressName) + "'...");
-            restored = extract(files, judgeOf(pack, pack.places), anywhere);
+            restored = extract(files, judgeOf(pack, pack.places), anywhere());
         });
         return restored;
     }
     if (!pack.hasLockFile)
         return extract(files, judgeOf(pack, pack.places),
-                       pack.section == BackupSections::accounts ? withAccounts() : anywhere);
+                       pack.section == BackupSections::accounts ? withAccounts() : anywhere());
     LockFileGateway lock;
     if (Status locked = lockFolder(lock, places_.find(pack.places.front()).front().path); !locked) return locked;
     // What else it holds lies where the restored records say.
@@ -172,24 +185,35 @@ void MailServerBackupTool::Restoring::makePageFolders() {
     }
 }
 
+// What says where the accounts are is right from the moment that it is there: the server may be started at any.
+platform::Done MailServerBackupTool::Restoring::amend(const std::string& path, const std::string& extracted) {
+    if (!registryHeld_) return {};
+    if (path == realFolder(server_.getBaseFolder()) + "mailserver.ini") return keepAccountRoot(extracted);
+    if (path == realFolder(accountRoot()) + std::string(textsOf(RecordKind::users).file))
+        return keepMailboxes(extracted);
+    return {};
+}
+
 // Accounts stay where they are, with the mail that came since the backup. They go where they were when their disk is
 // here with them, or when nobody has a mailbox yet.
-void MailServerBackupTool::Restoring::keepAccountRoot() {
-    const std::string path = server_.getBaseFolder() + "mailserver.ini", root = accountRoot();
+platform::Done MailServerBackupTool::Restoring::keepAccountRoot(const std::string& settings) {
+    const std::string root = accountRoot();
     SettingsFileIni file;
-    if (!file.load(path)) return;
+    if (const auto loaded = file.load(settings); !loaded) return loaded;
     const std::string stored(file.getValue("accountpath").value_or("")),
         restored = stored.empty() ? server_.getBaseFolder() + "accounts\\" : ensureTrailingBackslash(stored);
-    if (realFolder(restored) == realFolder(root)) return;
+    if (realFolder(restored) == realFolder(root)) return {};
     const bool isFree = bringsAccounts_ && !isAnyMailboxHere() && createFolderPath(restored),
                isInUse = platform::fileExists(restored + std::string(textsOf(RecordKind::domains).file));
     const bool returns = placeNow(restored) == restored && (isFree || isInUse);
-    if (!returns) noteFormerRoot(restored);
+    if (returns)
+        noteMailboxes();
+    else
+        noteFormerRoot(restored);
     const std::string& next = returns ? restored : root;
-    if (next == stored) return;
+    if (next == stored) return {};
     if (!file.replaceValue("accountpath", next)) file.setValue("accountpath", next);
-    if (const auto saved = file.save(path); !saved)
-        tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
+    return rewrite(settings, file);
 }
 bool MailServerBackupTool::Restoring::isAnyMailboxHere() const {
     return std::ranges::any_of(registryBefore_->domains, [](const RegistryDomain& domain) {
@@ -213,22 +237,26 @@ std::string MailServerBackupTool::Restoring::placeNow(const std::string& folder)
     return folder;
 }
 
-FilePack::Destination MailServerBackupTool::Restoring::withAccounts() const {
-    FilePack::Destination to = anywhere;
+FilePack::Destination MailServerBackupTool::Restoring::anywhere() {  // as far as whoever judges allows
+    return {.folder = {}, .allowedRoots = {"\\"}, .amend = [this](const auto& path, const auto& extracted) {
+                return amend(path, extracted);
+            }};
+}
+FilePack::Destination MailServerBackupTool::Restoring::withAccounts() {
+    FilePack::Destination to = anywhere();
     to.moved = [this](const std::string& folder) { return placeNow(folder); };
     return to;
 }
 
 // Whoever has a mailbox here keeps it, unless it is that of somebody else again or his former one is here.
-void MailServerBackupTool::Restoring::keepMailboxes() {
-    const std::string path = accountRoot() + std::string(textsOf(RecordKind::users).file);
+platform::Done MailServerBackupTool::Restoring::keepMailboxes(const std::string& users) {
     SettingsFileIni file;
-    if (!file.load(path)) return;
+    if (const auto loaded = file.load(users); !loaded) return loaded;
     std::vector<std::string> restored;
     for (std::size_t i = 0; i < file.getSectionCount(); ++i)
         restored.push_back(realFolder(placeNow(std::string(file.getSectionAt(i).getValue("dir").value_or("")))));
     const std::set<std::string> taken(restored.begin(), restored.end());
-    bool isChanged = false;
+    bool isChanged = false, isLeft = false;
     for (std::size_t i = 0; i < file.getSectionCount(); ++i) {
         SettingsFileIni& record = file.getSectionAt(i);
         const User* user =
@@ -237,29 +265,36 @@ void MailServerBackupTool::Restoring::keepMailboxes() {
         const std::string now = realFolder(user->dir);
         if (now == restored[i] || !(taken.contains(now) || platform::fileExists(restored[i] + "config.ini")))
             isChanged |= record.replaceValue("dir", user->dir);
+        else
+            isLeft = true;
     }
-    if (!isChanged) return;
-    if (const auto saved = file.save(path); !saved)
-        tool_.report("Accounts", withFile(notExtracted, path, saved.cause()));
+    if (isLeft) noteMailboxes();
+    return isChanged ? rewrite(users, file) : platform::Done();
+}
+
+// For the next restore, should this one be broken off: nothing else will know them then.
+void MailServerBackupTool::Restoring::noteMailboxes() {
+    note_.setLeftMailboxes(mailboxesBefore_);
+    note_.save();
 }
 
 // The mail of those who have another mailbox now.
 void MailServerBackupTool::Restoring::bringMail() {
     const auto registry = server_.getAccounts().getRegistry();
-    for (const RegistryDomain& domain : registryBefore_->domains)
-        for (const User& before : domain.users) {
-            const User* now = registry->findUser(before.name.str(), domain->name.str());
-            if (!now || now->dir == before.dir || !platform::folderExists(before.dir) ||
-                places_.records().isTaken(realPathOf(before.dir)))
-                continue;
-            LockFileGateway here, there;
-            Status brought = lockFolder(there, before.dir);
-            if (brought) brought = lockFolder(here, now->dir);
-            if (brought)
-                brought = statusOf(RestoredMailbox(now->dir, {}, registry->groupOf(*now)).takeMailOf(before.dir),
-                                   notExtracted);
-            if (!brought) tool_.report(joinAddress(before.name.str(), domain->name.str()), brought);
-        }
+    for (const auto& [before, name] : mailboxesBefore_) {
+        const EmailAddress address(name);
+        const User* now = registry->findUser(address.getLocalPart(), address.getDomain());
+        if (!now || now->dir == before || !platform::folderExists(before) ||
+            places_.records().isTaken(realPathOf(before)))
+            continue;
+        LockFileGateway here, there;
+        Status brought = lockFolder(there, before);
+        if (brought) brought = lockFolder(here, now->dir);
+        if (brought)
+            brought = statusOf(RestoredMailbox(now->dir, {}, registry->groupOf(*now)).takeMailOf(before), notExtracted);
+        if (!brought) tool_.report(name, brought);
+        isAllBrought_ &= bool(brought);
+    }
 }
 
 // They lie where the registry says that came with them, and are read with it.
@@ -295,7 +330,7 @@ Status MailServerBackupTool::Restoring::restoreAntiSpamData(const BackupPack& pa
         [&, judge = judgeOf(pack, pack.places)](const std::string& path) {
             return std::ranges::count(staying, getFileNamePart(path)) > 0 ? Verdict::isThere : judge(path);
         },
-        anywhere);
+        anywhere());
 }
 
 // Admits what lies at these places of the pack.

@@ -24,13 +24,16 @@ private:
     Status restoreElsewhere(FilePack& files);
     Status restoreSection(const BackupPack& pack, FilePack& files);
     void makePageFolders();
-    void keepAccountRoot();
+    platform::Done amend(const std::string& path, const std::string& extracted);
+    platform::Done keepAccountRoot(const std::string& settings);
     std::string accountRoot() const;
     bool isAnyMailboxHere() const;
     void noteFormerRoot(const std::string& folder);
     std::string placeNow(const std::string& folder) const;
-    FilePack::Destination withAccounts() const;
-    void keepMailboxes();
+    FilePack::Destination anywhere();
+    FilePack::Destination withAccounts();
+    platform::Done keepMailboxes(const std::string& users);
+    void noteMailboxes();
     void bringMail();
     Status restoreAllowLists(FilePack& files);
     Status restoreAntiSpamData(const BackupPack& pack, FilePack& files);
@@ -49,6 +52,8 @@ private:
     const BackupSections sections_;
     PlacesNote note_;
     const std::shared_ptr<const Registry> registryBefore_;
+    std::vector<PlacesNote::Mailbox> mailboxesBefore_;  // also those before a restore that was broken off
+    bool isAllBrought_ = true;                          // that came to them
     std::optional<RegistryHeldAlone> registryHeld_;
     bool bringsPages_ = false, bringsAccounts_ = false;  // the archive does, and they are wanted
     ServerPlaces places_;                                // as settings and registry have them now
