@@ -136,6 +136,7 @@ bool TCPSocket::listenOn(std::uint16_t port, const IPAddress& address) {
     if (!address.isIPv4()) (void)::setsockopt(fd_, IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
     if (!bind(address, port)) return false;
     if (::listen(fd_, SOMAXCONN) != 0) {
+        whyNotListening_ = platform::Cause::last();
         close();
         return fail(SocketError::listenFailed);
     }
@@ -152,6 +153,7 @@ bool TCPSocket::open(IPAddress::Family family) {
 bool TCPSocket::bind(const IPAddress& address, std::uint16_t port) {
     const SocketAddress local(address, port);
     if (::bind(fd_, local.get(), local.size()) == 0) return true;
+    whyNotListening_ = platform::Cause::last();
     close();
     return fail(SocketError::bindFailed);
 }

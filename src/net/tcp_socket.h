@@ -8,6 +8,7 @@
 
 #include "core/ip_address.h"
 #include "net/dns/name_resolution.h"
+#include "platform/outcome.h"
 #include "platform/wake_up.h"
 namespace ovx {
 
@@ -81,6 +82,7 @@ public:
     const IPAddress& getLocalIp() const { return localIp_; }
     std::uint16_t getLocalPort() const { return localPort_; }
     SocketError getError() const { return error_; }
+    platform::Cause whyNotListening() const { return whyNotListening_; }  // after a `listen` that failed
     IPLookupMode getLookupMode() const { return mode_; }
     void setLookupMode(IPLookupMode mode) { mode_ = mode; }
     int descriptor() const { return fd_; }
@@ -114,6 +116,7 @@ private:
     int fd_ = -1;
     State state_ = State::closed;
     SocketError error_ = SocketError::none;
+    platform::Cause whyNotListening_;
     bool hasMoreToCome_ = false;
     IPLookupMode mode_;
     const platform::WakeUp* stop_;

@@ -12,7 +12,7 @@ bool listenAt(TCPSocket& socket, const ListenEndpoint& endpoint, std::uint16_t n
 
 }  // namespace
 
-ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode) {
+ClosedPorts changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode) {
     ListeningPorts unwanted = std::exchange(ports, {});
     const auto open = [&](ListeningPort& port) {
         if (listenAt(*port.socket, port.endpoint, port.endpoint.port)) return true;
@@ -21,7 +21,7 @@ ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted
             if (former.number == port.endpoint.port) former.socket->close();
         return listenAt(*port.socket, port.endpoint, port.endpoint.port);
     };
-    ListenEndpoints closed;
+    ClosedPorts closed;
     for (const ListenEndpoint& endpoint : wanted) {
         if (const auto former = std::ranges::find(unwanted, endpoint, &ListeningPort::endpoint);
             former != unwanted.end()) {
@@ -31,13 +31,14 @@ ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted
         }
         ListeningPort port{endpoint, 0, std::make_shared<TCPSocket>(mode)};
         if (!open(port)) {
-            closed.push_back(endpoint);
+            if (closed.endpoints.empty()) closed.why = port.socket->whyNotListening();
+            closed.endpoints.push_back(endpoint);
             continue;
         }
         port.number = port.socket->getLocalPort();
         ports.push_back(std::move(port));
     }
-    if (closed.empty()) return closed;
+    if (closed.endpoints.empty()) return closed;
     for (const ListeningPort& former : unwanted)
         if (former.socket->isListening() || listenAt(*former.socket, former.endpoint, former.number))
             ports.push_back(former);

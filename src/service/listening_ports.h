@@ -28,6 +28,10 @@ using ListeningPorts = std::vector<ListeningPort>;
 
 // Makes of the open ports those that are wanted, in that order, and answers which cannot be opened. When there are any
 // the others are open, and the former ones stay. Nobody accepts from them meanwhile.
-[[nodiscard]] ListenEndpoints changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode);
+struct ClosedPorts {
+    ListenEndpoints endpoints;
+    platform::Cause why;  // the first one is
+};
+[[nodiscard]] ClosedPorts changePorts(ListeningPorts& ports, const ListenEndpoints& wanted, IPLookupMode mode);
 
 }  // namespace ovx

@@ -97,7 +97,7 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     }
     acceptor_ = {};  // what is open stays so, and whoever connects now waits a moment
     const auto mode = ipLookupModeFromSetting(general.ipLookupMode.value);
-    const ListenEndpoints closed = changePorts(open, wanted, mode);
+    const auto [closed, why] = changePorts(open, wanted, mode);
     if (closed.empty() || !open.empty())
         acceptor_ = makePoolJob<ServiceListeningAcceptor>(*this, mode, std::move(open));
     const bool accepts = acceptor_ && acceptor_->start();
@@ -106,7 +106,7 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     if (!closed.empty() || !accepts) {
         const std::string which = "port " + (closed.empty() ? ports : listPorts(closed));
         tellTrouble(portTrouble_, "Init Listening Ports", "Unable to listen on " + which + ".");
-        return {portNotOpened_, which};
+        return {portNotOpened_, withCause(which, why)};
     }
     if (ranBefore) log().logResult("Init Listening Ports", "Closed current listening ports.", true);
     portTrouble_.clear();

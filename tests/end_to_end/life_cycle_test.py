@@ -102,7 +102,7 @@ class LifeCycle(unittest.TestCase):
         server.loader.send_signal(signal.SIGURG)  # as systemd does
         self.assertEqual(server.loader.wait(LIMIT), 0)
         self.assertRegex((server.folder / "errors").read_text(),
-                         f"Initialise: Unable to open the POP3 port.*{server.ports['pop3']}")
+                         f"Initialise: Unable to open the POP3 port.*{server.ports['pop3']}.*address already in use")
         self.assertIn("Main - Unloaded", server.log("servicelog"))
 
     def test_asked_to_reload_it_reads_settings_and_certificates_anew(self):

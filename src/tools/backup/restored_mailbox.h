@@ -49,11 +49,11 @@ private:
     const bool isInUse_;
     std::string listed_;           // the folder that was asked about last,
     std::set<std::string> mails_;  // and what tells its messages apart
-    // Numbers as in the archive.
+    // Numbers as in the archive, or in the mailbox whose mail it takes.
     std::vector<std::uint32_t> coming_;
     std::uint32_t archivedNext_ = 0;
     std::uint32_t firstNew_ = 0;
-    bool isAnother_ = true;  // than the archived one: it holds none of the same messages
+    bool isAnother_ = true;  // than that one: it holds none of the same messages
 };
 
 }  // namespace ovx
