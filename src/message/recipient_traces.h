@@ -16,4 +16,8 @@ inline constexpr std::array<std::string_view, 3> recipientTraces{"X-Original-To"
 // can write it. Null on every failure.
 EmailPtr copyNaming(const std::vector<std::string>& recipients, const Email& mail);
 
+// A message that was fetched from such a mailbox, for those whom it came for: where one of these fields names several,
+// all of them go, or each would read there who else had a blind copy. Null on every failure.
+[[nodiscard]] EmailPtr withoutSharedTraces(EmailPtr mail);
+
 }  // namespace ovx

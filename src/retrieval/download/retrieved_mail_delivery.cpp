@@ -4,6 +4,7 @@
 
 #include "accounts/accounts.h"
 #include "core/text/strings.h"
+#include "message/recipient_traces.h"
 #include "message/spam_findings.h"
 #include "retrieval/download/header_recipients.h"
 namespace ovx {
@@ -101,6 +102,7 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
 }
 
 bool RetrievedMailDelivery::deliver(EmailPtr mail) {
+    if (request_.automatic && !(mail = withoutSharedTraces(std::move(mail)))) return false;
     (void)around_.systems.accounts->keepRoomFor(*mail);
     learnFrom(*mail);
     return around_.neighbours.intake.addEmail(retrievalSource, true, std::move(mail));

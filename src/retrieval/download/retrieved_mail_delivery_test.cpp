@@ -117,6 +117,18 @@ TEST_F(RetrievedMailTest, GivesEachPersonHisOwnOfAWholeDomainsMail) {
     }
 }
 
+TEST_F(RetrievedMailTest, TellsNobodyWhoElseHadABlindCopy) {
+    const std::string own = "Envelope-To: ann@example.com\n", rest = "To: ann@example.com\n\nHello\n";
+    offerText("Envelope-To: ann@example.com,\n bob@example.com\nDelivered-To: box@far.example\n" + rest);
+    offerText(own + rest);
+    fetch(byHeader);
+    const auto arrived = mails.take();
+    ASSERT_THAT(arrived, SizeIs(2));
+    EXPECT_EQ(arrived[0].mail->getRecipientCount(), 2);
+    EXPECT_THAT(arrived[0].text(), AllOf(HasSubstr("To: ann@example.com"), Not(HasSubstr("bob@"))));
+    EXPECT_THAT(arrived[1].text(), HasSubstr("Envelope-To: ann@example.com"));
+}
+
 TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {
     Accounts unread(systems);
     systems.accounts = &unread;
