@@ -19,6 +19,8 @@ bool IncomingText::addOwnTrace(const Email::ReceivedLine& trace) {
 }
 
 bool IncomingText::add(const Line& line) {
+    // Scripts and people at a prompt also send the text alone, which nobody would see in a header.
+    if (header_.whole == 0 && !line.text.empty() && line.text.find(':') == line.text.npos && !add({})) return false;
     const bool isBehindBareLF = std::exchange(isBehindBareLF_, line.hasBareLFEnd);
     if (isTooLarge()) return true;
     const bool isHeader = !mail_.getReader().isHeaderComplete();

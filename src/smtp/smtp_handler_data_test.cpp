@@ -89,6 +89,13 @@ TEST_F(SMTPDataTest, AddsTheFieldsThatMailOfUsersLacks) {
     }
 }
 
+TEST_F(SMTPDataTest, WhatHasNoHeaderIsAllText) {
+    for (const char* login : {"", "AGFubgBzZWNyZXQ="}) {
+        ASSERT_EQ(send("The server room is on fire\r\nCall: Bob\r\n.\r\n", "ann@example.com", login), accepted);
+        EXPECT_THAT(mails.take().at(0).text(), EndsWith("\r\n\r\nThe server room is on fire\r\nCall: Bob\r\n"));
+    }
+}
+
 TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
     const std::string text = "A: b\r\n\r\n..\r\n.x\r\na\n.\r\nb\n.\nc\r\n";
     const std::string smuggled = "a\n.\nMAIL FROM:<x@y.z>\r\n";
