@@ -365,6 +365,19 @@ TEST_F(ListsOfLists, BringEverybodyOneCopy) {
     EXPECT_EQ(count("ann"), 2u);
 }
 
+TEST_F(ListsOfLists, BringItOnceThoughTheProcessEndedMeanwhile) {
+    list("l1", {"a.com"});
+    load();
+    EmailPtr mail = make({"l1@a.com"}), again = copyEmail(*mail);
+    again->succeed(*mail);
+    again->setMayHaveArrived(true);
+    send(std::move(mail));
+    send(make({"ann@a.com", "bob@a.com"}));
+    send(std::move(again));
+    EXPECT_EQ(count("ann"), 2u);
+    EXPECT_EQ(count("bob"), 2u);
+}
+
 // The first one was asked who may post, and its trigger text stood in the subject.
 TEST_F(ListsOfLists, TakeWhatAnotherOneHandsOn) {
     for (const bool hasSender : {true, false}) {

@@ -56,7 +56,10 @@ bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
         next = end;
         EmailPtr copy = next == all.end() ? std::move(mail) : copyEmail(*mail);
         if (!copy) return false;
-        if (mail) copy->setUniqueId(mail->getUniqueId());
+        if (mail) {
+            copy->setUniqueId(mail->getUniqueId());
+            copy->setMayHaveArrived(mail->mayHaveArrived());
+        }
         copy->setEnvelope(envelope);
         newMails.push_back(std::move(copy));
     }
@@ -261,6 +264,8 @@ void ListRound::notePassedLists(Mails& made) {
         own.originalRecipients = originalRecipients;
         mail->setEnvelope(std::move(own));
         mail->setUniqueId(original_.getUniqueId());
+        // The lists may have made the same copies before the process ended.
+        mail->setMayHaveArrived(original_.mayHaveArrived());
     }
 }
 
