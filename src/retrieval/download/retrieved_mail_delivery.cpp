@@ -89,13 +89,16 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
     if (around_.stop.isSet()) return Verdict::notNow;  // it may have cut a check short
     if (isRefused) return Verdict::dropped;
     EmailEnvelope envelope = mail.getEnvelope();
-    bool isForLater = false;
+    bool isTaken = false, isForLater = false;
+    // Whoever cannot have it now has it later from here, when others take it: nobody fetches it once more for him.
     const auto unserved = std::erase_if(envelope.recipients, [&](const Recipient& recipient) {
         const auto obstacle = findObstacle(recipient, &mail);
-        isForLater = isForLater || (obstacle && fateOf(recipient, *obstacle, false).waits);
-        return obstacle.has_value();
+        const bool waits = obstacle && fateOf(recipient, *obstacle, false).waits;
+        isTaken = isTaken || !obstacle;
+        isForLater = isForLater || waits;
+        return obstacle && !waits;
     });
-    if (envelope.recipients.empty()) return isForLater ? Verdict::noTaker : Verdict::toStay;
+    if (!isTaken) return isForLater ? Verdict::noTaker : Verdict::toStay;
     if (unserved == 0) return Verdict::forAll;
     mail.setEnvelope(std::move(envelope));
     return Verdict::forSome;

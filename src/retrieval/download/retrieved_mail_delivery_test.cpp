@@ -172,12 +172,13 @@ TEST_F(RetrievedMailTest, KeepsMailThereForAFullMailbox) {
     offerText("To: ann@example.com\n\n" + times(200, "some text\n"));
     offerText("To: ann@example.com, bob@example.com\n\n" + times(200, "some text\n"));
     EXPECT_THAT(fetch(byHeader), HasSubstr("User account full: ann@example.com"));
-    EXPECT_THAT(takeRecipients(), ElementsAre("mail bob@example.com"));
-    EXPECT_THAT(remote.ids(), ElementsAre("1", "2"));
+    // What others take comes once: here it waits for her.
+    EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com bob@example.com"));
+    EXPECT_THAT(remote.ids(), ElementsAre("1"));
     change([](MailServerSettings& s) { s.maxAccountSizeKB = 100; });
     fetch(byHeader);
     EXPECT_THAT(takeRecipients(), ElementsAre("mail ann@example.com"));
-    EXPECT_THAT(remote.ids(), ElementsAre("2"));
+    EXPECT_THAT(remote.ids(), IsEmpty());
     EXPECT_EQ(spam.learned, 2);  // each once, however often it was fetched
 }
 
