@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "records/retrieval/pop3_retr_user.h"
@@ -106,14 +107,16 @@ Status POP3Retr::triggerUserRetrievals(const IPAddress& client, const EmailAddre
 Status POP3Retr::queueRequest(const IPAddress& client, RetrievalRequest request) {
     const std::string details = "By IP=" + client.toString() + ", " + request.describe();
     const auto now = settings().get();
+    const auto registry = systems().accounts->getRegistry();
+    const std::string domain(request.user.getDomain());
     Status queued;
     {
         const std::scoped_lock hold(lock_);
         if (!isInitialised_) return MessageId::pop3RetrDisabled;
         const bool isOff = !request.connection.enabled;
-        queued = triggers_.canTrigger(client, *now);
+        queued = triggers_.canTrigger(client, domain, *registry, *now);
         if (queued && !isOff) queued = queue_.add(std::move(request), *now);
-        if (queued || queued.error() == MessageId::pop3RetrBeingProcessed) triggers_.recordTrigger(client);
+        if (queued || queued.error() == MessageId::pop3RetrBeingProcessed) triggers_.recordTrigger(client, domain);
         if (queued && isOff) return {};
     }
     logOutcome("Add Request To Queue", details, queued);

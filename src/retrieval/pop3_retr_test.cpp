@@ -36,9 +36,9 @@ TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
     platform::WakeUp goOn;
     remote.setScript([&](std::string_view, std::string&) { (void)goOn.wait(std::chrono::minutes(1)); });
     settings.maxConnections = 0;  // counts as 1: that one is held up, and the others wait for it
-    settings.maxQueueSize = 3;
+    settings.maxQueueSize = 4;
     addAutomatic("off", false);
-    for (const char* user : {"FAR", "a", "b", "c"}) addAutomatic(user);
+    for (const char* user : {"a", "A", "b", "c", "d"}) addAutomatic(user);
     service.applySettings(settings);
     EXPECT_EQ(trigger({mailbox}).error(), MessageId::pop3RetrDisabled);  // not started yet
     apply();
@@ -54,14 +54,14 @@ TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
                       HasSubstr("Failed: Action=[Auto-Poll Add Request To Queue], Details=[Host="),
                       HasSubstr("Success: Action=[Auto-Poll Add Request To Queue], Details=[Host=")));
     EXPECT_EQ(service.triggerAutomaticRetrieval(settings.retrievals[0]).error(), MessageId::pop3RetrQueueFull);
-    EXPECT_EQ(service.statusText(), "1 connections - 0 KB in and 0 KB out. 3 entries in queue.");
+    EXPECT_EQ(service.statusText(), "1 connections - 0 KB in and 0 KB out. 4 entries in queue.");
 
     goOn.set();
     awaitEnd();
     EXPECT_TRUE(service.triggerAutomaticRetrieval(settings.retrievals[0]));  // though it is disabled
     awaitEnd();
     const std::string visit = "(connection)|USER|PASS|LIST|UIDL|QUIT";
-    EXPECT_EQ(remote.takeTalk(), visit + "|" + visit + "|" + visit + "|" + visit);
+    EXPECT_EQ(remote.takeTalk(), visit + "|" + visit + "|" + visit + "|" + visit + "|" + visit);
 }
 
 // The first download is held up, and the others wait for it.
@@ -90,6 +90,25 @@ TEST_F(POP3RetrTest, NobodyFillsTheQueueForOthers) {
     awaitEnd();
 }
 
+// Whoever guesses at somebody else's remote password hears the same of a right guess as of a wrong one.
+TEST_F(POP3RetrTest, NobodyLearnsWhatIsFetchedForOthers) {
+    platform::WakeUp goOn;
+    remote.setScript([&](std::string_view, std::string&) { (void)goOn.wait(std::chrono::minutes(1)); });
+    apply();
+    ASSERT_TRUE(trigger({mailbox}));
+    ASSERT_TRUE(waitUntil([&] { return service.getTraffic().connections == 1; }));
+    POP3RetrUser guess;
+    ASSERT_TRUE(guess.addConnection(mailbox));
+    EXPECT_TRUE(service.triggerUserRetrievals(IPAddress("10.0.0.2"), EmailAddress("eve@evil.test"), guess));
+    addAutomatic("other");
+    apply();
+    EXPECT_TRUE(service.triggerAutomaticRetrieval(settings.retrievals[0]));
+    ASSERT_TRUE(waitUntil([&] { return service.getTraffic().connections == 2; }));
+    EXPECT_EQ(service.queuedCount(), 3u) << "one at a time has a remote mailbox open";
+    goOn.set();
+    awaitEnd();
+}
+
 TEST_F(POP3RetrTest, CountsTriggersForADay) {
     settings.maxTriggersPerDay = 4;
     settings.maxTriggersPerDayPerIP = 2;
@@ -106,6 +125,20 @@ TEST_F(POP3RetrTest, CountsTriggersForADay) {
     platform::ClockShift later(24h);
     while (DateTime::now().dayOfMonth() != day) later.advance(23h);  // of another month
     EXPECT_TRUE(trigger({off}));
+}
+
+TEST_F(POP3RetrTest, ADomainLeavesOthersHalfOfTheDay) {
+    const POP3RetrConnection off = mailboxOf("off", false);
+    settings.maxTriggersPerDay = 8;
+    apply();
+    for (int i = 0; i < 5; ++i) EXPECT_TRUE(trigger({off})) << "it is alone here";
+    domain("example.org");
+    user("cat", "example.org");
+    load();
+    EXPECT_EQ(trigger({off}).error(), MessageId::pop3RetrDailyLimitReached);
+    POP3RetrUser list;
+    EXPECT_TRUE(list.addConnection(off));
+    EXPECT_TRUE(service.triggerUserRetrievals(IPAddress("10.0.0.1"), EmailAddress("cat@example.org"), list));
 }
 
 TEST_F(POP3RetrTest, PollsOnePeriodAfterItsStart) {

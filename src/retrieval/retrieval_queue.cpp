@@ -11,6 +11,10 @@ namespace {
 std::string accountKey(const POP3RetrConnection& mailbox) {
     return toLowerCase(mailbox.host.str() + "\n" + mailbox.user.str()) + "\n" + mailbox.password.str();
 }
+// The same for two requests of one user for the same remote account, and for two of the server itself.
+std::string requestKey(const RetrievalRequest& request) {
+    return toLowerCase(request.user.getAddress()) + "\n" + accountKey(request.connection);
+}
 // The users of a domain hold their places together, since its administrator can make any number of them. Each retrieval
 // for a whole domain is the server's own.
 std::string holderOf(const RetrievalRequest& request) {
@@ -28,7 +32,7 @@ unsigned RetrievalQueue::size() const {
 
 Status RetrievalQueue::add(RetrievalRequest request, const POP3RetrSettings& settings) {
     const std::scoped_lock hold(lock_);
-    const std::string account = accountKey(request.connection), holder = holderOf(request);
+    const std::string account = requestKey(request), holder = holderOf(request);
     places_.setLimits({.all = settings.maxQueueSize});
     if (accounts_.contains(account))
         return places_.isFull() ? MessageId::pop3RetrQueueFull : MessageId::pop3RetrBeingProcessed;
@@ -79,7 +83,7 @@ std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
     const std::scoped_lock hold(lock_);
     for (auto next = entries_.begin(); !isPaused_ && next != entries_.end() && countRunning() < most;) {
         const auto entry = next++;
-        if (entry->download || !mayStart(entry->request.user, most)) continue;
+        if (entry->download || !mayStart(entry->request, most)) continue;
         Download download = make(entry->request);
         if (download->start()) {
             entry->download = std::move(download);
@@ -93,13 +97,18 @@ std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
 }
 
 // Retrievals for a whole domain are the administrator's, who knows how many he has.
-bool RetrievalQueue::mayStart(const EmailAddress& user, unsigned most) const {
+bool RetrievalQueue::mayStart(const RetrievalRequest& request, unsigned most) const {
+    const EmailAddress& user = request.user;
     const auto count = [&](auto&& isOne) NEEDS_LOCK(lock_) {
         return std::ranges::count_if(entries_,
                                      [&](const Entry& one) { return one.download && isOne(one.request.user); });
     };
     const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(user); };
     const auto isOfDomain = [&](const EmailAddress& one) { return one.hasDomain(user.getDomain()); };
+    const auto isSameMailbox = [key = accountKey(request.connection)](const Entry& one) {
+        return one.download && accountKey(one.request.connection) == key;
+    };
+    if (std::ranges::any_of(entries_, isSameMailbox)) return false;
     return user.empty() || (count(isHis) < std::max(most / 4, 1u) && count(isOfDomain) < most - most / 4);
 }
 unsigned RetrievalQueue::countRunning() const {
@@ -123,10 +132,10 @@ void RetrievalQueue::settle(const Download& download) {
     bytesOut_ += download->getBytesSent();
 }
 
-// Its remote account may come again.
+// Who had it may ask for that remote account again.
 RetrievalQueue::Entries::iterator RetrievalQueue::remove(Entries::iterator entry) {
     places_.leave(*entry);
-    accounts_.erase(accountKey(entry->request.connection));
+    accounts_.erase(requestKey(entry->request));
     return entries_.erase(entry);
 }
 

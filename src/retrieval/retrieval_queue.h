@@ -14,9 +14,11 @@
 namespace ovx {
 class POP3Download;
 
-// The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. No remote account is
-// in it twice. A user has a quarter of the connections at most, and the users of a domain three. When it is full, the
-// domain with by far the most gives up what waits longest. Any thread may call it.
+// The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. Nobody has a remote
+// account in it twice. Where several have the same one it is fetched for one after the other, and none of them learns
+// of that: it would tell him that he has guessed its password. A user has a quarter of the connections at most, and the
+// users of a domain three. When it is full, the domain with by far the most gives up what waits longest. Any thread may
+// call it.
 class RetrievalQueue {
 public:
     using Download = PoolJob<POP3Download>;
@@ -50,7 +52,7 @@ private:
     };
     using Entries = std::list<Entry>;
 
-    bool mayStart(const EmailAddress& user, unsigned most) const NEEDS_LOCK(lock_);
+    bool mayStart(const RetrievalRequest& request, unsigned most) const NEEDS_LOCK(lock_);
     unsigned countRunning() const NEEDS_LOCK(lock_);
     void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over
     Entries::iterator remove(Entries::iterator entry) NEEDS_LOCK(lock_);
@@ -59,7 +61,7 @@ private:
     bool isPaused_ GUARDED_BY(lock_) = false;
     Entries entries_ GUARDED_BY(lock_);  // in their order
     SharedPlaces places_ GUARDED_BY(lock_);
-    std::unordered_set<std::string> accounts_ GUARDED_BY(lock_);  // the remote ones
+    std::unordered_set<std::string> accounts_ GUARDED_BY(lock_);  // the remote ones, by who has them
     std::string news_ GUARDED_BY(lock_);
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of downloads that are over
     std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;
