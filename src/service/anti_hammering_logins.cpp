@@ -24,9 +24,11 @@ std::string cleanName(std::string_view name) {
 }
 
 // Who can make up for a wrong login: people of the same domain. Where the name could be that of several, each of them.
+// A user can be called like somebody else's domain.
+std::string circleOf(const EmailAddress& address) { return "@" + std::string(address.getDomain()); }
 std::string circleOf(const std::vector<std::string>& who, std::string_view name) {
     const EmailAddress address(who.size() == 1 ? who.front() : std::string());
-    return address.isValid() ? std::string(address.getDomain()) : cleanName(name);
+    return address.isValid() ? circleOf(address) : cleanName(name);
 }
 }  // namespace
 
@@ -107,7 +109,7 @@ void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outc
             const EmailAddress address(account);
             std::scoped_lock hold(lock_);
             expire(now());
-            forgive(client, mostForgiven, {address.getDomain(), address.getLocalPart()}, now());
+            forgive(client, mostForgiven, {circleOf(address), address.getLocalPart()}, now());
         }
         known_.add(place.remote, account, cleanName(login.user));
         known_.add(place.remote, account, account);

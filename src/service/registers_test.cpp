@@ -193,7 +193,7 @@ TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
 TEST_F(AntiHammeringTest, WhoMakesAccountsAsHeGoesMakesUpForHisOwnDomainAlone) {
     int guesses = 0;
     for (; guesses < 40 && tryOne(one, {"ann@example.org", std::to_string(guesses)}) == "wrong"; ++guesses)
-        (void)tryOne(one, {"new" + std::to_string(guesses) + "@other.org", "secret"});
+        (void)tryOne(one, {(guesses == 1 ? "example.org" : "new" + std::to_string(guesses)) + "@other.org", "secret"});
     EXPECT_EQ(guesses, 5);
 
     const std::string path = file();
