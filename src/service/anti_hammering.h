@@ -46,7 +46,7 @@ public:
     bool isSafe(const IPAddress& remote, const IPAddress& local) const;
 
     struct Blocked {
-        // "10.0.0.1", "10.0.0.1 (ann@example.org)" where she alone is blocked, or "retrievals of ann@example.org"
+        // "10.0.0.1", "10.0.0.1 (ann@example.org)" where she alone is blocked, or "retrievals of example.org"
         std::string address;
         unsigned minutesLeft = 0;
         bool operator==(const Blocked&) const = default;
@@ -128,7 +128,7 @@ struct LoginPlace {
     IPAddress remote, local;
     bool isGuarded = true;  // else nobody is refused there; failures count, since other services may be guarded
     // Who makes the client ask, when it is not whoever sits there: "other sites". He counts for himself alone, and from
-    // everywhere when `remote` is "::".
+    // everywhere when `remote` is "::". An account into which he got before counts apart: others cannot shut it out.
     std::string agent = {};
 };
 
@@ -179,6 +179,7 @@ private:
     using Names = std::vector<std::string>;
     Names whoIs(const IPAddress& client, std::string_view name) const;
     bool isKnown(const IPAddress& client, const Names& who) const;
+    std::string agentFor(const LoginPlace& place, const Names& who) const;  // for whom his logins count
     bool wasRefusedBefore(const std::string& who, const std::string& password, std::int64_t now) NEEDS_LOCK(lock_);
     unsigned countSlips(const IPAddress& client, const Names& who) NEEDS_LOCK(lock_);
 

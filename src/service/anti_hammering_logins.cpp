@@ -48,6 +48,11 @@ bool AntiHammering::isKnown(const IPAddress& client, const Names& who) const {
     return std::ranges::any_of(who, [&](const std::string& one) { return known_.has(client, one); });
 }
 
+std::string AntiHammering::agentFor(const LoginPlace& place, const Names& who) const {
+    const std::string apart = who.size() == 1 ? place.agent + " for " + who.front() : place.agent;
+    return known_.has(place.remote, apart) ? apart : place.agent;
+}
+
 unsigned AntiHammering::countSlips(const IPAddress& client, const Names& who) {
     unsigned most = 0;
     for (const std::string& one : who)
@@ -78,8 +83,8 @@ bool AntiHammering::wasRefusedBefore(const std::string& who, const std::string& 
 bool AntiHammering::mayTry(const LoginPlace& place, std::string_view name) {
     if (!place.isGuarded) return true;
     const auto isOut = [&](const std::string& who) { return isBlocked(Culprit{place.remote, who}, place.local); };
-    if (!place.agent.empty() && isOut(place.agent)) return false;
     const Names who = whoIs(place.remote, name);
+    if (!place.agent.empty() && isOut(agentFor(place, who))) return false;
     if (std::ranges::any_of(who, isOut)) return false;
     if (!isOut({}) || isKnown(place.remote, who)) return true;
     std::scoped_lock hold(lock_);
@@ -87,7 +92,8 @@ bool AntiHammering::mayTry(const LoginPlace& place, std::string_view name) {
 }
 
 void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outcome outcome) {
-    const Names who = whoIs(place.remote, login.user), culprits = place.agent.empty() ? who : Names{place.agent};
+    const Names who = whoIs(place.remote, login.user),
+                culprits = place.agent.empty() ? who : Names{agentFor(place, who)};
     const bool countsForHimself = !place.agent.empty() || isKnown(place.remote, who);
     const Culprit client{place.remote, {}};
     if (outcome != Outcome::right) {
@@ -103,8 +109,9 @@ void AntiHammering::record(const LoginPlace& place, const SaslLogin& login, Outc
             if (countsForHimself || hasRoom || failed_.find(culprit)) countFailure(culprit, time);
         }
         if (outcome == Outcome::wrong && !countsForHimself) countFailure(client, time, circleOf(who, login.user));
-    } else if (place.agent.empty() && who.size() == 1) {
+    } else if (who.size() == 1) {
         const std::string& account = who.front();
+        if (!place.agent.empty()) return known_.add(place.remote, account, place.agent + " for " + account);
         if (!countsForHimself) {
             const EmailAddress address(account);
             std::scoped_lock hold(lock_);

@@ -25,9 +25,9 @@ const POP3Handler::LoginReplies POP3Handler::authReplies = {"-ERR Authentication
 // What the server collects from itself counts for whom it is, wherever it seems to come from.
 LoginPlace POP3Handler::loginPlace() const {
     LoginPlace place = ServiceListeningHandler::loginPlace();
-    if (const std::string account = systems().ownVisits.find(challenge_); !account.empty()) {
+    if (const std::string domain = systems().ownVisits.find(challenge_); !domain.empty()) {
         place.remote = IPAddress("::");
-        place.agent = "retrievals of " + account;
+        place.agent = "retrievals of " + domain;
     }
     return place;
 }

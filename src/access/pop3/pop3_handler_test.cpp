@@ -141,17 +141,24 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
 
 TEST_F(POP3HandlerTest, WhatTheServerCollectsFromItselfCountsForWhomItIs) {
     set([](POP3Settings& s) { s.useAntiHammering = true; });
-    const auto collect = [this](std::string_view owner, std::string password) {
+    const auto collect = [this](std::string_view domain, std::string password) {
         std::string challenge;
         Dialogue client = connect(&challenge);
-        const OwnVisits::Visit visit(systems.ownVisits, "+OK Welcome " + challenge, owner);
+        const OwnVisits::Visit visit(systems.ownVisits, "+OK Welcome " + challenge, domain);
         return client.follow("> USER ann\n<\n> PASS " + password + "\n<");
     };
-    for (int i = 0; i < 5; ++i) EXPECT_THAT(collect("eve@example.com", std::to_string(i)), HasSubstr("-ERR Incorrect"));
-    EXPECT_THAT(collect("eve@example.com", "secret"), HasSubstr("-ERR Incorrect"));
-    EXPECT_THAT(collect("bob@example.com", "secret"), HasSubstr("+OK Welcome ann"));
+    for (int i = 0; i < 5; ++i) EXPECT_THAT(collect("evil.test", std::to_string(i)), HasSubstr("-ERR Incorrect"));
+    EXPECT_THAT(collect("evil.test", "secret"), HasSubstr("-ERR Incorrect"));
+    EXPECT_THAT(collect("example.com", "secret"), HasSubstr("+OK Welcome ann"));
     EXPECT_THAT(connect().follow("> USER bob\n<\n> PASS secret\n<"), HasSubstr("+OK Welcome bob"));
-    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of eve@example.com");
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of evil.test");
+    for (const char* name : {"eve", "fay", "gus", "hal", "ian"}) {
+        std::string challenge;
+        Dialogue client = connect(&challenge);
+        const OwnVisits::Visit visit(systems.ownVisits, "+OK Welcome " + challenge, "example.com");
+        (void)client.follow("> USER " + std::string(name) + "\n<\n> PASS guess\n<");
+    }
+    EXPECT_THAT(collect("example.com", "secret"), HasSubstr("+OK Welcome ann")) << "colleagues cannot end that";
 }
 
 TEST_F(POP3HandlerTest, RefusesWhomTheRightsExclude) {

@@ -380,8 +380,8 @@ void POP3Download::tell(Event event, std::string_view reply) {
 
 // It may be this server, which is to know who tries passwords there.
 void POP3Download::greetedWith(std::string_view greeting) {
-    const std::string domains = mailbox().user.str() + " at " + mailbox().host.str();
-    visit_.emplace(order_.systems.ownVisits, greeting, account_ ? request_.user.getAddress() : domains);
+    const std::string ofServer = mailbox().user.str() + " at " + mailbox().host.str();
+    visit_.emplace(order_.systems.ownVisits, greeting, account_ ? toLowerCase(request_.user.getDomain()) : ofServer);
 }
 
 void POP3Download::logTransfer(std::string_view text, bool success) const {
