@@ -15,6 +15,11 @@ SharedPlaces::Time idleTime(SharedPlaces::Time since, SharedPlaces::Time now) {
     using Time = SharedPlaces::Time;
     return since == SharedPlaces::amidUpload ? Time(-2) : std::max(now - since, Time(-1));
 }
+// Of an account; empty for strangers, and for a domain that holds its places as one.
+std::string_view domainOf(std::string_view holder) {
+    const auto at = holder.rfind('@');
+    return at == holder.npos || at == 0 ? std::string_view() : holder.substr(at + 1);
+}
 }  // namespace
 
 std::string SharedPlaces::strangersAt(const IPAddress& address) {
@@ -67,6 +72,36 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(Guest& newcomer, const Share& his
         const Time idles = idleTime(since, now);
         const std::tuple rank(holds, !isAccount(holder), idles, now - place.since);
         if ((!hasFarMore && idles < least) || (first && rank <= most)) continue;
+        first = guest;
+        most = rank;
+    }
+    if (onlyHisOwn || (first && !isAccount(places_.at(first).share->first))) return first;
+    const std::string_view crowd = findCrowd();
+    // Its own newcomer ends no colleague's work.
+    const std::string& asked = first ? places_.at(first).share->first : his.first;
+    if (crowd.empty() || domainOf(asked) == crowd) return first;
+    Guest* const ofCrowd = findLeavingOf(crowd, newcomer);
+    return ofCrowd ? ofCrowd : first;
+}
+
+std::string_view SharedPlaces::findCrowd() const {
+    std::unordered_map<std::string_view, std::uint64_t> domains;
+    std::pair<std::uint64_t, std::string_view> most;
+    for (const auto& [holder, holds] : shares_)
+        if (const std::string_view domain = domainOf(holder); !domain.empty())
+            most = std::max(most, std::pair(domains[domain] += holds, domain));
+    return most.first > limits_.all / 4 ? most.second : std::string_view();
+}
+SharedPlaces::Guest* SharedPlaces::findLeavingOf(std::string_view domain, const Guest& newcomer) const {
+    const Time now = platform::steadyNow();
+    Guest* first = nullptr;
+    std::tuple<std::uint64_t, Time, Time> most;
+    for (const auto& [guest, place] : places_) {
+        const auto& [holder, holds] = *place.share;
+        const Time since = guest->idleSince();
+        if (since == cannotGo || guest == &newcomer || domainOf(holder) != domain) continue;
+        const std::tuple rank(holds, idleTime(since, now), now - place.since);
+        if (first && rank <= most) continue;
         first = guest;
         most = rank;
     }

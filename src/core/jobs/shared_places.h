@@ -17,6 +17,8 @@ namespace ovx {
 //    The strangers of one place are many people, so against them a newcomer counts for himself.
 //  - Nobody gives way to one who would then hold more than he; and to one who would hold as much, only what has idled
 //    for a moment. Of those who hold the same, strangers go first.
+//  - Who administers a domain can make any number of accounts. So one whose accounts together have the most, and more
+//    than a quarter of all, gives up even what is at work before others' accounts go or a newcomer is refused.
 //  - When that leaves nothing, and only then, a newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.
@@ -84,6 +86,8 @@ private:
     };
     void resize(Place& place, std::uint64_t size);
     Guest* findLeaving(Guest& newcomer, const Share& his, bool onlyHisOwn) const;
+    std::string_view findCrowd() const;  // the domain that has too much for one; may be empty
+    Guest* findLeavingOf(std::string_view domain, const Guest& newcomer) const;
     Guest* findSpare() const;
     void sendAway(Guest& guest);
     std::string takeNews();

@@ -111,6 +111,20 @@ TEST_F(SharedPlacesTest, NobodyGivesWayToOneWhoWouldHoldMore) {
     EXPECT_TRUE(last && stranger.hasLeft && !known.hasLeft);
 }
 
+TEST_F(SharedPlacesTest, WhoMakesAccountsShutsNobodyOutWithThem) {
+    places.setLimits({.all = 8});
+    const Guest &ann = enter("ann@example.org", 1h), &too = enter("ann@example.org", 1h);
+    for (int i = 0; i < 6; ++i) enter("made" + std::to_string(i) + "@evil.test", Guest::atWork);
+    for (const auto* newcomer : {"192.0.2.7", "bob@example.org", "one.more@evil.test"}) {
+        enter(newcomer, Guest::atWork);
+        EXPECT_TRUE(last) << newcomer;
+    }
+    EXPECT_FALSE(ann.hasLeft || too.hasLeft);
+    for (Guest& guest : guests) guest.since = Guest::atWork;
+    enter("again@evil.test", 0ms);
+    EXPECT_FALSE(last) << "that would be no gain for them";
+}
+
 TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {
     places.setLimits({.all = 8});
     const Guest &lone = enter("lone", 1h), &busy = enter("greedy", Guest::atWork);
