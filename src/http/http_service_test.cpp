@@ -397,6 +397,11 @@ TEST(UserRoom, IsForEachUserAndTakesOneThingOfAnySize) {
     auto second = std::async(std::launch::async, [&] { return room.waitFor("ann", 1, never, 20s); });
     more.reset();
     EXPECT_NE(second.get(), nullptr);
+
+    UserRoom shared(100, 150);
+    const auto made = shared.enter("made1@evil.test", 100);
+    EXPECT_EQ(shared.enter("made2@evil.test", 100), nullptr) << "he could make any number of them";
+    EXPECT_NE(shared.enter("ann@example.org", 200), nullptr);
 }
 
 std::string outputOf(const std::string& command) {

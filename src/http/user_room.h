@@ -11,10 +11,12 @@
 namespace ovx {
 
 // Room for something large that each user has, over all of his connections and sessions. Whoever is alone in his gets
-// any size; beside that, what is too much together has to wait or is refused. Any thread may call.
+// any size; beside that, what is too much together has to wait or is refused. A domain may have a limit as well, since
+// its administrator can make any number of users. Any thread may call.
 class UserRoom {
 public:
-    explicit UserRoom(std::uint64_t most) : most_(most) {}
+    explicit UserRoom(std::uint64_t most, std::uint64_t mostOfDomain = UINT64_MAX)
+        : most_(most), mostOfDomain_(mostOfDomain) {}
 
     // Holds its part as long as somebody keeps it.
     using Place = std::shared_ptr<void>;
@@ -25,13 +27,14 @@ public:
                   std::chrono::milliseconds patience);
 
 private:
+    std::uint64_t takenBy(const std::string& holder) const NEEDS_LOCK(lock_);
     bool take(const std::string& user, std::uint64_t size, std::uint64_t own, platform::WakeUp* whenThereIsMore);
     void leave(const std::string& user, std::uint64_t size);
     Place placeOf(const std::string& user, std::uint64_t size);
 
-    const std::uint64_t most_;
+    const std::uint64_t most_, mostOfDomain_;
     platform::Mutex lock_;
-    std::unordered_map<std::string, std::uint64_t> taken_ GUARDED_BY(lock_);  // by those who have any
+    std::unordered_map<std::string, std::uint64_t> taken_ GUARDED_BY(lock_);  // by users and "@domain"
     std::vector<platform::WakeUp*> waiting_ GUARDED_BY(lock_);
 };
 

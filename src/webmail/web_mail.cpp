@@ -24,7 +24,7 @@ struct WebMail::Shared {
     TimedNotes wrongAnswers;
     Compositions compositions;
     UnsentFiles unsentFiles{unsentFilesLimit};
-    UserRoom largeReplies{largeRepliesLimit};
+    UserRoom largeReplies{largeRepliesLimit, 8 * largeRepliesLimit};
     std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};
