@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
@@ -123,6 +124,13 @@ std::vector<std::string> Accounts::getLoginPasswords(std::string_view login, con
     if (settings->useSkeletonPass && EmailAddress(login).isValid()) passwords.push_back(settings->skeletonPass.text);
     std::erase(passwords, std::string());
     return passwords;
+}
+
+bool Accounts::areOfSeveralDomains() const {
+    const auto registry = state_->get();
+    const auto hasPeople = [](const RegistryDomain& one) { return one->enabled && !one.users.empty(); };
+    const auto first = std::ranges::find_if(registry->domains, hasPeople);
+    return first != registry->domains.end() && std::any_of(std::next(first), registry->domains.end(), hasPeople);
 }
 
 Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password, bool secure,

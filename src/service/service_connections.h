@@ -64,7 +64,7 @@ public:
         Place place;
         std::string news;  // for the log, when there is no room left
     };
-    Newcomer add(bool implicitTLS, const IPAddress& client);
+    Newcomer add(bool implicitTLS, const IPAddress& client, bool isForSeveralDomains);
     void setMaximum(unsigned connections);
     bool isFull() const;                                // no place is left on the plain ports, or on the others
     bool isOverfull(bool implicitTLS) const;            // nor any beside them: further clients wait with the system

@@ -3,6 +3,7 @@
 #include <exception>
 #include <utility>
 
+#include "service/login_passwords.h"
 #include "service/service_listening.h"
 namespace ovx {
 
@@ -41,7 +42,8 @@ void ServiceListeningAcceptor::accept(const ListeningPort& port) {
         auto socket = std::make_unique<TCPCommand>(mode_);
         if (!port.socket->accept(*socket)) return;
         try {
-            auto [place, news] = service_.connections_->add(port.endpoint.implicitTLS, socket->getRemoteIp());
+            auto [place, news] = service_.connections_->add(port.endpoint.implicitTLS, socket->getRemoteIp(),
+                                                            service_.systems().loginPasswords->areOfSeveralDomains());
             if (!news.empty()) service_.log().logResult("Accept Connection", news, false);
             const auto handler =
                 service_.createHandler({.service = service_,

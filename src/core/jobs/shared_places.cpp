@@ -75,7 +75,7 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(Guest& newcomer, const Share& his
         first = guest;
         most = rank;
     }
-    if (onlyHisOwn || (first && !isAccount(places_.at(first).share->first))) return first;
+    if (onlyHisOwn || !hasSeveralDomains_ || (first && !isAccount(places_.at(first).share->first))) return first;
     const std::string_view crowd = findCrowd();
     // Its own newcomer ends no colleague's work.
     const std::string& asked = first ? places_.at(first).share->first : his.first;

@@ -18,7 +18,8 @@ namespace ovx {
 //  - Nobody gives way to one who would then hold more than he; and to one who would hold as much, only what has idled
 //    for a moment. Of those who hold the same, strangers go first.
 //  - Who administers a domain can make any number of accounts. So one whose accounts together have the most, and more
-//    than a quarter of all, gives up even what is at work before others' accounts go or a newcomer is refused.
+//    than a quarter of all, gives up even what is at work before others' accounts go or a newcomer is refused. The
+//    people of the only domain are colleagues, and no stranger ends their work.
 //  - When that leaves nothing, and only then, a newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.
@@ -52,6 +53,7 @@ public:
     SharedPlaces() = default;
     explicit SharedPlaces(Limits limits) : limits_(limits) {}
     void setLimits(Limits limits);  // what is more than all gives way at once, what is at work last
+    void setForSeveralDomains(bool are) { hasSeveralDomains_ = are; }  // or for the people of one
 
     // Who holds a place: somebody who has logged in, by the address of his account, or all strangers of one place.
     static std::string strangersAt(const IPAddress& address);
@@ -93,6 +95,7 @@ private:
     std::string takeNews();
 
     Limits limits_;
+    bool hasSeveralDomains_ = true;
     Shares shares_;
     std::unordered_map<Guest*, Place> places_;
     std::uint64_t held_ = 0;

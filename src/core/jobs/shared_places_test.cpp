@@ -123,6 +123,9 @@ TEST_F(SharedPlacesTest, WhoMakesAccountsShutsNobodyOutWithThem) {
     for (Guest& guest : guests) guest.since = Guest::atWork;
     enter("again@evil.test", 0ms);
     EXPECT_FALSE(last) << "that would be no gain for them";
+    places.setForSeveralDomains(false);
+    enter("192.0.2.8", Guest::atWork);
+    EXPECT_FALSE(last) << "a stranger ends no colleague's work";
 }
 
 TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {

@@ -19,6 +19,7 @@ namespace ovx {
 class KnownPasswords : public LoginPasswords {
 public:
     std::multimap<std::string, std::string, std::less<>> all;  // by login
+    bool areOfSeveralDomains() const override { return false; }
     std::vector<std::string> getLoginPasswords(std::string_view login, const IPAddress&) const override {
         std::vector<std::string> found;
         for (auto [i, end] = all.equal_range(login); i != end; ++i) found.push_back(i->second);
