@@ -54,9 +54,15 @@ protected:
         ASSERT_TRUE(file.save(folder / "0_1.ini"));
         ASSERT_TRUE(platform::replaceFile(folder / "0_1.ini.txt", body));
         load();
+        queueAnew();
+    }
+    // As it is after a start of the server here, and due.
+    void queueAnew() {
         ways = {};
         ways.applySettings(std::make_shared<const OutMailSettings>(settings));
-        ways.add(OutMailQueueEntry(*mail));
+        OutMailQueueEntry entry(*mail);
+        entry.lastSendAttemptTime = 0;
+        ways.add(std::move(entry));
     }
     void load() {
         mail = std::make_shared<QueuedMail>(folder.path());
@@ -228,11 +234,7 @@ TEST_F(OutMailSendTest, WhoeverWasTakenHasTheMailBeforeTheServerHangsUpAgain) {
         EXPECT_EQ(status.notSentTo.size(), 3u);
         ASSERT_TRUE(mail->save());
         load();
-        ways = {};
-        ways.applySettings(std::make_shared<const OutMailSettings>(settings));
-        OutMailQueueEntry entry(*mail);
-        entry.lastSendAttemptTime = 0;
-        ways.add(std::move(entry));
+        queueAnew();
         server.takeCommands();
         finish(*start());
         EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|DATA|QUIT");
@@ -254,11 +256,7 @@ TEST_F(OutMailSendTest, WhoeverMakesAServerHangUpComesLastTheNextTime) {
     for (int tries = 0; tries < 2; ++tries) {
         ASSERT_TRUE(mail->save());
         load();
-        ways = {};
-        ways.applySettings(std::make_shared<const OutMailSettings>(settings));
-        OutMailQueueEntry entry(*mail);
-        entry.lastSendAttemptTime = 0;
-        ways.add(std::move(entry));
+        queueAnew();
         finish(*start());
         left.push_back(status.notSentTo.size());
     }
@@ -273,11 +271,7 @@ TEST_F(OutMailSendTest, WhoeverIsNotTheReasonHasTheMailAfterSomeTries) {
         queue({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
         std::vector<std::size_t> left;
         for (int tries = 0; tries < 3; ++tries) {
-            ways = {};
-            ways.applySettings(std::make_shared<const OutMailSettings>(settings));
-            OutMailQueueEntry entry(*mail);
-            entry.lastSendAttemptTime = 0;
-            ways.add(std::move(entry));
+            queueAnew();
             finish(*start());
             left.push_back(status.notSentTo.size());
         }
