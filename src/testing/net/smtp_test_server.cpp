@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/text/strings.h"
+#include "platform/random.h"
 namespace ovx {
 namespace {
 constexpr auto commandPatience = std::chrono::minutes(1);
@@ -23,9 +24,20 @@ std::string_view usualReply(std::string_view command) {
         if (command.starts_with(start)) return text;
     return "250 OK";
 }
+
+// At all addresses, since further servers of a test have the same one there; and below those of outgoing connections.
+std::uint16_t findFreePort() {
+    constexpr std::uint16_t first = 12'000, last = 32'767;
+    for (int tries = 0; tries < 1000; ++tries) {
+        const auto port = std::uint16_t(first + platform::randomBelow(last - first + 1));
+        if (TCPSocket everywhere; everywhere.listenOn(port, IPAddress("0.0.0.0"))) return port;
+    }
+    return 0;
+}
 }  // namespace
 
 SMTPTestServer::SMTPTestServer(std::string_view address, std::uint16_t port) {
+    if (port == 0) port = findFreePort();
     if (!listener_.listenOn(port, IPAddress(address))) throw std::runtime_error("no port for the test's mail server");
     thread_ = std::thread([this] { serve(); });
 }
