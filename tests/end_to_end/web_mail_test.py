@@ -151,6 +151,11 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual(pam.envelope("folderdelete", query={"folder": "Inbox"}, form={"uids": f"{archived['uid']},{second}"}), {"data": None})
         self.assertEqual(len(pam.emails("Archive")), 1)
         self.assertNotIn(second, [entry["uid"] for entry in pam.emails()])
+        left = [entry["uid"] for entry in pam.emails()]
+        for name, form in ("folderdelete", {}), ("foldermove", {"folder": "Archive"}), ("folderread", {}):
+            refused = pam.envelope(name, query={"folder": "Gone"}, form={"uids": ",".join(map(str, left))} | form)
+            self.assertIn("errors", refused, "another tab has deleted that folder")
+        self.assertEqual([entry["uid"] for entry in pam.emails()], left)
 
     def test_a_message_with_pictures_and_an_attached_message(self):
         ann, [uid] = self.mailbox("ann", rich_message())
