@@ -126,6 +126,9 @@ std::vector<std::string> Accounts::getLoginPasswords(std::string_view login, con
     return passwords;
 }
 
+std::string Accounts::customerOf(std::string_view account) const {
+    return state_->get()->customerOf(account.substr(account.rfind('@') + 1));
+}
 bool Accounts::areOfSeveralDomains() const {
     const auto registry = state_->get();
     const auto hasPeople = [](const RegistryDomain& one) { return one->enabled && !one.users.empty(); };

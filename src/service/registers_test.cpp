@@ -67,6 +67,7 @@ protected:
             return isHere ? std::vector{name} : std::vector<std::string>();
         }
         std::vector<std::string> getLoginPasswords(std::string_view, const IPAddress&) const override { return {}; }
+        std::string customerOf(std::string_view) const override { return {}; }
         bool areOfSeveralDomains() const override { return true; }
     };
     std::string tryOne(const IPAddress& from, const SaslLogin& login) {

@@ -185,6 +185,36 @@ std::string Registry::nameToday(const std::string& account, platform::FileTime t
     return toLowerCase(formerNames.follow(account, isKnown ? then : 0));
 }
 
+std::string Registry::customerOf(std::string_view domain) const {
+    DomainNames own{std::string(domain)};
+    const auto hasOthers = [&](const DomainNames& his) {
+        return std::ranges::any_of(domains, [&](const RegistryDomain& one) {
+            return one->enabled && one->isStandard() && !one.users.empty() && !his.contains(one->name.str());
+        });
+    };
+    const auto findLinked = [&](const Domain& administrators) {
+        const std::vector<std::string>& linked = administrators.multiDomainAdmin.items();
+        DomainNames hand(linked.begin(), linked.end());
+        hand.insert(administrators.name.str());
+        if (hasOthers(hand)) return hand;
+        std::erase_if(hand, [&](const std::string& name) {
+            const RegistryDomain* one = findDomain(name);
+            return one && (*one)->useDomainAdmins && !equalsNoCase(name, administrators.name.str());
+        });
+        return hand;
+    };
+    for (std::size_t before = 0; before != own.size();) {
+        before = own.size();
+        for (const RegistryDomain& one : domains) {
+            if (!one->useDomainAdmins || !one->useMultiDomainAdmin) continue;
+            const DomainNames hand = findLinked(*one.settings);
+            const auto isOwn = [&](const std::string& name) { return own.contains(name); };
+            if (std::ranges::any_of(hand, isOwn)) own.insert(hand.begin(), hand.end());
+        }
+    }
+    return hasOthers(own) ? toLowerCase(*own.begin()) : std::string();
+}
+
 std::vector<Registry::DomainNames> Registry::domainsInOneHand(std::string_view name) const {
     std::vector<DomainNames> hands;
     const auto add = [&](DomainNames own) {

@@ -51,6 +51,31 @@ TEST_F(RegistryAddresses, FindsUsersThenListsThenWhoeverCatchesTheRest) {
     EXPECT_EQ(follow("ann@other.com"), "nobody");
 }
 
+TEST_F(RegistryAddresses, LinkedDomainsAreOneCustomers) {
+    const auto link = [&](std::string_view administrators, std::string_view others) {
+        changeDomain(administrators, [&](Domain& d) {
+            d.useDomainAdmins = true;
+            d.useMultiDomainAdmin = !others.empty();
+            d.multiDomainAdmin = ExtensionList(others, ';');
+        });
+    };
+    EXPECT_EQ(registry.customerOf("a.com"), "") << "he shares with nobody";
+    for (const auto* name : {"b.com", "c.com", "d.com"}) {
+        domain(name);
+        EXPECT_EQ(registry.customerOf("a.com"), name == std::string_view("b.com") ? "" : "a.com") << "people count";
+        user("ann", name);
+    }
+    link("b.com", "A.com");
+    link("c.com", "b.com");
+    EXPECT_EQ(registry.customerOf("A.com") + registry.customerOf("c.com"), "a.coma.com");
+    EXPECT_EQ(registry.customerOf("d.com"), "d.com");
+
+    link("d.com", "a.com;b.com;c.com");  // the provider has them all
+    EXPECT_EQ(registry.customerOf("d.com") + registry.customerOf("c.com"), "d.coma.com");
+    for (const auto* name : {"b.com", "c.com"}) changeDomain(name, [](Domain& d) { d.useDomainAdmins = false; });
+    EXPECT_EQ(registry.customerOf("c.com"), "") << "only he makes accounts there";
+}
+
 TEST_F(RegistryAddresses, AliasesComeFirstWhileTheirAccountIsInUse) {
     registry.aliases.add({"info", "elsewhere.com", "ann", "a.com"});
     registry.aliases.add({"bob", "a.com", "ann", "a.com"});

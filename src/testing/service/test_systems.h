@@ -19,6 +19,7 @@ namespace ovx {
 class KnownPasswords : public LoginPasswords {
 public:
     std::multimap<std::string, std::string, std::less<>> all;  // by login
+    std::string customerOf(std::string_view) const override { return {}; }
     bool areOfSeveralDomains() const override { return false; }
     std::vector<std::string> getLoginPasswords(std::string_view login, const IPAddress&) const override {
         std::vector<std::string> found;
