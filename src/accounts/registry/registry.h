@@ -125,8 +125,8 @@ public:
     std::string nameToday(const std::string& account, platform::FileTime then) const;
     // Whose a domain is, in one word: whoever administers a domain can make any number of accounts there, and in those
     // that are linked with it. So what many share counts by customers. Linked domains are one customer's; but whoever
-    // administers everybody is the provider, and domains with administrators of their own are no part of his. Empty
-    // where there is but one customer: he shares with nobody.
+    // administers everybody is the provider, and his are only those that nobody else administers. Empty where there is
+    // but one customer: he shares with nobody.
     std::string customerOf(std::string_view domain) const;
     // Who administers a domain can make accounts in all that are linked to it. The domains of each such hand: this one
     // alone, and this one with others. None where nobody else has accounts.

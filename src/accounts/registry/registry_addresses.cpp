@@ -186,31 +186,39 @@ std::string Registry::nameToday(const std::string& account, platform::FileTime t
 }
 
 std::string Registry::customerOf(std::string_view domain) const {
-    DomainNames own{std::string(domain)};
     const auto hasOthers = [&](const DomainNames& his) {
         return std::ranges::any_of(domains, [&](const RegistryDomain& one) {
             return one->enabled && one->isStandard() && !one.users.empty() && !his.contains(one->name.str());
         });
     };
-    const auto findLinked = [&](const Domain& administrators) {
-        const std::vector<std::string>& linked = administrators.multiDomainAdmin.items();
+    std::vector<DomainNames> hands, ofProviders;
+    DomainNames ofCustomers, providers;
+    for (const RegistryDomain& one : domains) {
+        if (!one->useDomainAdmins || !one->useMultiDomainAdmin) continue;
+        const std::vector<std::string>& linked = one->multiDomainAdmin.items();
         DomainNames hand(linked.begin(), linked.end());
-        hand.insert(administrators.name.str());
-        if (hasOthers(hand)) return hand;
+        hand.insert(one->name.str());
+        const bool isCustomers = hasOthers(hand);
+        if (isCustomers)
+            ofCustomers.insert(hand.begin(), hand.end());
+        else
+            providers.insert(one->name.str());
+        (isCustomers ? hands : ofProviders).push_back(std::move(hand));
+    }
+    for (DomainNames& hand : ofProviders) {
         std::erase_if(hand, [&](const std::string& name) {
             const RegistryDomain* one = findDomain(name);
-            return one && (*one)->useDomainAdmins && !equalsNoCase(name, administrators.name.str());
+            const bool hasOwnAdministrators = one && (*one)->useDomainAdmins && !providers.contains(name);
+            return hasOwnAdministrators || ofCustomers.contains(name);
         });
-        return hand;
-    };
+        hands.push_back(std::move(hand));
+    }
+    DomainNames own{std::string(domain)};
     for (std::size_t before = 0; before != own.size();) {
         before = own.size();
-        for (const RegistryDomain& one : domains) {
-            if (!one->useDomainAdmins || !one->useMultiDomainAdmin) continue;
-            const DomainNames hand = findLinked(*one.settings);
-            const auto isOwn = [&](const std::string& name) { return own.contains(name); };
-            if (std::ranges::any_of(hand, isOwn)) own.insert(hand.begin(), hand.end());
-        }
+        for (const DomainNames& hand : hands)
+            if (std::ranges::any_of(hand, [&](const std::string& name) { return own.contains(name); }))
+                own.insert(hand.begin(), hand.end());
     }
     return hasOthers(own) ? toLowerCase(*own.begin()) : std::string();
 }
