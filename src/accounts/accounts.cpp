@@ -28,7 +28,7 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
            .isLocal = [&accounts](const EmailAddress& address) { return accounts.belongsHere(address); },
            .provideMailbox = [this](const std::string& folder) { return accountRoot.provideMailbox(folder); }}),
       userSource(registry, systems.general, log),
-      writer(registry, openAccounts, systems.general, systems.sendUsage, accountRoot, log),
+      writer(registry, openAccounts, systems.general, systems.sendUsage, accountRoot, newPasswords, log),
       namesElsewhere(listLocks, openAccounts, log) {
     logFile.setLevel(LogFile::Level::nothing);
 }

@@ -25,11 +25,8 @@ struct Candidate {
 };
 using Candidates = std::vector<Candidate>;
 
-// Whom a login means for a client. Passwords have no say in it: whoever sets one could find out those of others who
-// have the same name elsewhere. So a name that several domains have is whom it let in there before, else who is known
-// there, and without either nobody: all of them are answered.
-Candidates findMeant(const Registry& registry, const KnownLogins& known, std::string_view login,
-                     const IPAddress& client) {
+// Whom a login can mean: a whole address one account, a name alone all of that name who may log in.
+Candidates findMeant(const Registry& registry, const NewPasswords& newPasswords, std::string_view login) {
     const EmailAddress address(login);
     const std::string_view local = address.getLocalPart(), place = address.getDomain();
     if (const User* own = registry.findUser(local, place)) return {{own, registry.findDomain(place)}};
@@ -43,24 +40,25 @@ Candidates findMeant(const Registry& registry, const KnownLogins& known, std::st
         if (const User* user = domain.users.find(login)) found.push_back({user, &domain});
     const auto isShut = [&](const Candidate& one) { return !registry.isUsable(*one.user, *one.domain); };
     if (!std::ranges::all_of(found, isShut)) std::erase_if(found, isShut);
-    if (found.size() < 2) return found;
-    const auto familiarity = [&](const Candidate& one) {
-        return std::pair(known.has(client, login, one.address()), known.has(client, one.address()));
-    };
-    const Candidate best = *std::ranges::max_element(found, {}, familiarity);
-    return familiarity(best) > std::pair(false, false) ? Candidates{best} : found;
+    if (found.size() > 1)
+        std::erase_if(found, [&](const Candidate& one) {
+            return newPasswords.areTooMany(one.user->name.str(), (*one.domain)->name.str());
+        });
+    return found;
 }
 
-// The account that a login and its password open.
-Result<Candidate> findLogin(const Registry& registry, const GenSystems& systems, std::string_view login,
-                            std::string_view password, const IPAddress& client) {
-    const Candidates meant = findMeant(registry, systems.antiHammering.known(), login, client);
+// The name and the password say together who it is. Whoever is shut out where it comes from is nobody there.
+Result<Candidate> findLogin(const Registry& registry, const NewPasswords& newPasswords, const GenSystems& systems,
+                            std::string_view login, std::string_view password, const LoginPlace* from) {
+    Candidates meant = findMeant(registry, newPasswords, login);
     if (meant.empty()) return MessageId::userDoesNotExist;
-    if (meant.size() > 1)
-        return Status(MessageId::incorrectPassword, "several domains have that name: it takes the whole address");
-    const bool isWhole = EmailAddress(login).isValid();
-    if (!(isWhole && isSkeletonPassword(*systems.general.get(), password)) && !meant[0].user->checkPassword(password))
-        return MessageId::incorrectPassword;
+    const bool opensAll = EmailAddress(login).isValid() && isSkeletonPassword(*systems.general.get(), password);
+    std::erase_if(meant, [&](const Candidate& one) {
+        const bool isRight = opensAll || one.user->checkPassword(password);
+        return !isRight || (from && !systems.antiHammering.mayOpen(*from, one.address()));
+    });
+    if (meant.empty()) return MessageId::incorrectPassword;
+    if (meant.size() > 1) return Status(MessageId::userAndPasswordOnAnotherDomain, "it takes the whole address");
     return meant[0];
 }
 }  // namespace
@@ -81,10 +79,10 @@ Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::strin
 }
 
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::string_view login,
-                                              std::string_view password, bool secure, const IPAddress& from) {
+                                              std::string_view password, bool secure, const LoginPlace* from) {
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
-    const auto match = findLogin(*registry, state_->systems, login, password, from);
+    const auto match = findLogin(*registry, state_->newPasswords, state_->systems, login, password, from);
     if (!match) return match.status();
     OpenAccount account = state_->openAccounts.open(match->user->name.str(), (*match->domain)->name.str(),
                                                     OpenAccounts::Purpose::session);
@@ -98,30 +96,31 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, std::stri
 Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, const SaslLogin& login, bool secure,
                                               const LoginPlace& from) {
     OpenAccount account;
-    const Status result = state_->systems.antiHammering.tryLogin(from, login, [&] {
-        auto opened = logIn(client, login.user, login.password, secure, from.remote);
-        if (opened) account = std::move(*opened);
-        return opened.status();
+    const Status result = state_->systems.antiHammering.tryLogin(from, login, [&]() -> Result<std::string> {
+        auto opened = logIn(client, login.user, login.password, secure, &from);
+        if (!opened) return opened.status();
+        account = std::move(*opened);
+        return account->getEmailAddress().getAddress();
     });
     if (!result) return result;
     return account;
 }
 
-std::vector<std::string> Accounts::getLoginAccounts(std::string_view login, const IPAddress& client) const {
+std::vector<std::string> Accounts::getLoginAccounts(std::string_view login) const {
     const auto registry = state_->get();
     std::vector<std::string> accounts;
-    for (const Candidate& one : findMeant(*registry, state_->systems.antiHammering.known(), login, client))
-        accounts.push_back(one.address());
+    for (const Candidate& one : findMeant(*registry, state_->newPasswords, login)) accounts.push_back(one.address());
     return accounts;
 }
 
-std::vector<std::string> Accounts::getLoginPasswords(std::string_view login, const IPAddress& client) const {
+std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) const {
     const auto registry = state_->get();
     const auto settings = state_->systems.general.get();
-    const Candidates meant = findMeant(*registry, state_->systems.antiHammering.known(), login, client);
-    if (meant.size() != 1) return {};
-    std::vector<std::string> passwords{meant[0].user->password.str()};
-    if (settings->useSkeletonPass && EmailAddress(login).isValid()) passwords.push_back(settings->skeletonPass.text);
+    std::vector<std::string> passwords;
+    for (const Candidate& one : findMeant(*registry, state_->newPasswords, login))
+        passwords.push_back(one.user->password.str());
+    if (settings->useSkeletonPass && !passwords.empty() && EmailAddress(login).isValid())
+        passwords.push_back(settings->skeletonPass.text);
     std::erase(passwords, std::string());
     return passwords;
 }
@@ -137,10 +136,10 @@ bool Accounts::areOfSeveralDomains() const {
 }
 
 Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password, bool secure,
-                                                    const IPAddress& client) const {
+                                                    const LoginPlace* from) const {
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;
-    const auto match = findLogin(*registry, state_->systems, login, password, client);
+    const auto match = findLogin(*registry, state_->newPasswords, state_->systems, login, password, from);
     if (!match) return match.status();
     const Group& group = registry->groupOf(*match->user);
     if (!registry->isUsable(*match->user, *match->domain) || !group.allowSMTPAuth) return MessageId::accountDisabled;

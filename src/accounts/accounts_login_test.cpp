@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "core/files/lock_file.h"
 #include "testing/accounts/test_accounts.h"
 
@@ -27,15 +29,9 @@ protected:
         auto account = accounts.logIn("POP3", login, password, secure);
         return account ? (*account)->getEmailAddress().getAddress() : std::to_string(int(account.error()));
     }
-    // The same for a client that may be guessing.
-    std::string logInFrom(std::string_view client, std::string_view login, std::string_view password) {
-        const SaslLogin who{std::string(login), std::string(password)};
-        auto account = accounts.logIn("POP3", who, true, {.remote = IPAddress(client), .local = {}});
-        return account ? (*account)->getEmailAddress().getAddress() : std::to_string(int(account.error()));
-    }
-    std::string passwords(std::string_view login, std::string_view client = "10.0.0.9") const {
+    std::string passwords(std::string_view login) const {
         std::string all;
-        for (const std::string& password : accounts.getLoginPasswords(login, IPAddress(client))) all += password + " ";
+        for (const std::string& password : accounts.getLoginPasswords(login)) all += password + " ";
         return all;
     }
 };
@@ -120,33 +116,135 @@ TEST_F(AccountsLogin, PasswordsChangeAtOnceAndReachTheirFile) {
     EXPECT_TRUE(accounts.hasChangedPasswords());
 }
 
-// Else whoever sets a password, his own or that of somebody whom he administers, could find out those of others who
-// have the same name.
-TEST_F(AccountsLogin, ANameThatSeveralHaveMeansWhoIsKnownThere) {
-    const std::string home = "10.0.0.1", office = "10.0.0.2", elsewhere = "10.0.0.3", wrong = "214";
-    EXPECT_EQ(logInFrom(home, "ann", "two"), wrong) << "nobody is known there";
-    EXPECT_EQ(logInFrom(home, "ann@b.com", "two"), "ann@b.com");
-    EXPECT_EQ(logInFrom(home, "ann", "two"), "ann@b.com");
-    EXPECT_EQ(logInFrom(home, "ann", "one"), wrong);
-    EXPECT_EQ(passwords("ann", home) + "|" + passwords("ann", elsewhere), "two |");
-    EXPECT_EQ(logInFrom(office, "ann@a.com", "one"), "ann@a.com");
+// --- By the name alone, from where somebody may be guessing
 
-    EXPECT_TRUE(accounts.changePassword("ann", "b.com", "two", "one", "one"));
-    for (const bool areBothKnown : {false, true}) {
-        EXPECT_EQ(logInFrom(home, "ann", "one"), "ann@b.com") << areBothKnown;
-        EXPECT_EQ(logInFrom(office, "Ann", "one"), "ann@a.com") << areBothKnown;
-        EXPECT_EQ(logInFrom(home, "ann@a.com", "one"), "ann@a.com");
-        EXPECT_EQ(logInFrom(office, "ann@b.com", "one"), "ann@b.com");
+// A provider with fifty customers: each has an anna and an info, whose passwords are theirs alone. The first two have
+// an office of nine besides, all of them called alike.
+class ProviderLogins : public ::testing::Test, protected TestAccounts {
+protected:
+    static constexpr int customers = 50;
+    static std::string domainOf(int n) { return "c" + std::to_string(n) + ".test"; }
+    ProviderLogins() {
+        for (int n = 1; n <= customers; ++n) {
+            domain(domainOf(n));
+            for (const std::string name : {"anna", "info"}) user(name, domainOf(n), name + std::to_string(n));
+        }
+        for (int n : {1, 2})
+            for (const std::string name : {"bob", "cat", "dan", "eve", "fay", "gus", "hal"})
+                user(name, domainOf(n), name + std::to_string(n));
+        EXPECT_EQ(load(), std::vector<MessageId>());
     }
-    for (const char* guess : {"one", "two", "three", "four", "five"})
-        EXPECT_EQ(logInFrom(elsewhere, "ann", guess), wrong) << guess;
-    EXPECT_EQ(logInFrom(elsewhere, "ann", "one"), std::to_string(int(MessageId::ipTemporarilyBlocked)));
+    // The account that was opened; else "wrong", which is what counts, or "out", or "several".
+    std::string logIn(std::string_view from, const std::string& login, const std::string& password) {
+        auto account = accounts.logIn("POP3", {login, password}, true, {.remote = IPAddress(from), .local = {}});
+        if (account) return (*account)->getEmailAddress().getAddress();
+        switch (account.error()) {
+            case MessageId::incorrectPassword:
+            case MessageId::userDoesNotExist: return "wrong";
+            case MessageId::ipTemporarilyBlocked: return "out";
+            case MessageId::userAndPasswordOnAnotherDomain: return "several";
+            default: return std::to_string(int(account.error()));
+        }
+    }
+    struct Step {
+        std::string from, login, password, answer;
+    };
+    void play(const char* story, const std::vector<Step>& steps) {
+        for (const auto& [from, login, password, answer] : steps)
+            EXPECT_EQ(logIn(from, login, password), answer) << story << ": " << from << " " << login << " " << password;
+    }
+    void setPassword(std::string_view name, std::string_view domain, std::string_view password) {
+        user(name, domain, password);
+        load();
+    }
+    platform::ClockShift clock{std::chrono::seconds(0)};
+};
 
-    User disabled = *registry.findUser("ann", "a.com");
-    disabled.enabled = false;
-    registry.putUser("a.com", disabled);
-    load();
-    EXPECT_EQ(logInFrom("10.0.0.4", "ann", "one"), "ann@b.com") << "she alone can log in";
+TEST_F(ProviderLogins, WhoeverHasTheRightPasswordGetsIn) {
+    std::vector<Step> road, office;
+    for (int n = 1; n <= 20; ++n) road.push_back({"10.1.0." + std::to_string(n), "anna", "anna7", "anna@c7.test"});
+    for (const std::string name : {"anna", "info", "bob", "cat", "dan", "eve", "fay", "gus", "hal"})
+        office.push_back({"10.2.0.1", name, name + "1", name + "@c1.test"});
+    const std::string shared = "10.3.0.1", old = "10.4.0.1";
+    const auto guess = [](std::string from, std::string login, int times) {
+        std::vector<Step> steps;
+        for (int n = 0; n < times; ++n) steps.push_back({from, login, "guess" + std::to_string(n), "wrong"});
+        return steps;
+    };
+
+    play("a telephone that has another address each time", road);
+    play("an office on its first day", office);
+    play("two annas at one address", {{shared, "anna", "anna1", "anna@c1.test"},
+                                      {shared, "anna", "anna2", "anna@c2.test"},
+                                      {shared, "anna", "anna1", "anna@c1.test"}});
+    play("one of them has forgotten her password", guess(shared, "anna", 8));
+    play("which the other one does not feel", {{shared, "anna", "anna2", "anna@c2.test"}});
+    clock.advance(std::chrono::hours(1));
+    play("now by her address", guess(shared, "anna@c1.test", 5));
+    play("so she is shut out there alone", {{shared, "anna@c1.test", "anna1", "out"},
+                                            {shared, "anna", "anna1", "wrong"},
+                                            {shared, "anna", "anna2", "anna@c2.test"},
+                                            {"10.3.0.2", "anna", "anna1", "anna@c1.test"}});
+    for (int day = 0; day < 5; ++day, clock.advance(std::chrono::hours(24))) {
+        for (int n = 0; n < 50; ++n)
+            play("a program that tries an old password for days", {{old, "info", "old", "wrong"}});
+        play("and the one beside it that has the new one", {{old, "info", "info3", "info@c3.test"}});
+    }
+
+    setPassword("info", "c9.test", "Spring");
+    setPassword("info", "c8.test", "Spring");
+    for (int n = 0; n < 20; ++n)
+        play("two have the same password", {{"10.5.0." + std::to_string(n % 2), "info", "Spring", "several"}});
+    play("and need their addresses",
+         {{"10.5.0.1", "info@c8.test", "Spring", "info@c8.test"}, {"10.5.0.1", "info", "info7", "info@c7.test"}});
+}
+
+// By the name, by the address and in turns, at an address where nobody is known or one of them, be it the victim or an
+// anna of the guesser's own.
+TEST_F(ProviderLogins, WhoeverGuessesGetsNoMoreTriesByAName) {
+    int place = 0;
+    for (const std::string known : {"", "anna1", "anna2"})
+        for (const std::vector<std::string>& logins :
+             {std::vector<std::string>{"anna"}, {"anna@c1.test"}, {"anna", "anna@c1.test"}}) {
+            const std::string from = "10.6.0." + std::to_string(++place);
+            if (!known.empty()) play("known there", {{from, "anna", known, "anna@c" + known.substr(4) + ".test"}});
+            for (int n = 0; n < 5; ++n)
+                play("guessing", {{from, logins[n % logins.size()], "guess" + std::to_string(n), "wrong"}});
+            EXPECT_EQ(logIn(from, "anna@c1.test", "anna1"), "out") << from;
+            EXPECT_NE(logIn(from, "anna", "anna1"), "anna@c1.test") << from;
+            play("elsewhere", {{"10.7.0.1", "anna", "anna1", "anna@c1.test"}});
+        }
+}
+
+// Whoever administers a domain gives his own anna one password after another: where the name alone does not open her,
+// somebody else has the same. So she takes part five times a day, however she gets them.
+TEST_F(ProviderLogins, ANamesakeTellsFivePasswordsADay) {
+    const auto byHerself = [&](std::string_view domain, std::string_view was, std::string_view next) {
+        EXPECT_TRUE(accounts.changePassword("anna", domain, was, next, next));
+    };
+    const auto byTheFile = [&](std::string_view domain, std::string_view, std::string_view next) {
+        setPassword("anna", domain, next);
+    };
+    const auto madeAnew = [&](std::string_view domain, std::string_view, std::string_view next) {
+        registry.remove(RecordKind::users, {"anna"}, domain);
+        load();
+        setPassword("anna", domain, next);
+    };
+    int customer = customers;
+    using Set = std::function<void(std::string_view domain, std::string_view was, std::string_view next)>;
+    for (const Set& set : std::initializer_list<Set>{byHerself, byTheFile, madeAnew}) {
+        const std::string domain = domainOf(customer), address = "anna@" + domain, home = "10.8.0.1";
+        std::string password = "anna" + std::to_string(customer--);
+        for (int n = 1; n <= 7; ++n) {
+            const std::string next = "guess" + std::to_string(customer) + std::to_string(n);
+            set(domain, password, next);
+            password = next;
+            EXPECT_EQ(logIn(home, "anna", password), n <= 5 ? address : "wrong") << domain << n;
+        }
+        play("nobody else feels that", {{home, address, password, address}, {home, "anna", "anna1", "anna@c1.test"}});
+        clock.advance(std::chrono::hours(24));
+        play("the next day", {{home, "anna", password, address}});
+    }
 }
 
 TEST_F(AccountsLogin, WhoeverChangesHisPasswordAllDayShutsNobodyElseOut) {

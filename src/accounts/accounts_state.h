@@ -37,6 +37,7 @@ struct Accounts::State {
     OpenAccounts openAccounts;
     UserSource userSource;
     AccountRoot accountRoot{log};
+    NewPasswords newPasswords;
     RegistryWriter writer;
     EditLock editLock;
     ListLocks listLocks;

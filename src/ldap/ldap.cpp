@@ -22,8 +22,9 @@ private:
     bool send(std::string_view bytes) override { return sendBytes(bytes); }
     bool isRightPassword(const LDAPDatabaseSettings& database, std::string_view given) override {
         const SaslLogin login{"LDAP: " + database.name, std::string(given)};  // no mailbox has that name
-        const Status tried = systems().antiHammering.tryLogin(loginPlace(), login, [&] {
-            return equalSecrets(given, database.pass.text) ? Status() : MessageId::incorrectPassword;
+        const Status tried = systems().antiHammering.tryLogin(loginPlace(), login, [&]() -> Result<std::string> {
+            if (!equalSecrets(given, database.pass.text)) return MessageId::incorrectPassword;
+            return login.user;
         });
         if (!tried) makeGuesserPay(login.user);
         return bool(tried);

@@ -56,8 +56,9 @@ std::shared_ptr<HTTPSession> RASessions::login(HTTPCall& call, const Login& logi
     AntiHammering& guard = server.getContext().antiHammering;
     const LoginPlace place = loginPlaceOf(call, true);
     const SaslLogin who{"Remote Admin: " + login.user, login.password};  // no mailbox has that name
-    const Status tried = guard.tryLogin(place, who, [&] {
-        return server.checkAdminLogin(login.user, login.password) ? Status() : MessageId::incorrectPassword;
+    const Status tried = guard.tryLogin(place, who, [&]() -> Result<std::string> {
+        if (!server.checkAdminLogin(login.user, login.password)) return MessageId::incorrectPassword;
+        return who.user;
     });
     if (!tried) {
         log.logError("Login", login.user, tried);

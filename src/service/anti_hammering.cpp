@@ -1,259 +1,157 @@
+// Whose wrong logins count for whom.
 #include "service/anti_hammering.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <cstring>
 
-#include "core/settings/settings_file.h"
+#include "core/crypto/digests.h"
+#include "core/crypto/random_text.h"
+#include "core/files/paths.h"
 #include "core/text/strings.h"
-#include "platform/clock.h"
 #include "platform/files.h"
+#include "service/login_passwords.h"
 namespace ovx {
 namespace {
-constexpr std::int64_t second = 1000;  // in the steady clock's unit
-std::int64_t utcSeconds() { return platform::now() / 1'000'000'000; }
-std::int64_t numberOf(std::string_view circle) { return std::int64_t(std::hash<std::string_view>()(circle)); }
+constexpr std::int64_t aDay = 86'400'000;  // in the steady clock's unit
+constexpr std::size_t longestName = 320;
+
+// A comma separates those that are to be released.
+std::string cleanName(std::string_view name) {
+    std::string clean = toLowerCase(controlCharactersToBlanks(truncateString(name, longestName)));
+    std::ranges::replace(clean, ',', ' ');
+    return clean;
+}
+
+std::uint32_t numberOf(std::string_view text) { return std::uint32_t(std::hash<std::string_view>()(text)); }
+std::uint32_t nameIn(std::string_view account) { return numberOf(account.substr(0, account.rfind('@'))); }
+std::uint32_t domainIn(std::string_view account) {
+    const auto at = account.rfind('@');
+    return at == account.npos ? 0 : numberOf(account.substr(at));
+}
 }  // namespace
 
-std::size_t AntiHammer::Culprit::Hash::operator()(const Culprit& one) const {
-    return IPAddress::ClientHash()(one.address) ^ std::hash<std::string>()(one.name);
+std::string AntiHammering::newKey() { return randomAlnum(32); }
+
+// Whom a login can mean: accounts, or the name itself where it is nobody's. Somebody may have had it until yesterday.
+AntiHammering::Names AntiHammering::whoIs(std::string_view name) const {
+    Names who;
+    if (accounts_ && !name.empty()) who = accounts_->getLoginAccounts(name);
+    if (who.empty()) who.emplace_back(name);
+    for (std::string& one : who) one = cleanName(one);
+    return who;
 }
 
-AntiHammer::Entry* AntiHammer::Entries::find(const Culprit& culprit) {
-    const auto found = byCulprit.find(culprit);
-    return found == byCulprit.end() ? nullptr : &*found->second;
-}
-void AntiHammer::Entries::add(const Entry& entry) {
-    const auto [place, isNew] = byCulprit.try_emplace(entry.culprit, list.end());
-    if (isNew) place->second = list.insert(list.end(), entry);
-}
-bool AntiHammer::Entries::remove(const Culprit& culprit) {
-    const auto found = byCulprit.find(culprit);
-    if (found == byCulprit.end()) return false;
-    list.erase(found->second);
-    byCulprit.erase(found);
-    return true;
-}
-template <class Condition>
-std::size_t AntiHammer::Entries::removeIf(const Condition& condition) {
-    return std::erase_if(list, [&](const Entry& entry) {
-        const bool goes = condition(entry.culprit);
-        if (goes) byCulprit.erase(entry.culprit);
-        return goes;
-    });
-}
-void AntiHammer::Entries::dropOlderThan(std::int64_t time) {
-    while (!list.empty() && list.front().time < time) {
-        byCulprit.erase(list.front().culprit);
-        list.pop_front();
-    }
-}
-void AntiHammer::Entries::sort() {
-    list.sort([](const Entry& a, const Entry& b) { return a.time < b.time; });
+// Somebody there, or, without a name, the strangers.
+AntiHammer::Culprit AntiHammering::at(const LoginPlace& place, const std::string& who) {
+    if (place.agent.empty()) return {place.remote, who};
+    return {place.remote, place.agent + (who.empty() ? "" : " for " + who)};
 }
 
-AntiHammer::AntiHammer(DNSResolver& dns, AntiHammerLimits limits) : dns_(dns) { applySettings(std::move(limits)); }
-
-std::int64_t AntiHammer::now() { return platform::steadyNow().count(); }
-
-void AntiHammer::applySettings(AntiHammerLimits limits) {
-    auto next = std::make_shared<const AntiHammerLimits>(std::move(limits));
+bool AntiHammering::isOut(const LoginPlace& place, const std::string& who) {
+    const Culprit he = at(place, who), strangers = at(place, {});
+    if (isKnown(he)) return isBlocked(he, place.local);
+    if (!isBlocked(strangers, place.local)) return false;
     std::scoped_lock hold(lock_);
-    limits_.swap(next);
+    const Entry* const entry = blocked_.find(strangers);
+    return entry &&
+           (limits_->maxFailedAttempts == 1 || std::ranges::count(entry->slips, nameIn(who), &Slip::name) != 1);
 }
 
-void AntiHammer::setOnBlocked(std::function<void(const IPAddress&)> onBlocked) { onBlocked_ = std::move(onBlocked); }
-
-// Entries stand in the order of their times, so only those that are over are looked at.
-void AntiHammer::expire(std::int64_t now) {
-    failed_.dropOlderThan(now - limits_->storeSeconds * second);
-    blocked_.dropOlderThan(now - limits_->blockSeconds * second);
+bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) {
+    return !place.isGuarded || !isOut(place, cleanName(account));
 }
 
-bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now, std::string_view circle) {
-    changed_ = true;
-    const auto count = [&, most = limits_->maxFailedAttempts](Entry& entry) {
-        ++entry.count;
-        if (!circle.empty() && entry.circles.size() < most) entry.circles.push_back(numberOf(circle));
-    };
-    if (Entry* const blocked = blocked_.find(culprit)) {
-        count(*blocked);
+bool AntiHammering::isShutOut(const LoginPlace& place, std::string_view name) {
+    return place.isGuarded && (isBlocked(at(place, {}), place.local) ||
+                               std::ranges::all_of(whoIs(name), [&](auto& one) { return isOut(place, one); }));
+}
+
+Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
+                               const std::function<Result<std::string>()>& attempt) {
+    if (std::ranges::none_of(whoIs(login.user), [&](auto& one) { return mayOpen(place, one); }))
+        return MessageId::ipTemporarilyBlocked;
+    const Result<std::string> opened = attempt();
+    if (opened) {
+        const std::string account = cleanName(*opened);
+        const Culprit he = at(place, account);
+        if (!isKnown(he)) {
+            std::scoped_lock hold(lock_);
+            expire(now());
+            forgive(at(place, {}), domainIn(account), now());
+        }
+        known_.add(he.address, he.name);
+    } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
+        countWrong(place, login);
+    }
+    return opened.status();
+}
+
+bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& login, std::int64_t now) {
+    while (!refusedTimes_.empty() &&
+           (refusedTimes_.front().first < now - aDay || refusedTimes_.size() >= mostRefusedLogins)) {
+        refused_.erase(refusedTimes_.front().second);
+        refusedTimes_.pop_front();
+    }
+    const std::string who = at(place, cleanName(login.user)).name + "\n" + place.remote.clientNetwork().toString();
+    const std::string bytes = hmac(DigestType::sha256, refusedKey_, who + "\n" + login.password);
+    std::uint64_t number;
+    std::memcpy(&number, bytes.data(), sizeof(number));
+    const auto [known, isNew] = refused_.try_emplace(number, Refused{now});
+    if (isNew) refusedTimes_.emplace_back(now, number);
+    if (isNew || !login.password.empty()) return !isNew;
+    Refused& hidden = known->second;
+    if (now - hidden.time > limits_->storeSeconds * std::int64_t(1000)) {
+        hidden = {now};
         return false;
     }
-    Entry* const known = failed_.find(culprit);
-    if (!known && failed_.size() + blocked_.size() >= mostEntries) return false;
-    Entry entry = known ? std::move(*known) : Entry{culprit};
-    failed_.remove(culprit);
-    entry.time = now;
-    count(entry);
-    const bool isTooMuch = entry.count >= limits_->maxFailedAttempts;
-    (isTooMuch ? blocked_ : failed_).add(entry);
-    return isTooMuch;
+    return ++hidden.repeats < mostHiddenRepeats;
 }
 
-void AntiHammer::forgive(const Culprit& culprit, unsigned most, const std::vector<std::string_view>& circles,
-                         std::int64_t now) {
-    const bool isBlocked = blocked_.find(culprit);
-    Entries& entries = isBlocked ? blocked_ : failed_;
-    Entry* const entry = entries.find(culprit);
-    if (!entry) return;
-    unsigned forgiven = 0;
-    std::erase_if(entry->circles, [&](std::int64_t one) {
-        return forgiven < most && std::ranges::count(circles, one, numberOf) > 0 && ++forgiven > 0;
-    });
-    if (forgiven == 0) return;
-    changed_ = true;
-    entry->count -= std::min(entry->count, forgiven);
-    if (entry->count >= limits_->maxFailedAttempts || (!isBlocked && entry->count > 0)) return;
-    Entry left = std::move(*entry);
-    left.time = now;
-    entries.remove(culprit);
-    if (left.count > 0) failed_.add(left);
-}
-
-bool AntiHammer::recordFailure(const IPAddress& remote) {
-    {
-        std::scoped_lock hold(lock_);
-        expire(now());
-        const Culprit client{remote, {}};
-        if (!countFailure(client, now())) return blocked_.find(client);
+void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) {
+    const Names who = whoIs(login.user);
+    std::vector<Culprit> known;
+    bool isAnyStranger = false;
+    for (const std::string& one : who) {
+        if (isOut(place, one)) continue;  // nobody has looked at his password
+        const Culprit he = at(place, one);
+        if (isKnown(he))
+            known.push_back(he);
+        else
+            isAnyStranger = true;
     }
-    if (onBlocked_) onBlocked_(remote);
-    return true;
-}
-
-bool AntiHammer::isBlocked(const Culprit& culprit, const IPAddress& local) {
-    {
-        std::scoped_lock hold(lock_);
-        expire(now());
-        if (!blocked_.find(culprit)) return false;
-    }
-    if (!isSafe(culprit.address, local)) return true;
     std::scoped_lock hold(lock_);
-    blocked_.remove(culprit);
-    return false;
-}
-
-bool AntiHammer::isSafe(const IPAddress& remote, const IPAddress& local) const {
-    std::shared_ptr<const AntiHammerLimits> limits;
-    {
-        std::scoped_lock hold(lock_);
-        limits = limits_;
+    const std::int64_t time = now();
+    expire(time);
+    if (wasRefusedBefore(place, login, time)) return;
+    if (isAnyStranger) {
+        const std::uint32_t domain = who.size() == 1 ? domainIn(who.front()) : 0;  // else nobody can say whose he is
+        countFailure(at(place, {}), time, Slip{nameIn(who.front()), domain});
     }
-    return limits->useSafeIPs && limits->safeIPs.matchesIP(dns_, remote, local, GatePurpose::allows);
-}
-
-std::vector<AntiHammer::Blocked> AntiHammer::getBlockedList() const {
-    std::scoped_lock hold(lock_);
-    std::vector<Blocked> out;
-    out.reserve(blocked_.size());
-    for (const Entry& entry : blocked_.list) {
-        const auto& [address, name] = entry.culprit;
-        if (!name.empty() && blocked_.byCulprit.contains({address, {}})) continue;  // that says it
-        const std::int64_t left = limits_->blockSeconds - (now() - entry.time) / second;
-        out.push_back({entry.culprit.toText(), unsigned(std::max<std::int64_t>(left, 0) / 60)});
-    }
-    return out;
-}
-
-bool AntiHammer::unblock(const std::vector<std::string>& blocked) {
-    const std::unordered_set<std::string> texts(blocked.begin(), blocked.end());
-    ByClient<bool> clients;
-    for (const auto& text : texts)
-        if (IPAddress address; address.parse(text)) clients[address] = true;
-    const auto isNamed = [&](const Culprit& one) {
-        return clients.contains(one.address) || (!one.name.empty() && texts.contains(one.toText()));
+    const auto countOf = [&](const Culprit& one) NEEDS_LOCK(lock_) {
+        const Entry* const entry = failed_.find(one);
+        return entry ? entry->count : 0;
     };
-    bool any = false;
-    {
-        std::scoped_lock hold(lock_);
-        any = blocked_.removeIf(isNamed) > 0;
-        if (any) failed_.removeIf(isNamed);
-    }
-    (void)save();
-    return any;
+    if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf), time);
 }
 
-AntiHammer::Loaded AntiHammer::load(std::string_view path) {
-    std::scoped_lock holdFile(fileLock_);
-    SettingsFileIni file;
-    const platform::Done read = file.load(path);
-    std::scoped_lock hold(lock_);
-    path_ = path;
-    if (!read) return {.error = Loaded::notRead, .cause = read.cause()};
-    if (file.getUInt("version") != 1u) return {Loaded::otherVersion};
-    Loaded out;
-    const std::int64_t utc = utcSeconds();
-    for (std::size_t i = 0; i < file.getSectionCount() && failed_.size() + blocked_.size() < mostEntries; ++i) {
-        const SettingsFileIni& section = file.getSectionAt(i);
-        Entry entry;
-        if (!entry.culprit.address.parse(section.getValue("ip").value_or(""))) continue;
-        entry.culprit.name = section.getValue("login").value_or("");
-        const bool blocked = section.getBool("blocked").value_or(false);
-        const std::int64_t age =
-            std::max<std::int64_t>(utc - textToInt64(section.getValue("startutc").value_or("")), 0);
-        if (age > (blocked ? limits_->blockSeconds : limits_->storeSeconds)) continue;
-        entry.time = now() - age * second;
-        entry.count = std::max(section.getUInt("count").value_or(0), blocked ? limits_->maxFailedAttempts : 0);
-        for (const std::string& circle : splitString(section.getValue("circles").value_or(""), ' '))
-            entry.circles.push_back(textToInt64(circle));
-        (blocked ? blocked_ : failed_).add(entry);
-        ++(blocked ? out.blocked : out.failed);
-    }
-    failed_.sort();
-    blocked_.sort();
-    return out;
+bool AntiHammering::exportBlockedList(std::string_view file) const {
+    std::string text;
+    for (const Blocked& one : getBlockedList())
+        if (one.address.find(' ') == one.address.npos) text += one.address + "\r\n";
+    return platform::replaceFile(file, text).has_value();
 }
 
-// The settings file of these entries, written one by one: a tree of them all would take many times its size.
-std::string AntiHammer::asText(const std::vector<Entry>& entries, std::size_t blocked) {
-    SettingsFileIni top;
-    const std::size_t mark = top.text().size();  // in front of every text, wanted once
-    top.setUInt("version", 1);
-    std::string out = top.text();
-    const std::int64_t utc = utcSeconds();
-    for (std::size_t i = 0; i < entries.size(); ++i) {
-        SettingsFileIni one;
-        SettingsFileIni& section = *one.addSection("-");
-        section.setValue("ip", entries[i].culprit.address.toString());
-        if (!entries[i].culprit.name.empty()) section.setValue("login", entries[i].culprit.name);
-        section.setInt("startutc", utc - (now() - entries[i].time) / second);
-        section.setUInt("count", entries[i].count);
-        section.setBool("blocked", i < blocked);
-        std::string circles;
-        for (const std::int64_t one : entries[i].circles) circles += intToString(one) + " ";
-        if (!circles.empty()) section.setValue("circles", circles);
-        out += std::string_view(one.text()).substr(mark);
-    }
-    return out;
+AntiHammering::Loaded AntiHammering::load(std::string_view path) {
+    const platform::Done known = known_.load(std::string(getFolderPart(path)) + "\\known-logins.ini");
+    Loaded loaded = AntiHammer::load(path);
+    if (!known && loaded.error == Loaded::none)
+        loaded = {Loaded::notRead, loaded.blocked, loaded.failed, known.cause()};
+    return loaded;
 }
 
-platform::Done AntiHammer::save() {
-    std::scoped_lock holdFile(fileLock_);
-    std::string path;
-    std::vector<Entry> entries;
-    std::size_t blocked;
-    {
-        std::scoped_lock hold(lock_);
-        if (path_.empty()) return {};
-        path = path_;
-        changed_ = false;
-        blocked = blocked_.size();
-        entries.reserve(blocked + failed_.size());
-        entries.insert(entries.end(), blocked_.list.begin(), blocked_.list.end());
-        entries.insert(entries.end(), failed_.list.begin(), failed_.list.end());
-    }
-    const auto written = platform::replaceFile(path, asText(entries, blocked));
-    std::scoped_lock hold(lock_);
-    changed_ |= !written;
-    return written.cause();
-}
-
-platform::Done AntiHammer::saveIfChanged() {
-    {
-        std::scoped_lock hold(lock_);
-        if (!changed_) return {};
-    }
-    return save();
+platform::Done AntiHammering::saveIfChanged() {
+    const platform::Done known = known_.saveIfChanged(), state = AntiHammer::saveIfChanged();
+    return known ? state : known;
 }
 
 }  // namespace ovx

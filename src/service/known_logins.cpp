@@ -36,54 +36,50 @@ KnownLogins::Hash KnownLogins::hashOf(std::string_view text) const {
     std::memcpy(&hash, hmac(DigestType::sha256, key_, text).data(), sizeof(hash));
     return hash;
 }
-KnownLogins::Hash KnownLogins::hashOf(const IPAddress& client, std::string_view name) const {
-    return hashOf(client.clientNetwork().toString() + "\n" + toLowerCase(name));
+KnownLogins::Hash KnownLogins::hashOf(const IPAddress& client, std::string_view account) const {
+    return hashOf(client.clientNetwork().toString() + "\n" + toLowerCase(account));
 }
 
-bool KnownLogins::has(const IPAddress& client, std::string_view name) const {
-    std::scoped_lock hold(lock_);
-    const auto found = days_.find(hashOf(client, name));
-    return found != days_.end() && found->second >= today() - month;
-}
-
-bool KnownLogins::has(const IPAddress& client, std::string_view name, std::string_view account) const {
+bool KnownLogins::has(const IPAddress& client, std::string_view account) const {
     std::scoped_lock hold(lock_);
     const auto found = accounts_.find(hashOf(toLowerCase(account)));
     return found != accounts_.end() &&
-           std::ranges::any_of(found->second, [hash = hashOf(client, name), oldest = today() - month](
-                                                  const Login& one) { return one.hash == hash && one.day >= oldest; });
+           std::ranges::any_of(found->second, [from = hashOf(client, account), oldest = today() - month](
+                                                  const Login& one) { return one.from == from && one.day >= oldest; });
 }
 
-void KnownLogins::add(const IPAddress& client, std::string_view account, std::string_view name) {
+void KnownLogins::add(const IPAddress& client, std::string_view account) {
     std::scoped_lock hold(lock_);
-    const Login login{hashOf(client, name), today()};
-    if (const auto found = days_.find(login.hash); found != days_.end() && found->second >= login.day) return;
+    const Login login{hashOf(client, account), today()};
+    const Hash who = hashOf(toLowerCase(account));
+    const auto isNoted = [&](const Login& one) { return one.from == login.from && one.day >= login.day; };
+    if (const auto found = accounts_.find(who); found != accounts_.end() && std::ranges::any_of(found->second, isNoted))
+        return;
     makeRoom(login.day);
-    if (days_.size() >= mostOfAll) return;
-    enter(hashOf(toLowerCase(account)), login);
+    if (size_ >= mostOfAll) return;
+    enter(who, login);
     changed_ = true;
 }
 
 void KnownLogins::enter(Hash account, Login login) {
     std::vector<Login>& logins = accounts_[account];
-    std::erase_if(logins, [&](const Login& one) { return one.hash == login.hash; });
+    size_ -= std::erase_if(logins, [&](const Login& one) { return one.from == login.from; });
     if (logins.size() >= mostOfAccount) {
-        days_.erase(logins.front().hash);
         logins.erase(logins.begin());
+        --size_;
     }
     logins.push_back(login);
-    days_[login.hash] = login.day;
+    ++size_;
 }
 
 void KnownLogins::makeRoom(Day today) {
-    if (days_.size() < mostOfAll || triedToMakeRoom_ == today) return;
+    if (size_ < mostOfAll || triedToMakeRoom_ == today) return;
     triedToMakeRoom_ = today;
-    for (Day oldest = today - month; days_.size() > mostOfAll / 2 && oldest <= today; oldest += 5)
-        dropOlderThan(oldest);
+    for (Day oldest = today - month; size_ > mostOfAll / 2 && oldest <= today; oldest += 5) dropOlderThan(oldest);
 }
 void KnownLogins::dropOlderThan(Day day) {
-    std::erase_if(days_, [&](const auto& one) { return one.second < day; });
-    for (auto& [account, logins] : accounts_) std::erase_if(logins, [&](const Login& one) { return one.day < day; });
+    for (auto& [account, logins] : accounts_)
+        size_ -= std::erase_if(logins, [&](const Login& one) { return one.day < day; });
     std::erase_if(accounts_, [](const auto& account) { return account.second.empty(); });
 }
 
@@ -103,8 +99,8 @@ platform::Done KnownLogins::read() {
     if (!loaded || file.getUInt("version") != 1u || key.empty()) return isRead_ ? platform::Done() : loaded;
     std::scoped_lock hold(lock_);
     key_ = key;
-    days_.clear();
     accounts_.clear();
+    size_ = 0;
     for (std::size_t i = 0; i < file.getValueCount(); ++i) {
         const auto account = toNumber(file.getKeyAt(i), 16);
         if (!account || file.getKeyAt(i).size() != 16) continue;
@@ -112,7 +108,7 @@ platform::Done KnownLogins::read() {
             const std::size_t colon = std::min(text.find(':'), text.size());
             const auto hash = toNumber(std::string_view(text).substr(0, colon), 16);
             const auto day = toNumber(std::string_view(text).substr(std::min(colon + 1, text.size())), 10);
-            if (hash && day && days_.size() < mostOfAll) enter(*account, {*hash, Day(std::min<Hash>(*day, today()))});
+            if (hash && day && size_ < mostOfAll) enter(*account, {*hash, Day(std::min<Hash>(*day, today()))});
         }
     }
     return {};
@@ -127,7 +123,7 @@ std::string KnownLogins::asText() const {
         const std::string name = toText(account, 16);
         text.append(16 - name.size(), '0').append(name) += '=';
         for (const Login& one : logins)
-            text.append(&one == &logins.front() ? "" : " ").append(toText(one.hash, 16) + ":" + toText(one.day, 10));
+            text.append(&one == &logins.front() ? "" : " ").append(toText(one.from, 16) + ":" + toText(one.day, 10));
         text += "\r\n";
     }
     return text;

@@ -3,7 +3,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "core/ip_address.h"
@@ -11,18 +10,15 @@
 #include "platform/outcome.h"
 namespace ovx {
 
-// Who has logged in from where within the last month. Of names and addresses only hashes are kept; their key stands in
+// Which accounts somebody has logged into from where within the last month. Only hashes are kept; their key stands in
 // the same file, which its owner alone can read. Any thread may call it.
 class KnownLogins {
 public:
     static constexpr std::size_t mostOfAll = 2'000'000, mostOfAccount = 200;  // the longest unused go first
     KnownLogins();
 
-    bool has(const IPAddress& client, std::string_view name) const;
-    // Whether that name let somebody into that account.
-    bool has(const IPAddress& client, std::string_view name, std::string_view account) const;
-    // Under this name somebody got into the account.
-    void add(const IPAddress& client, std::string_view account, std::string_view name);
+    bool has(const IPAddress& client, std::string_view account) const;
+    void add(const IPAddress& client, std::string_view account);
 
     // Later saves go there. A file that is there but cannot be read is tried again by them, and not written over.
     platform::Done load(std::string_view path);
@@ -32,11 +28,11 @@ private:
     using Hash = std::uint64_t;
     using Day = std::int64_t;  // since 1970: whoever logs in every minute changes nothing
     struct Login {
-        Hash hash;
+        Hash from;  // of the client and the account
         Day day;
     };
     Hash hashOf(std::string_view text) const NEEDS_LOCK(lock_);
-    Hash hashOf(const IPAddress& client, std::string_view name) const NEEDS_LOCK(lock_);
+    Hash hashOf(const IPAddress& client, std::string_view account) const NEEDS_LOCK(lock_);
     void enter(Hash account, Login login) NEEDS_LOCK(lock_);
     void makeRoom(Day today) NEEDS_LOCK(lock_);
     void dropOlderThan(Day day) NEEDS_LOCK(lock_);
@@ -45,8 +41,8 @@ private:
 
     mutable platform::Mutex lock_;
     std::string key_ GUARDED_BY(lock_);
-    std::unordered_map<Hash, Day> days_ GUARDED_BY(lock_);                     // of each login
     std::unordered_map<Hash, std::vector<Login>> accounts_ GUARDED_BY(lock_);  // the longest unused first
+    std::size_t size_ GUARDED_BY(lock_) = 0;                                   // of all logins
     Day triedToMakeRoom_ GUARDED_BY(lock_) = 0;
     bool changed_ GUARDED_BY(lock_) = false;
 

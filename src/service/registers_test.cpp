@@ -57,7 +57,7 @@ protected:
     struct Accounts : LoginPasswords {
         bool renamed = false;
         std::string heir;  // whom "ann" means then
-        std::vector<std::string> getLoginAccounts(std::string_view login, const IPAddress&) const override {
+        std::vector<std::string> getLoginAccounts(std::string_view login) const override {
             const std::string name = toLowerCase(login);
             if (name == "ann" || name == "ann@example.org" || name == "boss@example.org")
                 return !renamed                         ? std::vector<std::string>{"ann@example.org"}
@@ -66,16 +66,16 @@ protected:
             const bool isHere = name.ends_with("@example.org") || name.ends_with("@other.org");
             return isHere ? std::vector{name} : std::vector<std::string>();
         }
-        std::vector<std::string> getLoginPasswords(std::string_view, const IPAddress&) const override { return {}; }
+        std::vector<std::string> getLoginPasswords(std::string_view) const override { return {}; }
         std::string customerOf(std::string_view) const override { return {}; }
         bool areOfSeveralDomains() const override { return true; }
     };
     std::string tryOne(const IPAddress& from, const SaslLogin& login) {
-        const Status tried = guard.tryLogin({from, local}, login, [&]() -> Status {
+        const Status tried = guard.tryLogin({from, local}, login, [&]() -> Result<std::string> {
             if (login.password == "disabled") return MessageId::accountDisabled;
-            if (login.password != "secret" || accounts.getLoginAccounts(login.user, from).empty())
-                return MessageId::incorrectPassword;
-            return {};
+            const auto who = accounts.getLoginAccounts(login.user);
+            if (login.password != "secret" || who.empty()) return MessageId::incorrectPassword;
+            return who.front();
         });
         if (tried) return "in";
         if (tried.error() == MessageId::ipTemporarilyBlocked) return "out";
@@ -207,17 +207,16 @@ TEST_F(AntiHammeringTest, WhoMakesAccountsAsHeGoesMakesUpForHisOwnDomainAlone) {
     AntiHammering next(dns);
     next.setAccounts(accounts);
     (void)next.load(path);
-    next.record({two, local}, {"dan@example.org", "secret"}, AntiHammering::Outcome::right);
+    EXPECT_TRUE(next.tryLogin({two, local}, {"bob@example.org", "secret"},
+                              [] { return Result<std::string>("bob@example.org"); }));
     EXPECT_FALSE(next.isBlocked(two, local)) << "he makes up for his colleagues, also after a restart";
     (void)platform::removeFile(path);
 }
 
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
-    enter(one, "ann@example.org");
     enter(one, "ann");
     accounts.renamed = true;  // "ann@example.org" and "ann" are nobody now
-    for (int i = 0; i < 5; ++i)
-        for (const char* name : {"ann@example.org", "ann"}) EXPECT_EQ(tryOne(one, {name, std::to_string(i)}), "wrong");
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ann@example.org", std::to_string(i)}), "wrong");
     EXPECT_FALSE(isOut(one));
     accounts.heir = "bob@example.org";
     for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ann", "at bob " + std::to_string(i)}), "wrong");
@@ -250,25 +249,11 @@ TEST_F(AntiHammeringTest, NobodyGetsMoreTriesBesideAMailProgramOrWithAnAccountOf
                         if (hasAnAccount) tryOne(one, {"eve@example.org", "secret"});
                     }
                 }
-                EXPECT_LE(tries, how.mostADay) << how.atOnce << besideAProgram << hasAnAccount;
+                // His own first login there makes up for one.
+                EXPECT_LE(tries, how.mostADay + hasAnAccount) << how.atOnce << besideAProgram;
                 EXPECT_GE(tries, how.mostADay / 2);
                 clock.advance(std::chrono::hours(24 * 40));  // nobody is known any more
             }
-}
-
-TEST_F(AntiHammeringTest, NamesThatAClientMakesUpTakeLittleRoom) {
-    enter(one, "ann@example.org");
-    const auto fail = [&](std::string name, int password) {
-        guard.record({one, local}, {std::move(name), std::to_string(password)}, AntiHammering::Outcome::wrong);
-    };
-    for (unsigned i = 0; i < AntiHammering::mostStrangers + 1000; ++i) fail("nobody" + std::to_string(i), 0);
-    for (int i = 0; i < 5; ++i) fail("ann@example.org", i);
-    EXPECT_EQ(tryOne(one, {"ann@example.org", "secret"}), "out") << "who is known is counted all the same";
-    const std::string path = file();
-    (void)guard.load(path);
-    EXPECT_TRUE(guard.saveIfChanged());
-    EXPECT_LE(AntiHammering(dns).load(path).failed, AntiHammering::mostStrangers);
-    (void)platform::removeFile(path);
 }
 
 TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
@@ -288,11 +273,19 @@ TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
     AntiHammering next(dns);
     (void)next.load(path);
     for (int i = 0; i < 5; ++i) next.recordFailure(one);
-    EXPECT_TRUE(next.mayTry({one, local}, "ann@example.org"));
-    EXPECT_FALSE(next.mayTry({two, local}, "bob@example.org") && next.mayTry({one, local}, "bob@example.org"));
+    EXPECT_TRUE(next.mayOpen({one, local}, "ann@example.org"));
+    EXPECT_TRUE(next.mayOpen({two, local}, "bob@example.org"));
+    EXPECT_FALSE(next.mayOpen({one, local}, "bob@example.org"));
     clock.advance(std::chrono::hours(24 * 33));
     for (int i = 0; i < 5; ++i) next.recordFailure(one);
-    EXPECT_FALSE(next.mayTry({one, local}, "ann@example.org"));
+    EXPECT_FALSE(next.mayOpen({one, local}, "ann@example.org"));
+
+    // As it was when names counted too: "ann" and "ann@example.org" from there.
+    const std::string day = std::to_string(platform::now() / 1'000'000'000 / 86400);
+    EXPECT_TRUE(platform::replaceFile(known, "version=1\r\nkey=0123456789abcdefghijABCDEFGHIJ01\r\n28e77bfa379b1e60=" +
+                                                 ("edcc984e8c19aa57:" + day) + " 78a8ade030a0e328:" + day + "\r\n"));
+    (void)next.load(path);
+    EXPECT_TRUE(next.mayOpen({one, local}, "ann@example.org"));
 }
 
 // Whoever has IPv6 can take another address for each try.

@@ -191,7 +191,7 @@ void ServiceListeningHandler::receiveBlock(Time limit) {
 void ServiceListeningHandler::sayGoodbye() {
     if (isAuthInProgress() && settings()->useAntiHammering) {
         log_.logResult("Login", "Partial login aborted.", false);
-        systems_.antiHammering.record(loginPlace(), {}, AntiHammering::Outcome::wrong);
+        systems_.antiHammering.countWrong(loginPlace(), {});
     }
     sendClosing();
     closeConnection();
@@ -315,7 +315,7 @@ std::string ServiceListeningHandler::makeChallenge() const {
 }
 
 std::vector<std::string> ServiceListeningHandler::getLoginPasswords(std::string_view login) const {
-    return systems_.loginPasswords->getLoginPasswords(login, loginPlace().remote);
+    return systems_.loginPasswords->getLoginPasswords(login);
 }
 
 ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCramMD5(std::string_view response,
@@ -341,17 +341,11 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticateCra
         log_.logResult("Login", std::string(name) + " authentication.", false);
         return result;
     }
+    const auto password = findCramPassword(type, *answer, challenge, getLoginPasswords(answer->user));
+    if (!password) log_.logResult("Login", answer->user + ": " + std::string(name) + " authentication.", false);
+    result.ok = true;
     result.user = answer->user;
-    const Status tried = systems_.antiHammering.tryLogin(loginPlace(), {answer->user, {}}, [&]() -> Status {
-        const auto password = findCramPassword(type, *answer, challenge, getLoginPasswords(answer->user));
-        if (!password) return MessageId::incorrectPassword;
-        result.password = *password;
-        return {};
-    });
-    result.ok = bool(tried);
-    if (result) return result;
-    log_.logError("Login", answer->user + ": " + std::string(name) + " authentication.", tried);
-    result.isShutOut = makeGuesserPay(answer->user);
+    result.password = password.value_or("");
     return result;
 }
 
@@ -369,7 +363,6 @@ ServiceListeningHandler::Authentication ServiceListeningHandler::authenticatePla
         static_cast<SaslLogin&>(result) = std::move(*login);
     } else {
         log_.logResult("Login", "PLAIN authentication.", false);
-        result.isShutOut = makeGuesserPay({});
     }
     return result;
 }

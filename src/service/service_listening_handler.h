@@ -86,11 +86,10 @@ protected:
 
     // Logging in. Who has done so is held by his account, and no longer among the strangers of his address.
     void holdBy(std::string_view account);
-    // The three read one response of the client; "*" aborts. A wrong answer to a challenge has cost its time; the
-    // passwords that PLAIN brings are for the caller to check.
+    // The three read one response of the client; "*" aborts. What it says is for the caller to check: a wrong answer to
+    // a challenge comes without a password.
     struct Authentication : SaslLogin {
         bool ok = false, aborted = false;
-        bool isShutOut = false;  // as `makeGuesserPay` answers
         explicit operator bool() const { return ok; }
     };
     std::string makeChallenge() const;

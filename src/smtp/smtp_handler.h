@@ -69,11 +69,11 @@ private:
     void finishAuth(const Authentication& login, bool secure);
     void endAuth(std::string_view answer);
     void refuseAuth(bool isShutOut);
-    Status checkLogin(const SaslLogin& login, bool secure);
+    Result<std::string> checkLogin(const SaslLogin& login, bool secure, const LoginPlace& from);
     // For an account the login has to be right at each mail: it may be disabled by now, or have another password or
     // other limits. Without it the connection ends.
     bool isLoginStanding();
-    Status takeAccount(const SaslLogin& login, bool secure);
+    Status takeAccount(const SaslLogin& login, bool secure, const LoginPlace* from = nullptr);
     bool isAuthInProgress() const override { return state_ == State::authExchange; }
     std::vector<std::string> getLoginPasswords(std::string_view login) const override;
 

@@ -83,8 +83,9 @@ void SMTPHandler::continueAuthLogin(const std::string& line) {
 
 void SMTPHandler::finishAuth(const Authentication& login, bool secure) {
     if (login.aborted) return endAuth("501 Authentication aborted by client.");
-    if (!login) return refuseAuth(login.isShutOut);
-    const Status in = systems().antiHammering.tryLogin(loginPlace(), login, [&] { return checkLogin(login, secure); });
+    if (!login) return refuseAuth(false);
+    const LoginPlace place = loginPlace();
+    const Status in = systems().antiHammering.tryLogin(place, login, [&] { return checkLogin(login, secure, place); });
     if (!in) {
         log().logError("Login", login.user, in);
         state_ = State::ready;
@@ -111,22 +112,23 @@ void SMTPHandler::refuseAuth(bool isShutOut) {
                       : "535 Authentication failed.");
 }
 
-Status SMTPHandler::checkLogin(const SaslLogin& login, bool secure) {
+Result<std::string> SMTPHandler::checkLogin(const SaslLogin& login, bool secure, const LoginPlace& from) {
     if (!settings_->useSmtpAuth || !settings_->useSmtpAuthLogin) return MessageId::accountDisabled;
     if (settings_->useSmtpAuthLoginDetails) {
         const std::string& password = settings_->smtpAuthLoginPass.text;
         if (password.empty() || !equalSecrets(login.password, password) ||
             !equalsNoCase(login.user, settings_->smtpAuthLoginUser))
             return MessageId::incorrectPassword;
-        return {};
+        return login.user;
     }
-    const Status taken = takeAccount(login, secure);
+    const Status taken = takeAccount(login, secure, &from);
     accountLogin_ = bool(taken);
-    return taken;
+    if (!taken) return taken;
+    return loginAddress_.getAddress();
 }
 
-Status SMTPHandler::takeAccount(const SaslLogin& login, bool secure) {
-    const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure, remoteIp());
+Status SMTPHandler::takeAccount(const SaslLogin& login, bool secure, const LoginPlace* from) {
+    const auto account = accounts_.checkSmtpAuth(login.user, login.password, secure, from);
     if (!account) return account.status();
     loginAddress_ = account->account;
     login_ = {loginAddress_.getAddress(), login.password};  // a name alone may mean another one tomorrow

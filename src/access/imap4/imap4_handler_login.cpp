@@ -70,11 +70,12 @@ void IMAP4Handler::continueAuthentication(const std::string& line) {
                                                                     : authenticateCramSHA1(line, challenge_);
     if (login) {
         // A challenge is answered without showing the password.
-        logIn(login, !isPlain || isTLSActive(), {"Authenticate", "Invalid response given.", "AUTHENTICATE completed."});
+        const std::string_view refused = isPlain ? "Invalid response given." : "Invalid response received.";
+        logIn(login, !isPlain || isTLSActive(), {"Authenticate", refused, "AUTHENTICATE completed."});
     } else if (login.aborted) {
         answer(" BAD ", "Authenticate Failure: Aborted by user.");
     } else {
-        refuseLogin("Authenticate", "Invalid response received.", login.isShutOut);
+        refuseLogin("Authenticate", "Invalid response received.", false);
     }
     endCommand();
 }

@@ -48,16 +48,8 @@ void POP3Handler::handleApop(const std::string& loginAndDigest) {
     if (blank == loginAndDigest.npos || blank + 1 == loginAndDigest.size())
         return reply("-ERR Bad command, please send the USER command.");
     const std::string login = loginAndDigest.substr(0, blank);
-    std::optional<std::string> password;
-    const Status tried = systems().antiHammering.tryLogin(loginPlace(), {login, {}}, [&]() -> Status {
-        const auto passwords = getLoginPasswords(login);
-        password = findApopPassword(loginAndDigest.substr(blank + 1), challenge_, passwords);
-        if (password) return {};
-        return passwords.empty() ? MessageId::userDoesNotExist : MessageId::incorrectPassword;
-    });
-    if (tried) return logIn({login, *password}, true, authReplies);
-    log().logError("Login", login, tried);
-    refuseLogin(authReplies.refused, login);
+    const auto password = findApopPassword(loginAndDigest.substr(blank + 1), challenge_, getLoginPasswords(login));
+    logIn({login, password.value_or("")}, true, authReplies);
 }
 
 void POP3Handler::handleAuth(const std::string& mechanism) {
@@ -83,7 +75,7 @@ void POP3Handler::continueAuth(const std::string& line) {
                                                                    : authenticateCramSHA1(line, challenge_);
     if (login) return logIn(login, mechanism != Mechanism::plain || isTLSActive(), authReplies);
     userName_.clear();
-    reply(login.aborted ? "-ERR Authentication aborted by user." : login.isShutOut ? shutOut : authReplies.refused);
+    reply(login.aborted ? "-ERR Authentication aborted by user." : authReplies.refused);
 }
 
 void POP3Handler::logIn(const SaslLogin& login, bool secure, const LoginReplies& replies) {

@@ -64,24 +64,15 @@ std::string UserTable::write(ODBCAccess& table, const User& user, std::string_vi
 }
 
 void UserTable::follow(const Registry& before, const Registry& after) {
-    const auto eachChange = [&](auto&& change) {
-        static const RegistryDomain none;
-        NamedList<RegistryDomain>::eachDifference(
-            before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) {
-                const std::string domain = (a ? a : b)->settings->name;
-                NamedList<User>::eachDifference((b ? b : &none)->users, (a ? a : &none)->users,
-                                                [&](const User* was, const User* is) { change(domain, was, is); });
-            });
-    };
     const bool isDone = run("Update records", [&](ODBCAccess& table) {
         std::string error = table.beginTransaction();
-        eachChange([&](const std::string& domain, const User* was, const User* is) {
+        eachChangedUser(before, after, [&](const std::string& domain, const User* was, const User* is) {
             if (error.empty()) error = is ? write(table, *is, domain) : table.deleteUser(was->name.str(), domain);
         });
         return error.empty() ? table.commit() : error;
     });
     if (isDone || !hasWaiting()) return;
-    eachChange([&](const std::string& domain, const User* was, const User* is) {
+    eachChangedUser(before, after, [&](const std::string& domain, const User* was, const User* is) {
         if (was && is) keepForLater(*was, *is, domain);
     });
 }

@@ -187,4 +187,17 @@ private:
     std::shared_ptr<FolderIndex> folderIndex_;
 };
 
+// Calls `take(domain, was, is)` for each user whose record is another one; one of the two may be null. What both states
+// share costs no look at it.
+template <class Take>
+void eachChangedUser(const Registry& before, const Registry& after, Take&& take) {
+    NamedList<RegistryDomain>::eachDifference(
+        before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) {
+            static const RegistryDomain none;
+            const std::string& domain = (a ? a : b)->settings->name;
+            NamedList<User>::eachDifference((b ? b : &none)->users, (a ? a : &none)->users,
+                                            [&](const User* was, const User* is) { take(domain, was, is); });
+        });
+}
+
 }  // namespace ovx

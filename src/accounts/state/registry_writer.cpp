@@ -6,6 +6,7 @@ namespace ovx {
 
 std::shared_ptr<const Registry> RegistryWriter::publish(Registry next) {
     root_.learn(next);
+    newPasswords_.learn(*registry_.get(), next);
     return registry_.publish(std::move(next));
 }
 

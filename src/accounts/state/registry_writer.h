@@ -6,6 +6,7 @@
 #include "accounts/registry/registry_files.h"
 #include "accounts/state/account_root.h"
 #include "accounts/state/edit_changes.h"
+#include "accounts/state/new_passwords.h"
 #include "accounts/state/open_accounts.h"
 #include "accounts/state/user_source.h"
 #include "platform/mutex.h"
@@ -19,12 +20,13 @@ public:
     using Errors = std::vector<MessageId>;
     RegistryWriter(RegistryInForce& registry, OpenAccounts& openAccounts,
                    const SettingsStoreIni<MailServerSettings>& general, MailSendUsage& sendUsage, AccountRoot& root,
-                   const Logging& log)
+                   NewPasswords& newPasswords, const Logging& log)
         : registry_(registry),
           openAccounts_(openAccounts),
           general_(general),
           sendUsage_(sendUsage),
           root_(root),
+          newPasswords_(newPasswords),
           log_(log),
           files_(log) {}
 
@@ -59,6 +61,7 @@ private:
     const SettingsStoreIni<MailServerSettings>& general_;
     MailSendUsage& sendUsage_;
     AccountRoot& root_;
+    NewPasswords& newPasswords_;
     const Logging& log_;
 
     platform::Mutex lock_;  // held for the whole of an operation

@@ -39,7 +39,11 @@ private:
     void handleBytes(std::string_view bytes) override { queueLine("raw " + std::string(bytes)); }
     void handleLine(const std::string& line) override {
         if (!challenge_.empty()) {
-            const auto login = authenticateCramMD5(line, challenge_);
+            auto login = authenticateCramMD5(line, challenge_);
+            login.ok = login && systems().antiHammering.tryLogin(loginPlace(), login, [&]() -> Result<std::string> {
+                if (login.password.empty()) return MessageId::incorrectPassword;
+                return login.user;
+            });
             challenge_.clear();
             sendCommand(login ? "+welcome " + login.user : login.aborted ? "-aborted" : "-wrong");
         } else if (line == "STARTTLS") {
@@ -48,7 +52,7 @@ private:
         } else if (line == "AUTH") {
             sendCommand(challenge_ = makeChallenge());
         } else if (line.starts_with("LOGIN")) {
-            const auto refuse = [] { return Status(MessageId::incorrectPassword); };
+            const auto refuse = [] { return Result<std::string>(MessageId::incorrectPassword); };
             (void)systems().antiHammering.tryLogin(loginPlace(), {"somebody", line}, refuse);
             sendCommand(systems().antiHammering.isShutOut(loginPlace(), "somebody") ? "-blocked now" : "-wrong");
         } else if (line.starts_with("RAW ")) {

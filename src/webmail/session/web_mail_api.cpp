@@ -47,7 +47,7 @@ bool WebMailApi::comesFromMany() const { return systems().antiHammering.isSafe(c
 void WebMailApi::letClientWait() const { ovx::letClientWait(call_.stop, systems().wrongPasswordDelay); }
 
 void WebMailApi::punishGuess(const SaslLogin& login) const {
-    systems().antiHammering.record(loginPlace(), login, AntiHammering::Outcome::wrong);
+    systems().antiHammering.countWrong(loginPlace(), login);
     letClientWait();
 }
 
