@@ -89,12 +89,17 @@ bool AntiHammer::countFailure(const Culprit& culprit, std::int64_t now, std::opt
     return isTooMuch;
 }
 
-void AntiHammer::forgive(const Culprit& culprit, std::uint32_t domain, std::int64_t now) {
+void AntiHammer::forgive(const Culprit& culprit, Slip by, std::int64_t now) {
     const bool isBlocked = blocked_.find(culprit);
     Entries& entries = isBlocked ? blocked_ : failed_;
     Entry* const entry = entries.find(culprit);
     if (!entry) return;
-    const auto forgiven = std::erase_if(entry->slips, [&](const Slip& one) { return one.domain == domain; });
+    auto forgiven = std::erase_if(entry->slips, [&](const Slip& one) { return one.domain == by.domain; });
+    const auto isOwn = [&](const Slip& one) { return one.domain == 0 && one.name == by.name; };
+    if (const auto own = std::ranges::find_if(entry->slips, isOwn); own != entry->slips.end()) {
+        entry->slips.erase(own);
+        ++forgiven;
+    }
     if (forgiven == 0) return;
     changed_ = true;
     entry->count -= std::min(entry->count, unsigned(forgiven));

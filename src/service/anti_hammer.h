@@ -102,8 +102,9 @@ protected:
     void expire(std::int64_t now) NEEDS_LOCK(lock_);
     // True when that blocks it.
     bool countFailure(const Culprit& culprit, std::int64_t now, std::optional<Slip> slip = {}) NEEDS_LOCK(lock_);
-    // Takes back two failures at the most that were slips in this domain; a block that they have caused ends.
-    void forgive(const Culprit& culprit, std::uint32_t domain, std::int64_t now) NEEDS_LOCK(lock_);
+    // Takes back the failures that were slips in that domain, and one under that name which may have been. A block that
+    // they have caused ends.
+    void forgive(const Culprit& culprit, Slip by, std::int64_t now) NEEDS_LOCK(lock_);
     bool isBlocked(const Culprit& culprit, const IPAddress& local);
 
     mutable platform::Mutex lock_;

@@ -77,7 +77,7 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
         if (!isKnown(he)) {
             std::scoped_lock hold(lock_);
             expire(now());
-            forgive(at(place, {}), domainIn(account), now());
+            forgive(at(place, {}), {nameIn(account), domainIn(account)}, now());
         }
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
