@@ -172,8 +172,7 @@ Status Accounts::changePassword(std::string_view userName, std::string_view doma
             "Successfully updated password.");
         if (!table->status() && !turn.keepForLater(*table, *user, changed, domainName)) return table->status();
     }
-    state_->writer.setPassword(turn, userName, domainName, changed.password);
-    return {};
+    return state_->writer.setPassword(turn, userName, domainName, changed.password);
 }
 
 bool Accounts::hasChangedPasswords() const {

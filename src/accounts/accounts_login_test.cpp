@@ -247,14 +247,53 @@ TEST_F(ProviderLogins, ANamesakeTellsFivePasswordsADay) {
     }
 }
 
-TEST_F(AccountsLogin, WhoeverChangesHisPasswordAllDayShutsNobodyElseOut) {
-    std::string now = "one";
-    for (int i = 0; i < 2000; ++i) {
-        const std::string next = std::to_string(i);
-        ASSERT_TRUE(accounts.changePassword("ann", "a.com", now, next, next)) << i;
-        now = next;
+// The server is killed before "users.ini" has it.
+TEST_F(AccountsLogin, ANewPasswordThatWasAnsweredAsSavedIsOnTheDisk) {
+    constexpr std::string_view note = "changedpasswords.txt";
+    ASSERT_TRUE(accounts.changePassword("ann", "a.com", "one", "new", "new"));
+    const std::string users = read("users.ini"), waiting = read(note);
+    EXPECT_EQ(users.find("pass=new"), users.npos);
+    EXPECT_EQ(waiting.find("new"), waiting.npos) << "it is scrambled";
+    const auto replaced = [&](std::string_view what, std::string_view with) {
+        std::string text = users;
+        replaceAll(text, what, with);
+        return text;
+    };
+    struct Meanwhile {
+        const char* what;
+        std::string users, password;
+    };
+    for (const auto& [what, file, password] :
+         {Meanwhile{"nothing", users, "new"}, Meanwhile{"somebody else was changed", replaced("three", "four"), "new"},
+          Meanwhile{"she got another one there", replaced("pass=one", "pass=there"), "there"},
+          Meanwhile{"she was deleted", replaced("user=ann", "user=joe"), ""}}) {
+        write("users.ini", file);
+        write(note, waiting);
+        Accounts restarted(systems);
+        std::vector<MessageId> errors;
+        EXPECT_TRUE(restarted.load(errors)) << what;
+        for (const std::string one : {"one", "new", "there"})
+            EXPECT_EQ(bool(restarted.logIn("TEST", "ann@a.com", one, true)), one == password) << what << " " << one;
+        EXPECT_TRUE(restarted.saveChangedPasswords(errors));
+        EXPECT_EQ(read(note).find("ann"), std::string::npos) << what;
+        EXPECT_EQ(read("users.ini").find("pass=new") != std::string::npos, password == "new") << what;
     }
-    EXPECT_TRUE(accounts.changePassword("eve", "b.com", "three", "new", "new"));
+
+    // The disk refuses it, and cannot tell what waited.
+    ASSERT_TRUE(platform::removeFile(file(note)));
+    ASSERT_TRUE(platform::makeFolder(file(note)));
+    EXPECT_EQ(accounts.changePassword("eve", "b.com", "three", "new", "new").error(), MessageId::usersNotSaved);
+    EXPECT_EQ(logIn("eve", "three"), "eve@b.com");
+    Accounts restarted(systems);
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(restarted.load(errors));
+    EXPECT_TRUE(restarted.logIn("TEST", "eve@b.com", "three", true));
+    EXPECT_FALSE(restarted.changePassword("eve", "b.com", "three", "new", "new"));
+    ASSERT_TRUE(platform::removeFolder(file(note)));
+    write(note, waiting);
+    write("users.ini", users);
+    EXPECT_TRUE(restarted.load(errors));
+    EXPECT_TRUE(restarted.logIn("TEST", "ann@a.com", "new", true)) << "it is read once it can be";
 }
 
 TEST_F(AccountsLogin, AnOpenAccountIsSharedAndFollowsItsRecords) {

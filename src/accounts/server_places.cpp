@@ -74,8 +74,10 @@ ServerPlaces::ServerPlaces(std::string_view configurationRoot, std::string_view 
     if (!accountRoot_.empty()) {
         for (std::size_t kind = 0; kind < recordKinds; ++kind)
             add(ServerPlace::registry, accountRoot_ + std::string(textsOf(RecordKind(kind)).file), Kind::own);
-        for (const auto* name : {"sync", "editsync", "formernames.ini", "usersindatabase.txt", "transferredusers.txt"})
-            add(ServerPlace::registry, accountRoot_ + name, Kind::own);
+        for (const std::string_view name :
+             std::initializer_list<std::string_view>{"sync", "editsync", "formernames.ini", changedPasswords,
+                                                     "usersindatabase.txt", "transferredusers.txt"})
+            add(ServerPlace::registry, accountRoot_ + std::string(name), Kind::own);
         add(ServerPlace::registry, accountRoot_, Kind::none);
     }
     for (const std::string& folder : named_.mailPages) add(ServerPlace::mailPages, folder, Kind::own);

@@ -31,7 +31,7 @@ void UserTable::bringWaiting() {
 }
 bool UserTable::keepForLater(const User& before, const User& user, std::string_view domain) {
     if (error_ != MessageId::odbcConnectFailed && !database_.wasSilent()) return false;
-    const bool isKept = note_.keep(domain, before, user);
+    const platform::Done isKept = note_.keep(domain, before, user);
     log_.logResult(action_,
                    joinAddress(user.name.str(), domain) + ": In force here, and written once the database answers.",
                    isKept);

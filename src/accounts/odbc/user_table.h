@@ -27,7 +27,7 @@ public:
     std::string write(ODBCAccess& table, const User& user, std::string_view domain);
     // After a failure: whether the database has not answered and gets this change of a user once it does.
     bool keepForLater(const User& before, const User& user, std::string_view domain);
-    bool hasWaiting() const { return !note_.waiting().empty(); }
+    bool hasWaiting() const { return !note_.all().empty(); }
     // Whatever became another user on the way from one state to the other.
     void follow(const Registry& before, const Registry& after);
 

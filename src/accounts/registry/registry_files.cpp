@@ -145,6 +145,25 @@ std::string pathOf(const Registry& registry, RecordKind kind) {
     return registry.accountRoot + std::string(textsOf(kind).file);
 }
 
+// Puts the changed passwords in their places. Answers those whose users are not there.
+std::vector<WaitingUsers::Change> putPasswords(const std::vector<WaitingUsers::Change>& changes, SettingsFileIni& users,
+                                               bool encrypt) {
+    std::map<std::string, const WaitingUsers::Change*, LessNoCase> left;
+    for (const auto& change : changes) left[joinAddress(change.user.name.str(), change.domain)] = &change;
+    for (std::size_t i = 0; i < users.getSectionCount() && !left.empty(); ++i) {
+        SettingsFileIni& section = users.getSectionAt(i);
+        const auto found =
+            left.find(joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or("")));
+        if (found == left.end()) continue;
+        const std::string text = storedPassword(found->second->user.password.str(), encrypt);
+        if (!section.replaceValue("pass", text)) section.setValue("pass", text);
+        left.erase(found);
+    }
+    std::vector<WaitingUsers::Change> others;
+    for (const auto& [address, change] : left) others.push_back(*change);
+    return others;
+}
+
 }  // namespace
 
 const RecordKindTexts& textsOf(RecordKind kind) {
@@ -159,26 +178,6 @@ const RecordKindTexts& textsOf(RecordKind kind) {
     }};
     // clang-format on
     return all[std::size_t(kind)];
-}
-
-PendingPasswords applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt) {
-    if (changes.empty()) return {};
-    std::map<std::pair<std::string, std::string>, const PendingPasswordChange*> last;
-    for (const auto& change : changes) last[{toLowerCase(change.domain), toLowerCase(change.user)}] = &change;
-    for (std::size_t i = 0; i < users.getSectionCount() && !last.empty(); ++i) {
-        SettingsFileIni& section = users.getSectionAt(i);
-        const auto found = last.find(
-            {toLowerCase(section.getValue("domain").value_or("")), toLowerCase(section.getValue("user").value_or(""))});
-        if (found == last.end()) continue;
-        SettingsFileIni stored;
-        writeValue(stored, "pass", found->second->password, {encrypt});
-        const std::string_view text = *stored.getValue("pass");
-        if (!section.replaceValue("pass", text)) section.setValue("pass", text);
-        last.erase(found);
-    }
-    PendingPasswords others;
-    for (const auto& [user, change] : last) others.push_back(*change);
-    return others;
 }
 
 platform::Done lockRegistryFiles(LockFileGateway& lock, const std::string& root) {
@@ -247,8 +246,7 @@ bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors
     return errors.size() == errorsBefore;
 }
 
-bool RegistryFiles::savePasswords(const Registry& registry, PendingPasswords& passwords, bool encryptPasswords,
-                                  Errors& errors) {
+bool RegistryFiles::savePasswords(const Registry& registry, bool encryptPasswords, Errors& errors) {
     const auto lock = lockRoot(registry, "Save Changed Passwords", errors);
     if (!lock.isHeld()) return false;
     const std::string path = pathOf(registry, RecordKind::users);
@@ -263,9 +261,9 @@ bool RegistryFiles::savePasswords(const Registry& registry, PendingPasswords& pa
     }
     log_.logResult("Save Changed Passwords", "Loaded users.", true);
     if (platform::fileIsAbsent(path)) writeRecords(tree, registry, RecordKind::users, {encryptPasswords});
-    const PendingPasswords others = applyPendingPasswords(tree, passwords, encryptPasswords);
+    std::vector<WaitingUsers::Change> others = putPasswords(waiting_.all(), tree, encryptPasswords);
     const platform::Done saved = stamp.save(path, tree);
-    if (saved) passwords = others;
+    if (saved) waiting_.forgetAllBut(std::move(others));
     // What somebody else wrote there is not in the registry yet.
     if (change == FileStamp::Change::changed) stamp.forget();
     log_.logResult("Save Changed Passwords", saved ? "Saved users." : "Unable to save users.", saved);

@@ -8,20 +8,12 @@
 
 #include "accounts/registry/registry.h"
 #include "accounts/registry/registry_load.h"
+#include "accounts/registry/waiting_users.h"
 #include "core/files/lock_file.h"
 #include "core/logs/logging.h"
 #include "core/settings/settings_store.h"
 #include "records/server/mail_server_settings.h"
 namespace ovx {
-
-// A password that a user changed and that "users.ini" does not have yet.
-struct PendingPasswordChange {
-    std::string user, domain;
-    UserPassword password;
-};
-using PendingPasswords = std::vector<PendingPasswordChange>;
-// Puts the changed passwords in their places. Answers those whose users are not there.
-PendingPasswords applyPendingPasswords(SettingsFileIni& users, const PendingPasswords& changes, bool encrypt);
 
 // Keeps the registry in step with the files of the account root, and with the database when users live there. Other
 // processes are kept out by the root's lock file "sync". One call at a time.
@@ -32,18 +24,19 @@ public:
 
     // Reads what changed since the last time. False when errors were added: what could not be read stays as it was. So
     // does what a file said that has gone: somebody may be moving the folder, or its disk is not there.
-    // Passwords that wait to be saved are taken over, or dropped when the users now come from elsewhere.
-    bool load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords, Errors& errors,
+    bool load(Registry& registry, const MailServerSettings& settings, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
     // Writes the files whose records changed and those that are missing, but none that was never read. They count
     // together: the next to read them finds all of them new, or none. False when errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
-    // Changes nothing but the passwords in "users.ini". Those of users who are not there yet still wait.
-    bool savePasswords(const Registry& registry, PendingPasswords& passwords, bool encryptPasswords, Errors& errors);
+    // What users changed themselves, and "users.ini" does not have yet: writing all of them takes long.
+    WaitingUsers& waiting() { return waiting_; }
+    // Changes nothing but their passwords there. Those of users who are not there yet still wait.
+    bool savePasswords(const Registry& registry, bool encryptPasswords, Errors& errors);
 
 private:
     friend class RegistryLoader;
-    bool adoptSettings(Registry& registry, const MailServerSettings& settings);  // true when the source is another
+    void adoptSettings(Registry& registry, const MailServerSettings& settings);
     LockFileGateway lockRoot(const Registry& registry, std::string_view action, Errors& errors) const;
 
     bool isUpToDate(const Registry& registry, RecordKind kind, bool encryptPasswords) const;
@@ -55,10 +48,14 @@ private:
     Logging log_;
     std::array<FileStamp, recordKinds> stamps_;
     std::array<std::optional<Stored>, recordKinds> stored_;  // a state whose records the file holds, if one is known
+    WaitingUsers waiting_;
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
     bool isDatabaseRead_ = false;
     std::optional<std::chrono::milliseconds> emptySince_;  // by the steady clock: the database, which had users
 };
+
+// The file among them that says who waits.
+inline constexpr std::string_view changedPasswords = "changedpasswords.txt";
 
 struct RecordKindTexts {
     std::string_view file, name;  // as in "Loaded mailing lists."

@@ -35,7 +35,7 @@ protected:
     }
     std::vector<MessageId> load() {
         std::vector<MessageId> errors;
-        const bool loaded = files.load(registry, settings, passwords, errors);
+        const bool loaded = files.load(registry, settings, errors);
         EXPECT_EQ(loaded, errors.empty());
         return errors;
     }
@@ -59,7 +59,6 @@ protected:
     MessageStore texts;
     LogFile logFile;
     RegistryFiles files{Logging(logFile, texts)};
-    PendingPasswords passwords;
     Registry registry;
 };
 
@@ -185,14 +184,15 @@ TEST_F(RegistryFilesTest, FilesThatAreMovedAwayTakeNobodyWithThem) {
     write("users.ini", ann);
     load();
     save();
-    passwords.push_back({"ann", "a.com", registry.findUser("ann", "a.com")->password});
+    const User before = *registry.findUser("ann", "a.com");
+    EXPECT_TRUE(files.waiting().keep("a.com", before, before));
     for (const bool hasNewPassword : {false, true}) {
         for (std::size_t kind = 0; kind < recordKinds; ++kind)
             ASSERT_TRUE(platform::removeFile(folder / textsOf(RecordKind(kind)).file));
         EXPECT_EQ(load(), std::vector<MessageId>());
         EXPECT_EQ(users(), "ann@a.com ");
         std::vector<MessageId> errors;
-        EXPECT_TRUE(!hasNewPassword || files.savePasswords(registry, passwords, false, errors));
+        EXPECT_TRUE(!hasNewPassword || files.savePasswords(registry, false, errors));
         save();
         EXPECT_EQ(read("users.ini"), ann);
     }
@@ -250,7 +250,7 @@ TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     ASSERT_EQ(table.writeUser({true, "a.com", "bob", "secret", "staff", "C:/mail/bob"}), "");
     table.close();
     std::vector<MessageId> errors;
-    EXPECT_TRUE(files.load(registry, settings, passwords, errors, RegistryLoad::missing));
+    EXPECT_TRUE(files.load(registry, settings, errors, RegistryLoad::missing));
     EXPECT_EQ(users(), "ann@a.com ");
 
     settings.odbcUserField = "nosuchfield";
@@ -290,7 +290,7 @@ TEST_F(RegistryFilesTest, ATableThatIsEmptyForAMomentTakesNobodyAway) {
         RegistryFiles restarted{Logging(logFile, texts)};
         Registry unknown;
         std::vector<MessageId> errors;
-        EXPECT_FALSE(restarted.load(unknown, settings, passwords, errors));
+        EXPECT_FALSE(restarted.load(unknown, settings, errors));
         EXPECT_FALSE(unknown.isKnown(RecordKind::users));
         if (next == 1) break;
         change(fill);
@@ -311,21 +311,24 @@ TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {
     write("domains.ini", domainSection("a.com"));
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob"));
     load();
-    passwords.push_back({"ANN", "a.com", "first"});
-    passwords.push_back({"ann", "a.com", "second"});
+    const User before = *registry.findUser("ann", "a.com");
+    for (const char* password : {"first", "second"}) {
+        User changed = before;
+        changed.password = password;
+        EXPECT_TRUE(files.waiting().keep("A.com", before, changed));
+    }
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "bob") + userSection("a.com", "carl"));
     load();
     EXPECT_TRUE(registry.findUser("ann", "a.com")->checkPassword("second"));
     settings.odbcTable = "OTHERS";  // of a database that is not in use
     load();
-    EXPECT_EQ(passwords.size(), 2u);
+    EXPECT_EQ(files.waiting().all().size(), 1u);
 
     // Somebody edits the file by hand before they are saved: both changes stay.
     write("users.ini", userSection("a.com", "ann") + userSection("a.com", "dora"));
     std::vector<MessageId> errors;
-    EXPECT_TRUE(files.savePasswords(registry, passwords, false, errors));
+    EXPECT_TRUE(files.savePasswords(registry, false, errors));
     EXPECT_EQ(read("users.ini"), userSection("a.com", "ann", "second") + userSection("a.com", "dora"));
-    passwords.clear();
     load();
     EXPECT_EQ(users(), "ann@a.com dora@a.com ");
 }
@@ -363,8 +366,7 @@ TEST_F(RegistryFilesTest, AKillDuringASaveLosesNobodyAndNoAlias) {
         ASSERT_TRUE(WIFSIGNALED(status));
         Registry found;
         std::vector<MessageId> errors;
-        PendingPasswords none;
-        ASSERT_TRUE(RegistryFiles(Logging(logFile, texts)).load(found, settings, none, errors));
+        ASSERT_TRUE(RegistryFiles(Logging(logFile, texts)).load(found, settings, errors));
         ASSERT_EQ(found.countUsers(), std::size_t(count));
         ASSERT_TRUE(found.aliases.lookup("info", "a.com"));
     }

@@ -17,12 +17,11 @@ namespace ovx {
 class RegistryLoader {
 public:
     RegistryLoader(RegistryFiles& files, Registry& registry, const MailServerSettings& settings,
-                   const PendingPasswords& passwords, RegistryFiles::Errors& errors, RegistryLoad what)
+                   RegistryFiles::Errors& errors, RegistryLoad what)
         : files_(files),
           log_(files.log_),
           registry_(registry),
           settings_(settings),
-          passwords_(passwords),
           errors_(errors),
           readsDatabase_(what == RegistryLoad::changed || !files.isDatabaseRead_) {}
 
@@ -190,8 +189,6 @@ private:
     bool loadUsers(bool force) {
         SettingsFileIni tree;
         if (!readFile(RecordKind::users, force, tree)) return false;
-        applyPendingPasswords(tree, passwords_, settings_.encryptPasswords);
-        if (!passwords_.empty()) asStored_.erase(RecordKind::users);
         UsersByDomain users;
         for (std::size_t i = 0; i < tree.getSectionCount(); ++i) {
             const SettingsFileIni& section = tree.getSectionAt(i);
@@ -201,8 +198,30 @@ private:
                 asStored_.erase(RecordKind::users);
             takeUser(users, section.getValue("domain").value_or(""), std::move(user), faults, &section);
         }
+        WaitingUsers& waiting = files_.waiting_;
+        const platform::Cause told = waiting.whyUnreadable();
+        if (const platform::Done read = waiting.read(); !read) {
+            if (read.cause() != told)
+                log_.logError("Load", changedPasswords, {MessageId::usersNotLoaded, read.cause()});
+            errors_.push_back(MessageId::usersNotLoaded);
+            files_.stamps_[std::size_t(RecordKind::users)].forget();
+        }
+        if (!waiting.all().empty()) asStored_.erase(RecordKind::users);
+        takeWaiting(users, waiting);
         replaceUsers(users);
         return true;
+    }
+    // What is in force here stays so. Who is there no more stays away.
+    void takeWaiting(UsersByDomain& users, WaitingUsers& waiting) {
+        for (const WaitingUsers::Change& one : std::vector(waiting.all())) {
+            const auto found = users.find(one.domain);
+            const User* there = found == users.end() ? nullptr : found->second.find(one.user.name.str());
+            if (!there) continue;
+            if (User user = *there; one.putInto(user))
+                takeUser(users, one.domain, std::move(user), {}, nullptr);
+            else
+                waiting.forget(one.domain, one.user.name.str());  // somebody has done the same there
+        }
     }
 
     bool takeUser(UsersByDomain& users, std::string_view domainName, User user, const Faults& faults,
@@ -248,7 +267,7 @@ private:
         }
         log_.logResult("Load", "Load users. Open ODBC connection.", true);
         DatabaseNote note(registry_.accountRoot);
-        if (!note.waiting().empty()) bringWaiting(note, database);
+        if (!note.all().empty()) bringWaiting(note, database);
         const bool read = readUserTable(database, note);
         log_.logResult("Load", "Load users. ODBC connection closed.", true);
         return read;
@@ -292,15 +311,7 @@ private:
         }
         files_.emptySince_.reset();
         note.setUsers(!users.empty());
-        for (const DatabaseNote::Waiting& one : std::vector(note.waiting())) {
-            const auto found = users.find(one.domain);
-            const User* there = found == users.end() ? nullptr : found->second.find(one.user.name.str());
-            if (!there) continue;
-            if (User user = *there; one.putInto(user))
-                takeUser(users, one.domain, std::move(user), {}, nullptr);
-            else
-                note.forget(one.domain, one.user.name.str());  // somebody has done the same there
-        }
+        takeWaiting(users, note);
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
         return files_.isDatabaseRead_ = true;
@@ -398,41 +409,39 @@ private:
     const Logging& log_;
     Registry& registry_;
     const MailServerSettings& settings_;
-    const PendingPasswords& passwords_;
     RegistryFiles::Errors& errors_;
     const bool readsDatabase_;
     std::vector<std::string> provided_;  // domains that no file names
     std::set<RecordKind> asStored_;      // read now, and nothing in them calls for a save
 };
 
-bool RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
+void RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& settings) {
     const std::string source =
         settings.useODBC ? settings.odbcConnectString.str() + "\n" + settings.odbcTable.str() : std::string();
     if (!equalsNoCase(registry.accountRoot, settings.accountPath.str())) {
         registry = Registry();
         registry.accountRoot = settings.accountPath.str();
     } else if (equalsNoCase(odbcSource_, source)) {
-        return false;
+        return;
     } else {
         registry.forgetUsers();  // they were another source's
         DatabaseNote(registry.accountRoot).setUsers(false);
     }
     registry.useODBC = settings.useODBC;
+    waiting_ = settings.useODBC ? WaitingUsers() : WaitingUsers(registry.accountRoot + std::string(changedPasswords));
     odbcSource_ = source;
     for (FileStamp& stamp : stamps_) stamp.forget();
     isDatabaseRead_ = false;
     emptySince_.reset();
     stored_.fill(std::nullopt);
-    return true;
 }
 
-bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings, PendingPasswords& passwords,
-                         Errors& errors, RegistryLoad what) {
+bool RegistryFiles::load(Registry& registry, const MailServerSettings& settings, Errors& errors, RegistryLoad what) {
     const std::size_t errorsBefore = errors.size();
-    if (adoptSettings(registry, settings)) passwords.clear();
+    adoptSettings(registry, settings);
     const auto lock = lockRoot(registry, "Load", errors);
     if (!lock.isHeld()) return false;
-    RegistryLoader(*this, registry, settings, passwords, errors, what).run();
+    RegistryLoader(*this, registry, settings, errors, what).run();
     return errors.size() == errorsBefore;
 }
 

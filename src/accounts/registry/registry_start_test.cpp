@@ -64,8 +64,7 @@ protected:
         registry = Registry();
         files.emplace(Logging(logFile, texts));
         std::vector<MessageId> errors;
-        PendingPasswords none;
-        EXPECT_TRUE(files->load(registry, settings, none, errors));
+        EXPECT_TRUE(files->load(registry, settings, errors));
     }
     void save() {
         std::vector<MessageId> errors;

@@ -18,13 +18,13 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     if (!isThere("Load", root_.provide(settings.accountPath.str()), errors)) return false;
     const auto before = registry_.get();
     Registry next = *before;
-    const bool loaded = files_.load(next, settings, pendingPasswords_, errors, what);
+    const bool loaded = files_.load(next, settings, errors, what);
     next.formerNames.load(next.accountRoot);
     const bool isMoved = root_.follow(next);
     (void)provideMailboxFolders(*before, next, root_, log_);
     root_.saveNote(publish(std::move(next))->accountRoot);
     forgetPasswordsOfNobody();
-    waitingPasswords_ = pendingPasswords_.size();
+    waitingPasswords_ = files_.waiting().all().size();
     if (Errors logged; isMoved) saveFiles(logged);
     openAccounts_.refreshAll();
     return loaded;
@@ -47,7 +47,7 @@ bool RegistryWriter::saveFiles(Errors& errors) {
     (void)registry->formerNames.save(registry->accountRoot);  // first: a name that nobody has yet misleads nobody
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
     root_.saveNote(registry->accountRoot);
-    pendingPasswords_.clear();
+    files_.waiting().forgetAllBut({});
     waitingPasswords_ = 0;
     return true;
 }
@@ -89,7 +89,7 @@ void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::C
             if (isRenamed) follow(step->renaming->reversed());
         }
         openAccounts_.refreshAll();
-        waitingPasswords_ = pendingPasswords_.size();  // their users may have their former names again
+        waitingPasswords_ = files_.waiting().all().size();  // their users may have their former names again
         // Somebody may have saved what is taken back here.
         if (Errors logged; session.steps.front().saveCount < saveCount_) saveFiles(logged);
     }
@@ -99,50 +99,47 @@ void RegistryWriter::takeBack(const UserSource::Turn& turn, const EditSession::C
 void RegistryWriter::follow(const NameChange& renaming) {
     const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
     if (kind == RecordKind::domains) {
-        for (PendingPasswordChange& waiting : pendingPasswords_)
-            if (equalsNoCase(waiting.domain, oldName)) waiting.domain = newName;
         openAccounts_.renameDomain(oldName, newName);
     } else if (kind == RecordKind::users) {
-        for (PendingPasswordChange& waiting : pendingPasswords_)
-            if (equalsNoCase(waiting.user, oldName) && equalsNoCase(waiting.domain, oldDomain))
-                waiting.user = newName, waiting.domain = newDomain;
         openAccounts_.refreshAccount(oldName, oldDomain, newName, newDomain);
     }
+    files_.waiting().follow(renaming);
     if (const NameChanges changes(renaming); changes.isAbout(Names::account))
         sendUsage_.follow([&](std::string_view name) { return changes.follow(Names::account, name); });
 }
 
 // --- Passwords that users change ---
 
-void RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
-                                 const UserPassword& password) {
+Status RegistryWriter::setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
+                                   const UserPassword& password) {
     const std::scoped_lock hold(lock_);
     Registry next = *registry_.get();
-    User changed = *next.findUser(user, domain);
+    const User before = *next.findUser(user, domain);
+    User changed = before;
     changed.password = password;
     next.putUser(domain, changed);
-    if (!next.useODBC) {
-        std::erase_if(pendingPasswords_, [&](const PendingPasswordChange& waiting) {
-            return equalsNoCase(waiting.user, user) && equalsNoCase(waiting.domain, domain);
-        });
-        pendingPasswords_.push_back({std::string(user), std::string(domain), password});
-    }
-    waitingPasswords_ = pendingPasswords_.size();
+    if (!next.useODBC)
+        if (const auto kept = files_.waiting().keep(domain, before, changed); !kept)
+            return {MessageId::usersNotSaved, kept.cause()};
+    waitingPasswords_ = files_.waiting().all().size();
     publish(std::move(next));
     openAccounts_.refreshAccount(user, domain, user, domain);
+    return {};
 }
 
 // Whom a session has made or renamed is saved with that: until then his password waits.
 void RegistryWriter::forgetPasswordsOfNobody() {
     const auto registry = registry_.get();
-    std::erase_if(pendingPasswords_, [&](const auto& each) { return !registry->findUser(each.user, each.domain); });
+    std::vector<WaitingUsers::Change> left = files_.waiting().all();
+    std::erase_if(left, [&](const auto& each) { return !registry->findUser(each.user.name.str(), each.domain); });
+    files_.waiting().forgetAllBut(std::move(left));
 }
 
 bool RegistryWriter::savePasswords(Errors& errors) {
     const std::scoped_lock hold(lock_);
     if (!isThere("Save Changed Passwords", root_.check(registry_.get()->accountRoot), errors)) return false;
-    if (!pendingPasswords_.empty() &&
-        !files_.savePasswords(*registry_.get(), pendingPasswords_, general_.get()->encryptPasswords, errors))
+    if (!files_.waiting().all().empty() &&
+        !files_.savePasswords(*registry_.get(), general_.get()->encryptPasswords, errors))
         return false;
     forgetPasswordsOfNobody();
     waitingPasswords_ = 0;

@@ -41,10 +41,10 @@ public:
                          Files files = Files::savedLater);
     void takeBack(const UserSource::Turn& turn, const EditSession::Changes& session);
 
-    // A password that a user changed is in force at once. Unless the database has it, it waits to be saved. The user
-    // exists.
-    void setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
-                     const UserPassword& password);
+    // A password that a user changed is in force at once, and on the disk: unless the database has it, it waits there
+    // to be saved with all others. Where it cannot, the former one stays. The user exists.
+    Status setPassword(const UserSource::Turn&, std::string_view user, std::string_view domain,
+                       const UserPassword& password);
     std::size_t countWaitingPasswords() const { return waitingPasswords_; }  // one for each account; it never waits
     bool savePasswords(Errors& errors);
 
@@ -53,7 +53,7 @@ private:
     bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
     void forgetPasswordsOfNobody() NEEDS_LOCK(lock_);
-    // Open accounts do, passwords that wait, and what was sent today.
+    // Open accounts do, who waits to be saved, and what was sent today.
     void follow(const NameChange& renaming) NEEDS_LOCK(lock_);
 
     RegistryInForce& registry_;
@@ -66,7 +66,6 @@ private:
 
     platform::Mutex lock_;  // held for the whole of an operation
     RegistryFiles files_ GUARDED_BY(lock_);
-    PendingPasswords pendingPasswords_ GUARDED_BY(lock_);  // since "users.ini" was saved
     std::atomic<std::size_t> waitingPasswords_ = 0;
     std::string toldTrouble_ GUARDED_BY(lock_);  // with the root; the log tells each once
     unsigned saveCount_ GUARDED_BY(lock_) = 0;   // attempts, since a failed one may have written something
