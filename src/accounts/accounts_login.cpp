@@ -150,6 +150,8 @@ Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std:
 // A password is never compared with those of others: the answer would tell who has it.
 Status Accounts::changePassword(std::string_view userName, std::string_view domainName, std::string_view oldPassword,
                                 std::string_view newPassword, std::string_view confirmPassword) {
+    if (Errors logged; state_->writer.countWaitingPasswords() >= mostUnsavedPasswords)
+        (void)saveChangedPasswords(logged);
     const UserSource::Turn turn(state_->userSource);
     const auto registry = state_->get();
     if (!registry->isWhollyKnown()) return MessageId::accountAccessFailed;

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "core/jobs/thread_pool.h"
-#include "core/time/retries.h"
 #include "core/time/task_table.h"
 #include "server/mail_server.h"
 #include "server/mail_system_control.h"
@@ -81,7 +80,6 @@ private:
     MailSystemControl control_;
     MailSystemMonitoringStrings status_;
     const std::function<void(MailSystem&)> onBeat_;
-    Retries passwordRetry_{std::chrono::minutes(1), std::chrono::minutes(1)};
     TaskTable day_ = makeDay();
 
     PoolJob<Heartbeat> heartbeat_;

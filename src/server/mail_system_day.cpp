@@ -28,9 +28,6 @@ TaskTable MailSystem::makeDay() {
     const auto isAtWork = [this] { return server_.isInitialised() && !isEnding_; };
     const auto maySave = [this] { return this->mayChange() && server_.isLoaded(); };  // nothing half-read
     const auto compiles = [this] { return this->mayChange() && server_.getSettings<LDAPSettings>()->useAutoCompile; };
-    const auto hasPasswords = [this] {
-        return server_.getAccounts().hasChangedPasswords() && (!passwordRetry_.hasAny() || passwordRetry_.isAnyDue());
-    };
     const auto keepHouse = [this] {
         server_.getAccounts().closeIdleAccounts();
         for (const auto& service : server_.services().all()) {
@@ -52,7 +49,7 @@ TaskTable MailSystem::makeDay() {
         {every(minutes(1)), mayChange, [this] { server_.checkCertificates(); }},
         {every(seconds(10)), always, [] { platform::giveBackFreeMemoryIfMuch(); }},
         {every(hours(2)), maySave, [this] { saveAll(MailServer::Save::all); }},
-        {every(seconds(0)), hasPasswords, [this] { savePasswords(); }},
+        {every(minutes(1)), always, [this] { savePasswords(); }},
         {every(seconds(0)), always, keepHouse},
     });
 }
@@ -104,7 +101,6 @@ void MailSystem::savePasswords() {
     Errors found, told;
     (void)accounts.saveChangedPasswords(found);
     report("Auto Save Passwords", found, told);
-    passwordRetry_.note("users", !accounts.hasChangedPasswords());
 }
 
 void MailSystem::saveAntiHammering() {

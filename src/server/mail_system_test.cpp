@@ -141,7 +141,7 @@ TEST_F(MailSystemTest, TellsOfMailThatIsSetAside) {
     EXPECT_TRUE(logGets("Failed: Action=[Set Aside Email], Details=[bad.mail: Its file is damaged.]"));
 }
 
-TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
+TEST_F(MailSystemTest, ANewPasswordIsSavedWithAllOthersWithinAMinute) {
     MailSystem::Errors errors;
     Accounts& accounts = system.server().getAccounts();
     EditHandle session = accounts.beginEdit(true, errors);
@@ -153,6 +153,7 @@ TEST_F(MailSystemTest, ANewPasswordIsSavedAtOnce) {
     ASSERT_TRUE(accounts.endEdit(session, errors));
     init();
     ASSERT_TRUE(accounts.changePassword("ann", "example.org", "old secret", "new secret", "new secret"));
+    clock.advance(minutes(1));
     EXPECT_TRUE(logGets("Success: Action=[Auto Save Passwords]"));
     EXPECT_FALSE(accounts.hasChangedPasswords());
 }

@@ -75,7 +75,7 @@ protected:
             std::size_t operator()(const Culprit& one) const;
         };
     };
-    // Whose password was wrong, as numbers of his name and his domain: nobody's domain is 0.
+    // Whose password was wrong, as numbers of his name and his domain. That is 0 where several have the name.
     struct Slip {
         std::uint32_t name = 0, domain = 0;
     };
@@ -83,7 +83,7 @@ protected:
         Culprit culprit;
         std::int64_t time = 0;  // steady, in milliseconds: of the latest failure, or of the blocking
         unsigned count = 0;
-        std::vector<Slip> slips = {};  // the latest, of a client whose failures were logins
+        std::vector<Slip> slips = {};  // those failures that were strangers' logins
     };
     // The oldest first, found by culprit.
     struct Entries {

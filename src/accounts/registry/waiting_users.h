@@ -25,9 +25,8 @@ public:
     WaitingUsers() = default;  // for whoever has no such file
     explicit WaitingUsers(std::string path) : path_(std::move(path)) {}
     platform::Done read();
-    platform::Cause whyUnreadable() const {
-        return unreadable_;
-    }  // until a later `read`; nothing more is kept meanwhile
+    // At the last try. Until a later one works nothing more is kept, since it would write over the file.
+    platform::Cause whyUnreadable() const { return unreadable_; }
 
     const std::vector<Change>& all() const { return changes_; }
     // One for each user. It is on the disk when this succeeds; else nothing has changed.
