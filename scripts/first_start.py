@@ -94,6 +94,7 @@ def main():
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": scans_at_once(memory_of(pathlib.Path("/")))},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True},
+                    "maxqueuesize": 100_000,  # it is as quick with them
                     # Others wait as long for a server that is down (RFC 5321 4.5.4.1).
                     "queuelifemins": 5 * 24 * 60, "usesendwarningmails": True, "sendwarningmailsaftermins": 4 * 60},
     }, aliases={"postmaster": MAILBOX})

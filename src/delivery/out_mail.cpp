@@ -4,7 +4,6 @@
 #include <map>
 
 #include "accounts/accounts.h"
-#include "accounts/registry/registry.h"
 #include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 #include "message/dkim/dkim_processor.h"
@@ -17,7 +16,6 @@ bool isStatusName(std::string_view name) {
     const auto divider = name.find('_');
     return endsWithNoCase(name, statusEnding) && divider != name.npos && divider > 0;
 }
-unsigned mostOfStrangers(unsigned most) { return std::max({most / 10 * 9, most / 2, 1u}); }
 std::string kbText(const QueuedMail& mail) { return uintToString(mail.getBodySizeKB()) + " KB"; }
 }  // namespace
 
@@ -50,7 +48,7 @@ void OutMail::applyFailureLogSettings(unsigned cacheKB, unsigned maxSizeKB, LogF
 
 // --- Messages come in ---
 
-OutMail::Queued OutMail::addToQueue(const Email& mail) {
+OutMail::Queued OutMail::addToQueue(Email& mail) {
     const auto settings = this->settings().get();
     if (areSettingsUnknown()) return Queued::notNow;
     if (!settings->enabled) return Queued::disabled;
@@ -59,34 +57,46 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     Lock gate(folderGate_);
     const std::shared_lock folder(folderLock_);
     gate.unlock();
-    unsigned sequence = 0;
-    const auto registry = getRegistry();
-    const std::vector<OutMailHolder> holders = holdersToday(mail, mail.getRecipients(), *registry);
-    std::vector<std::string> names;
-    for (const OutMailHolder& one : holders) names.push_back(one.name);
-    std::list<std::vector<std::string>> shares{listShares(names)};
-    const auto ownShares = shares.begin();
+    const OutMailHolder sender = senderOf(mail);
+    std::map<OutMailHolder, bool> holders;  // and who has room
+    for (const OutMailHolder& one : holdersOf(mail.getRecipients(), sender)) holders[one] = false;
+    Places places(1);
+    const auto ownPlaces = places.begin();
     {
-        Lock hold(lock_);
-        // Strangers can have any number of accounts and lists send their mail on.
-        const bool isStrangers = mail.isFromStranger() && countQueued() >= mostOfStrangers(settings->maxQueueSize);
-        if (isStrangers || !hasRoom(holders, registry)) {
-            hold.unlock();
-            log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full.", false);
-            return Queued::full;
-        }
-        comingIn_.splice(comingIn_.end(), shares);
-        sequence = sequence_++;
+        const Lock hold(lock_);
+        for (auto& [holder, isAdmitted] : holders)
+            if ((isAdmitted = hasRoom(holder))) ownPlaces->merge(withCustomers({holder}));
+        if (!ownPlaces->empty()) comingIn_.splice(comingIn_.end(), places);
     }
+    std::vector<Recipient> now, later;
+    for (const Recipient& one : mail.getRecipients()) (holders[holderOf(one, sender)] ? now : later).push_back(one);
+    if (!later.empty()) {
+        std::string names;
+        for (const auto& [holder, isAdmitted] : holders)
+            if (!isAdmitted) names.append(names.empty() ? "" : ", ").append(holder.name);
+        log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full for " + names + ".",
+                        false);
+    }
+    if (now.empty()) return Queued::full;
+
+    mail.setRecipients(std::move(now));
+    const bool isSafe = store(mail, sender, ownPlaces);
+    if (!isSafe) std::ranges::copy(mail.getRecipients(), std::back_inserter(later));
+    mail.setRecipients(std::move(later));
+    return !isSafe ? Queued::notNow : mail.getRecipients().empty() ? Queued::yes : Queued::full;
+}
+
+// The places are taken until the message has its own.
+bool OutMail::store(const Email& mail, const OutMailHolder& sender, Places::iterator places) {
     (void)platform::makeFolder(queueFolder());
     const auto queued = std::make_shared<QueuedMail>(queueFolder());
-    platform::Done isSafe = queued->create(mail, sign(mail, *settings), sequence);
+    platform::Done isSafe = queued->create(mail, sign(mail, *settings().get()), sequence_++, sender);
     const std::string size = kbText(*queued);
     bool isAtWork = false;
     OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
-        comingIn_.erase(ownShares);
+        comingIn_.erase(places);
         isAtWork = thread_ && !isPaused_;
         if (isSafe) {
             OutMailQueueEntry entry(*queued);
@@ -105,58 +115,31 @@ OutMail::Queued OutMail::addToQueue(const Email& mail) {
     else
         log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB",
                        statusOf(isSafe, MessageId::accessFailed));
-    return isSafe ? Queued::yes : Queued::notNow;
+    return bool(isSafe);
 }
 
-std::shared_ptr<const Registry> OutMail::getRegistry() const {
-    static const auto nobody = std::make_shared<const Registry>();
-    return systems().accounts ? systems().accounts->getRegistry() : nobody;
+OutMailHolder OutMail::senderOf(const Email& mail) const {
+    const EmailEnvelope& envelope = mail.getEnvelope();
+    const std::string name = mail.getHolder();
+    const bool isStrangers = !envelope.senderTrusted || envelope.isStrangersText || envelope.isServersText;
+    if (envelope.login.empty() && isStrangers) return {name, std::string(OutMailHolder::strangers)};
+    if (!SharedPlaces::isAccount(name)) return {name, name};
+    return {name, systems().accounts ? systems().accounts->customerOf(name) : std::string()};
 }
-std::vector<OutMailHolder> OutMail::holdersToday(const Email& mail, const std::vector<Recipient>& recipients,
-                                                 const Registry& registry) const {
-    std::vector<OutMailHolder> holders = holdersOf(mail, recipients);
-    for (OutMailHolder& one : holders) one.name = registry.nameToday(one.name, platform::now());
-    return holders;
-}
-
-unsigned OutMail::countHeldBy(const std::string& share) const {
-    const auto isAmong = [&](const std::vector<std::string>& shares) { return std::ranges::count(shares, share) > 0; };
-    return queue_.countHeldBy(share) + unsigned(std::ranges::count_if(comingIn_, isAmong));
-}
-bool OutMail::hasRoom(const std::vector<OutMailHolder>& holders, const std::shared_ptr<const Registry>& registry) {
-    queue_.followNames(registry);
-    const unsigned all = countQueued(), most = settings().get()->maxQueueSize;
-    if (all >= most) return false;
-    // Whether one more fits into this part of what others leave to whoever has so many.
-    const auto fits = [&](unsigned own, double part) {
-        return own < std::max(unsigned(part * (most - (all - std::min(own, all)))), 1u);
+bool OutMail::hasRoom(const OutMailHolder& holder) const {
+    const auto countHeldBy = [&](const OutMailHolder& one) NEEDS_LOCK(lock_) {
+        const auto isAmong = [&](const std::set<OutMailHolder>& places) { return places.contains(one); };
+        return queue_.countHeldBy(one) + std::uint64_t(std::ranges::count_if(comingIn_, isAmong));
     };
-    std::map<std::string, double> domains;  // with the smallest part of their shares that is asked for
-    for (const auto& [name, sendsOn] : holders) {
-        const bool isAccount = SharedPlaces::isAccount(name);
-        const double part = isAccount && sendsOn ? 0.5 : 1;
-        if (!fits(countHeldBy(name), part * (isAccount ? 0.25 : 0.5))) return false;
-        if (!isAccount || fits(all, part * 0.5)) continue;  // whoever has how much of it
-        double& least = domains.try_emplace(name.substr(name.rfind('@') + 1), part).first->second;
-        least = std::min(least, part);
-    }
-    for (const auto& [domain, part] : domains)
-        for (const Registry::DomainNames& hand : registry->domainsInOneHand(domain)) {
-            unsigned own = 0;
-            for (const std::string& one : hand) own += countHeldBy("@" + toLowerCase(one));
-            if (!fits(own, part * (hand.size() == 1 ? 0.5 : 0.75))) return false;
-        }
-    return true;
+    const std::uint64_t all = countQueued(), most = settings().get()->maxQueueSize, left = most - std::min(all, most);
+    const bool isCustomer = holder.name == holder.customer;
+    return (isCustomer || countHeldBy(holder) * 2 < left) &&
+           (holder.customer.empty() || countHeldBy({"", holder.customer}) < left * 4);
 }
-bool OutMail::hasRoomFor(const Email& mail, const std::vector<Recipient>& recipients) {
-    const auto registry = getRegistry();
-    const auto holders = holdersToday(mail, recipients, *registry);
+bool OutMail::hasRoomFor(const Email& mail, const Recipient& recipient) const {
+    const OutMailHolder holder = holderOf(recipient, senderOf(mail));
     const Lock hold(lock_);
-    return hasRoom(holders, registry);
-}
-bool OutMail::isNobodyCrowding() const {
-    const Lock hold(lock_);
-    return countQueued() < settings().get()->maxQueueSize / 8;
+    return hasRoom(holder);
 }
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {
@@ -221,12 +204,10 @@ void OutMail::loadQueue() {
     const std::scoped_lock folder(folderLock_);
     (void)platform::makeFolder(queueFolder());
     const auto names = platform::listNames(queueFolder());
-    const auto registry = getRegistry();
     {
         const Lock hold(lock_);
         (void)queue_.takeAll();
         queue_.applySettings(settings().get());
-        queue_.followNames(registry);
         loadIsDue_ = names ? std::nullopt : std::optional(platform::now() + retryDelay);
     }
     if (!names) return logTrouble("Load Queue Contents", {}, names.cause());

@@ -19,8 +19,6 @@
 #include "records/delivery/out_mail_settings.h"
 #include "service/service.h"
 namespace ovx {
-class Registry;
-
 // A message about which somebody decides, alone, until it is back in the queue or gone.
 struct ClaimedOutMail {
     OutMailQueue::Number number;
@@ -50,15 +48,14 @@ public:
         full,      // or there is room for others alone: keep the message until there is
         notNow,    // the files cannot be made: keep it and come again
     };
-    // For the recipients that the message has now.
-    [[nodiscard]] Queued addToQueue(const Email& mail);
-    // Whether this message would be queued for these recipients. Nobody takes the queue from the others: an account has
-    // a quarter of what they leave it at the most, and a client that brings mail without a login, which may be that of
-    // many, half. All accounts of a domain have half of what other domains leave them, since one person can make any
-    // number of them; who can do so in several domains has three quarters there. What is sent on is strangers' mail,
-    // and leaves half of each share for people's own.
-    bool hasRoomFor(const Email& mail, const std::vector<Recipient>& recipients);
-    bool isNobodyCrowding() const;  // so that there is room for everybody; a quick look
+    // Whoever of its recipients is still on the envelope has to wait, or to hear why not.
+    [[nodiscard]] Queued addToQueue(Email& mail);
+    // Whether the message would be queued for him. Two comparisons keep a place for everybody who has none, until the
+    // queue is wholly full: an account may have half as many messages there as there are places left, and a customer
+    // four times as many. A client that brings its own mail without a login may be that of many people, so it is a
+    // customer. Strangers are one together, with all that they write and cause; there whoever sends it on counts, for
+    // himself, so that nobody's mailbox elsewhere holds up what others send on.
+    bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
 
     // The notices for the sorter, a signal that there are some, and what came of each.
     const platform::WakeUp& returnsSignal() const { return returnsSignal_; }
@@ -105,12 +102,10 @@ private:
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
     unsigned countQueued() const NEEDS_LOCK(lock_) { return unsigned(comingIn_.size() + queue_.size()); }
-    std::shared_ptr<const Registry> getRegistry() const;
-    std::vector<OutMailHolder> holdersToday(const Email& mail, const std::vector<Recipient>& recipients,
-                                            const Registry& registry) const;
-    bool hasRoom(const std::vector<OutMailHolder>& holders, const std::shared_ptr<const Registry>& registry)
-        NEEDS_LOCK(lock_);
-    unsigned countHeldBy(const std::string& share) const NEEDS_LOCK(lock_);
+    using Places = std::list<std::set<OutMailHolder>>;
+    bool store(const Email& mail, const OutMailHolder& sender, Places::iterator places);
+    OutMailHolder senderOf(const Email& mail) const;
+    bool hasRoom(const OutMailHolder& holder) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const QueuedMail& mail, std::string_view step) const;
 
@@ -172,8 +167,8 @@ private:
     std::list<Transfer> transfers_ GUARDED_BY(lock_);
     std::vector<OutMailReturn> returns_ GUARDED_BY(lock_);
     platform::WakeUp returnsSignal_;
-    std::list<std::vector<std::string>> comingIn_ GUARDED_BY(lock_);  // whose shares the next messages will be among
-    unsigned sequence_ GUARDED_BY(lock_) = 0;
+    Places comingIn_ GUARDED_BY(lock_);  // of the next messages
+    std::atomic<unsigned> sequence_{0};
     unsigned run_ GUARDED_BY(lock_) = 0;
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of the transfers that have ended
     std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;

@@ -210,7 +210,7 @@ TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {
 }
 
 TEST_F(OutMailTest, TheFilesAreTheQueue) {
-    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 4; });
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 2; });
     EXPECT_EQ(queue({}), OutMail::Queued::yes);
     EXPECT_EQ(queue({"w@far.org", "x@far.org", "y@far.org"}), OutMail::Queued::yes);  // nothing runs yet
     nextHop.hang(true);
@@ -218,7 +218,7 @@ TEST_F(OutMailTest, TheFilesAreTheQueue) {
     EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org "; }));
     EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::yes);
     EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::full);
-    EXPECT_TRUE(containsText(logOf("outmail"), " KB: Queue full.]"));
+    EXPECT_TRUE(containsText(logOf("outmail"), " KB: Queue full for 10.0.0.1.]"));
     EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org z@far.org "; }));
     outMail.requestStop();  // in the middle of both: it goes on where it was, as soon as it may
     EXPECT_TRUE(hasTried(2));

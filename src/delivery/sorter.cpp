@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "accounts/accounts.h"
+#include "accounts/registry/registry.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/random.h"
@@ -102,20 +103,21 @@ bool Sorter::addEmail(std::string_view source, bool filter, EmailPtr mail) {
 }
 
 bool Sorter::isTooBusyFor(const Email& mail, const EmailAddress& recipient) {
-    if (around_.outMail.isNobodyCrowding()) return false;
-    const Reach reach = around_.systems.accounts->reachOf(recipient);
-    if (reach == Reach::elsewhere || reach == Reach::firstServer) return !around_.outMail.hasRoomFor(mail, {recipient});
-    if (reach != Reach::mailbox) return false;
+    const auto registry = around_.systems.accounts->getRegistry();
+    const auto to = registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
+    Recipient next(recipient);
+    if (to.reach == Reach::mailbox && !mail.isSenderTrusted())
+        next.broughtBy = joinAddress(to.localUser->name.str(), (*to.domain)->name.str());
+    else if (to.reach != Reach::elsewhere && to.reach != Reach::firstServer)
+        return false;  // it arrives or waits here, and the others on its envelope go on
+    if (around_.outMail.hasRoomFor(mail, next)) return false;
+    if (next.broughtBy.empty()) return true;
     // Who keeps a copy has his mail in any case.
     const auto account =
         around_.systems.accounts->openAccount("Sorter", recipient.getLocalPart(), recipient.getDomain(), true);
-    if (!account) return false;
     Hurry hurry;
-    const auto isElsewhere = [&](const EmailAddress& to) { return !around_.systems.accounts->belongsHere(to); };
-    if (std::ranges::none_of((*account)->getOnwardAddresses(&hurry), isElsewhere)) return false;
-    Recipient sentOn(recipient);
-    sentOn.broughtBy = (*account)->getEmailAddress().getAddress();
-    return !around_.outMail.hasRoomFor(mail, {sentOn});
+    const auto isElsewhere = [&](const EmailAddress& one) { return !around_.systems.accounts->belongsHere(one); };
+    return account && std::ranges::any_of((*account)->getOnwardAddresses(&hurry), isElsewhere);
 }
 
 std::vector<MailLoopEvent> Sorter::takeLoopEvents() {

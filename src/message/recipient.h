@@ -26,7 +26,7 @@ struct Recipient : EmailAddress {
     Recipient(EmailAddress address) : EmailAddress(std::move(address)) {}
 
     NameList sentOnBy;  // accounts that sent it on to him and kept no copy: it is theirs if he does not take it
-    std::string broughtBy = {};  // the account whose redirection named him, copy or not
+    std::string broughtBy = {};  // the account whose redirection named him, copy or not, where nobody else did
     bool isNamed = true;         // by the sender too; else only others have brought him in
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
@@ -38,7 +38,7 @@ struct Recipient : EmailAddress {
     bool operator==(const Recipient&) const = default;
     void join(const Recipient& same) {  // he was brought in once more
         sentOnBy.addAll(same.sentOnBy);
-        if (broughtBy.empty()) broughtBy = same.broughtBy;
+        if (same.broughtBy.empty()) broughtBy.clear();
         isNamed |= same.isNamed;
         hasRoom |= same.hasRoom;
     }

@@ -77,7 +77,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
     auto created = notice.createEmail(true, mail.getEnvelope().originalFromIp);
     if (!created) return nullptr;
     (*created)->setWrittenAt(mail.getEnvelope().queueEntryTime);
-    (*created)->setHolder(mail.getEnvelope().getHolder());
+    (*created)->setHolder(mail.getEnvelope().sender.name);
     if (isForAdministrator) (*created)->noteLastReader();
     return std::move(*created);
 }
@@ -97,7 +97,7 @@ EmailPtr composeLocalMail(const QueuedMail& mail, std::vector<Recipient> recipie
     EmailEnvelope envelope;
     envelope.sender = queued.from;
     envelope.writtenAt = queued.queueEntryTime;
-    envelope.holder = queued.getHolder();
+    envelope.holder = queued.sender.name;
     envelope.senderTrusted = queued.tellsSender;
     envelope.isStrangersText = true;  // it has its signature, if it may have one
     envelope.recipients = std::move(recipients);

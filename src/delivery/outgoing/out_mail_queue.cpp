@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "accounts/registry/registry.h"
-#include "core/jobs/shared_places.h"
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
@@ -29,18 +27,14 @@ OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.get
     hasRefused = status.hasRefused();
     isDone = status.isServed();
     domains = status.collectDomains();
-    holders = status.holders.items();
-    namesAreOf = queueEntryTime;
+    holders = status.collectHolders();
     isOfServer = status.isOfServer;
 }
 
-std::vector<std::string> listShares(const std::vector<std::string>& holders) {
-    std::vector<std::string> shares = holders;
-    for (const std::string& holder : holders)
-        if (SharedPlaces::isAccount(holder)) shares.push_back(holder.substr(holder.rfind('@')));
-    std::ranges::sort(shares);
-    shares.erase(std::unique(shares.begin(), shares.end()), shares.end());
-    return shares;
+std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders) {
+    std::set<OutMailHolder> all(holders.begin(), holders.end());
+    for (const OutMailHolder& holder : holders) all.insert({"", holder.customer});
+    return all;
 }
 
 // --- What waits
@@ -68,7 +62,6 @@ void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
     const auto found = mails_.find(number);
     if (found == mails_.end()) return;
     Waiting& waiting = found->second;
-    followNames(entry);
     noteHeldBy(waiting.entry, -1);
     noteHeldBy(entry, 1);
     noteBegun(waiting, false);
@@ -95,29 +88,13 @@ std::vector<OutMailQueueEntry> OutMailQueue::takeAll() {
 }
 
 void OutMailQueue::noteHeldBy(const OutMailQueueEntry& entry, int change) {
-    for (const std::string& holder : listShares(entry.holders)) {
+    for (const OutMailHolder& holder : withCustomers(entry.holders)) {
         const auto found = heldBy_.try_emplace(holder).first;
         if ((found->second += unsigned(change)) == 0) heldBy_.erase(found);
     }
 }
-void OutMailQueue::followNames(std::shared_ptr<const Registry> registry) {
-    const auto changeOf = [](const auto& names) { return names ? names->formerNames.latestChange() : 0; };
-    const bool hasNews = changeOf(registry) != changeOf(names_);
-    names_ = std::move(registry);
-    if (!hasNews) return;
-    for (auto& [number, waiting] : mails_) {
-        noteHeldBy(waiting.entry, -1);
-        followNames(waiting.entry);
-        noteHeldBy(waiting.entry, 1);
-    }
-}
-void OutMailQueue::followNames(OutMailQueueEntry& entry) const {
-    if (!names_) return;
-    for (std::string& holder : entry.holders) holder = names_->nameToday(holder, entry.namesAreOf);
-    entry.namesAreOf = std::max(entry.namesAreOf, names_->formerNames.latestChange() + 1);
-}
-unsigned OutMailQueue::countHeldBy(const std::string& share) const {
-    const auto found = heldBy_.find(share);
+unsigned OutMailQueue::countHeldBy(const OutMailHolder& holder) const {
+    const auto found = heldBy_.find(holder);
     return found == heldBy_.end() ? 0 : found->second;
 }
 
@@ -259,7 +236,7 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
                               : way.lastTry                     ? Rank::repeated
                                                                 : Rank::first;
             starts_.add({number, i},
-                        {rank, way.destination, waiting.entry.holders.empty() ? "" : waiting.entry.holders.front()});
+                        {rank, way.destination, waiting.entry.holders.empty() ? "" : waiting.entry.holders[0].name});
             way.state = Way::State::isDue;
             ++waiting.due;
         }
@@ -315,6 +292,11 @@ void OutMailQueue::end(OutMailStarts::Number start, QueuedMail::Left left, bool 
     way.state = left.waiting ? Way::State::waits : Way::State::isOver;
     if (isCutShort) way.lastTry = way.tryBefore;
     if (left.refused && !std::exchange(waiting.entry.hasRefused, true)) waiting.refusedSince = now;
+    if (!left.holders.empty()) {
+        noteHeldBy(waiting.entry, -1);
+        waiting.entry.holders = std::move(left.holders);
+        noteHeldBy(waiting.entry, 1);
+    }
     const bool isOutdated = left.waiting && way.isOutdated;
     if (isOutdated) {
         leaveLine(start.first, waiting);

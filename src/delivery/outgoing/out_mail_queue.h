@@ -13,7 +13,6 @@
 #include "delivery/outgoing/queued_mail.h"
 #include "records/delivery/out_mail_settings.h"
 namespace ovx {
-class Registry;
 
 // What the queue remembers of a waiting message; the rest is in its files.
 struct OutMailQueueEntry {
@@ -23,19 +22,18 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false;
-    bool hasRefused = false;            // somebody, and the sender has to hear of it
-    bool isDone = false;                // nobody waits
-    bool isUnread = false;              // its status could not be read yet
-    std::vector<std::string> domains;   // of those who wait
-    std::vector<std::string> holders;   // the first one takes turns with others
-    platform::FileTime namesAreOf = 0;  // that time
+    bool hasRefused = false;             // somebody, and the sender has to hear of it
+    bool isDone = false;                 // nobody waits
+    bool isUnread = false;               // its status could not be read yet
+    std::vector<std::string> domains;    // of those who wait
+    std::vector<OutMailHolder> holders;  // the first one takes turns with others
     bool isOfServer = false;
     platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
     QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
 };
 
-// Whose shares of the queue a message is among: those of its holders, and as "@DOMAIN" of all accounts of theirs.
-std::vector<std::string> listShares(const std::vector<std::string>& holders);
+// Among whose places a message is: its holders', and those of their customers, who have no name here.
+std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders);
 
 // The waiting messages. Recipients who share a way out are served together, and the ways of one message side by side:
 // each is due, waits for its turn and is tried again by itself. What concerns the sender is decided for the message.
@@ -74,9 +72,7 @@ public:
     void remove(Number number);
     std::vector<OutMailQueueEntry> takeAll();
     std::size_t size() const { return mails_.size(); }
-    unsigned countHeldBy(const std::string& share) const;  // see `listShares`
-    // Whoever has another name by now keeps what he has. Ask with names of today.
-    void followNames(std::shared_ptr<const Registry> registry);
+    unsigned countHeldBy(const OutMailHolder& holder) const;  // or by a customer, see `withCustomers`
 
     // What is due now. Without `allowStart` no delivery is chosen, nor ever to a destination that has a quarter of the
     // connections already. The general relay, the way to many, leaves others a quarter, and so does each sender.
@@ -127,7 +123,6 @@ private:
         platform::FileTime event = 0;         // when it is looked at
         bool isQuiet() const { return due + underWay == 0; }
     };
-    void followNames(OutMailQueueEntry& entry) const;
     void noteHeldBy(const OutMailQueueEntry& entry, int change);
     void noteBegun(Waiting& waiting, bool isBegun);
     void lookAtClock(platform::FileTime now);
@@ -149,9 +144,8 @@ private:
     std::unordered_map<Number, Waiting> mails_;
     std::set<std::pair<platform::FileTime, Number>> events_;
     OutMailStarts starts_;
-    std::set<std::string, LessNoCase> heldUp_;          // destinations
-    std::unordered_map<std::string, unsigned> heldBy_;  // how many each has
-    std::shared_ptr<const Registry> names_;             // null while nobody has said who has which
+    std::set<std::string, LessNoCase> heldUp_;  // destinations
+    std::map<OutMailHolder, unsigned> heldBy_;  // how many each has
     unsigned begun_ = 0;
     Number next_ = 0;
     // Whatever waits is tried once in this time before it is given up: nobody could send before.

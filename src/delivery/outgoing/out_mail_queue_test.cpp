@@ -57,7 +57,7 @@ protected:
                            std::vector<std::string> domains = {"b.org"}) {
         OutMailQueueEntry entry;
         entry.fileName = name;
-        entry.holders = {std::string(name.substr(0, name.find(' ')))};
+        entry.holders = {{std::string(name.substr(0, name.find(' '))), {}}};
         entry.queueEntryTime = begin + queued * minute;
         entry.lastSendAttemptTime = tried == 0 ? 0 : begin + tried * minute;
         entry.domains = std::move(domains);

@@ -1,9 +1,8 @@
 #include "delivery/outgoing/out_mail_status.h"
 
 #include <algorithm>
-#include <set>
+#include <ranges>
 
-#include "core/jobs/shared_places.h"
 #include "core/settings/settings_file.h"
 #include "core/text/strings.h"
 #include "core/time/date_time.h"
@@ -47,33 +46,13 @@ std::vector<std::size_t> readServedLines(const SettingsFileIni& file) {
 }
 }  // namespace
 
-std::vector<OutMailHolder> holdersOf(const Email& mail, const std::vector<Recipient>& recipients) {
-    const EmailEnvelope& envelope = mail.getEnvelope();
-    const std::string own = mail.getHolder();
-    std::string redirectors;
-    bool isForOthers = SharedPlaces::isAccount(own);
-    for (const Recipient& one : recipients) {
-        redirectors.append(toLowerCase(one.broughtBy)).append("\n");
-        isForOthers |= one.broughtBy.empty();
-    }
-    std::vector<OutMailHolder> holders;
-    if (isForOthers)
-        holders.push_back({own, envelope.login.empty() && (envelope.isStrangersText || envelope.isServersText)});
-    const ExtensionList accounts(redirectors, '\n');
-    for (const std::string& account : accounts.items())
-        if (account != own) holders.push_back({account, true});
-    return holders;
-}
-
-OutMailEnvelope::OutMailEnvelope(const Email& mail)
+OutMailEnvelope::OutMailEnvelope(const Email& mail, OutMailHolder sender)
     : originalFromIp(mail.getRemoteIp()),
       from(mail.getEnvelopeSender()),
       tellsSender(maySenderBeTold(mail)),
       isOfServer(from.empty() && !mail.getEnvelope().isListCopy),
+      sender(std::move(sender)),
       queueEntryTime(platform::now()) {
-    std::string names;
-    for (const OutMailHolder& one : holdersOf(mail, mail.getRecipients())) names.append(one.name).append("\n");
-    holders.addFromText(names, '\n');
     const EmailEnvelope& envelope = mail.getEnvelope();
     isFromHost = !envelope.smtpFromHost.empty() && envelope.login.empty() && !envelope.isListCopy &&
                  std::ranges::all_of(mail.getRecipients(), &Recipient::isNamed);
@@ -96,9 +75,8 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
     status.from.loadAddress(file, "from");
     status.tellsSender = file.getBool("tellssender").value_or(true) && status.from.isValid();
     status.isOfServer = file.getBool("isofserver").value_or(false);
-    readValue(file, "holders", status.holders);
-    if (status.holders.empty())
-        status.holders.add(file.getValue("holder").value_or(toLowerCase(status.from.getAddress())));
+    status.sender.name = file.getValue("holder").value_or(toLowerCase(status.from.getAddress()));
+    status.sender.customer = file.getValue("customer").value_or("");
     NameList owners;  // older files name them for all recipients together
     readValue(file, "redirectedby", owners);
     status.originalFromIp = IPAddress(file.getValue("originalfromip").value_or(""));
@@ -152,6 +130,9 @@ std::vector<std::string> OutMailStatus::collectDomains() const {
         if (known.insert(waiting.address.getDomain()).second) domains.emplace_back(waiting.address.getDomain());
     return domains;
 }
+std::vector<OutMailHolder> OutMailStatus::collectHolders() const {
+    return holdersOf(notSentTo | std::views::transform(&Waiting::address), sender);
+}
 
 std::string OutMailStatus::text() const {
     SettingsFileIni file(true);
@@ -165,8 +146,8 @@ std::string OutMailStatus::text() const {
     from.saveAddress(file, "from");
     file.setBool("tellssender", tellsSender);
     if (isOfServer) file.setBool("isofserver", true);
-    if (!holders.empty()) file.setValue("holder", holders.getItem(0));
-    if (holders.getItemCount() > 1) writeValue(file, "holders", holders, {});
+    if (!sender.name.empty()) file.setValue("holder", sender.name);
+    if (!sender.customer.empty()) file.setValue("customer", sender.customer);
     file.setValue("originalfromip", originalFromIp.toString());
     if (isFromHost) file.setBool("isfromhost", true);
     SettingsFileIni* section = file.addSection("notsentto");

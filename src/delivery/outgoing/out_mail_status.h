@@ -1,22 +1,42 @@
 #pragma once
+#include <compare>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "address/email_address.h"
 #include "core/ip_address.h"
+#include "core/text/strings.h"
 #include "delivery/outgoing/recipient_outcome.h"
 #include "message/email.h"
 #include "platform/clock.h"
 namespace ovx {
 
-// Who has a message in the queue, and so a part of his share of it: whoever sent it, and each account that sends it on.
+// Whose place a message takes in the queue, as long as a recipient of his waits: `OutMail::hasRoomFor` says how many he
+// may have.
 struct OutMailHolder {
     std::string name;      // see `Email::getHolder`
-    bool sendsOn = false;  // what others write
+    std::string customer;  // among whose places it is, too; empty where there is but one customer
+
+    static constexpr std::string_view strangers = "*";  // all of them are one customer
+    auto operator<=>(const OutMailHolder&) const = default;
 };
-// Of the message on its way to these recipients. A stranger who writes to an account answers for nothing beyond it.
-std::vector<OutMailHolder> holdersOf(const Email& mail, const std::vector<Recipient>& recipients);
+// A stranger who writes to an account takes none of its own places, where it sends his mail on.
+inline OutMailHolder holderOf(const Recipient& recipient, const OutMailHolder& sender) {
+    if (recipient.broughtBy.empty()) return sender;
+    return {toLowerCase(recipient.broughtBy), std::string(OutMailHolder::strangers)};
+}
+// Each once, the sender first.
+template <class Recipients>
+std::vector<OutMailHolder> holdersOf(Recipients&& recipients, const OutMailHolder& sender) {
+    std::vector<OutMailHolder> holders;
+    std::set<std::string_view, LessNoCase> known;
+    for (const Recipient& one : recipients)
+        if (known.insert(one.broughtBy).second)
+            holders.insert(one.broughtBy.empty() ? holders.begin() : holders.end(), holderOf(one, sender));
+    return holders;
+}
 
 // What holds for a queued message from its first moment to its last.
 struct OutMailEnvelope {
@@ -25,12 +45,10 @@ struct OutMailEnvelope {
     EmailAddress from;                      // the envelope sender
     bool tellsSender = true;                // he may get notices
     bool isOfServer = false;                // an answer or a notice, which comes after people's mail
-    NameList holders;                       // see `OutMailHolder`; the first one takes turns with others for it
+    OutMailHolder sender;                   // of whom nobody else has brought in
     platform::FileTime queueEntryTime = 0;  // UTC
 
-    std::string getHolder() const { return holders.empty() ? std::string() : holders.getItem(0); }
-
-    explicit OutMailEnvelope(const Email& mail);  // that is queued now
+    OutMailEnvelope(const Email& mail, OutMailHolder sender);  // that is queued now
     OutMailEnvelope() = default;
 };
 
@@ -57,8 +75,9 @@ struct OutMailStatus : OutMailEnvelope {
 
     bool isServed() const { return notSentTo.empty(); }
     bool hasRefused() const;  // somebody, for good
-    std::vector<std::string> collectDomains()
-        const;  // of who waits: each once, in the order in which they first appear
+    // Of who waits: each once, in the order in which they first appear.
+    std::vector<std::string> collectDomains() const;
+    std::vector<OutMailHolder> collectHolders() const;
 };
 
 }  // namespace ovx

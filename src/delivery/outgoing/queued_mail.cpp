@@ -4,6 +4,7 @@
 #include <climits>
 #include <numeric>
 #include <random>
+#include <ranges>
 
 #include "core/files/shared_flush.h"
 #include "core/text/strings.h"
@@ -52,6 +53,7 @@ void QueuedMail::take(OutMailStatus status) {
     places_.reserve(status.notSentTo.size());
     for (Waiting& one : status.notSentTo) {
         lastTurn_ = std::max(lastTurn_, one.turn);
+        isSentOn_ |= !one.address.broughtBy.empty();
         places_.push_back(
             {std::move(one.address),
              {std::move(one.outcome), status.lastSendAttemptTime, status.sendAttemptCount, one.mostTogether, one.turn},
@@ -67,9 +69,10 @@ void QueuedMail::take(OutMailStatus status) {
     counts_[std::size_t(Stage::waits)] = places_.size();
 }
 
-platform::Done QueuedMail::create(const Email& mail, std::string_view firstField, unsigned sequence) {
+platform::Done QueuedMail::create(const Email& mail, std::string_view firstField, unsigned sequence,
+                                  OutMailHolder sender) {
     OutMailStatus status;
-    static_cast<OutMailEnvelope&>(status) = OutMailEnvelope(mail);
+    static_cast<OutMailEnvelope&>(status) = OutMailEnvelope(mail, std::move(sender));
     for (const Recipient& recipient : mail.getRecipients()) status.notSentTo.push_back({recipient, {}});
     const std::string text = status.text();
     const std::scoped_lock hold(lock_);
@@ -167,6 +170,10 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
         isChanged_ |= isCutShort;
         (place.known.outcome.isRefusedForGood() ? left.refused : left.waiting) = true;
     }
+    const auto isHere = [](const Place& place) { return place.stage != Stage::left; };
+    if (isSentOn_)
+        left.holders =
+            holdersOf(places_ | std::views::filter(isHere) | std::views::transform(&Place::address), envelope_.sender);
     return left;
 }
 

@@ -28,7 +28,7 @@ public:
 
     // For the recipients that the email has now, after `firstField` when there is one. Its text has a file then and its
     // status room on the disk, which the next start throws away: the email itself stays with the caller.
-    platform::Done create(const Email& mail, std::string_view firstField, unsigned sequence);
+    platform::Done create(const Email& mail, std::string_view firstField, unsigned sequence, OutMailHolder sender = {});
     enum class Loaded {
         yes,
         gone,     // somebody took it away
@@ -59,7 +59,8 @@ public:
     };
     Attempt beginAttempt(const std::vector<std::string>& domains);
     struct Left {
-        bool waiting = false, refused = false;  // for good
+        bool waiting = false, refused = false;    // for good
+        std::vector<OutMailHolder> holders = {};  // of the message from now on; empty where it has had but one
     };
     // One that was cut short counts for those alone who have the mail now.
     Left endAttempt(const Attempt& attempt, bool isCutShort);
@@ -135,6 +136,7 @@ private:
     std::vector<Waiting> givenUp_ GUARDED_BY(lock_);  // whom the sender has named
     unsigned lastTurn_ GUARDED_BY(lock_) = 0;
     bool memberHasIt_ GUARDED_BY(lock_) = false;
+    bool isSentOn_ GUARDED_BY(lock_) = false;  // to some, by accounts
     bool warningSent_ GUARDED_BY(lock_) = false;
     bool isChanged_ GUARDED_BY(lock_) = false;  // and the files do not say so
     bool isTextFlushed_ GUARDED_BY(lock_) = false;

@@ -288,20 +288,21 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
     return waitFor(item, std::move(waiting), isBusy ? Next::whenMailboxIsFree : Next::later);
 }
 
-std::vector<Unserved> SortMail::deliverRemote(const Email& mail) const {
+std::vector<Unserved> SortMail::deliverRemote(Email& mail) const {
     if (mail.getRecipientCount() == 0) return {};
-    const auto nobody = [&](Obstacle obstacle, std::string_view reason) {
+    const EmailPtr wrapped = mail.hasLongLines() ? copyEmail(mail, LongLines::wrapped) : nullptr;
+    Email& queued = wrapped ? *wrapped : mail;
+    const auto left = [&](Obstacle obstacle, std::string_view reason) {
         std::vector<Unserved> all;
-        for (const Recipient& one : mail.getRecipients()) all.push_back({one, obstacle, std::string(reason)});
+        for (const Recipient& one : queued.getRecipients()) all.push_back({one, obstacle, std::string(reason)});
         return all;
     };
-    const EmailPtr wrapped = mail.hasLongLines() ? copyEmail(mail, LongLines::wrapped) : nullptr;
-    if (mail.hasLongLines() && !wrapped) return nobody(Obstacle::passing, generalError);
-    switch (around_.outMail.addToQueue(wrapped ? *wrapped : mail)) {
+    if (mail.hasLongLines() && !wrapped) return left(Obstacle::passing, generalError);
+    switch (around_.outMail.addToQueue(queued)) {
         case OutMail::Queued::yes: break;
-        case OutMail::Queued::notNow: return nobody(Obstacle::passing, generalError);
-        case OutMail::Queued::disabled: return nobody(Obstacle::lasting, "The Outgoing Email service is not enabled.");
-        case OutMail::Queued::full: return nobody(Obstacle::busy, around_.systems.messages.getText(MessageId::tooBusy));
+        case OutMail::Queued::notNow: return left(Obstacle::passing, generalError);
+        case OutMail::Queued::disabled: return left(Obstacle::lasting, "The Outgoing Email service is not enabled.");
+        case OutMail::Queued::full: return left(Obstacle::busy, around_.systems.messages.getText(MessageId::tooBusy));
     }
     return {};
 }

@@ -95,7 +95,7 @@ private:
     bool mayScan(AcceptedMail& item) const;
     Next restoreText(AcceptedMail& item, const Progress& before, const SenderPersonalData& card);
     Next waitForFilters(AcceptedMail& item, bool wasLastTry) const;
-    std::vector<Unserved> deliverRemote(const Email& mail) const;
+    std::vector<Unserved> deliverRemote(Email& mail) const;
 
     std::chrono::milliseconds timeHeldUp(AcceptedMail& item) const;  // from the first call on
     bool isTooOld(AcceptedMail& item) const;
