@@ -25,6 +25,9 @@ struct Accounts::State {
     // The same for a record that was created, changed or renamed.
     AccountChange reportSave(std::string_view kind, const std::string& oldName, const std::string& name,
                              AccountChange change) const;
+    void reportTaken(const std::vector<std::string>& aliases) const {  // see `Registry::takeAliasesFromOthers`
+        for (const std::string& alias : aliases) log.logResult("Remove Alias", alias, true);
+    }
     platform::Done loadMembers(MailingList& list) const;  // a failure while its file is missing
 
     GenSystems& systems;

@@ -21,8 +21,9 @@ struct PersonalData;
 // has changed since is put back.
 class EditSession {
 public:
-    // A domain can name administrators whom there is not. Only the server's own gives such a name to somebody.
-    enum class Editor { serverAdministrator, somebodyElse };
+    // A domain can name administrators whom there is not. Only the server's own gives such a name to somebody. And only
+    // who administers a domain takes names there from others.
+    enum class Editor { serverAdministrator, domainAdministrator, somebodyElse };
     Editor editor = Editor::serverAdministrator;
 
     using Names = std::vector<std::string>;

@@ -7,6 +7,7 @@
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/files/lock_file.h"
+#include "core/text/strings.h"
 #include "testing/accounts/test_accounts.h"
 #include "testing/accounts/test_database.h"
 #include "testing/power_cut.h"
@@ -227,6 +228,36 @@ TEST_F(AccountsEditing, OnlyTheServersAdministratorCallsSomebodyAsAnAdministrato
     EXPECT_EQ(save(newUser("eve", "b.com"), nothing), "");
 }
 
+TEST_F(AccountsEditing, WhoAdministersADomainHasAllItsNames) {
+    domain("old.com");
+    user("eve", "old.com");
+    user("sam", "b.com");
+    for (const char* name : {"info", "sales", "news", "shop"}) registry.aliases.add({name, "b.com", "eve", "old.com"});
+    registry.aliases.add({"own", "b.com", "sam", "b.com"});
+    load();
+    EditHandle session = begin();
+    session->editor = EditSession::Editor::somebodyElse;
+    EXPECT_EQ(told(session->addUser(newUser("info", "b.com"))), "196 In account: eve@old.com");
+    session->editor = EditSession::Editor::domainAdministrator;
+    EXPECT_EQ(told(session->addUser(newUser("own", "b.com"))), "196 In account: sam@b.com");
+    EXPECT_EQ(told(session->addUser(newUser("info", "b.com"))), "");
+    UserEdit sam = get("sam", "b.com");
+    ASSERT_TRUE(sam.addAlias(EmailAddress("sales@b.com")));
+    EXPECT_EQ(told(session->saveUser("sam", "b.com", sam)), "");
+    MailingList news = initNewMailingList(accounts, "news", "b.com");
+    EXPECT_EQ(told(session->addMailingList("b.com", news)), "");
+    EXPECT_EQ(accounts.getReceivingAddresses(EmailAddress("eve@old.com")), std::vector{EmailAddress("shop@b.com")});
+    // His people in another domain are his own.
+    Domain linked = *accounts.getDomain("b.com");
+    linked.useDomainAdmins = linked.useMultiDomainAdmin = true;
+    linked.domainAdmins.add("sam");
+    linked.multiDomainAdmin.add("old.com");
+    EXPECT_EQ(told(session->saveDomain("b.com", linked)), "");
+    EXPECT_EQ(told(session->addUser(newUser("shop", "b.com"))), "196 In account: eve@old.com");
+    accounts.cancelEdit(session);
+    EXPECT_EQ(accounts.getReceivingAddresses(EmailAddress("eve@old.com")).size(), 4u);
+}
+
 TEST_F(AccountsEditing, LeavesWhatOthersDidSince) {
     EditHandle session = begin(), other = begin();
     UserEdit ann = get("ann"), bob = get("bob");
@@ -373,6 +404,7 @@ TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
     accounts.cancelEdit(session);
     EXPECT_EQ(users(), "ann/staff bob/<Default> ");
     EXPECT_EQ(read("users.ini"), before);
+    EXPECT_FALSE(containsText(read("formernames.ini"), "bob")) << "his mail would be lost";
 }
 
 TEST_F(AccountsEditing, KeepsWhatTheEditorDidNotChange) {

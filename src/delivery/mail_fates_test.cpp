@@ -302,6 +302,70 @@ TEST_F(MailFates, MailFollowsWhoeverIsRenamed) {
     EXPECT_EQ((*account)->viewDirectory("TEST", "Inbox")->getCount(), 3u);
 }
 
+// What waits for somebody goes his way: whoever gets the name next reads none of it, by whatever name it came.
+TEST_F(MailFates, NobodyInheritsMailWithAName) {
+    Domain other = domain("other.com", DomainMode::alias);
+    other.convertDomain = "a.com";
+    registry.putDomain(other);
+    registry.aliases.add({"info", "a.com", "bob", "a.com"});
+    load();
+    const auto edit = [&](auto&& change) {
+        std::vector<MessageId> errors;
+        EditHandle session = accounts.beginEdit(true, errors);
+        ASSERT_TRUE(session);
+        change(*session);
+        ASSERT_TRUE(accounts.endEdit(session, errors));
+    };
+    const auto enable = [&](bool isEnabled) {
+        edit([&](EditSession& session) {
+            UserEdit bob = *accounts.getUser("bob", "a.com");
+            bob.user.enabled = isEnabled;
+            ASSERT_TRUE(session.saveUser("bob", "a.com", bob));
+        });
+    };
+    const auto remove = [](EditSession& session) { ASSERT_TRUE(session.deleteUsers({"bob"}, "a.com", false)); };
+    const auto makeAnother = [&](EditSession& session) {
+        UserEdit bob = initNewUser(accounts, "bob", "a.com");
+        bob.user.password = "another";
+        ASSERT_TRUE(bob.addAlias(EmailAddress("info@a.com")));
+        ASSERT_TRUE(session.addUser(bob));
+    };
+    const auto send = [&](const char* subject) {
+        for (const char* name : {"bob@a.com", "bob@other.com", "info@a.com"}) {
+            EmailPtr mail = makeMail({name}, "eve@other.org", subject);
+            mail->setSenderTrusted(false);
+            ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+        }
+        ASSERT_TRUE(waitUntil([&] {  // each was looked at
+            return std::ranges::count_if(listSpool(), [&](const std::string& name) {
+                       return containsText(platform::readFile(config() + "accepted\\" + name).value_or(""),
+                                           "failingsince=1");
+                   }) == 3;
+        }));
+    };
+    enable(false);
+    send("To him;");
+    {
+        std::vector<MessageId> errors;
+        EditHandle session = accounts.beginEdit(true, errors);
+        remove(*session);
+        accounts.cancelEdit(session);
+    }
+    enable(true);
+    ASSERT_TRUE(waitUntil([&] { return later(60), isQuiet(); }));
+    EXPECT_EQ(inbox("bob").size(), 3u) << "he is still there";
+    enable(false);
+    send("Not to another one;");
+    edit(remove);
+    edit(makeAnother);
+    restart();
+    ASSERT_TRUE(waitUntil([&] { return later(60), isQuiet(); }));
+    EXPECT_EQ(find("Not to another one;"), "");
+    ASSERT_TRUE(sorter->addEmail("SMTP", false, makeMail({"info@a.com"}, "ann@a.com", "To the other one;")));
+    ASSERT_TRUE(waitUntil([&] { return isQuiet(); }));
+    EXPECT_EQ(find("To the other one;"), "bob ");
+}
+
 // Others fill his mailbox meanwhile, but for the room that his mail was promised.
 TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     limitMailboxes(100);

@@ -144,6 +144,7 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
     MailingList former(settings);
     const bool hadFile = !platform::fileIsAbsent(file);
     const bool isServers = accounts_.getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
+    std::vector<std::string> taken;
     AccountChange made = state_.writer.change(*changes_, renaming, [&](Registry& next) {
         if (!next.findDomain(domain)) return refuse(MessageId::domainDoesNotExist, {});
         if (file.empty()) return refuse(settings.validate().error(), {});  // perhaps for want of a proper name
@@ -152,17 +153,20 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
         const std::string other = findListOfFile(next, file, {isNew ? domain : oldDomain, isNew ? name : oldName});
         if (!other.empty() && !(before && before->file == settings.file))
             return refuse(MessageId::noMailingListFile, "In mailing list: " + other);
+        taken = next.takeAliasesFromOthers(domain, {EmailAddress(joinAddress(name, domain))});
         AccountChange entered = next.validateMailingList(oldName, oldDomain, domain, settings);
         if (!entered) return entered;
         const platform::Done read = former.loadState();
         entered.status = statusOf(read ? list.saveEditedState() : read, MessageId::mailingListsNotSaved);
         return entered;
     });
-    if (made)
+    if (made) {
+        state_.reportTaken(taken);
         changes_->takeBackOthers.push_back([this, former, hadFile, saved = list.getMembers()] {
             const ListLocks::Hold again(state_.listLocks, former.settings.file.str());
             takeBackMembers(*state_.get(), former, hadFile, saved);
         });
+    }
     hold.reset();
     if (made && renaming) followElsewhere(*renaming);
     return state_.reportSave("Mailing List", isNew ? std::string() : joinAddress(oldName, oldDomain),

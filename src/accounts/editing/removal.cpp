@@ -61,7 +61,9 @@ private:
             *session_.changes_, {},
             [&](Registry& next) {
                 for (const std::string& name : names_) note(next, name);
+                const FormerNames formerNames = next.formerNames;
                 next.remove(kind_, names_, domain_);
+                if (inDatabase.warning) next.formerNames = formerNames;  // they come back with the next load
                 without = next;
                 return inDatabase;
             },

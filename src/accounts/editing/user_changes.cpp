@@ -125,6 +125,7 @@ public:
         if (!isWellFormed_) return made;  // that is between the editor and his form: no line in the log
         if (made && !(isSameAccount_ && former_ && edit_.settings == *former_)) writeSettings(made);
         if (made && renaming_) session_.followElsewhere(*renaming_);
+        if (made) state_.reportTaken(taken_);
         return state_.reportSave("User", isNew() ? std::string() : joinAddress(oldUser_, oldDomain_),
                                  joinAddress(edit_.user.name.str(), edit_.domain.str()), std::move(made));
     }
@@ -177,6 +178,9 @@ private:
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
         const AccountChange mayHaveNames = checkNewNames(next);
+        std::vector<EmailAddress> names = edit_.getAliases();
+        names.push_back(edit_.getAddress());
+        if (session_.editor != Editor::somebodyElse) taken_ = next.takeAliasesFromOthers(edit_.domain.str(), names);
         AccountChange entered =
             next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
         return entered ? mayHaveNames : entered;  // one that is taken is told as such
@@ -223,6 +227,7 @@ private:
     UserEdit edit_;
     std::optional<NameChange> renaming_;
     std::optional<User> formerRecord_;
+    std::vector<std::string> taken_;         // aliases, from others
     std::optional<AccountSettings> former_;  // what the account has now; nothing when that cannot be read
     bool isWellFormed_ = true, isFolderNew_ = false, isSameAccount_ = false;  // as `enterInto` found
 };

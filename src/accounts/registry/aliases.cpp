@@ -59,10 +59,14 @@ std::vector<std::shared_ptr<const Alias>> Aliases::concernedBy(const NameChange&
     return found;
 }
 
-void Aliases::follow(const NameChange& change) {
+std::vector<EmailAddress> Aliases::follow(const NameChange& change) {
     const auto concerned = concernedBy(change);
-    for (const auto& alias : concerned) remove(alias);
-    if (change.isRemoval()) return;
+    std::vector<EmailAddress> gone;
+    for (const auto& alias : concerned) {
+        remove(alias);
+        if (change.isRemoval()) gone.emplace_back(joinAddress(alias->localPart, alias->domain));
+    }
+    if (change.isRemoval()) return gone;
     for (const auto& alias : concerned) {
         Alias moved = *alias;
         if (change.kind == RecordKind::users) {
@@ -74,6 +78,7 @@ void Aliases::follow(const NameChange& change) {
         }
         add(std::move(moved));
     }
+    return gone;
 }
 
 AccountChange Aliases::canHave(std::string_view user, std::string_view domain,

@@ -38,8 +38,8 @@ public:
     void remove(std::string_view localPart, std::string_view domain);
     // They go on leading to a user or domain under its new name, or go with it. A domain takes the addresses in it
     // along, wherever they lead: under its new name whoever had one there loses it, and whoever gets a deleted domain
-    // next has it to himself.
-    void follow(const NameChange& change);
+    // next has it to himself. Answers which ones are gone.
+    std::vector<EmailAddress> follow(const NameChange& change);
     // Refused when one belongs to somebody else.
     AccountChange canHave(std::string_view user, std::string_view domain,
                           const std::vector<EmailAddress>& aliases) const;

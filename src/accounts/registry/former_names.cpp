@@ -1,5 +1,7 @@
 #include "accounts/registry/former_names.h"
 
+#include <algorithm>
+
 #include "address/email_address.h"
 #include "platform/files.h"
 namespace ovx {
@@ -8,33 +10,59 @@ constexpr std::int64_t year = 365 * 24 * 3600 * std::int64_t(1'000'000'000);
 constexpr std::string_view fileName = "formernames.ini";
 }  // namespace
 
-void FormerNames::note(const NameChange& change) {
-    const bool isDomain = change.kind == RecordKind::domains;
-    if (change.isRemoval() || (!isDomain && change.oldDomain.empty())) return;  // groups and address books get no mail
+void FormerNames::note(const std::vector<NameChange>& changes) {
     const std::int64_t now = platform::now();
-    std::erase_if(file_.entries, [&](const Entry& one) { return one.time < now - year; });
-    file_.entries.push_back({now, isDomain, isDomain ? change.oldName : joinAddress(change.oldName, change.oldDomain),
-                             isDomain ? change.newName : joinAddress(change.newName, change.newDomain)});
+    File next = *file_;
+    for (const NameChange& change : changes) {
+        const bool isDomain = change.kind == RecordKind::domains;
+        if (!isDomain && change.oldDomain.empty()) continue;  // groups and address books get no mail
+        const auto nameOf = [&](const std::string& name, const std::string& domain) {
+            return isDomain || name.empty() ? name : joinAddress(name, domain);
+        };
+        next.entries.push_back(
+            {now, isDomain, nameOf(change.oldName, change.oldDomain), nameOf(change.newName, change.newDomain)});
+    }
+    if (next.entries.size() == file_->entries.size()) return;
+    std::erase_if(next.entries, [&](const Entry& one) { return one.time < now - year; });
+    file_ = std::make_shared<const File>(std::move(next));
 }
 
 std::string FormerNames::follow(std::string address, platform::FileTime writtenAt) const {
-    for (const Entry& one : file_.entries) {
-        if (one.time < writtenAt) continue;
-        if (!one.isDomain && equalsNoCase(address, one.oldName)) address = one.newName;
+    const std::vector<Entry>& all = file_->entries;
+    auto next = all.end();
+    while (next != all.begin() && std::prev(next)->time >= writtenAt) --next;
+    for (; next != all.end() && !address.empty(); ++next) {
         const EmailAddress now(address);
-        if (one.isDomain && now.hasDomain(one.oldName)) address = joinAddress(now.getLocalPart(), one.newName);
+        if (next->isDomain ? !now.hasDomain(next->oldName) : !equalsNoCase(address, next->oldName)) continue;
+        address =
+            next->isDomain && !next->newName.empty() ? joinAddress(now.getLocalPart(), next->newName) : next->newName;
     }
     return address;
 }
 
+void FormerNames::takeBackDeletions(const FormerNames& before, const FormerNames& after) {
+    if (before == after) return;
+    File next = *file_;
+    const auto isAmong = [](const FormerNames& names, const Entry& one) {
+        return std::ranges::find(names.file_->entries, one) != names.file_->entries.end();
+    };
+    const auto taken = std::erase_if(next.entries, [&](const Entry& one) {
+        return one.newName.empty() && isAmong(after, one) && !isAmong(before, one);
+    });
+    if (taken > 0) file_ = std::make_shared<const File>(std::move(next));
+}
+
 void FormerNames::load(const std::string& folder) {
     SettingsFileIni file;
-    if (file_.entries.empty() && file.load(folder + std::string(fileName))) readFields(file, file_);
+    if (!file.load(folder + std::string(fileName))) return;
+    File read;
+    readFields(file, read);
+    file_ = std::make_shared<const File>(std::move(read));
 }
 platform::Done FormerNames::save(const std::string& folder) const {
-    if (file_.entries.empty()) return {};
+    if (empty()) return {};
     SettingsFileIni file;
-    writeFields(file, file_, {});
+    writeFields(file, *file_, {});
     return platform::replaceFile(folder + std::string(fileName), file.text()).cause();
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,15 +9,18 @@
 #include "platform/clock.h"
 namespace ovx {
 
-// Names that users, mailing lists and domains had within the last year. Mail that waited when they changed still bears
-// them; new mail gets nobody by such a name.
+// Names that users, mailing lists and domains had within the last year, also of such as were deleted. Mail that waited
+// when they changed still bears them: it follows whom it is for, and nobody else gets it who has the name by now.
 class FormerNames {
 public:
-    void note(const NameChange& change);
-    // Whom an address means that somebody wrote down at that time (UTC).
+    void note(const std::vector<NameChange>& changes);
+    // Whom an address means that somebody wrote down at that time (UTC). Empty when he was deleted since.
     std::string follow(std::string address, platform::FileTime writtenAt) const;
-    platform::FileTime latestChange() const { return file_.entries.empty() ? 0 : file_.entries.back().time; }
+    // Whoever was deleted between these two states is there again.
+    void takeBackDeletions(const FormerNames& before, const FormerNames& after);
+    bool operator==(const FormerNames&) const = default;  // one is a copy of the other
 
+    bool empty() const { return file_->entries.empty(); }
     // In a file of its own, which misses nothing but convenience: whoever cannot read it goes by today's names.
     void load(const std::string& folder);
     platform::Done save(const std::string& folder) const;
@@ -25,7 +29,7 @@ private:
     struct Entry {
         std::int64_t time = 0;
         bool isDomain = false;
-        std::string oldName, newName;  // of an account the whole addresses
+        std::string oldName, newName;  // of an account the whole addresses; no new one when it was deleted
         bool operator==(const Entry&) const = default;
 
         template <class Record, class Field>
@@ -37,13 +41,13 @@ private:
         }
     };
     struct File {
-        std::vector<Entry> entries;
+        std::vector<Entry> entries;  // the oldest first
         template <class Record, class Field>
         static void eachField(Record& r, Field&& field) {
             field("names", r.entries);
         }
     };
-    File file_;  // the oldest first
+    std::shared_ptr<const File> file_ = std::make_shared<const File>();
 };
 
 }  // namespace ovx

@@ -114,15 +114,14 @@ public:
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is switched off.
     Destination resolveRecipient(std::string_view user, std::string_view domain) const;
-    // For a mail that was written at that time (UTC): whoever has another name since gets it, and `address` says so.
+    // For a mail that was written at that time (UTC): whoever has another name since gets it, and `address` says so. Of
+    // somebody who was deleted since it is as of a name that nobody has.
     Destination resolveWritten(EmailAddress& address, platform::FileTime writtenAt) const;
     bool namesAny(const NameChanges& changes) const;  // whether a record does
     bool isStandardLocalDomain(std::string_view name) const;
     std::vector<EmailAddress> collectAddressesOf(std::string_view user, std::string_view domain) const;
     bool speaksFor(const EmailAddress& account, const EmailAddress& address) const;
     bool isAdministrator(const EmailAddress& name) const;  // of its domain, whether somebody is called so or not
-    // By the name that it has today, in small letters, an account that had this one then (UTC).
-    std::string nameToday(const std::string& account, platform::FileTime then) const;
     // Whose a domain is, in one word: whoever administers a domain can make any number of accounts there, and in those
     // that are linked with it. So what many share counts by customers. Linked domains are one customer's; but whoever
     // administers everybody is the provider, and his are only those that nobody else administers. Empty where there is
@@ -143,6 +142,9 @@ public:
                                       const MailingListSettings& list);
     AccountChange validateUser(std::string_view oldUser, std::string_view oldDomain, std::string_view domain,
                                const User& user, const std::vector<EmailAddress>& aliases);
+    // Before that: whoever administers the domain gives these names to his own people. Those that accounts of another
+    // customer have as aliases there are free then; the answer is for the log.
+    std::vector<std::string> takeAliasesFromOthers(std::string_view domain, const std::vector<EmailAddress>& names);
 
     // Whoever names a record that is renamed, moves or goes follows it: accounts/references.h says how.
     void rename(const NameChange& renaming);  // there is one of the old name and none of the new one

@@ -117,6 +117,9 @@ Registry::Destination Registry::resolveWritten(EmailAddress& address, platform::
     const Destination today = resolveRecipient(address.getLocalPart(), address.getDomain());
     // Mail that was accepted in the middle of a renaming may be a moment younger, and is for nobody now.
     const EmailAddress renamed(formerNames.follow(address.getAddress(), writtenAt - (today ? 0 : renamingTime)));
+    const std::string inItsDomain = joinAddress(today.user, today.domainName);  // as domains convert it
+    if (renamed.empty() || formerNames.follow(inItsDomain, writtenAt).empty())
+        return resolveRecipient({}, today.domainName);  // as a name that nobody has
     if (renamed.isSameAddress(address)) return today;
     const Destination next = resolveRecipient(renamed.getLocalPart(), renamed.getDomain());
     if (!next && next.reach != Reach::switchedOff) return today;
@@ -175,14 +178,6 @@ bool Registry::speaksFor(const EmailAddress& account, const EmailAddress& addres
 bool Registry::isAdministrator(const EmailAddress& name) const {
     const RegistryDomain* domain = findDomain(name.getDomain());
     return domain && (*domain)->domainAdmins.contains(name.getLocalPart());
-}
-
-// A session goes on under a name that has gone meanwhile.
-std::string Registry::nameToday(const std::string& account, platform::FileTime then) const {
-    const EmailAddress address(account);
-    if (address.getDomain().empty()) return account;
-    const bool isKnown = bool(resolveAddress(address.getLocalPart(), address.getDomain()));
-    return toLowerCase(formerNames.follow(account, isKnown ? then : 0));
 }
 
 std::string Registry::customerOf(std::string_view domain) const {

@@ -87,6 +87,21 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     return {};
 }
 
+std::vector<std::string> Registry::takeAliasesFromOthers(std::string_view domain,
+                                                         const std::vector<EmailAddress>& names) {
+    std::vector<std::string> taken;
+    for (const EmailAddress& name : names) {
+        const Alias* alias = aliases.lookup(name.getLocalPart(), name.getDomain());
+        if (!alias || equalsNoCase(alias->userDomain, domain)) continue;
+        const std::string own = customerOf(domain);
+        if (customerOf(alias->domain) != own || customerOf(alias->userDomain) == own) continue;
+        taken.push_back(name.getAddress() + ", of " + joinAddress(alias->user, alias->userDomain));
+        formerNames.note({{RecordKind::users, alias->domain, alias->localPart}});  // what waits there is no mail of his
+        aliases.remove(name.getLocalPart(), name.getDomain());
+    }
+    return taken;
+}
+
 AccountChange Registry::checkUserAliases(std::string_view oldUser, std::string_view oldDomain,
                                          std::string_view domainName, const User& user,
                                          const std::vector<EmailAddress>& addresses) const {

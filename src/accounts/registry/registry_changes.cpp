@@ -42,12 +42,15 @@ bool Registry::takeBack(const Registry& before, Registry after, const std::optio
         rename(back);
         after.rename(back);
     }
+    FormerNames names = formerNames;  // nobody is deleted here who has had mail
+    names.takeBackDeletions(before.formerNames, after.formerNames);
     takeBackList(groups, before.groups, after.groups);
     takeBackList(sharedAddressBooks, before.sharedAddressBooks, after.sharedAddressBooks);
     NamedList<RegistryDomain>::eachDifference(
         before.domains, after.domains, [&](const RegistryDomain* b, const RegistryDomain* a) { takeBackDomain(b, a); });
     takeBackAliases(before.aliases, after.aliases);
     for (std::size_t kind = 0; kind < recordKinds; ++kind) takeBackKept(RecordKind(kind), before, after);
+    formerNames = std::move(names);
     return renaming.has_value();
 }
 

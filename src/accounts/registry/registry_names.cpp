@@ -73,21 +73,28 @@ void Registry::takeOut(RecordKind kind, const RecordKey& key) {
 
 void Registry::remove(RecordKind kind, const std::vector<std::string>& names, std::string_view domain) {
     NameChanges gone;
+    std::vector<NameChange> addresses;  // that nobody has now
     for (const std::string& name : names) {
         if (kind == RecordKind::groups && equalsNoCase(name, defaultGroupName)) continue;
         const NameChange change{kind, std::string(domain), name};
+        if (kind == RecordKind::domains ? findDomain(name) != nullptr
+            : kind == RecordKind::users ? findUser(name, domain) != nullptr
+                                        : findMailingList(name, domain) != nullptr)
+            addresses.push_back(change);
         takeOut(kind, {domain, name});
         if (kind == RecordKind::domains) forgetKeptOfDomain(name);
-        aliases.follow(change);
+        for (const EmailAddress& alias : aliases.follow(change))
+            addresses.push_back({RecordKind::users, std::string(alias.getDomain()), std::string(alias.getLocalPart())});
         gone.add(change);
     }
+    formerNames.note(addresses);
     follow(gone);
 }
 
 void Registry::rename(const NameChange& renaming) {
     const auto& [kind, oldDomain, oldName, newDomain, newName] = renaming;
     const RecordKey old{oldDomain, oldName};
-    formerNames.note(renaming);
+    formerNames.note({renaming});
     switch (kind) {
         case RecordKind::domains: {
             RegistryDomain domain = *findDomain(oldName);

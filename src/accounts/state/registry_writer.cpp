@@ -19,7 +19,8 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     const auto before = registry_.get();
     Registry next = *before;
     const bool loaded = files_.load(next, settings, errors, what);
-    next.formerNames.load(next.accountRoot);
+    if (savedNames_.empty()) savedNames_.load(next.accountRoot);
+    if (next.formerNames.empty()) next.formerNames = savedNames_;
     const bool isMoved = root_.follow(next);
     (void)provideMailboxFolders(*before, next, root_, log_);
     root_.saveNote(publish(std::move(next))->accountRoot);
@@ -44,8 +45,14 @@ bool RegistryWriter::saveFiles(Errors& errors) {
     const auto registry = registry_.get();
     if (registry->accountRoot.empty()) return true;  // never loaded
     if (!isThere("Save", root_.check(registry->accountRoot), errors)) return false;
-    (void)registry->formerNames.save(registry->accountRoot);  // first: a name that nobody has yet misleads nobody
+    // Renamings first: a name that nobody has yet misleads nobody. But who is still there has his mail.
+    const FormerNames& names = registry->formerNames;
+    FormerNames first = names;
+    first.takeBackDeletions(savedNames_, names);
+    (void)first.save(registry->accountRoot);
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
+    savedNames_ = names;
+    if (first != names) (void)names.save(registry->accountRoot);
     root_.saveNote(registry->accountRoot);
     files_.waiting().forgetAllBut({});
     waitingPasswords_ = 0;

@@ -67,6 +67,7 @@ private:
     platform::Mutex lock_;  // held for the whole of an operation
     RegistryFiles files_ GUARDED_BY(lock_);
     std::atomic<std::size_t> waitingPasswords_ = 0;
+    FormerNames savedNames_ GUARDED_BY(lock_);
     std::string toldTrouble_ GUARDED_BY(lock_);  // with the root; the log tells each once
     unsigned saveCount_ GUARDED_BY(lock_) = 0;   // attempts, since a failed one may have written something
 };

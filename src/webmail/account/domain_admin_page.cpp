@@ -22,7 +22,7 @@ std::optional<std::string_view> checkDeletion(const WebMailApi& api, const Domai
 // In one edit, and a domain at a time, since each deletion writes the registry. It ends at the first domain that fails;
 // the users before it stay deleted.
 Status deleteUsers(const WebMailApi& api, const DomainAdminScope& scope, const std::vector<EmailAddress>& users) {
-    WholeEdit edit(api.accounts(), EditSession::Editor::somebodyElse);
+    WholeEdit edit(api.accounts(), EditSession::Editor::domainAdministrator);
     Status outcome = edit.begin();
     if (!outcome) {
         api.log().logError(action, users.front().getAddress(), outcome);

@@ -142,7 +142,7 @@ public:
         if (user->user.password.empty())
             return refuse(isNew() ? address : old_, "Please provide a password.", "errorBlankPassword");
 
-        WholeEdit edit(api_.accounts(), EditSession::Editor::somebodyElse);
+        WholeEdit edit(api_.accounts(), EditSession::Editor::domainAdministrator);
         if (const Status begun = edit.begin(); !begun) return fail(address, begun, {});
         if (const AccountChange saved = save(edit, *user); !saved) return fail(address, saved.status, userErrors);
         if (old_.isSameAddress(api_.account().getEmailAddress()))
