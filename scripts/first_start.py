@@ -18,6 +18,9 @@ ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
 CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
+# Whoever signs up may be anybody. He could redirect mail that strangers write in another's name, too.
+VISITORS = {"group": "Visitors", "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "allowsmtpauth": False,
+            "allowredirectionwebmailedit": False}
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 
 
@@ -90,14 +93,14 @@ def main():
         "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
-                              "maxconnections": 1000, "maxrecipientspermail": 1000},
+                              "maxconnections": 1000, "maxrecipientspermail": 1000, "placeingroup": VISITORS["group"]},
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": scans_at_once(memory_of(pathlib.Path("/")))},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True},
                     "maxqueuesize": 100_000,  # it is as quick with them
                     # Others wait as long for a server that is down (RFC 5321 4.5.4.1).
                     "queuelifemins": 5 * 24 * 60, "usesendwarningmails": True, "sendwarningmailsaftermins": 4 * 60},
-    }, aliases={"postmaster": MAILBOX})
+    }, aliases={"postmaster": MAILBOX}, groups=[VISITORS])
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"
     webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"

@@ -29,9 +29,9 @@ def write(path, settings):
     path.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
 
 
-def write_configuration(program_folder, domain, mailboxes, settings, aliases=None):
-    """One domain with its mailboxes (names and passwords) and aliases (names and mailboxes), and the settings files by
-    name; what they leave out is as usual."""
+def write_configuration(program_folder, domain, mailboxes, settings, aliases=None, groups=None):
+    """One domain with its mailboxes (names and passwords) and aliases (names and mailboxes), further groups, and the
+    settings files by name; what they leave out is as usual."""
     config = pathlib.Path(program_folder) / "config"
     accounts = "config\\accounts\\" + domain + "\\"
     general = {"primarydomain": domain, "adminemail": f"{next(iter(mailboxes))}@{domain}"}
@@ -44,3 +44,5 @@ def write_configuration(program_folder, domain, mailboxes, settings, aliases=Non
     if aliases:
         write(config / "accounts/aliases.ini", {"-": [
             {"address": f"{name}@{domain}", "foruser": mailbox, "fordomain": domain} for name, mailbox in aliases.items()]})
+    if groups:
+        write(config / "accounts/groups.ini", {"-": groups})

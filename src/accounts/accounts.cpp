@@ -110,11 +110,6 @@ bool Accounts::lacksSomething() const {
 }
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }
 std::vector<OpenAccountEntry> Accounts::getOpenAccounts() const { return state_->openAccounts.getEntries(); }
-bool Accounts::isNamedSomewhere(const EmailAddress& account) const {
-    const NameChange gone{RecordKind::users, std::string(account.getDomain()), std::string(account.getLocalPart())};
-    const auto registry = state_->get();
-    return registry->namesAny(gone) || state_->namesElsewhere.hasAny(*registry, gone);
-}
 std::shared_ptr<const Registry> Accounts::getRegistry() const { return state_->get(); }
 
 }  // namespace ovx

@@ -1,5 +1,6 @@
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
+#include "platform/clock.h"
 #include "records/store/personal_data.h"
 
 // Shared address books, and what a directory server publishes.
@@ -80,6 +81,25 @@ Result<AddressBookEntry> Accounts::getUserCard(std::string_view name, std::strin
     AddressBookEntry card = read ? *read : AddressBookEntry();
     card.setEmailAddress(EmailAddress(joinAddress(user->name.str(), (*home)->name.str())));
     return card;
+}
+
+Accounts::People Accounts::findPeople(std::string_view domainName, std::string_view after) const {
+    People people;
+    const auto registry = state_->get();
+    const RegistryDomain* domain = registry->findDomain(domainName);
+    if (!domain) return people;
+    const auto end = platform::steadyNow() + std::chrono::milliseconds(200);
+    for (const User& user : domain->users) {
+        if (!lessNoCase(after, user.name.str())) continue;
+        const auto card = readCard(user);
+        std::string called = card ? card->getFullName() : std::string();
+        if (card && called.empty()) called = card->commonName;
+        if (!called.empty()) people.names.emplace_back(user.name.str(), std::move(called));
+        if (platform::steadyNow() < end) continue;
+        people.last = user.name.str();
+        break;
+    }
+    return people;
 }
 
 void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {

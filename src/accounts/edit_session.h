@@ -22,8 +22,9 @@ struct PersonalData;
 class EditSession {
 public:
     // A domain can name administrators whom there is not. Only the server's own gives such a name to somebody. And only
-    // who administers a domain takes names there from others.
-    enum class Editor { serverAdministrator, domainAdministrator, somebodyElse };
+    // who administers a domain takes names there from others. A visitor makes his own account: what he enters is his,
+    // and from an account that he clones he gets the settings and folders alone.
+    enum class Editor { serverAdministrator, domainAdministrator, visitor };
     Editor editor = Editor::serverAdministrator;
 
     using Names = std::vector<std::string>;

@@ -211,7 +211,7 @@ TEST_F(AccountsEditing, OnlyTheServersAdministratorCallsSomebodyAsAnAdministrato
         EXPECT_TRUE(accounts.endEdit(session, errors));
     }
     EditHandle session = begin();
-    session->editor = EditSession::Editor::somebodyElse;
+    session->editor = EditSession::Editor::visitor;
     const auto save = [&](const UserEdit& was, auto&& change) {
         UserEdit edit = was;
         change(edit);
@@ -236,7 +236,7 @@ TEST_F(AccountsEditing, WhoAdministersADomainHasAllItsNames) {
     registry.aliases.add({"own", "b.com", "sam", "b.com"});
     load();
     EditHandle session = begin();
-    session->editor = EditSession::Editor::somebodyElse;
+    session->editor = EditSession::Editor::visitor;
     EXPECT_EQ(told(session->addUser(newUser("info", "b.com"))), "196 In account: eve@old.com");
     session->editor = EditSession::Editor::domainAdministrator;
     EXPECT_EQ(told(session->addUser(newUser("own", "b.com"))), "196 In account: sam@b.com");

@@ -128,7 +128,7 @@ void eachReference(AntivirusFilteringSettings& r, auto&& row) {
 }
 void eachReference(WebMailSettings& r, auto&& row) {
     eachReference(static_cast<ServiceSettingsListening&>(r), row);
-    row(Names::group,   r.placeInGroup,          goes);
+    row(Names::group,   r.placeInGroup,          stays);  // without it nobody signs up
     row(Names::account, r.cloneUser,             switchesOff(r.useCloneUser));
     row(Names::address, r.signupNoticeAddresses, switchesOff(r.useSendNoticeMail));
     row(Names::domain,  r.signupDomains,         switchesOff(r.enableAutoSignups));

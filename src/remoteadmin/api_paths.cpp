@@ -114,6 +114,7 @@ constexpr ApiPath paths[] = {
     {"group",                           getGroup,                       postGroup},
     {"users",                           getUsers,                       postUsersDelete},
     {"users\\delete",                   getUsers,                       postUsersDelete},
+    {"users\\people",                   getUsersPeople,                 nullptr},
     {"users\\move",                     nullptr,                        postUsersMove},
     {"user",                            getUser,                        postUser},
     {"user\\clone",                     nullptr,                        postUserClone},

@@ -91,6 +91,7 @@ std::vector<Expected> expectedPaths() {
         {"group",                          "isDefault",              "errorGroupInvalidName"},
         {"users",                          "canAddUser",             "Delete Users"},
         {"users/delete",                   "canAddUser",             "Delete Users"},
+        {"users/people",                   "last",                   "-"},
         {"users/move",                     "-",                      "Move Users"},
         {"user",                           "userDirectory",          "errorUserNoneExistsDomain"},
         {"user/clone",                     "-",                      "Clone User"},

@@ -304,7 +304,8 @@ TEST_F(CleanupTest, OffersWhatBelongsToNobodyAndNothingElse) {
                          root + "example.org\\welcome.txt",
                          root + "texts\\away.txt",
                          root + "users.db",
-                         root + "formernames.ini"};
+                         root + "formernames.ini",
+                         root + "formeraddresses.txt"};
     for (const std::string& file : living) write(file, "living");
     std::filesystem::create_directory_symlink("../disk/moved", platform::nativePath(root + "example.org\\carl"));
     write(root + "users.ini", read(root + "users.ini") + "{ -\ndomain=gone.example\nuser=kept\ndir=" + root +

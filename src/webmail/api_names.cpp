@@ -99,6 +99,7 @@ constexpr ApiName<WebMailApiSession> inSession[] = {
     {"filestoredelete",                 nullptr,                 postFileStoreDelete},
 
     {"domainadmin",                     getDomainAdmin},
+    {"domainadminpeople",               getDomainAdminPeople},
     {"domainadmindelete",               nullptr,                 postDomainAdminDelete},
     {"user",                            getUser,                 postUser},
     {"useralias",                       nullptr,                 postUserAlias},

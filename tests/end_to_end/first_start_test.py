@@ -16,6 +16,7 @@ import unittest
 
 from mail_server import LIMIT, MailServer, run_tests, wait_until
 from first_start import memory_of, scans_at_once
+from web_mail import Browser
 
 FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start.py"
 
@@ -94,6 +95,30 @@ class FirstStart(unittest.TestCase):
         password, = re.findall(r"with the password (\w+)", self.told)
         login = ["curl", "-sS", f"{address}api/login", "-d", f"username=admin&password={password}"]
         self.assertIn(b'"id"', subprocess.run(login, check=True, capture_output=True, timeout=LIMIT).stdout)
+
+    def test_whoever_signs_up_writes_in_webmail_under_his_own_name(self):
+        server = self.server
+        server.stop()
+        readme = (FIRST_START.parents[1] / "README.md").read_text()
+        lines = re.search(r"### Visitors who sign up\n(?:\S.*\n|\n)*((?: {4}.*\n)+)", readme)[1]
+        with (server.config / "webmail.ini").open("a") as settings:  # but nobody here can read a picture
+            settings.write(textwrap.dedent(lines) + "useantibotgraphiconsignup=0\n")
+        server.start()
+        form = {"username": "pupil", "domain": "example.org", "password": "mine", "confirmPassword": "mine",
+                "passwordResetQuestion": "Pet?", "passwordResetAnswer": "Rex"}
+        self.assertIsNone(Browser(server).error("register", **form))
+        with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as smtp:
+            smtp.ehlo()
+            with self.assertRaises(smtplib.SMTPAuthenticationError):
+                smtp.login("pupil@example.org", "mine")
+        pupil = Browser(server, Browser(server).post("login", username="pupil@example.org", password="mine")["id"])
+        answers = [pupil.error("composesend", **{"from": "user@example.org", "to": "user@example.org", "subject": "Mine"}) for _ in range(51)]
+        self.assertEqual(answers, [None] * 50 + ["errorSendFailed"])
+        wait_until(lambda: server.subjects("user")["Mine"] == 50, "the pupil's mail")
+        texts = [file.read_text() for file in (server.config / "accounts/example.org/user/Inbox").glob("*_*_*.txt")]
+        self.assertTrue(all("From: <pupil@example.org>" in text for text in texts))
+        pupil.post("accountoptions", useRedirection="true", redirectTo="user@example.org")
+        self.assertFalse(pupil.get("accountoptions")["useRedirection"], "strangers write under any name")
 
     def test_it_is_guarded(self):
         ports = self.server.ports

@@ -142,3 +142,13 @@ class WebMailServer(MailServer):
 
     def temporary_files(self):
         return sorted(file.name for file in (self.folder / "temp").glob("web*"))
+
+
+def with_domain_admins(server, *admins):
+    """They administer example.org and example.net, but not example.com."""
+    def domain(name, **more):
+        return {"enabled": True, "domain": name, "mode": 0, "dir": f"config\\accounts\\{name}\\"} | more
+    settings_files.write(server.config / "accounts/domains.ini", {"-": [
+        domain("example.org", usedomainadmins=True, domainadmins=";".join(admins), usemultidomainadmin=True, multidomainadmin="example.net"),
+        domain("example.net"), domain("example.com")]})
+    return server

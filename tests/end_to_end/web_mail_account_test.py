@@ -4,7 +4,7 @@ import smtplib
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
-from web_mail import WebMailServer, as_form, names_in_session
+from web_mail import WebMailServer, as_form, names_in_session, with_domain_admins
 
 MASK = "*" * 10
 USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus")}
@@ -13,16 +13,6 @@ USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "
 def shown(browser, page):
     """Without the token for it."""
     return {key: value for key, value in browser.get(page).items() if key != "shown"}
-
-
-def with_domain_admins(server, *admins):
-    """They administer example.org and example.net, but not example.com."""
-    def domain(name, **more):
-        return {"enabled": True, "domain": name, "mode": 0, "dir": f"config\\accounts\\{name}\\"} | more
-    settings_files.write(server.config / "accounts/domains.ini", {"-": [
-        domain("example.org", usedomainadmins=True, domainadmins=";".join(admins), usemultidomainadmin=True, multidomainadmin="example.net"),
-        domain("example.net"), domain("example.com")]})
-    return server
 
 
 class AccountTest(unittest.TestCase):
@@ -276,7 +266,7 @@ class RightsTest(unittest.TestCase):
             None: "addressbookexport addressbookimportformat addressbookimportfile "
                   "addressbookimportmap addressbookimportoverwrite pop3retrievalsdelete filestoreupload filestoredelete domainadmindelete"}
         pages = ("navbar addressbook addressbookcontact addressbookgroup addressbookimport autoresponse autoresponsedefault filters "
-                 "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin user").split()
+                 "filterscustomfilter pop3retrievals pop3retrieval filestore domainadmin domainadminpeople user").split()
         for_everybody = ("language|folder.*|email(readreceipt|attachment)?|compose(?!attachmentfilestore).*|personalinformation|"
                          "accountoptions|signatures.*|file")
         self.assertEqual({name for name in names_in_session() if not re.fullmatch(for_everybody, name)},

@@ -5,7 +5,7 @@ import json
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
-from web_mail import SIGN_UPS, Browser, WebMailServer, names_in_session
+from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session, with_domain_admins
 
 FORM = {"username": "new", "domain": "example.org", "password": "first", "confirmPassword": "first", "firstName": "Nina",
         "passwordResetQuestion": "Colour?", "passwordResetAnswer": "Mauve", "postcode": "N1", "Hobby": "Chess"}
@@ -95,13 +95,64 @@ class VisitorsTest(unittest.TestCase):
             self.assertEqual(names, ["errorUsernameTaken"] * 20 + ["errorRegister"])
             self.assertIsNone(addresses[0].error("register", **FORM | {"username": "other"}))
 
-    def test_a_sign_up_starts_as_a_copy(self):
+    def test_a_sign_up_starts_with_the_settings_and_folders_of_another(self):
         with WebMailServer(settings={"webmail": SIGN_UPS | {"usecloneuser": True, "cloneuser": "ann@example.org"}}) as server:
-            server.log_in("ann").post("foldersnew", newFolder="Start here")
+            ann = server.log_in("ann")
+            ann.post("foldersnew", newFolder="Start here")
+            ann.post("accountoptions", useReplyTo="false", useRequestReadReceipt="true")
+            ann.post("addressbookcontact", displayName="Bob", emailAddress="bob@example.net")
+            ann.post("composesend", to="ann@example.org", subject="Hers")
+            ann.wait_for("Hers")
             server.visitor().post("register", **FORM)
             new = server.log_in("new", "first")
             self.assertIn("Start here", [folder["name"] for folder in new.get("folders")["folders"]])
+            self.assertTrue(new.get("accountoptions")["useRequestReadReceipt"])
+            self.assertEqual([new.emails(), new.emails("Sent"), new.get("addressbook")["contacts"]], [[], [], None])
             self.assertEqual(server.visitor().post("resetpassword", emailAddress="new@example.org")["question"], "Colour?")
+
+    def test_a_visitor_gets_no_name_that_means_somebody_else(self):
+        users = {name: "secret" for name in ("ann", "bob", "cleo")}
+        with with_domain_admins(WebMailServer(users, {"webmail": SIGN_UPS}, aliases={"boss": "ann"}), "ann") as server:
+            ann = server.log_in("ann")
+            ann.post("domainadmindelete", emailAddresses="bob@example.org")
+            ann.post("user", **as_form(ann.get("user", user="cleo@example.org")) | {"username": "clara"})
+            server.stop()
+            server.start()
+            for name in "Bob", "cleo", "clara", "boss", "No-Reply", "support":
+                self.assertEqual(server.visitor().error("register", **FORM | {"username": name}), "errorUsernameTaken", name)
+            for name in "eva.", ".eva":
+                self.assertEqual(server.visitor().error("register", **FORM | {"username": name}), "errorUsername", name)
+            ann, bob = server.log_in("ann"), {"username": "bob", "domain": "example.org", "password": "his", "confirmPassword": "his"}
+            self.assertIsNone(ann.error("user", **as_form(ann.get("user")) | bob))
+            server.log_in("bob", "his")
+
+    def test_nobody_signs_up_into_a_group_or_a_domain_that_has_no_place_for_him(self):
+        with WebMailServer(settings={"webmail": SIGN_UPS | {"placeingroup": "Visitors"}}) as server:
+            visitor = server.visitor()
+            page = visitor.get("register")
+            self.assertEqual([page["canRegister"], page["refusal"], visitor.error("register", **FORM)], [False] + ["errorSignUpGroup"] * 2)
+            self.assertIn('"placeingroup" is "Visitors"', server.log("webmail"))
+            settings_files.write(server.config / "accounts/groups.ini", {"-": [{"group": "Visitors"}]})
+            settings_files.write(server.config / "accounts/domains.ini", {"-": [
+                {"enabled": True, "domain": "example.org", "dir": "config\\accounts\\example.org\\", "usemaxusers": True, "maxusers": 2}]})
+            server.stop()
+            server.start()
+            self.assertIsNone(visitor.error("register", **FORM))
+            self.assertEqual([visitor.get("register")["refusal"], visitor.error("register", **FORM | {"username": "x"})], ["errorDomainFull"] * 2)
+            self.assertEqual([one.get("login")["useAutoSignups"] for one in (visitor, server.visitor("-H", "Host: other.example"))], [True, False])
+
+    def test_whoever_forgot_his_password_is_asked_for_what_he_has_entered_himself(self):
+        with with_domain_admins(WebMailServer(settings={"webmail": SIGN_UPS}), "ann") as server:
+            visitor, ann = server.visitor(), server.log_in("ann")
+            form = FORM | {"passwordResetAnswer": "Österreich", "postcode": "n1 "}
+            visitor.post("register", **form)
+            ann.post("user", **as_form(ann.get("user", user="new@example.org")) | {"telephone": "555"})
+            asked = visitor.post("resetpassword", emailAddress="new@example.org")
+            self.assertEqual([asked["asksForPostcode"], asked["asksForTelephone"]], [True, False])
+            reset = {"emailAddress": " New@example.org ", "answer": " österreich", "postcode": "N1", "newPassword": "second", "confirmNewPassword": "second"}
+            self.assertEqual(visitor.error("resetpassword", **reset | {"postcode": ""}), "errorIncorrectDetails")
+            self.assertIsNone(visitor.error("resetpassword", **reset))
+            server.log_in("new", "second")
 
     def test_captchas_and_guessing(self):
         settings = SIGN_UPS | {"useantibotgraphiconlogin": True, "useantibotgraphiconsignup": True, "usedomainlistonlogin": True}

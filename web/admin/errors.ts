@@ -13,6 +13,7 @@ const percentage = (field: string): Entry => ["A score is from 0 to 100.", field
 const longDelay = (field: string): Entry => ["The longest delay is 30 seconds.", field];
 const longReply = (field: string): Entry => ["A reply has at most 152 characters.", field];
 const noEvent = (check: string): Entry => ["Give the custom event a name.", `${check}AddCustomEvent`];
+const badName = "Enter what stands before the “@”: letters, digits, dots and hyphens, and no dot at an end.";
 const seeLog = (what: string) => `${what} The log of Remote Admin tells why.`;
 
 /** The same faults under several names: each beginning is put before each key. */
@@ -65,12 +66,13 @@ const users = under(["errorUser", "errorWizardUser"], {
     ...each(["MaxAliasesReached", "MaxAliasesForUser"], ["The domain does not allow so many aliases.", "aliasAddresses"]),
     ...each(["NoneExistsDomain", "DomainNotExist"], ["That domain does not exist, or cannot have users.", "domain"]),
     ...each(["NoneExistsGroup", "GroupNotExist"], ["That group no longer exists.", "inGroup"]),
-    ...each(["InvalidName", "InvalidUser"], ["Enter what stands before the “@”: letters, digits, dots and hyphens.", "user"]),
+    ...each(["InvalidName", "InvalidUser"], [badName, "user"]),
     AlreadyExists: ["There is a user of this name already.", "user"],
     AlreadyExistsAsMailingList: ["A mailing list has this address.", "user"],
     AlreadyExistsAsAlias: ["This address is an alias of another user.", "user"],
     AliasAlreadyExistsAsUser: ["One of these is the address of a user.", "aliasAddresses"],
     AliasAlreadyExistsAsMailingList: ["One of these is the address of a mailing list.", "aliasAddresses"],
+    AliasOfAnother: ["One of these is an alias of another user.", "aliasAddresses"],
     InvalidPass: ["Use up to 50 letters, digits and common signs, without a slash.", "password"],
     InvalidDir: ["This directory cannot be used.", "userDirectory"],
     InvalidWebMailDefaultFrom: ["This must be one of the user’s aliases.", "webMailDefaultFrom"],
@@ -287,7 +289,7 @@ export const errors: ErrorTable = {
     errorMailingListAlreadyExistsAsUser: ["A user has this address.", "user"],
     errorMailingListAlreadyExistsAsAlias: ["This address is an alias of a user.", "user"],
     errorMailingListNoneExistsDomain: "That domain does not exist, or cannot have mailing lists.",
-    errorMailingListInvalidName: ["Enter what stands before the “@”: letters, digits, dots and hyphens.", "user"],
+    errorMailingListInvalidName: [badName, "user"],
     errorMailingListInvalidFile: ["This file cannot be used for the list.", "filePath"],
     errorMailingListNoTrigger: ["A list that people can join by email needs a trigger text.", "triggerText"],
     errorMailingListMaxTriggersPerDay: positive("maxTriggersPerDay"),

@@ -5,6 +5,7 @@ const notAllowed = "Your account is not allowed to change this.";
 const folderName = "A folder name cannot be empty or hold a dot, a slash or similar signs.";
 const folderGone = "That folder is no longer there.";
 const badPassword = "Use up to 50 letters, digits and common signs, without a slash.";
+const badName = "Use letters, digits, dots and hyphens, and no dot at an end.";
 const badText = "This holds a character that cannot be stored.";
 const notUploaded = "The file could not be uploaded. Try again.";
 const retrievalLimit = "Mail has been fetched by hand too often today. It is still fetched by itself.";
@@ -23,13 +24,16 @@ export const errors: ErrorTable = {
     errorCaptcha: ["The check with the picture failed. Try again.", "securityCode"],
     errorUserDisabled: ["This account is switched off. Ask your administrator.", "emailAddress"],
     errorPasswordReset: "The password could not be reset. Try again later.",
-    errorPasswordResetDisabled: ["This account has no security question. Ask your administrator for a new password.", "emailAddress"],
+    errorPasswordResetDisabled: ["The owner of this account has chosen no security question. Ask your administrator for a new password.", "emailAddress"],
     errorPasswordResetTomorrow: "There were too many wrong answers today. Try again tomorrow, or ask your administrator for a new password.",
-    errorIncorrectDetails: "The answer, the postal code or the telephone number does not match the account.",
+    errorIncorrectDetails: "That does not match. Check what you typed and try again.",
     errorRegister: "The account could not be made. Try again later.",
     errorUsernameTaken: ["This name is taken. Try another.", "username"],
-    errorUsername: ["Use letters, digits, dots and hyphens.", "username"],
+    errorUsername: [badName, "username"],
     errorDomain: ["This domain cannot be used.", "domain"],
+    errorDomainFull: ["This domain has as many accounts as it may have. Ask its administrator.", "domain"],
+    errorSignUpGroup: "New accounts belong to a group that this server does not have. Please tell its administrator.",
+    errorSignUpTemplate: "New accounts begin as a copy of one that this server does not have. Please tell its administrator.",
     errorPersonalInformation: "Some of your details are missing or cannot be stored.",
 
     // Passwords
@@ -161,7 +165,11 @@ export const errors: ErrorTable = {
     // Users
     "": "This user is not in one of your domains.",
     errorNew: "The user could not be added.",
-    errorUser: ["Use letters, digits, dots and hyphens.", "username"],
+    errorUser: [badName, "username"],
+    errorExistsAsMailingList: ["A mailing list has this address.", "username"],
+    errorExistsAsAlias: ["This address is an alias of another user.", "username"],
+    errorUsersLocked: "Somebody else is changing accounts just now. Try again in a moment.",
+    errorDatabaseSilent: "The server's list of users does not answer just now. Try again later.",
     errorDeleteUser: "You cannot delete your own account.",
     errorDeleteAdmin: "An administrator cannot be deleted.",
     errorAdminDisable: ["An administrator cannot be switched off.", "enabled"],
@@ -169,6 +177,9 @@ export const errors: ErrorTable = {
     errorAdminName: "One of these names is an administrator's. Only the server's administrator can give it to somebody.",
     errorAdminMove: ["An administrator cannot move to another domain.", "domain"],
     errorAlias: ["One of these is no valid address.", "aliasAddresses"],
+    errorAliasIsUser: ["One of these is the address of a user.", "aliasAddresses"],
+    errorAliasIsMailingList: ["One of these is the address of a mailing list.", "aliasAddresses"],
+    errorAliasOfAnother: ["One of these is an alias of another user.", "aliasAddresses"],
     errorAliasDomain: ["An alias must be in one of your domains.", "aliasAddresses"],
     errorAliasesMaxReached: ["These are more aliases than a user may have.", "aliasAddresses"],
     errorRedirectionMaxReached: ["At most 64 addresses fit.", "redirectionAddresses"],

@@ -41,7 +41,7 @@ void leaveOutWhatIsPersonal(AccountSettings& settings) {
     AccountOptions& options = settings.options;
     options.usePasswordReset = options.useWebMailReplyTo = options.useWebMailDefaultFromAddress = false;
     options.passwordResetQuestion.clear();
-    options.passwordResetAnswer = {};
+    options.passwordResetAnswer = options.givenPasswordResetAnswer = {};
     options.webMailReplyTo = options.webMailDefaultFromAddress = {};
 }
 
@@ -70,6 +70,14 @@ void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& 
     } else {
         (void)account->loadAllSettings(edit.settings);  // as the account has them
     }
+}
+Status copyFolders(AccountControl& from, AccountControl& to) {
+    const Result<DirList> folders = from.forceViewDirectoryListing("Accounts");
+    if (!folders) return folders.status();
+    for (const DirListEntry& folder : *folders)
+        if (const auto there = to.directoryExists(folder.name); there && *there == 0)
+            if (const DirChange made = to.createDirectory("Accounts", folder.name); !made) return made.status;
+    return {};
 }
 // Sorted, and without the account's logs. Nothing when not all can be seen.
 std::optional<std::vector<std::string>> listAccountFiles(const std::string& folder) {
@@ -180,7 +188,7 @@ private:
         const AccountChange mayHaveNames = checkNewNames(next);
         std::vector<EmailAddress> names = edit_.getAliases();
         names.push_back(edit_.getAddress());
-        if (session_.editor != Editor::somebodyElse) taken_ = next.takeAliasesFromOthers(edit_.domain.str(), names);
+        if (session_.editor != Editor::visitor) taken_ = next.takeAliasesFromOthers(edit_.domain.str(), names);
         AccountChange entered =
             next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
         return entered ? mayHaveNames : entered;  // one that is taken is told as such
@@ -212,6 +220,8 @@ private:
     }
 
     void writeSettings(AccountChange& made) {
+        if (session_.editor != Editor::visitor && (former_ || isNew()))
+            edit_.settings.noteWhatIsGiven(former_ ? *former_ : AccountSettings());
         saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
         if (isFolderNew_) session_.takeBackNewFolder(edit_.user.dir);
         if (!former_) return;
@@ -248,6 +258,11 @@ AccountChange EditSession::cloneUser(std::string_view user, std::string_view dom
     edit.aliases.clear();
     leaveOutWhatIsPersonal(edit.settings);
     if (clone.personalData) edit.settings.personalData = *clone.personalData;
+    const bool isVisitor = editor == Editor::visitor;
+    if (isVisitor)
+        edit.settings.addressBook = AddressBook();
+    else
+        edit.settings.noteWhatIsGiven(AccountSettings());
     AccountChange made = addUser(edit);
     if (!made) return made;
 
@@ -261,8 +276,8 @@ AccountChange EditSession::cloneUser(std::string_view user, std::string_view dom
         warn(MessageId::userDoesNotExist, "Account contents failed to copy.");
         return made;
     }
-    if (const Status copied = to->forceCopyContentsFrom("Accounts", *from); !copied)
-        warn(copied.error(), "Account contents failed to copy correctly.");
+    const Status copied = isVisitor ? copyFolders(*from, *to) : to->forceCopyContentsFrom("Accounts", *from);
+    if (!copied) warn(copied.error(), "Account contents failed to copy correctly.");
     saveAccountSettings(state_.openAccounts, edit, made);  // again, since the source's were copied over them
     if (const auto record = accounts_.getUserRecord(clone.newUser, clone.newDomain)) takeBackNewFolder(record->dir);
     return made;

@@ -77,6 +77,9 @@ public:
     // --- Look-ups; null when there is none ---
     const RegistryDomain* findDomain(std::string_view name) const { return domains.find(name); }
     const User* findUser(std::string_view user, std::string_view domain) const;
+    bool isNameFree(std::string_view name, std::string_view domain) const;  // no user, list or alias has it
+    // Whether there is one to delete, or a section that could not be taken over.
+    bool contains(RecordKind kind, const RecordKey& key) const;
     const MailingListSettings* findMailingList(std::string_view name, std::string_view domain) const;
     const Group* findGroup(std::string_view name) const { return groups.find(name); }
     const Group& groupOf(const User& user) const;  // the default group when its own does not exist
@@ -175,7 +178,6 @@ private:
     bool canRename(const NameChange& renaming) const;
     void takeOut(RecordKind kind, const RecordKey& key);
     void follow(const NameChanges& changes);
-    bool isNameFree(std::string_view name, std::string_view domain) const;
     void takeBackDomain(const RegistryDomain* before, const RegistryDomain* after);
     void takeBackAliases(const Aliases& before, const Aliases& after);
     void takeBackKept(RecordKind kind, const Registry& before, const Registry& after);

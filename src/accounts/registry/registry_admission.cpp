@@ -7,7 +7,11 @@
 namespace ovx {
 namespace {
 constexpr auto refuseRecord = AccountChange::refuse;
+// Other servers refuse an address with a dot there. Whoever has one keeps it.
+bool isNewWithDotAtAnEnd(std::string_view former, std::string_view name) {
+    return (name.starts_with('.') || name.ends_with('.')) && !equalsNoCase(former, name);
 }
+}  // namespace
 
 AccountChange Registry::validateDomain(std::string_view oldName, const Domain& domain) {
     if (const Status valid = domain.validate(); !valid) return refuseRecord(valid.error(), {});
@@ -66,6 +70,7 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldName, name));
 
+    if (isNewWithDotAtAnEnd(oldName, name)) return refuseRecord(MessageId::invalidMailingListUserName, {});
     if ((isNew || renamed) && domain->mailingLists.contains(name))
         return refuseRecord(MessageId::mailingListAlreadyExists, {});
     if (domain->users.contains(name)) return refuseRecord(MessageId::mailingListExistsAsUser, {});
@@ -127,6 +132,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
     const bool moved = !isNew && !equalsNoCase(oldDomain, domainName);
     const bool renamed = moved || (!isNew && !equalsNoCase(oldUser, name));
 
+    if (isNewWithDotAtAnEnd(oldUser, name)) return refuseRecord(MessageId::invalidUserName, {});
     if ((isNew || renamed) && domain->users.contains(name)) return refuseRecord(MessageId::userAlreadyExists, {});
     if (domain->mailingLists.contains(name)) return refuseRecord(MessageId::userExistsAsMailingList, {});
     if (const Alias* alias = aliases.lookup(name, domainName))

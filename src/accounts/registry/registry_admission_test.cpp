@@ -61,6 +61,8 @@ TEST_F(RegistryAdmission, NamesOfUsersAreTheirOwn) {
         {make("eve"), "a.com", {EmailAddress("news@a.com")}, "204 Alias: news@a.com"},
         {make("eve"), "a.com", {EmailAddress("info@a.com")}, "202 Alias: info@a.com"},
         {make("e..ve"), "a.com", {}, "228"},
+        {make("eve."), "a.com", {}, "228"},
+        {make(".eve"), "a.com", {}, "228"},
         {make("eve", ""), "a.com", {}, "229"},
         {make("eve"), "a.com", {EmailAddress("eve@a.com"), EmailAddress("e@x.com")}, ""},
         {make("ann", "one"), "b.com", {}, ""},

@@ -169,12 +169,12 @@ std::vector<WaitingUsers::Change> putPasswords(const std::vector<WaitingUsers::C
 const RecordKindTexts& textsOf(RecordKind kind) {
     // clang-format off
     static constexpr std::array<RecordKindTexts, recordKinds> all{{
-        {"domains.ini",      "domains",              MessageId::domainsNotLoaded,            MessageId::domainsNotSaved},
-        {"groups.ini",       "groups",               MessageId::groupsNotLoaded,             MessageId::groupsNotSaved},
-        {"addressbooks.ini", "shared address books", MessageId::sharedAddressBooksNotLoaded, MessageId::sharedAddressBooksNotSaved},
-        {"users.ini",        "users",                MessageId::usersNotLoaded,              MessageId::usersNotSaved},
-        {"mailinglists.ini", "mailing lists",        MessageId::mailingListsNotLoaded,       MessageId::mailingListsNotSaved},
-        {"aliases.ini",      "aliases",              MessageId::aliasesNotLoaded,            MessageId::aliasesNotSaved},
+        {"domains.ini",      "domains",              MessageId::domainsNotLoaded,            MessageId::domainsNotSaved, MessageId::domainDoesNotExist},
+        {"groups.ini",       "groups",               MessageId::groupsNotLoaded,             MessageId::groupsNotSaved, MessageId::groupDoesNotExist},
+        {"addressbooks.ini", "shared address books", MessageId::sharedAddressBooksNotLoaded, MessageId::sharedAddressBooksNotSaved, MessageId::sharedAddressBookDoesNotExist},
+        {"users.ini",        "users",                MessageId::usersNotLoaded,              MessageId::usersNotSaved, MessageId::userDoesNotExist},
+        {"mailinglists.ini", "mailing lists",        MessageId::mailingListsNotLoaded,       MessageId::mailingListsNotSaved, MessageId::mailingListDoesNotExist},
+        {"aliases.ini",      "aliases",              MessageId::aliasesNotLoaded,            MessageId::aliasesNotSaved, MessageId::userDoesNotExist},
     }};
     // clang-format on
     return all[std::size_t(kind)];

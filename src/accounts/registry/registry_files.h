@@ -59,7 +59,7 @@ inline constexpr std::string_view changedPasswords = "changedpasswords.txt";
 
 struct RecordKindTexts {
     std::string_view file, name;  // as in "Loaded mailing lists."
-    MessageId notLoaded, notSaved;
+    MessageId notLoaded, notSaved, notThere;
 };
 const RecordKindTexts& textsOf(RecordKind kind);
 // Keeps all others out of the files below an account root, and finishes a change of them that was broken off.

@@ -48,6 +48,19 @@ bool Registry::namesAny(const NameChanges& changes) const {
            });
 }
 
+bool Registry::contains(RecordKind kind, const RecordKey& key) const {
+    if (keptOf(kind).contains(key)) return true;
+    switch (kind) {
+        case RecordKind::domains: return findDomain(key.name);
+        case RecordKind::groups: return findGroup(key.name);
+        case RecordKind::sharedAddressBooks: return sharedAddressBooks.contains(key.name);
+        case RecordKind::users: return findUser(key.name, key.domain);
+        case RecordKind::mailingLists: return findMailingList(key.name, key.domain);
+        case RecordKind::aliases: return aliases.lookup(key.name, key.domain);
+    }
+    return false;
+}
+
 // The record with what hangs off it, and what its file has in its place.
 void Registry::takeOut(RecordKind kind, const RecordKey& key) {
     forgetKept(kind, key);

@@ -1,5 +1,6 @@
 #include "accounts/state/registry_writer.h"
 
+#include "accounts/registry/former_addresses.h"
 #include "accounts/state/mailbox_folders.h"
 #include "service/mail_send_usage.h"
 namespace ovx {
@@ -23,7 +24,9 @@ bool RegistryWriter::load(const UserSource::Turn&, const MailServerSettings& set
     if (next.formerNames.empty()) next.formerNames = savedNames_;
     const bool isMoved = root_.follow(next);
     (void)provideMailboxFolders(*before, next, root_, log_);
-    root_.saveNote(publish(std::move(next))->accountRoot);
+    const auto now = publish(std::move(next));
+    noteWhoHasGone(now);
+    root_.saveNote(now->accountRoot);
     forgetPasswordsOfNobody();
     waitingPasswords_ = files_.waiting().all().size();
     if (Errors logged; isMoved) saveFiles(logged);
@@ -53,10 +56,19 @@ bool RegistryWriter::saveFiles(Errors& errors) {
     if (!files_.save(*registry, general_.get()->encryptPasswords, errors)) return false;
     savedNames_ = names;
     if (first != names) (void)names.save(registry->accountRoot);
+    noteWhoHasGone(registry);
     root_.saveNote(registry->accountRoot);
     files_.waiting().forgetAllBut({});
     waitingPasswords_ = 0;
     return true;
+}
+
+// Whom a session has made and taken back was never there.
+void RegistryWriter::noteWhoHasGone(std::shared_ptr<const Registry> now) {
+    const auto before = std::exchange(stored_, std::move(now));
+    if (!before || before->accountRoot != stored_->accountRoot) return;
+    if (const auto noted = noteFormerAddresses(*before, *stored_); !noted)
+        log_.logResult("Save", "Former addresses, which no visitor gets.", noted);
 }
 
 // --- Changes of sessions ---

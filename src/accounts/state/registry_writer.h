@@ -50,6 +50,7 @@ public:
 
 private:
     std::shared_ptr<const Registry> publish(Registry next) NEEDS_LOCK(lock_);
+    void noteWhoHasGone(std::shared_ptr<const Registry> now) NEEDS_LOCK(lock_);
     bool isThere(std::string_view action, const Status& root, Errors& errors) NEEDS_LOCK(lock_);
     bool saveFiles(Errors& errors) NEEDS_LOCK(lock_);
     void forgetPasswordsOfNobody() NEEDS_LOCK(lock_);
@@ -68,8 +69,9 @@ private:
     RegistryFiles files_ GUARDED_BY(lock_);
     std::atomic<std::size_t> waitingPasswords_ = 0;
     FormerNames savedNames_ GUARDED_BY(lock_);
-    std::string toldTrouble_ GUARDED_BY(lock_);  // with the root; the log tells each once
-    unsigned saveCount_ GUARDED_BY(lock_) = 0;   // attempts, since a failed one may have written something
+    std::string toldTrouble_ GUARDED_BY(lock_);                 // with the root; the log tells each once
+    std::shared_ptr<const Registry> stored_ GUARDED_BY(lock_);  // as it was loaded or saved last
+    unsigned saveCount_ GUARDED_BY(lock_) = 0;  // attempts, since a failed one may have written something
 };
 
 }  // namespace ovx

@@ -31,7 +31,7 @@ Status AccountOptions::validate() const {
     }
     if (useSaveDraftsIntoDir && saveDraftsIntoDir.empty()) return MessageId::invalidOptionDraftsDirectory;
     if (usePasswordReset && passwordResetQuestion.empty()) return MessageId::invalidOptionResetQuestion;
-    if (usePasswordReset && passwordResetAnswer.text.empty()) return MessageId::invalidOptionResetAnswer;
+    if (usePasswordReset && isBlank(passwordResetAnswer.text)) return MessageId::invalidOptionResetAnswer;
     if (language.empty()) return MessageId::invalidOptionLanguage;
     return {};
 }

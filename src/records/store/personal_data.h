@@ -22,6 +22,7 @@ struct PersonalData {
     static constexpr std::size_t mostSignUpFields = 200;
 
     AddressBookEntry card;                  // its address is the account's own
+    CutText<255> givenPostalCode, givenTelephone;  // see `AccountSettings::noteWhatIsGiven`
     std::vector<SignUpField> signUpFields;  // what else was asked when the account was made; change it with `set...`
 
     bool operator==(const PersonalData&) const = default;
@@ -33,6 +34,8 @@ struct PersonalData {
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
         AddressBookEntry::eachField(r.card, field);
+        field("givenpostalcode", r.givenPostalCode);
+        field("giventelephone", r.givenTelephone);
         field("othersignupfields", r.signUpFields);
     }
     void readValues(const SettingsFileIni& file);

@@ -99,7 +99,7 @@ void WebMailSettings::check(Checks& checks) {
 void WebMailSettings::checkSignups(Checks& checks) {
     checks.orOff(useSendNoticeMail, signupNoticeAddresses, signupNoticeAddresses.isValid(),
                  MessageId::invalidNoticeAddress);
-    checks.orUsual(placeInGroup, !placeInGroup.empty(), MessageId::invalidPlaceInGroup);
+    checks.orOff(enableAutoSignups, placeInGroup, !placeInGroup.empty(), MessageId::invalidPlaceInGroup);
     checks.orOff(useCloneUser, cloneUser, cloneUser.isValid(), MessageId::invalidCloneUser);
     checks.orUsual(maxSignupsPerDay, maxSignupsPerDay > 0, MessageId::maxSignUpsIsZero);
     checks.orUsual(maxSignupsPerDayPerIP, maxSignupsPerDayPerIP > 0, MessageId::maxSignUpsPerIPIsZero);

@@ -16,6 +16,7 @@ BaseVM getGroup(RAApi& api);
 BaseVM postGroup(RAApi& api);
 
 BaseVM getUsers(RAApi& api);
+BaseVM getUsersPeople(RAApi& api);  // what they are called, a part at a time
 BaseVM postUsersDelete(RAApi& api);
 BaseVM postUsersMove(RAApi& api);
 BaseVM getUser(RAApi& api);

@@ -98,7 +98,7 @@ BaseVM postDomainsDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Domains";
     RegistryEdit edit(api);
     std::vector<std::string> names;
-    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
+    if (!edit.begin(action) || !edit.takeNames(action, RecordKind::domains, names)) return edit.refusal();
     const AccountChange deleted = edit.session().deleteDomains(names, api.form().isFieldTrue("deleteFiles"));
     if (deleted.warning) {
         for (const std::string& name : names) api.log().logError("Delete Domain", name, *deleted.warning);

@@ -93,7 +93,7 @@ BaseVM postGroupsDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Groups", step = "Delete Group";
     RegistryEdit edit(api);
     std::vector<std::string> names;
-    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
+    if (!edit.begin(action) || !edit.takeNames(action, RecordKind::groups, names)) return edit.refusal();
     const std::string target = groupOrDefault(api.form().getField("moveUsersToGroup"));
     std::erase_if(names, [](const std::string& name) { return equalsNoCase(name, defaultGroupName); });
     for (const std::string& name : names)

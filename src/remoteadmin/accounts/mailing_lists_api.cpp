@@ -161,7 +161,7 @@ BaseVM postMailingList(RAApi& api) {
 }
 
 BaseVM postMailingListsDelete(RAApi& api) {
-    return deleteFromDomain(api, "Delete Mailing Lists", &EditSession::deleteMailingLists);
+    return deleteFromDomain(api, "Delete Mailing Lists", RecordKind::mailingLists, &EditSession::deleteMailingLists);
 }
 
 BaseVM postMailingListsMove(RAApi& api) {

@@ -33,6 +33,12 @@ BaseVM getUsers(RAApi& api) {
     reply.data["canAddUser"] = bool(canAddUser(accounts, domain));
     return reply;
 }
+BaseVM getUsersPeople(RAApi& api) {
+    const Accounts::People people = api.accounts().findPeople(api.query("domain"), api.query("after"));
+    BaseVM reply = makeResponseOf("last", people.last);
+    for (const auto& [user, called] : people.names) reply.data["people"][user] = called;
+    return reply;
+}
 BaseVM getMailingLists(RAApi& api) {
     const std::string domain = api.query("domain");
     BaseVM reply = makeListResponse("mailingLists", api.accounts().listMailingLists(domain));

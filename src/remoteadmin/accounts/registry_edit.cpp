@@ -1,12 +1,23 @@
 #include "remoteadmin/accounts/registry_edit.h"
 
+#include <algorithm>
+
+#include "accounts/registry/registry_files.h"
 #include "core/text/strings.h"
 #include "remoteadmin/fields.h"
 namespace ovx {
 
 namespace {
 std::string_view keyOfFailure(MessageId error) {
-    return error == MessageId::odbcConnectFailed ? "errorDatabaseSilent" : RegistryEdit::saveFailed;
+    switch (error) {
+        case MessageId::odbcConnectFailed: return "errorDatabaseSilent";
+        case MessageId::domainDoesNotExist:
+        case MessageId::groupDoesNotExist:
+        case MessageId::userDoesNotExist:
+        case MessageId::mailingListDoesNotExist:
+        case MessageId::sharedAddressBookDoesNotExist: return RegistryEdit::loadFailed;
+        default: return RegistryEdit::saveFailed;
+    }
 }
 }  // namespace
 
@@ -36,16 +47,25 @@ bool RegistryEdit::acceptLoaded(const Status& loaded, std::string_view action, s
     return loaded || fail(action, details, loaded, loadFailed);
 }
 
-bool RegistryEdit::takeNames(std::string_view action, std::vector<std::string>& names) {
+bool RegistryEdit::takeNames(std::string_view action, RecordKind kind, std::vector<std::string>& names) {
     const PostedValue posted(api_.form().getField("names"));
     names = posted.texts();
     const auto& fault = posted.getFault();
-    return !fault || accept(AccountChange::refuse(refuseEntry("names", *fault)), action, {});
+    if (fault) return accept(AccountChange::refuse(refuseEntry("names", *fault)), action, {});
+    return acceptNames(action, kind, names);
+}
+bool RegistryEdit::acceptNames(std::string_view action, RecordKind kind, const std::vector<std::string>& names,
+                               std::string_view domain) {
+    const auto registry = api_.accounts().getRegistry();
+    const bool isAnyThere = std::ranges::any_of(names, [&](const auto& name) {
+        return registry->contains(kind, {domain, name});
+    });
+    return names.empty() || isAnyThere || accept(AccountChange::refuse(textsOf(kind).notThere), action, names.front());
 }
 bool RegistryEdit::accept(const AccountChange& change, std::string_view action, std::string_view details,
                           ErrorKeys errors) {
     if (!change) {
-        std::string_view error = errorKeyOf(change.error(), errors);
+        std::string_view error = errorKeyOf(change.error(), errors, keyOfFailure(change.error()));
         if (change.error() == MessageId::recordInUse) {
             error = inUse;
             why_ = JsonValue::Object{{"usedBy", change.status.cause()}};
@@ -90,12 +110,13 @@ BaseVM RegistryEdit::finishSave(const AccountChange& change, std::string_view ki
 }
 
 // It never answers "locked", and nothing when all went well.
-BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMany) {
+BaseVM deleteFromDomain(RAApi& api, std::string_view action, RecordKind kind, DeleteMany deleteMany) {
     const POSTReader form = api.form();
     const std::string domain = form.getField("domain");
     const auto names = splitString(form.getField("names"), ',');
     RegistryEdit edit(api);
     if (!edit.begin(action, domain)) return makeErrorResponse(RegistryEdit::saveFailed);
+    if (!edit.acceptNames(action, kind, names, domain)) return edit.refusal();
     const AccountChange deleted = (edit.session().*deleteMany)(names, domain, form.isFieldTrue("deleteFiles"));
     if (!edit.accept(deleted, action, domain) || !edit.end(action, domain)) return edit.refusal();
     if (deleted.filesNotDeleted)

@@ -29,8 +29,11 @@ public:
 
     // Of the stored record that is to be changed.
     [[nodiscard]] bool acceptLoaded(const Status& loaded, std::string_view action, std::string_view details);
-    // Whom the form names in a list, "names".
-    [[nodiscard]] bool takeNames(std::string_view action, std::vector<std::string>& names);
+    // Whom the form names in a list, "names", to delete them.
+    [[nodiscard]] bool takeNames(std::string_view action, RecordKind kind, std::vector<std::string>& names);
+    // Some of them may have gone already, but not all.
+    [[nodiscard]] bool acceptNames(std::string_view action, RecordKind kind, const std::vector<std::string>& names,
+                                   std::string_view domain = {});
     // A change that has a warning is refused too: the database or the disk has not got it.
     [[nodiscard]] bool accept(const AccountChange& change, std::string_view action, std::string_view details,
                               ErrorKeys errors = {});
@@ -75,7 +78,9 @@ private:
 
 // Deletes the users or the lists of a domain that the form names, with commas between them.
 using DeleteMany = AccountChange (EditSession::*)(const EditSession::Names&, std::string_view, bool);
-BaseVM deleteFromDomain(RAApi& api, std::string_view action, DeleteMany deleteMany);
+BaseVM deleteFromDomain(RAApi& api, std::string_view action, RecordKind kind, DeleteMany deleteMany);
+
+ErrorKeys userErrors();  // what the registry may say of a user
 
 // "a.com (3 deleted)"
 std::string withCount(std::string_view details, std::size_t count, std::string_view what);

@@ -59,7 +59,7 @@ BaseVM postSharedAddressBooksDelete(RAApi& api) {
     constexpr std::string_view action = "Delete Shared Address Books";
     RegistryEdit edit(api);
     std::vector<std::string> names;
-    if (!edit.begin(action) || !edit.takeNames(action, names)) return edit.refusal();
+    if (!edit.begin(action) || !edit.takeNames(action, RecordKind::sharedAddressBooks, names)) return edit.refusal();
     for (const std::string& name : names)
         if (!edit.accept(edit.session().deleteSharedAddressBook(name), action, name)) return edit.refusal();
     return edit.end(action) ? edit.succeed(action) : edit.refusal();

@@ -65,7 +65,7 @@ void readReceiptMode(Fields& field, AccountOptions& o) {
 }
 
 // clang-format off
-constexpr ErrorKey userErrors[] = {
+constexpr ErrorKey errorsOfUsers[] = {
     {MessageId::maxUsersReached,                "errorUserMaxReachedForDomain"},
     {MessageId::maxAliasesReached,              "errorUserMaxAliasesReached"},
     {MessageId::userAlreadyExists,              "errorUserAlreadyExists"},
@@ -73,6 +73,7 @@ constexpr ErrorKey userErrors[] = {
     {MessageId::userExistsAsAlias,              "errorUserAlreadyExistsAsAlias"},
     {MessageId::aliasExistsAsUser,              "errorUserAliasAlreadyExistsAsUser"},
     {MessageId::aliasExistsAsMailingList,       "errorUserAliasAlreadyExistsAsMailingList"},
+    {MessageId::aliasExistsForAnotherUser,      "errorUserAliasOfAnother"},
     {MessageId::domainDoesNotExist,             "errorUserNoneExistsDomain"},
     {MessageId::domainModeAllowsNoUsers,        "errorUserNoneExistsDomain"},
     {MessageId::groupDoesNotExist,              "errorUserNoneExistsGroup"},
@@ -89,6 +90,7 @@ constexpr ErrorKey wizardUserErrors[] = {
     {MessageId::userExistsAsAlias,              "errorWizardUserAlreadyExistsAsAlias"},
     {MessageId::aliasExistsAsUser,              "errorWizardUserAliasAlreadyExistsAsUser"},
     {MessageId::aliasExistsAsMailingList,       "errorWizardUserAliasAlreadyExistsAsMailingList"},
+    {MessageId::aliasExistsForAnotherUser,      "errorWizardUserAliasOfAnother"},
     {MessageId::domainDoesNotExist,             "errorWizardUserDomainNotExist"},
     {MessageId::domainModeAllowsNoUsers,        "errorWizardUserDomainNotExist"},
     {MessageId::groupDoesNotExist,              "errorWizardUserGroupNotExist"},
@@ -219,6 +221,8 @@ void userFields(Fields& field, UserEdit& e) {
     field.shown("pop3Retrievals", [] { return "[]"; });
 }
 
+ErrorKeys userErrors() { return errorsOfUsers; }
+
 BaseVM getUser(RAApi& api) {
     Accounts& accounts = api.accounts();
     const std::string name = api.query("user"), domain = api.query("domain");
@@ -248,7 +252,7 @@ BaseVM postUser(RAApi& api) {
         return fieldsFromForm(form, made, userFields, Absent::clears);
     });
     const AccountChange saved = read ? edit.session().saveUser(oldUser, oldDomain, *user) : AccountChange::refuse(read);
-    return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors);
+    return edit.finishSave(saved, "User", isNew, addressOf(*user), userErrors());
 }
 
 BaseVM getWizardUser(RAApi&) { return makeSaveResponse({}); }

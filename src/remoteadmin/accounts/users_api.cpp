@@ -46,7 +46,9 @@ BaseVM getUserDirectories(RAApi& api) {
                                                  : foldersOf(api.accounts(), user, api.query("domain"))));
 }
 
-BaseVM postUsersDelete(RAApi& api) { return deleteFromDomain(api, "Delete Users", &EditSession::deleteUsers); }
+BaseVM postUsersDelete(RAApi& api) {
+    return deleteFromDomain(api, "Delete Users", RecordKind::users, &EditSession::deleteUsers);
+}
 
 BaseVM postUsersMove(RAApi& api) {
     constexpr std::string_view action = "Move Users";
@@ -82,7 +84,7 @@ BaseVM postUsersMove(RAApi& api) {
         api.log().logResult(action, details + " (minor update failure)", false);
         return edit.refusal();
     }
-    if (!edit.accept(moved, action, address + " -> " + targetDomain)) return edit.refusal();
+    if (!edit.accept(moved, action, address + " -> " + targetDomain, userErrors())) return edit.refusal();
     return edit.end(action, details) ? edit.succeed(action, withCount(details, names.size(), "moved")) : edit.refusal();
 }
 
@@ -101,7 +103,8 @@ BaseVM postUserClone(RAApi& api) {
 
     const AccountChange cloned =
         edit.session().cloneUser(sourceUser, sourceDomain, {.newUser = user, .newDomain = domain, .newGroup = group});
-    if (!edit.accept(cloned, action, cloned ? target : details) || !edit.end(action, target)) return edit.refusal();
+    if (!edit.accept(cloned, action, cloned ? target : details, userErrors()) || !edit.end(action, target))
+        return edit.refusal();
     return edit.succeed(action, details);
 }
 

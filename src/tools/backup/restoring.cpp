@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "accounts/registry/former_addresses.h"
 #include "accounts/registry/registry.h"
 #include "accounts/registry/registry_files.h"
 #include "core/files/folders.h"
@@ -191,7 +192,16 @@ platform::Done MailServerBackupTool::Restoring::amend(const std::string& path, c
     if (path == realFolder(server_.getBaseFolder()) + "mailserver.ini") return keepAccountRoot(extracted);
     if (path == realFolder(accountRoot()) + std::string(textsOf(RecordKind::users).file))
         return keepMailboxes(extracted);
+    if (path == realFolder(accountRoot()) + std::string(formerAddressesFile)) return keepFormerAddresses(extracted);
     return {};
+}
+
+// Whoever had an address since the backup has had it.
+platform::Done MailServerBackupTool::Restoring::keepFormerAddresses(const std::string& restored) const {
+    const auto now = platform::readFile(accountRoot() + std::string(formerAddressesFile)),
+               then = platform::readFile(restored);
+    if (!now || !then) return now.isAbsent() ? platform::Done() : now ? then.cause() : now.cause();
+    return platform::File(restored, platform::File::Open::createEmpty).write(*then + *now);
 }
 
 // Accounts stay where they are, with the mail that came since the backup. They go where they were when their disk is

@@ -33,6 +33,7 @@ private:
     FilePack::Destination anywhere();
     FilePack::Destination withAccounts();
     platform::Done keepMailboxes(const std::string& users);
+    platform::Done keepFormerAddresses(const std::string& restored) const;
     void noteMailboxes();
     void bringMail();
     Status restoreAllowLists(FilePack& files);

@@ -73,6 +73,7 @@ FileAnswer sendFileStoreFile(WebMailApiSession& api);
 
 // --- domain_admin_page.cpp
 BaseVM getDomainAdmin(WebMailApiSession& api);
+BaseVM getDomainAdminPeople(WebMailApiSession& api);  // what the users are called, a part at a time
 BaseVM postDomainAdminDelete(WebMailApiSession& api);
 
 // --- user_page.cpp: a user as the administrator of his domain edits him

@@ -68,6 +68,17 @@ BaseVM getDomainAdmin(WebMailApiSession& api) {
     return page;
 }
 
+BaseVM getDomainAdminPeople(WebMailApiSession& api) {
+    const std::string domain = api.query("domain");
+    const DomainAdminScope scope(api);
+    Accounts::People people;
+    if (scope.hasDomain(domain)) people = api.accounts().findPeople(domain, api.query("after"));
+    BaseVM reply = dataResponse({{"last", people.last}});
+    for (const auto& [user, called] : people.names)
+        if (scope.hasUser(EmailAddress(joinAddress(user, domain)))) reply.data["people"][user] = called;
+    return reply;
+}
+
 BaseVM postDomainAdminDelete(WebMailApiSession& api) {
     if (!api.account().isDomainAdmin()) return {};
     const DomainAdminScope scope(api);

@@ -29,13 +29,18 @@ constexpr ErrorKey userErrors[] = {
     {MessageId::maxUsersReached,                "errorMaxReached"},
     {MessageId::maxAliasesReached,              "errorAliasesMaxReached"},
     {MessageId::userAlreadyExists,              "errorAlreadyExists"},
-    {MessageId::userExistsAsMailingList,        "errorAlreadyExists"},
-    {MessageId::userExistsAsAlias,              "errorAlreadyExists"},
+    {MessageId::userExistsAsMailingList,        "errorExistsAsMailingList"},
+    {MessageId::userExistsAsAlias,              "errorExistsAsAlias"},
+    {MessageId::aliasExistsAsUser,              "errorAliasIsUser"},
+    {MessageId::aliasExistsAsMailingList,       "errorAliasIsMailingList"},
+    {MessageId::aliasExistsForAnotherUser,      "errorAliasOfAnother"},
     {MessageId::domainDoesNotExist,             "errorDomain"},
     {MessageId::domainModeAllowsNoUsers,        "errorDomain"},
     {MessageId::invalidDomainAdminUser,         "errorAdminName"},
     {MessageId::invalidUserName,                "errorUser"},
     {MessageId::invalidPassword,                "errorPassword"},
+    {MessageId::accountsDirectoryLocked,        "errorUsersLocked"},
+    {MessageId::odbcConnectFailed,              "errorDatabaseSilent"},
 };
 // clang-format on
 
@@ -143,7 +148,7 @@ public:
             return refuse(isNew() ? address : old_, "Please provide a password.", "errorBlankPassword");
 
         WholeEdit edit(api_.accounts(), EditSession::Editor::domainAdministrator);
-        if (const Status begun = edit.begin(); !begun) return fail(address, begun, {});
+        if (const Status begun = edit.begin(); !begun) return fail(address, begun, userErrors);
         if (const AccountChange saved = save(edit, *user); !saved) return fail(address, saved.status, userErrors);
         if (old_.isSameAddress(api_.account().getEmailAddress()))
             api_.session().goOnWithPassword(user->user.password.str());

@@ -27,7 +27,7 @@ BaseVM getLoginPage(WebMailApi& api) {
         {"captchaImagePath", ""},
         {"useDomains", settings.useDomainListOnLogin},
         {"domains", JsonValue()},
-        {"useAutoSignups", settings.enableAutoSignups},
+        {"useAutoSignups", !findSignUpDomains(api).empty()},
         {"usePasswordReset", settings.usePasswordReset},
     };
     if (settings.useAntiBotGraphicOnLogin && !offerCaptcha(api, page)) return errorResponse("errorCaptcha");

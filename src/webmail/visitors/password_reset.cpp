@@ -1,6 +1,8 @@
 #include "accounts/accounts.h"
+#include "core/crypto/digests.h"
 #include "core/files/timed_notes.h"
 #include "core/time/mail_dates.h"
+#include "platform/letters.h"
 #include "records/store/personal_data.h"
 #include "store/account_control.h"
 #include "webmail/visitors/visitor_endpoints.h"
@@ -19,10 +21,23 @@ BaseVM notRead(MessageId error) {
     return errorResponse(error == MessageId::accountDisabled ? "errorUserDisabled" : "errorPasswordReset");
 }
 
-bool knowsTheAnswers(const WebMailApi& api, const AccountOptions& options, const AddressBookEntry& card) {
-    return equalsNoCase(api.field("answer"), options.passwordResetAnswer.text) &&
-           equalsNoCase(api.field("postcode"), card.postalCode.str()) &&
-           equalsNoCase(api.field("telephone"), card.telephoneNumber.str());
+// What he has entered himself: he may not know what an administrator has.
+bool isHisOwn(const std::string& value, const std::string& given) { return !isBlank(value) && value != given; }
+bool asksForPostcode(const PersonalData& his) { return isHisOwn(his.card.postalCode, his.givenPostalCode); }
+bool asksForTelephone(const PersonalData& his) { return isHisOwn(his.card.telephoneNumber, his.givenTelephone); }
+bool canAnswer(const AccountOptions& his) {
+    return his.usePasswordReset && !his.passwordResetQuestion.empty() &&
+           isHisOwn(his.passwordResetAnswer.text, his.givenPasswordResetAnswer.text);
+}
+
+// A telephone begins a text with a capital letter, and ends a word that it proposes with a blank.
+bool isSameText(const std::string& a, const std::string& b) {
+    return equalSecrets(platform::foldCase(trim(a)), platform::foldCase(trim(b)));
+}
+bool knowsTheAnswers(const WebMailApi& api, const AccountOptions& options, const PersonalData& personal) {
+    return isSameText(api.field("answer"), options.passwordResetAnswer.text) &&
+           (!asksForPostcode(personal) || isSameText(api.field("postcode"), personal.card.postalCode)) &&
+           (!asksForTelephone(personal) || isSameText(api.field("telephone"), personal.card.telephoneNumber));
 }
 
 // Whoever guesses may come from ever other addresses, so the wrong answers count for the account. They end the asking
@@ -55,7 +70,7 @@ BaseVM setPassword(const WebMailApi& api, const std::string& typedAddress, const
 
 BaseVM postResetPassword(WebMailApi& api) {
     EmailAddress address;
-    address.setAddress(api.field("emailAddress"));
+    address.setAddress(trim(api.field("emailAddress")));
     const std::string& typed = address.getAddress();
     if (api.isShutOut(typed)) return refuse(api, typed + ": IP Blocked (Anti-Hammering).", "errorAntiHammering");
 
@@ -73,8 +88,7 @@ BaseVM postResetPassword(WebMailApi& api) {
     if (!options) return notRead(options.error());
     const auto personal = account.load<PersonalData>();
     if (!personal) return notRead(personal.error());
-    if (!api.settings().usePasswordReset || !account.canChangePassword() || !options->usePasswordReset ||
-        options->passwordResetQuestion.empty() || options->passwordResetAnswer.text.empty())
+    if (!api.settings().usePasswordReset || !account.canChangePassword() || !canAnswer(*options))
         return errorResponse("errorPasswordResetDisabled");
 
     const EmailAddress owner = account.getEmailAddress();
@@ -85,14 +99,17 @@ BaseVM postResetPassword(WebMailApi& api) {
     if (wrongAnswersToday(api, owner, false) >= mostWrongAnswers) return refuseToAsk();
 
     if (!api.posted().hasField("newPassword") || !api.posted().hasField("confirmNewPassword"))
-        return dataResponse({{"emailAddress", typed}, {"question", options->passwordResetQuestion}});
+        return dataResponse({{"emailAddress", typed},
+                             {"question", options->passwordResetQuestion},
+                             {"asksForPostcode", asksForPostcode(*personal)},
+                             {"asksForTelephone", asksForTelephone(*personal)}});
 
     const std::string password = api.field("newPassword");
     if (password.empty()) return refuse(api, "Illegal password.", "errorInvalidPassword");
     if (password != api.field("confirmNewPassword"))
         return refuse(api, "The passwords do not match.", "errorPasswordsDoNotMatch");
     // Others may have guessed at the same moment, and a right answer after too many wrong ones is a guess as well.
-    const bool isRight = knowsTheAnswers(api, *options, personal->card);
+    const bool isRight = knowsTheAnswers(api, *options, *personal);
     const unsigned wrongBefore = wrongAnswersToday(api, owner, !isRight);
     if (wrongBefore >= mostWrongAnswers) return refuseToAsk();
     if (!isRight) {

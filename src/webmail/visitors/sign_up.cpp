@@ -2,6 +2,7 @@
 #include "accounts/registry/registry.h"
 #include "accounts/user_edit.h"
 #include "accounts/whole_edit.h"
+#include "http/error_keys.h"
 #include "webmail/session/contact_form.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
@@ -12,12 +13,38 @@ namespace {
 
 constexpr std::string_view signUpAction = "Auto Sign-up";
 
-std::vector<std::string> offeredDomains(const WebMailApi& api) {
-    if (!api.settings().enableAutoSignups) return {};
-    std::vector<std::string> domains = api.settings().getVisibleSignupDomains(api.hostName());
-    const auto registry = api.accounts().getRegistry();
-    std::erase_if(domains, [&](const std::string& domain) { return !registry->mayTakeAccounts(domain); });
-    return domains;
+// clang-format off
+constexpr ErrorKey accountErrors[] = {
+    {MessageId::userAlreadyExists,          "errorUsernameTaken"},
+    {MessageId::userExistsAsMailingList,    "errorUsernameTaken"},
+    {MessageId::userExistsAsAlias,          "errorUsernameTaken"},
+    {MessageId::invalidDomainAdminUser,     "errorUsernameTaken"},
+    {MessageId::invalidUserName,            "errorUsername"},
+    {MessageId::invalidPassword,            "errorPassword"},
+    {MessageId::invalidPersonalOptions,     "errorPersonalInformation"},
+    {MessageId::invalidOptionResetQuestion, "errorPasswordResetQuestion"},
+    {MessageId::invalidOptionResetAnswer,   "errorPasswordResetAnswer"},
+    {MessageId::domainDoesNotExist,         "errorDomain"},
+    {MessageId::domainModeAllowsNoUsers,    "errorDomain"},
+    {MessageId::maxUsersReached,            "errorDomainFull"},
+    {MessageId::groupDoesNotExist,          "errorSignUpGroup"},
+    {MessageId::cloneUserDoesNotExist,      "errorSignUpTemplate"},
+};
+// clang-format on
+
+// What keeps everybody out until an administrator changes something.
+Status checkSettings(const WebMailApi& api, const std::vector<std::string>& domains) {
+    const WebMailSettings& settings = api.settings();
+    const Accounts& accounts = api.accounts();
+    if (!accounts.groupExists(settings.placeInGroup))
+        return {MessageId::groupDoesNotExist, "\"placeingroup\" is \"" + settings.placeInGroup + "\""};
+    const EmailAddress& source = settings.cloneUser;
+    if (settings.useCloneUser && !accounts.userExists(source.getLocalPart(), source.getDomain()))
+        return {MessageId::cloneUserDoesNotExist, source.getAddress()};
+    Status last;
+    for (const std::string& domain : domains)
+        if ((last = canAddUser(accounts, domain))) break;
+    return last;
 }
 
 // Not now, and not from this address; the log says why.
@@ -42,16 +69,15 @@ public:
         : api_(api),
           settings_(api.settings()),
           password_(api.field("password")),
-          edit_(initNewUser(api.accounts(), api.field("username"), api.field("domain"))),
+          edit_(initNewUser(api.accounts(), trim(api.field("username")), api.field("domain"))),
           address_(edit_.getAddress().getAddress()) {}
 
     using Refusal = std::optional<std::string_view>;
     Refusal run() {
         // A name that is taken is told first: its captcha is still good for the next one.
-        for (const auto step :
-             {&SignUp::checkDomain, &SignUp::checkVisitor, &SignUp::checkIsFree, &SignUp::checkCaptcha,
-              &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion, &SignUp::checkRequiredFields,
-              &SignUp::checkName, &SignUp::checkAccount, &SignUp::makeAccount})
+        for (const auto step : {&SignUp::checkDomain, &SignUp::checkVisitor, &SignUp::checkIsFree,
+                                &SignUp::checkCaptcha, &SignUp::checkPassword, &SignUp::checkPasswordResetQuestion,
+                                &SignUp::checkRequiredFields, &SignUp::checkAccount, &SignUp::makeAccount})
             if (const Refusal refusal = (this->*step)()) return refusal;
         api_.log().logResult(signUpAction, address_, true);
         sendSignUpMails(api_, edit_.getAddress());
@@ -63,13 +89,19 @@ private:
         api_.log().logResult(signUpAction, details, false);
         return error;
     }
+    Refusal refuse(const Status& failure, std::string_view detail = {}) const {
+        api_.log().logError(signUpAction, detail.empty() ? address_ : address_ + ": " + std::string(detail), failure);
+        const AddressBookEntry& card = edit_.settings.personalData.card;
+        return errorKeyOf(failure.error(), accountErrors, contactErrorKey(failure.error(), card, "errorRegister"));
+    }
 
     Refusal checkVisitor() { return isTemporarilyRefused(api_) ? Refusal("errorRegister") : Refusal(); }
 
     Refusal checkIsFree() {
-        if (!exists()) return {};
+        const Status free = api_.accounts().checkVisitorName(edit_.getAddress(), Accounts::Look::intoRegistry);
+        if (free) return {};
         api_.context().signupUse.recordRefusedName(api_.clientIp());
-        return refuse(address_ + ": That name is taken.", "errorUsernameTaken");
+        return refuse(free);
     }
 
     Refusal checkCaptcha() {
@@ -89,7 +121,7 @@ private:
     Refusal checkPasswordResetQuestion() {
         if (!settings_.requiredSignupPasswordResetQuestion) return {};
         if (api_.field("passwordResetQuestion").empty()) return "errorPasswordResetQuestion";
-        if (api_.field("passwordResetAnswer").empty()) return "errorPasswordResetAnswer";
+        if (isBlank(api_.field("passwordResetAnswer"))) return "errorPasswordResetAnswer";
         return {};
     }
 
@@ -106,43 +138,18 @@ private:
 
     Refusal checkDomain() {
         const std::string& domain = edit_.domain.str();
-        if (listContainsNoCase(offeredDomains(api_), domain) && api_.accounts().domainExists(domain)) return {};
-        return refuse(address_ + ": That domain is not allowed.", "errorDomain");
+        const std::vector<std::string> offered = findSignUpDomains(api_);
+        if (!listContainsNoCase(offered, domain))
+            return refuse(address_ + ": That domain is not allowed.", "errorDomain");
+        const Status possible = checkSettings(api_, {domain});
+        return possible ? Refusal() : refuse(possible);
     }
-
-    // Mail for these reaches whoever runs the server.
-    Refusal checkName() {
-        constexpr std::string_view reserved[] = {"postmaster",    "hostmaster", "webmaster", "admin",
-                                                 "administrator", "abuse",      "root"};
-        const bool isReserved =
-            std::ranges::any_of(reserved, [&](auto one) { return equalsNoCase(one, edit_.user.name.str()); });
-        return isReserved ? refuseName() : Refusal();
-    }
-    // Whoever is named somewhere, in a list or as an administrator, and is not here any more, would leave his mail and
-    // his rights to the visitor. It costs a look at every mailbox, so the visitor is counted before.
-    Refusal checkPredecessor() {
-        return !exists() && api_.accounts().isNamedSomewhere(edit_.getAddress()) ? refuseName() : Refusal();
-    }
-    bool exists() const {
-        const std::string &name = edit_.user.name.str(), &domain = edit_.domain.str();
-        return api_.accounts().userExists(name, domain) || api_.accounts().mailingListExists(name, domain);
-    }
-    Refusal refuseName() const { return refuse(address_ + ": That name is reserved.", "errorUsernameTaken"); }
 
     Refusal checkAccount() {
         applyForm(edit_);
         edit_.user.group = settings_.placeInGroup;
         const Status valid = edit_.validate();
-        if (valid) return {};
-        api_.log().logError(signUpAction, address_, valid);
-        switch (valid.error()) {
-            case MessageId::invalidUserName: return "errorUsername";
-            case MessageId::invalidPassword: return "errorPassword";
-            case MessageId::invalidPersonalOptions: return "errorPersonalInformation";
-            case MessageId::invalidOptionResetQuestion: return "errorPasswordResetQuestion";
-            case MessageId::invalidOptionResetAnswer: return "errorPasswordResetAnswer";
-            default: return contactErrorKey(valid.error(), edit_.settings.personalData.card, "errorRegister");
-        }
+        return valid ? Refusal() : refuse(valid);
     }
 
     // It is counted first: others may have signed up since the visitor was looked at.
@@ -152,8 +159,9 @@ private:
             api_.log().logError(signUpAction, {}, counted);
             return "errorRegister";
         }
-        Refusal refusal = checkPredecessor();
-        if (!refusal) refusal = create();
+        // It costs a look at every mailbox, so the visitor is counted before.
+        const Status free = api_.accounts().checkVisitorName(edit_.getAddress(), Accounts::Look::everywhere);
+        const Refusal refusal = free ? create() : refuse(free);
         if (refusal) {
             use.takeBack(api_.clientIp());
             use.recordRefusedName(api_.clientIp());
@@ -162,7 +170,7 @@ private:
     }
 
     Refusal create() {
-        WholeEdit edit(api_.accounts(), EditSession::Editor::somebodyElse);
+        WholeEdit edit(api_.accounts(), EditSession::Editor::visitor);
         if (!edit.begin())
             return refuse(address_ + ": System currently under administration, please try again later.",
                           "errorRegister");
@@ -171,11 +179,7 @@ private:
         AccountChange entered = clones ? cloneTemplate(edit.session()) : edit.session().addUser(edit_);
         const auto complete = [&](EditSession& open) { return clones ? completeClone(open) : AccountChange(); };
         const AccountChange change = edit.endNewUser(edit_, std::move(entered), complete);
-        if (change) return {};
-
-        api_.log().logError(signUpAction, change.detail.empty() ? address_ : address_ + ": " + change.detail,
-                            change.status);
-        return "errorRegister";
+        return change ? Refusal() : refuse(change.status, change.detail);
     }
 
     AccountChange cloneTemplate(EditSession& session) const {
@@ -230,11 +234,22 @@ private:
 
 }  // namespace
 
+std::vector<std::string> findSignUpDomains(const WebMailApi& api) {
+    if (!api.settings().enableAutoSignups) return {};
+    std::vector<std::string> domains = api.settings().getVisibleSignupDomains(api.hostName());
+    const auto registry = api.accounts().getRegistry();
+    std::erase_if(domains, [&](const std::string& domain) { return !registry->mayTakeAccounts(domain); });
+    return domains;
+}
+
 BaseVM getRegister(WebMailApi& api) {
     const WebMailSettings& settings = api.settings();
     const bool on = settings.enableAutoSignups, useCaptcha = on && settings.useAntiBotGraphicOnSignup;
     const bool hasRequiredFields = on && settings.useRequiredSignupFields;
-    const std::vector<std::string> domains = offeredDomains(api);
+    std::vector<std::string> domains = findSignUpDomains(api);
+    const Status possible = domains.empty() ? Status() : checkSettings(api, domains);
+    if (!possible) api.log().logError(signUpAction, {}, possible);
+    std::erase_if(domains, [&](const std::string& domain) { return !possible || !canAddUser(api.accounts(), domain); });
     JsonValue::Object page{
         {"useAutoSignups", on},
         {"useResetPassword", on && settings.requiredSignupPasswordResetQuestion},
@@ -243,8 +258,9 @@ BaseVM getRegister(WebMailApi& api) {
         {"captchaImagePath", ""},
         {"domains", jsonList(domains)},
         {"requiredFields", hasRequiredFields ? jsonList(settings.requiredSignupFields.items()) : JsonValue()},
+        {"refusal", possible ? "" : errorKeyOf(possible.error(), accountErrors, "errorRegister")},
     };
-    const bool notNow = on && (isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page)));
+    const bool notNow = !domains.empty() && (isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page)));
     page["temporaryDisabled"] = notNow;
     page["canRegister"] = !notNow && !domains.empty();
     return dataResponse(std::move(page));

@@ -15,6 +15,8 @@ bool offerCaptcha(WebMailApi& api, JsonValue::Object& reply);
 BaseVM postResetPassword(WebMailApi& api);
 
 // --- sign_up.cpp
+// Those that the settings offer under the name by which the browser calls the server.
+std::vector<std::string> findSignUpDomains(const WebMailApi& api);
 BaseVM getRegister(WebMailApi& api);
 BaseVM postRegister(WebMailApi& api);
 

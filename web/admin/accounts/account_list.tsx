@@ -114,7 +114,7 @@ export function AccountList<L extends Listing>({
                                 rows={rows}
                                 keyOf={fullName}
                                 nameOf={(row) => row.name}
-                                textOf={fullName}
+                                textOf={(row) => `${fullName(row)} ${row.person ?? ""}`}
                                 onOpen={({ name }) => navigate(editorOf(sort, { name, domain }))}
                                 columns={[{ title: domain ? "Address" : "Name", cell: nameCell }, ...columns]}
                                 tools={tools}

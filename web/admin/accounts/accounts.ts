@@ -9,6 +9,8 @@ export interface Account {
     name: string;
     enabled: boolean;
     group?: string;
+    /** Whose it is, as far as that is known. */
+    person?: string;
 }
 
 export interface Sort {

@@ -1,9 +1,11 @@
+import { useMemo } from "preact/hooks";
 import { Problem } from "../../common/api";
 import { Button } from "../../common/controls";
 import { formDialog } from "../../common/form";
 import { choice, named, word } from "../../common/kinds";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
+import { type People, usePeople } from "../../common/people";
 import { navigate } from "../../common/router";
 import { api } from "../api";
 import { domainChoice, firstDomain, groupChoice, known, learn } from "../forms/known";
@@ -84,11 +86,22 @@ export function Users({ query }: { query: URLSearchParams }) {
         return { rows: reply.users, canAdd: reply.canAddUser };
     }
     const { load, domain, select } = useDomainListing(query, list, [group]);
+    const people = usePeople(domain ? [domain] : [], (domain, after) =>
+        api.get<People>("users/people", { domain, after }, { quiet: true }),
+    );
+    const data = useMemo(() => {
+        const personOf = ({ name }: Account) => people.get(`${name}@${domain}`);
+        return load.data && { ...load.data, rows: load.data.rows.map((row) => ({ ...row, person: personOf(row) })) };
+    }, [load.data, people]);
     return (
         <AccountList
             sort={userSort}
-            load={load}
-            columns={[{ title: "Group", cell: (user) => user.group, width: "30%", minor: true }, stateColumn]}
+            load={{ ...load, data }}
+            columns={[
+                { title: "Name", cell: (user) => user.person, minor: true },
+                { title: "Group", cell: (user) => user.group, width: "20%", minor: true },
+                stateColumn,
+            ]}
             pageActions={
                 <MenuButton
                     label="Import / export"

@@ -1,3 +1,4 @@
+import { useMemo } from "preact/hooks";
 import { Problem } from "../../common/api";
 import { Badge, Button, Empty } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
@@ -13,6 +14,7 @@ import {
     nameFields,
     repeats,
 } from "../../common/person_fields";
+import { type People, usePeople } from "../../common/people";
 import { Page } from "../../common/shell";
 import { api } from "../api";
 import { forwardingRows } from "./forwarding_fields";
@@ -20,6 +22,7 @@ import { PersonCell } from "./person_cell";
 
 interface Entry {
     emailAddress: string;
+    domain: string;
     enabled: boolean;
     isAdmin: boolean;
     isSelf: boolean;
@@ -64,6 +67,13 @@ async function openUser(address?: string) {
 
 export function Users() {
     const load = useLoad(() => api.get<{ canAddUser: boolean; users: Entry[] | null }>("domainadmin"));
+    const people = usePeople([...new Set(load.data?.users?.map(({ domain }) => domain))], (domain, after) =>
+        api.get<People>("domainadminpeople", { domain, after }, { quiet: true }),
+    );
+    const rows = useMemo(
+        () => load.data?.users?.map((user) => ({ ...user, name: people.get(user.emailAddress) ?? "" })) ?? [],
+        [load.data, people],
+    );
     async function edit(address?: string) {
         await loadCountries(api);
         const { domains, ...values } = await openUser(address);
@@ -87,45 +97,52 @@ export function Users() {
             }
         >
             <Loaded load={load}>
-                {({ users }) => (
-                    <List
-                        label="Users"
-                        rows={users ?? []}
-                        keyOf={(user) => user.emailAddress}
-                        textOf={(user) => user.emailAddress}
-                        onOpen={(user) => edit(user.emailAddress)}
-                        columns={[
-                            { title: "Address", cell: (user) => <PersonCell name="" address={user.emailAddress} /> },
-                            {
-                                title: "Role",
-                                minor: true,
-                                width: "220px",
-                                cell: (user) =>
-                                    (user.isAdmin ? "Administrator" : "User") + (user.isSelf ? " (you)" : ""),
-                            },
-                            {
-                                title: "State",
-                                width: "90px",
-                                cell: (user) =>
-                                    user.enabled ? <Badge tone="success">Active</Badge> : <Badge>Off</Badge>,
-                            },
-                        ]}
-                        actions={(selected) => {
-                            if (selected.some((user) => user.isAdmin))
-                                return <span class="hint">Administrators cannot be deleted.</span>;
-                            const names = selected.map((user) => user.emailAddress);
-                            return (
-                                <DeleteButton
-                                    noun="user"
-                                    names={names}
-                                    warning="All their mail is deleted too. This cannot be undone."
-                                    reload={load.reload}
-                                    remove={() => api.post("domainadmindelete", { emailAddresses: names.join() })}
-                                />
-                            );
-                        }}
-                        empty={<Empty icon="users" title="No users" text="Add the first one." />}
-                    />
+                {({ canAddUser }) => (
+                    <>
+                        {!canAddUser && <p class="hint">Your domains have no room for another user.</p>}
+                        <List
+                            label="Users"
+                            rows={rows}
+                            keyOf={(user) => user.emailAddress}
+                            textOf={(user) => `${user.emailAddress} ${user.name}`}
+                            onOpen={(user) => edit(user.emailAddress)}
+                            columns={[
+                                {
+                                    title: "Address",
+                                    cell: (user) => <PersonCell name="" address={user.emailAddress} />,
+                                },
+                                { title: "Name", minor: true, cell: (user) => user.name },
+                                {
+                                    title: "Role",
+                                    minor: true,
+                                    width: "220px",
+                                    cell: (user) =>
+                                        (user.isAdmin ? "Administrator" : "User") + (user.isSelf ? " (you)" : ""),
+                                },
+                                {
+                                    title: "State",
+                                    width: "90px",
+                                    cell: (user) =>
+                                        user.enabled ? <Badge tone="success">Active</Badge> : <Badge>Off</Badge>,
+                                },
+                            ]}
+                            actions={(selected) => {
+                                if (selected.some((user) => user.isAdmin))
+                                    return <span class="hint">Administrators cannot be deleted.</span>;
+                                const names = selected.map((user) => user.emailAddress);
+                                return (
+                                    <DeleteButton
+                                        noun="user"
+                                        names={names}
+                                        warning="All their mail is deleted too. This cannot be undone."
+                                        reload={load.reload}
+                                        remove={() => api.post("domainadmindelete", { emailAddresses: names.join() })}
+                                    />
+                                );
+                            }}
+                            empty={<Empty icon="users" title="No users" text="Add the first one." />}
+                        />
+                    </>
                 )}
             </Loaded>
         </Page>

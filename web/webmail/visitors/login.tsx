@@ -17,7 +17,12 @@ export interface LoginPage extends Captcha {
     usePasswordReset: boolean;
 }
 
-const userName = textWith({ autocomplete: "username", inputMode: "email", autocapitalize: "off", spellcheck: false });
+export const userName = textWith({
+    autocomplete: "username",
+    inputMode: "email",
+    autocapitalize: "off",
+    spellcheck: false,
+});
 const fixedUserName = textWith({ autocomplete: "username", readOnly: true });
 
 export function Login({ ended }: { ended?: Session }) {

@@ -1,16 +1,20 @@
 import { useState } from "preact/hooks";
 import { useForm } from "../../common/form";
-import { address, newPassword, text } from "../../common/kinds";
+import { newPassword, text } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { repeats } from "../../common/person_fields";
 import { navigate } from "../../common/router";
 import { Entrance } from "../../common/shell";
 import { VisitorForm } from "../../common/visitor_form";
 import { api } from "../api";
+import { userName } from "./login";
 
 interface Challenge {
     emailAddress: string;
     question: string;
+    /** These are asked only of whoever has entered them himself. */
+    asksForPostcode: boolean;
+    asksForTelephone: boolean;
 }
 
 export function PasswordReset() {
@@ -31,7 +35,7 @@ export function PasswordReset() {
 }
 
 function WhichAccount({ onFound }: { onFound: (challenge: Challenge) => void }) {
-    const form = useForm([{ key: "emailAddress", label: "Email address", kind: address, required: true }], {
+    const form = useForm([{ key: "emailAddress", label: "Email address", kind: userName, required: true }], {
         emailAddress: "",
     });
     return (
@@ -45,17 +49,12 @@ function WhichAccount({ onFound }: { onFound: (challenge: Challenge) => void }) 
 
 const blank = { answer: "", postcode: "", telephone: "", newPassword: "", confirmNewPassword: "" };
 
-function Answers({ emailAddress, question }: Challenge) {
+function Answers({ emailAddress, question, asksForPostcode, asksForTelephone }: Challenge) {
     const form = useForm<typeof blank>(
         [
             { key: "answer", label: question, kind: text, required: true },
-            { key: "postcode", label: "Postal code", kind: text, half: true },
-            { key: "telephone", label: "Telephone", kind: text, half: true },
-            {
-                draw: () => (
-                    <p class="hint">Both as in your personal information. Leave empty what you never entered there.</p>
-                ),
-            },
+            { key: "postcode", label: "Postal code", kind: text, required: true, shown: () => asksForPostcode },
+            { key: "telephone", label: "Telephone", kind: text, required: true, shown: () => asksForTelephone },
             { key: "newPassword", label: "New password", kind: newPassword, required: true },
             {
                 key: "confirmNewPassword",

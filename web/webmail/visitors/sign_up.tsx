@@ -16,6 +16,8 @@ import type { LoginPage } from "./login";
 interface SignUpPage extends Captcha {
     canRegister: boolean;
     temporaryDisabled: boolean;
+    /** Why nobody can sign up until an administrator does something; empty when they can. */
+    refusal: string;
     useResetPassword: boolean;
     domains: string[] | null;
     requiredFields: string[] | null;
@@ -44,9 +46,11 @@ export function SignUp() {
                         <SignUpForm page={page} renew={load.reload} />
                     ) : (
                         <Notice>
-                            {page.temporaryDisabled
-                                ? "No accounts can be made just now. Please try again later."
-                                : "This server does not offer new accounts."}
+                            {page.refusal
+                                ? api.problemOf(page.refusal).message
+                                : page.temporaryDisabled
+                                  ? "No accounts can be made just now. Please try again later."
+                                  : "This server does not offer new accounts."}
                         </Notice>
                     )
                 }
