@@ -93,7 +93,8 @@ def main():
         "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
-                              "maxconnections": 1000, "maxrecipientspermail": 1000, "placeingroup": VISITORS["group"]},
+                              "maxconnections": 1000, "maxrecipientspermail": 1000, "placeingroup": VISITORS["group"],
+                              "maxsignupsperdayperip": 100},  # a school shares one address, and so does a class
         "remoteadmin": GUARDED | {"enabled": True, "ports": ADMIN_PORT, "bindmethod": 2, "bindips": "127.0.0.1"},
         "antivirusfiltering": {"maxsimultaneousscans": scans_at_once(memory_of(pathlib.Path("/")))},
         "outmail": {"enabled": True, "route": {"usessl": True, "trydomainifnomxfound": True},

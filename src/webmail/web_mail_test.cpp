@@ -5,6 +5,7 @@
 #include "service/mail_send_usage.h"
 #include "testing/full_disk.h"
 #include "testing/webmail/test_web_mail.h"
+#include "webmail/visitors/signup_use.h"
 namespace ovx {
 namespace {
 
@@ -95,7 +96,7 @@ TEST_F(WebMailTest, SignUpsAreCountedByDate) {
     allowSignUps();
     set([](WebMailSettings& s) { s.maxSignupsPerDay = 1; });
     EXPECT_EQ(signUp("one"), "");
-    EXPECT_EQ(signUp("two"), "errorRegister");
+    EXPECT_EQ(signUp("two"), "errorSignUpsToday");
     platform::ClockShift later(0h);
     const int day = DateTime::now().dayOfMonth();
     do later.advance(24h);
@@ -105,7 +106,7 @@ TEST_F(WebMailTest, SignUpsAreCountedByDate) {
 
 TEST_F(WebMailTest, WhoLooksForAFreeNameShutsOutNobodyElseBehindAProxy) {
     allowSignUps();
-    for (int i = 0; i < 20; ++i) ASSERT_EQ(signUp("ann"), "errorUsernameTaken");
+    for (unsigned i = 0; i < SignupUse::mostRefusedNames; ++i) ASSERT_EQ(signUp("ann"), "errorUsernameTaken");
     EXPECT_EQ(signUp("new"), "errorRegister");
     systems.antiHammering.applySettings({.useSafeIPs = true, .safeIPs = IPGate("127.0.0.1")});
     EXPECT_EQ(signUp("new"), "");

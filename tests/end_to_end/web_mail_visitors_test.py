@@ -52,7 +52,7 @@ class VisitorsTest(unittest.TestCase):
                                   ({"firstName": ""}, "errorFirstName"), ({"Hobby": ""}, "errorPersonalInformation"),
                                   ({"username": "../ann"}, "errorUsername"), ({"username": "Postmaster"}, "errorUsernameTaken"), ({"country": "GB", "state": "a\nb"}, "errorCounty"),
                                   *[({"username": "ANN", "password": ""}, "errorUsernameTaken")] * 11, ({}, None), ({"username": "second"}, None),
-                                  ({"username": "third"}, "errorRegister")]:
+                                  ({"username": "third"}, "errorSignUpsToday")]:
                 self.assertEqual(visitor.error("register", **FORM | change), error, change)
             self.assertTrue(visitor.get("register")["temporaryDisabled"])
 
@@ -91,8 +91,8 @@ class VisitorsTest(unittest.TestCase):
             self.assertIn("new@example.org", warning)
             self.assertEqual([mail["subject"] for mail in new.emails()].count("Wrong answers to your security question"), 1)
 
-            names = [server.visitor().error("register", **FORM) for _ in range(21)]
-            self.assertEqual(names, ["errorUsernameTaken"] * 20 + ["errorRegister"])
+            names = [server.visitor().error("register", **FORM) for _ in range(201)]
+            self.assertEqual(names, ["errorUsernameTaken"] * 200 + ["errorRegister"])
             self.assertIsNone(addresses[0].error("register", **FORM | {"username": "other"}))
 
     def test_a_sign_up_starts_with_the_settings_and_folders_of_another(self):

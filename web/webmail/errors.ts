@@ -32,6 +32,7 @@ export const errors: ErrorTable = {
     errorUsername: [badName, "username"],
     errorDomain: ["This domain cannot be used.", "domain"],
     errorDomainFull: ["This domain has as many accounts as it may have. Ask its administrator.", "domain"],
+    errorSignUpsToday: "No more accounts can be made today. Try again tomorrow.",
     errorSignUpGroup: "New accounts belong to a group that this server does not have. Please tell its administrator.",
     errorSignUpTemplate: "New accounts begin as a copy of one that this server does not have. Please tell its administrator.",
     errorPersonalInformation: "Some of your details are missing or cannot be stored.",

@@ -181,7 +181,6 @@ private:
         const Status valid = edit_.validate(before, former);
         isWellFormed_ = bool(valid);
         if (!valid) return AccountChange::refuse(valid.error());
-        if (!hasOwnFolder) return AccountChange::refuse(MessageId::invalidAccountDirectory);
         const bool keepsFolder = before && before->dir == edit_.user.dir;
         isFolderNew_ = !keepsFolder && platform::folderIsAbsent(edit_.user.dir);
         isSameAccount_ = keepsFolder && !renaming_;
@@ -191,7 +190,8 @@ private:
         if (session_.editor != Editor::visitor) taken_ = next.takeAliasesFromOthers(edit_.domain.str(), names);
         AccountChange entered =
             next.validateUser(oldUser_, oldDomain_, edit_.domain.str(), edit_.user, edit_.getAliases());
-        return entered ? mayHaveNames : entered;  // one that is taken is told as such
+        if (!entered) return entered;  // a name that is taken is told as such, not by its folder
+        return hasOwnFolder ? mayHaveNames : AccountChange::refuse(MessageId::invalidAccountDirectory);
     }
 
     // Whoever is called as an administrator has his rights, or gets the mail that is meant for him.

@@ -17,7 +17,7 @@ namespace ovx {
 // thread may call; nobody waits while a picture is drawn.
 class CaptchaTests {
 public:
-    static constexpr std::size_t maxPending = 1000, maxPerAddress = 20, codeLength = 6;
+    static constexpr std::size_t maxPending = 1000, maxPerAddress = 100, codeLength = 6;
     static constexpr std::chrono::seconds lifetime{300};
     // The pictures in a mail can ask for many in its reader's name, and he still wants to log in.
     static constexpr std::chrono::seconds leastLife{10};

@@ -9,6 +9,7 @@ namespace ovx {
 namespace {
 
 using namespace std::chrono_literals;
+constexpr int most = CaptchaTests::maxPerAddress;
 
 // Its pictures are the codes in plain text.
 struct CaptchaTestsTest : testing::Test {
@@ -43,20 +44,20 @@ TEST_F(CaptchaTestsTest, EachIsGoodForOneTryWithinFiveMinutes) {
 TEST_F(CaptchaTestsTest, AreNotCountedForAnAddressThatManyShare) {
     const std::uint32_t first = captchas.createCaptcha(std::nullopt, "").id;
     const platform::ClockShift later(20s);
-    for (int i = 0; i < 20; ++i) ASSERT_NE(captchas.createCaptcha(std::nullopt, "").id, 0u);
+    for (int i = 0; i < most; ++i) ASSERT_NE(captchas.createCaptcha(std::nullopt, "").id, 0u);
     EXPECT_TRUE(captchas.verify(first, look(first)));
 }
 
 TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
-    for (int i = 0; i < 20; ++i) ASSERT_NE(create(), 0u);
+    for (int i = 0; i < most; ++i) ASSERT_NE(create(), 0u);
     EXPECT_EQ(captchas.createCaptcha(IPAddress("10.0.0.1"), "").errorText,
               "Unable to generate another captcha image for your IP.");
     {
         const UnreachableFolder away(folder.path());
         EXPECT_EQ(create("10.0.0.2"), 0u) << "and it gives its place back";
     }
-    for (int i = 0; i < 980; ++i)
-        ASSERT_NE(create("2001:db8:" + intToString(i / 20) + ":" + intToString(i % 20) + "::1"), 0u);
+    for (int i = 0; i < 1000 - most; ++i)
+        ASSERT_NE(create("2001:db8:" + intToString(i / most) + ":" + intToString(i % most) + "::1"), 0u);
     EXPECT_EQ(create("2001:db8:1:ff::1"), 0u) << "a home is one address";
     const platform::ClockShift later(1min);  // the log is told once in that time
     const CaptchaTests::Made another = captchas.createCaptcha(IPAddress("10.0.0.2"), "");
@@ -68,7 +69,7 @@ TEST_F(CaptchaTestsTest, NobodyTakesThemAll) {
 TEST_F(CaptchaTestsTest, WhoeverAsksInAnothersNameLocksHimOutForMoments) {
     const std::uint32_t first = create();
     platform::ClockShift later(1s);
-    for (int i = 1; i < 20; ++i) create();
+    for (int i = 1; i < most; ++i) create();
     ASSERT_EQ(create(), 0u);
     later.advance(10s);
     EXPECT_NE(create(), 0u);

@@ -29,40 +29,49 @@ constexpr ErrorKey accountErrors[] = {
     {MessageId::maxUsersReached,            "errorDomainFull"},
     {MessageId::groupDoesNotExist,          "errorSignUpGroup"},
     {MessageId::cloneUserDoesNotExist,      "errorSignUpTemplate"},
+    {MessageId::dailySignUpLimitReached,    "errorSignUpsToday"},
+    {MessageId::dailyIPSignUpLimitReached,  "errorSignUpsToday"},
 };
 // clang-format on
 
-// What keeps everybody out until an administrator changes something.
-Status checkSettings(const WebMailApi& api, const std::vector<std::string>& domains) {
+// What somebody is told who cannot sign up; nothing when he can.
+using Refusal = std::optional<std::string_view>;
+
+// What keeps everybody out of these domains until an administrator does something.
+Refusal refuseForAll(const WebMailApi& api, const std::vector<std::string>& domains) {
     const WebMailSettings& settings = api.settings();
     const Accounts& accounts = api.accounts();
-    if (!accounts.groupExists(settings.placeInGroup))
-        return {MessageId::groupDoesNotExist, "\"placeingroup\" is \"" + settings.placeInGroup + "\""};
     const EmailAddress& source = settings.cloneUser;
-    if (settings.useCloneUser && !accounts.userExists(source.getLocalPart(), source.getDomain()))
-        return {MessageId::cloneUserDoesNotExist, source.getAddress()};
-    Status last;
-    for (const std::string& domain : domains)
-        if ((last = canAddUser(accounts, domain))) break;
-    return last;
+    const auto check = [&]() -> Status {
+        if (!accounts.groupExists(settings.placeInGroup))
+            return {MessageId::groupDoesNotExist, "\"placeingroup\" is \"" + settings.placeInGroup + "\""};
+        if (settings.useCloneUser && !accounts.userExists(source.getLocalPart(), source.getDomain()))
+            return {MessageId::cloneUserDoesNotExist, source.getAddress()};
+        const auto hasRoom = [&](const std::string& domain) { return bool(canAddUser(accounts, domain)); };
+        return std::ranges::any_of(domains, hasRoom) ? Status() : canAddUser(accounts, domains.front());
+    };
+    const Status possible = check();
+    if (possible) return {};
+    api.log().logError(signUpAction, {}, possible);
+    return errorKeyOf(possible.error(), accountErrors, "errorRegister");
 }
 
-// Not now, and not from this address; the log says why.
-bool isTemporarilyRefused(const WebMailApi& api) {
-    if (api.isShutOut({})) {
-        api.log().logResult("Sign-up", "IP Blocked (Anti-Hammering).", false);
-        return true;
-    }
-    if (api.context().signupUse.hasTriedTooManyNames(api.clientIp()) && !api.comesFromMany()) {
-        api.log().logResult("Sign-up", "Too many names that are taken.", false);
-        return true;
-    }
+// Not now, and not from this address.
+Refusal refuseForNow(const WebMailApi& api) {
+    const auto refuse = [&](std::string_view why) {
+        api.log().logResult("Sign-up", why, false);
+        return "errorRegister";
+    };
+    if (api.isShutOut({})) return refuse("IP Blocked (Anti-Hammering).");
+    if (api.context().signupUse.hasTriedTooManyNames(api.clientIp()) && !api.comesFromMany())
+        return refuse("Too many names that are taken.");
     const Status allowed = api.context().signupUse.canSignUp(api.clientIp(), api.settings());
-    if (!allowed) api.log().logError(signUpAction, {}, allowed);
-    return !allowed;
+    if (allowed) return {};
+    api.log().logError(signUpAction, {}, allowed);
+    return errorKeyOf(allowed.error(), accountErrors, "errorRegister");
 }
 
-// One posted form on its way to an account. Each step answers the key of its refusal, or nothing.
+// One posted form on its way to an account. Each step answers why it goes no further.
 class SignUp {
 public:
     explicit SignUp(const WebMailApi& api)
@@ -72,7 +81,6 @@ public:
           edit_(initNewUser(api.accounts(), trim(api.field("username")), api.field("domain"))),
           address_(edit_.getAddress().getAddress()) {}
 
-    using Refusal = std::optional<std::string_view>;
     Refusal run() {
         // A name that is taken is told first: its captcha is still good for the next one.
         for (const auto step : {&SignUp::checkDomain, &SignUp::checkVisitor, &SignUp::checkIsFree,
@@ -95,7 +103,7 @@ private:
         return errorKeyOf(failure.error(), accountErrors, contactErrorKey(failure.error(), card, "errorRegister"));
     }
 
-    Refusal checkVisitor() { return isTemporarilyRefused(api_) ? Refusal("errorRegister") : Refusal(); }
+    Refusal checkVisitor() { return refuseForNow(api_); }
 
     Refusal checkIsFree() {
         const Status free = api_.accounts().checkVisitorName(edit_.getAddress(), Accounts::Look::intoRegistry);
@@ -141,8 +149,7 @@ private:
         const std::vector<std::string> offered = findSignUpDomains(api_);
         if (!listContainsNoCase(offered, domain))
             return refuse(address_ + ": That domain is not allowed.", "errorDomain");
-        const Status possible = checkSettings(api_, {domain});
-        return possible ? Refusal() : refuse(possible);
+        return refuseForAll(api_, {domain});
     }
 
     Refusal checkAccount() {
@@ -155,10 +162,7 @@ private:
     // It is counted first: others may have signed up since the visitor was looked at.
     Refusal makeAccount() {
         SignupUse& use = api_.context().signupUse;
-        if (const Status counted = use.recordSignUp(api_.clientIp(), settings_); !counted) {
-            api_.log().logError(signUpAction, {}, counted);
-            return "errorRegister";
-        }
+        if (const Status counted = use.recordSignUp(api_.clientIp(), settings_); !counted) return refuse(counted);
         // It costs a look at every mailbox, so the visitor is counted before.
         const Status free = api_.accounts().checkVisitorName(edit_.getAddress(), Accounts::Look::everywhere);
         const Refusal refusal = free ? create() : refuse(free);
@@ -247,28 +251,30 @@ BaseVM getRegister(WebMailApi& api) {
     const bool on = settings.enableAutoSignups, useCaptcha = on && settings.useAntiBotGraphicOnSignup;
     const bool hasRequiredFields = on && settings.useRequiredSignupFields;
     std::vector<std::string> domains = findSignUpDomains(api);
-    const Status possible = domains.empty() ? Status() : checkSettings(api, domains);
-    if (!possible) api.log().logError(signUpAction, {}, possible);
-    std::erase_if(domains, [&](const std::string& domain) { return !possible || !canAddUser(api.accounts(), domain); });
     JsonValue::Object page{
         {"useAutoSignups", on},
         {"useResetPassword", on && settings.requiredSignupPasswordResetQuestion},
         {"useCaptcha", useCaptcha},
         {"captchaCode", 0},
         {"captchaImagePath", ""},
-        {"domains", jsonList(domains)},
         {"requiredFields", hasRequiredFields ? jsonList(settings.requiredSignupFields.items()) : JsonValue()},
-        {"refusal", possible ? "" : errorKeyOf(possible.error(), accountErrors, "errorRegister")},
     };
-    const bool notNow = !domains.empty() && (isTemporarilyRefused(api) || (useCaptcha && !offerCaptcha(api, page)));
-    page["temporaryDisabled"] = notNow;
-    page["canRegister"] = !notNow && !domains.empty();
+    const bool offersSome = !domains.empty();
+    Refusal refusal = offersSome ? refuseForAll(api, domains) : Refusal();
+    const bool mayBeForNow = offersSome && !refusal;
+    if (mayBeForNow) refusal = refuseForNow(api);
+    if (mayBeForNow && !refusal && useCaptcha && !offerCaptcha(api, page)) refusal = "errorRegister";
+    std::erase_if(domains, [&](const std::string& domain) { return !canAddUser(api.accounts(), domain); });
+    page["temporaryDisabled"] = mayBeForNow && refusal;
+    page["canRegister"] = !refusal && !domains.empty();
+    page["refusal"] = refusal.value_or("");
+    page["domains"] = jsonList(domains);
     return dataResponse(std::move(page));
 }
 
 BaseVM postRegister(WebMailApi& api) {
     if (!api.settings().enableAutoSignups) return errorResponse("errorDomain");
-    const SignUp::Refusal refusal = SignUp(api).run();
+    const Refusal refusal = SignUp(api).run();
     return refusal ? errorResponse(*refusal) : BaseVM();
 }
 

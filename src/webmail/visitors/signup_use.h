@@ -13,8 +13,9 @@ namespace ovx {
 class SignupUse {
 public:
     static constexpr std::size_t mostAddresses = 262144;  // further ones count only towards the day
-    // Whoever looks for a free name hears which are taken, and goes through no list of names that way.
-    static constexpr unsigned mostRefusedNames = 20;  // in an hour, from each address
+    // Whoever looks for a free name hears which are taken, and goes through no list of names that way. The classes of a
+    // school do so at one address, and in the same lesson.
+    static constexpr unsigned mostRefusedNames = 200;  // in an hour, from each address
 
     Status canSignUp(const IPAddress& address, const WebMailSettings& limits);
     // Counts an account that is about to be made, unless it is one too many.

@@ -15,8 +15,7 @@ import type { LoginPage } from "./login";
 
 interface SignUpPage extends Captcha {
     canRegister: boolean;
-    temporaryDisabled: boolean;
-    /** Why nobody can sign up until an administrator does something; empty when they can. */
+    /** The key of why not, when the server does offer accounts. */
     refusal: string;
     useResetPassword: boolean;
     domains: string[] | null;
@@ -48,9 +47,7 @@ export function SignUp() {
                         <Notice>
                             {page.refusal
                                 ? api.problemOf(page.refusal).message
-                                : page.temporaryDisabled
-                                  ? "No accounts can be made just now. Please try again later."
-                                  : "This server does not offer new accounts."}
+                                : "This server does not offer new accounts."}
                         </Notice>
                     )
                 }
