@@ -587,6 +587,37 @@ TEST_F(AccountsEditing, ClonesAnAccountWithItsMail) {
     EXPECT_EQ(told(session->cloneUser("ann", "a.com", {.newUser = "eve", .newDomain = "nosuch.com"})), "207 ");
 }
 
+TEST_F(AccountsEditing, WhatWasSomebodysIsNoVisitorsName) {
+    const auto isFree = [&](std::string_view name) {
+        const Status free =
+            accounts.checkVisitorName(EmailAddress(joinAddress(name, "a.com")), Accounts::Look::intoRegistry);
+        EXPECT_TRUE(free || free.error() == MessageId::userAlreadyExists);
+        return bool(free);
+    };
+    EditHandle session = begin();
+    EXPECT_EQ(told(session->addUser(newUser("eve"))), "");
+    accounts.cancelEdit(session);
+    EXPECT_TRUE(isFree("eve")) << "she has never been there";
+    session = begin();
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", false)), "");
+    UserEdit ann = get("ann");
+    ann.user.name = "anna";
+    ann.removeAlias(EmailAddress("info@a.com"));
+    EXPECT_EQ(told(session->saveUser("ann", "a.com", ann)), "");
+    ASSERT_TRUE(accounts.endEdit(session, errors));
+    for (const char* name : {"Bob", "ann", "anna", "No-Reply"}) EXPECT_FALSE(isFree(name)) << name;
+    EXPECT_EQ(read("formeraddresses.txt"), "ann@a.com\r\nbob@a.com\r\ninfo@a.com\r\n");
+
+    write("users.ini", "{ -\ndomain=b.com\nuser=cy\npass=x\n}\n");  // whoever edits the file deletes as well
+    accounts.load(errors);
+    EXPECT_FALSE(isFree("anna"));
+    write("formeraddresses.txt", "ann@a.com\n");
+    EXPECT_TRUE(isFree("bob"));
+    ASSERT_TRUE(platform::removeFile(file("formeraddresses.txt")) && platform::makeFolder(file("formeraddresses.txt")));
+    EXPECT_EQ(accounts.checkVisitorName(EmailAddress("bob@a.com"), Accounts::Look::intoRegistry).error(),
+              MessageId::accountAccessFailed);
+}
+
 TEST_F(AccountsEditing, ListsKeepTheirFilesApart) {
     EditHandle session = begin();
     MailingList news = initNewMailingList(accounts, "news", "a.com");

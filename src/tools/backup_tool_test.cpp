@@ -116,6 +116,20 @@ TEST_F(BackupTest, AnEmptyInstallationBecomesTheServerThatWasBackedUp) {
     EXPECT_FALSE(platform::fileExists("config\\accepted\\spooled"));
 }
 
+TEST_F(BackupTest, WhoeverHadAnAddressHadItAlsoAfterARestore) {
+    const auto add = [&](const char* name) {
+        server->addUser(name);
+        server->edit([&](EditSession& session) { EXPECT_TRUE(session.deleteUsers({name}, "example.org", false)); });
+    };
+    add("bob");
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    add("carl");
+    server->addUser("dora");
+    ASSERT_THAT(server->restore(archive), IsEmpty());
+    const std::string former = Server::read("config\\accounts\\formeraddresses.txt");
+    for (const char* name : {"bob@", "carl@", "dora@"}) EXPECT_THAT(former, HasSubstr(name));
+}
+
 TEST_F(BackupTest, RestoredOntoItselfAMailboxHasEveryMessageOnce) {
     Server::write("config\\imap4.ini", "enabled=1\nports=0\nbindmethod=2\nbindips=127.0.0.1\n");
     server->start();

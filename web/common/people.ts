@@ -8,13 +8,13 @@ export interface People {
 
 /**
  * What the users of these domains are called, by their addresses. The server looks into every mailbox for it, so the
- * names come when the list is there already.
+ * names come when the list is there already, and again whenever it is another one.
  */
-export function usePeople(domains: string[], ask: (domain: string, after: string) => Promise<People>) {
+export function usePeople(list: unknown, domains: string[], ask: (domain: string, after: string) => Promise<People>) {
     const [names, setNames] = useState<ReadonlyMap<string, string>>(new Map());
     useLayoutEffect(() => {
         let goesOn = true;
-        const found = new Map<string, string>();
+        const found = new Map(names);
         async function find(domain: string) {
             for (let after = ""; goesOn;) {
                 const { people, last } = await ask(domain, after);
@@ -28,6 +28,6 @@ export function usePeople(domains: string[], ask: (domain: string, after: string
             for (const domain of domains) await find(domain);
         })().catch(() => {}); // the list is of use without them
         return () => void (goesOn = false);
-    }, [domains.join()]);
+    }, [list]);
     return names;
 }

@@ -165,7 +165,10 @@ const tabs: Tabs<UserRecord> = {
             flag("useReplyForwardSignature", "Sign replies and forwards"),
             field("replyForwardSignature", "Signature of replies and forwards", messageText(4)),
         ),
-        section("Password reset", "Whoever knows the answer can set a new password in WebMail."),
+        section(
+            "Password reset",
+            "Whoever knows the answer can set a new password in WebMail. It counts only as the user has entered it there himself.",
+        ),
         switched(
             flag("enablePasswordReset", "Enable password resetting"),
             needed(field("passwordResetQuestion", "Question", text)),

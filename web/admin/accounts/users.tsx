@@ -86,7 +86,7 @@ export function Users({ query }: { query: URLSearchParams }) {
         return { rows: reply.users, canAdd: reply.canAddUser };
     }
     const { load, domain, select } = useDomainListing(query, list, [group]);
-    const people = usePeople(domain ? [domain] : [], (domain, after) =>
+    const people = usePeople(load.data, domain ? [domain] : [], (domain, after) =>
         api.get<People>("users/people", { domain, after }, { quiet: true }),
     );
     const data = useMemo(() => {

@@ -114,7 +114,12 @@ const tabs: Tabs<WebMailSettings> = {
                 ),
             ),
             section("The new account"),
-            half("placeInGroup", "Place in group", groupChoice, "Its rights and limits are the group’s."),
+            half(
+                "placeInGroup",
+                "Place in group",
+                groupChoice,
+                "Its rights and limits are the group’s. Anybody may sign up, so choose one without SMTP.",
+            ),
             switched(
                 flag("useCloneUser", "Clone user", "The account begins as a copy of this one."),
                 field("cloneUser", "User to clone", userAddress),

@@ -299,6 +299,9 @@ journey(
         await visit(page, "/settings/users");
         await button(page, "bob@example.org").click();
         await answer(page, "Save", { Surname: "Baker" });
+        await field(page, "Filter users").fill("baker");
+        await page.getByText("1 of 2").waitFor();
+        await field(page, "Filter users").fill("");
         await button(page, "New user").click();
         await fillIn(dialog(page), {
             "User name": "bob",

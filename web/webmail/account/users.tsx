@@ -67,7 +67,7 @@ async function openUser(address?: string) {
 
 export function Users() {
     const load = useLoad(() => api.get<{ canAddUser: boolean; users: Entry[] | null }>("domainadmin"));
-    const people = usePeople([...new Set(load.data?.users?.map(({ domain }) => domain))], (domain, after) =>
+    const people = usePeople(load.data, [...new Set(load.data?.users?.map(({ domain }) => domain))], (domain, after) =>
         api.get<People>("domainadminpeople", { domain, after }, { quiet: true }),
     );
     const rows = useMemo(
