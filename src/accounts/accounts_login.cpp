@@ -128,12 +128,6 @@ std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) con
 std::string Accounts::customerOf(std::string_view account) const {
     return state_->get()->customerOf(account.substr(account.rfind('@') + 1));
 }
-bool Accounts::areOfSeveralDomains() const {
-    const auto registry = state_->get();
-    const auto hasPeople = [](const RegistryDomain& one) { return one->enabled && !one.users.empty(); };
-    const auto first = std::ranges::find_if(registry->domains, hasPeople);
-    return first != registry->domains.end() && std::any_of(std::next(first), registry->domains.end(), hasPeople);
-}
 
 Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password, bool secure,
                                                     const LoginPlace* from) const {

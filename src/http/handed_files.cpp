@@ -44,25 +44,17 @@ void HandedFiles::drop(std::string_view path) {
     std::erase_if(files_, [&](const File& file) { return file.isAt(path); });
 }
 
-bool HandedFiles::dropOldestBefore(std::string_view path) {
-    std::scoped_lock hold(lock_);
-    if (files_.empty() || files_.front().isAt(path)) return false;
-    files_.front().discard();
-    files_.pop_front();
-    return true;
-}
-
-void HandedFiles::hold(std::string_view path, std::shared_ptr<void> place) {
+void HandedFiles::hold(std::string_view path, std::shared_ptr<LargeReplies::Reply> room) {
     std::scoped_lock hold(lock_);
     for (File& file : files_)
-        if (file.isAt(path)) return file.places.push_back(std::move(place));
+        if (file.isAt(path)) file.room = room;
 }
 
-std::vector<std::shared_ptr<void>> HandedFiles::placesOf(std::string_view path) const {
+std::shared_ptr<LargeReplies::Reply> HandedFiles::roomOf(std::string_view path) const {
     std::scoped_lock hold(lock_);
     for (const File& file : files_)
-        if (file.isAt(path)) return file.places;
-    return {};
+        if (file.isAt(path)) return file.room;
+    return nullptr;
 }
 
 std::deque<HandedFiles::File>::const_iterator HandedFiles::find(std::string_view api, std::string_view path) const {

@@ -4,9 +4,9 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "http/http_response.h"
+#include "http/large_replies.h"
 #include "platform/mutex.h"
 #include "platform/outcome.h"
 namespace ovx {
@@ -28,11 +28,10 @@ public:
     // A new empty file in the folder for temporary files; its path.
     platform::Outcome<std::string> create(std::string_view api, Life life, std::string_view extension = {});
     void add(std::string_view api, std::string_view path, Life life);
-    void drop(std::string_view path);              // forgets it, and deletes it if it is temporary
-    bool dropOldestBefore(std::string_view path);  // false when it is the oldest itself
-    // What a file takes room in is kept until it was sent or dropped.
-    void hold(std::string_view path, std::shared_ptr<void> place);
-    std::vector<std::shared_ptr<void>> placesOf(std::string_view path) const;
+    void drop(std::string_view path);  // forgets it, and deletes it if it is temporary
+    // A large file's room is kept until it was sent or dropped.
+    void hold(std::string_view path, std::shared_ptr<LargeReplies::Reply> room);
+    std::shared_ptr<LargeReplies::Reply> roomOf(std::string_view path) const;  // null for a small one
 
     // Paths may come back with either separator.
     bool contains(std::string_view api, std::string_view path) const;
@@ -43,7 +42,7 @@ private:
     struct File {
         std::string api, path;
         Life life;
-        std::vector<std::shared_ptr<void>> places = {};
+        std::shared_ptr<LargeReplies::Reply> room = nullptr;
         bool isAt(std::string_view other) const;
         void discard() const;
     };

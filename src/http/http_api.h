@@ -8,6 +8,7 @@
 
 #include "address/email_address.h"
 #include "core/ip_address.h"
+#include "core/jobs/shared_places.h"
 #include "core/text/json.h"
 #include "http/http_request.h"
 #include "http/http_response.h"
@@ -21,11 +22,12 @@ struct HTTPCall {
     HTTPResp& reply;
     IPAddress remoteIp, localIp;
     bool tls = false;
-    const platform::WakeUp& stop;         // once it is set the service is closing: answer soon
-    bool loggedIn = false;                // a session runs it
-    std::string user = {};                // and whose
-    const SessionLinks* links = nullptr;  // that it makes
-    bool isByLink = false;                // one of them opened the session, for this request alone
+    const platform::WakeUp& stop;               // once it is set the service is closing: answer soon
+    bool loggedIn = false;                      // a session runs it
+    SharedPlaces::Holder user = {};             // and whose
+    const SessionLinks* links = nullptr;        // that it makes
+    bool isByLink = false;                      // one of them opened the session, for this request alone
+    SharedPlaces::Guest* connection = nullptr;  // that the reply goes to, in the tables of its service
     std::vector<std::shared_ptr<void>> heldUntilSent = {};
 };
 

@@ -64,7 +64,7 @@ private:
 class WebSession : public HTTPSession {
 public:
     WebSession(std::string id, std::string user, const IPAddress& ip, SlowAnswer& slow)
-        : HTTPSession(std::move(id), std::move(user), ip), slow_(slow) {}
+        : HTTPSession(std::move(id), {std::move(user)}, ip), slow_(slow) {}
 
 private:
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
@@ -346,14 +346,16 @@ TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
 
 TEST_F(HTTPServiceTest, SessionsHaveALimitAndAnEnd) {
     service.sessions.setLimits(1, 600s, true);
-    const std::string first = logIn(), second = logIn();
+    const std::string first = logIn();
+    platform::ClockShift later(1s);
+    const std::string second = logIn();
     EXPECT_THAT(get("/api/x?id=" + first), HasSubstr("invalidSessionId")) << "it has idled longest";
     auto slow = std::async(std::launch::async, [&] { return get("/api/slow?id=" + second); });
     (void)service.sessions.slow.begun.wait(20s);
     EXPECT_EQ(logIn(), "") << "all are at work";
     service.sessions.slow.letGo.set();
     EXPECT_THAT(slow.get(), HasSubstr("slow"));
-    platform::ClockShift later(601s);
+    later.advance(601s);
     EXPECT_THAT(get("/api/x?id=" + second), HasSubstr("invalidSessionId"));
 }
 
@@ -387,21 +389,12 @@ TEST_F(HTTPServiceTest, AnUploadThatHasBrokenOffMakesRoomForTheNextTry) {
 TEST(UserRoom, IsForEachUserAndTakesOneThingOfAnySize) {
     UserRoom room(100);
     const platform::WakeUp never;
-    auto first = room.enter("ann", 80);
-    auto more = room.enter("ann", 80, 80);
-    ASSERT_TRUE(first && more);
-    EXPECT_EQ(room.enter("ann", 1), nullptr);
-    EXPECT_EQ(room.enter("ann", 1, 80), nullptr);
+    auto first = room.waitFor("ann", 180, never, 0ms);
+    ASSERT_TRUE(first && room.waitFor("bob", 101, never, 0ms));
     EXPECT_EQ(room.waitFor("ann", 1, never, 10ms), nullptr);
-    EXPECT_NE(room.enter("bob", 101), nullptr);
     auto second = std::async(std::launch::async, [&] { return room.waitFor("ann", 1, never, 20s); });
-    more.reset();
+    first.reset();
     EXPECT_NE(second.get(), nullptr);
-
-    UserRoom shared(100, 150);
-    const auto made = shared.enter("made1@evil.test", 100);
-    EXPECT_EQ(shared.enter("made2@evil.test", 100), nullptr) << "he could make any number of them";
-    EXPECT_NE(shared.enter("ann@example.org", 200), nullptr);
 }
 
 std::string outputOf(const std::string& command) {

@@ -6,7 +6,6 @@
 #include "core/files/paths.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
-#include "service/connection_monitoring.h"
 namespace ovx {
 namespace {
 
@@ -31,7 +30,7 @@ std::string sentSessionId(const HTTPReq& request) {
 
 }  // namespace
 
-HTTPSession::HTTPSession(std::string id, std::string user, const IPAddress& clientIp)
+HTTPSession::HTTPSession(std::string id, SharedPlaces::Holder user, const IPAddress& clientIp)
     : id_(std::move(id)), user_(std::move(user)), links_(id_), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
 
 bool HTTPSession::handleRequest(HTTPCall& call) {
@@ -122,7 +121,7 @@ std::shared_ptr<HTTPSession> HTTPSessions::use(const std::string& id, const IPAd
     }
     if (from == HTTPSession::From::itsOtherKind)
         log().forClient(clientIp).logResult(
-            "Login", session->user_ + ": The session of " + session->clientIp_.toString() + " goes on here.", true);
+            "Login", session->user_.who + ": The session of " + session->clientIp_.toString() + " goes on here.", true);
     // Given back whatever happens to the request.
     return {session.get(), [this, session](HTTPSession*) {
                 std::scoped_lock hold(lock_);
@@ -138,24 +137,20 @@ std::string HTTPSessions::findMaker(const HTTPReq& link) const {
     return {};
 }
 
-HTTPSessions::Sender HTTPSessions::admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body,
-                                         const platform::WakeUp& stop) {
-    Sender sender{use(sentSessionId(request), clientIp), nullptr};
+HTTPSessions::Sender HTTPSessions::findSender(const HTTPReq& request, const IPAddress& clientIp) {
+    return {use(sentSessionId(request), clientIp)};
+}
+
+bool HTTPSessions::admit(Sender& sender, const HTTPReq& request, const Body& body, const platform::WakeUp& stop) {
+    if (!sender.session) return body.length <= strangersBodyLimit;
+    if (body.length <= smallBody) return true;
     const std::string name = apiName(request).value_or(std::string());
-    if (!sender.session) {
-        sender.isAdmitted = body.length <= strangersBodyLimit;
-    } else if (body.length <= smallBody) {
-        sender.isAdmitted = true;
-    } else if (request.getBodyKind() != HTTPBodyKind::multipart && body.length > sender.session->getFormLimit(name)) {
-        sender.isAdmitted = false;
-    } else if (body.length <= body.usualLimit && sender.session->hasRoomFor(body.length)) {
-        const ClientWaiting waiting;  // for the user's other uploads
-        sender.place = largeBodies_.waitFor(sender.session->user_, body.length, stop, body.patience);
-        sender.isAdmitted = sender.place != nullptr;
-    } else {
-        sender.isAdmitted = body.length <= sender.session->getLargerBodyLimit(name);
-    }
-    return sender;
+    if (request.getBodyKind() != HTTPBodyKind::multipart && body.length > sender.session->getFormLimit(name))
+        return false;
+    if (body.length > body.usualLimit || !sender.session->hasRoomFor(body.length))
+        return body.length <= sender.session->getLargerBodyLimit(name);
+    sender.place = largeBodies_.waitFor(sender.session->user_.who, body.length, stop, body.patience);
+    return sender.place != nullptr;
 }
 
 void HTTPSessions::handleRequest(HTTPCall& call) {

@@ -25,9 +25,10 @@ namespace ovx {
 class HTTPSession : private SharedPlaces::Guest {
 public:
     // `user` is the same for all sessions of one login name.
-    HTTPSession(std::string id, std::string user, const IPAddress& clientIp);
+    HTTPSession(std::string id, SharedPlaces::Holder user, const IPAddress& clientIp);
     virtual ~HTTPSession() = default;
     const std::string& getId() const { return id_; }
+    const SharedPlaces::Holder& getUser() const { return user_; }
 
 protected:
     // The endpoint for a name; never null. The name is empty when the path has no "\api\".
@@ -54,7 +55,8 @@ private:
     Time idleSince() const override;
     void giveWay() override { ended_ = true; }  // it goes when sessions are expired again
 
-    const std::string id_, user_;
+    const std::string id_;
+    const SharedPlaces::Holder user_;
     const SessionLinks links_;
     const IPAddress clientIp_;
     std::optional<IPAddress> otherKindIp_;  // guarded by the table's lock
@@ -82,14 +84,14 @@ public:
     // Who posts something, known by the header of his request alone. Until that was answered his session does not end.
     struct Sender {
         std::shared_ptr<HTTPSession> session;  // null for a stranger
-        UserRoom::Place place;                 // null for what is small
-        bool isAdmitted = false;
+        UserRoom::Place place = {};            // null for what is small
     };
+    Sender findSender(const HTTPReq& request, const IPAddress& clientIp);
     struct Body {
         std::uint64_t length, usualLimit;
         std::chrono::milliseconds patience;  // until his other requests make room for it
     };
-    Sender admit(const HTTPReq& request, const IPAddress& clientIp, const Body& body, const platform::WakeUp& stop);
+    [[nodiscard]] bool admit(Sender& sender, const HTTPReq& request, const Body& body, const platform::WakeUp& stop);
 
     void handleRequest(HTTPCall& call);
     void expireSessions();

@@ -47,8 +47,9 @@ bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
     const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
     const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),
                                   std::chrono::seconds(settings()->idleTimeout)};
-    sender_ = sessions_.admit(request, remoteIp(), body, stopSignal());
-    return sender_.isAdmitted;
+    sender_ = sessions_.findSender(request, remoteIp());
+    if (sender_.session) holdBy(sender_.session->getUser());
+    return sessions_.admit(sender_, request, body, stopSignal());
 }
 
 void ServiceHTTPHandler::answerRequest() {
@@ -60,9 +61,10 @@ void ServiceHTTPHandler::answerRequest() {
                   .remoteIp = remoteIp(),
                   .localIp = localIp(),
                   .tls = isTLSActive(),
-                  .stop = stopSignal()};
+                  .stop = stopSignal(),
+                  .connection = &place()};
     sessions_.handleRequest(call);
-    if (!call.user.empty()) holdBy(call.user);
+    if (call.loggedIn) holdBy(call.user);
     hasAnswered_ = true;
     log().logResult("HTTP Request", request->describeRequestLine() + " - " + reply.describeStatus(), reply.isSuccess());
 

@@ -17,8 +17,10 @@ private:
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
     std::chrono::milliseconds idleLimit() const override;
-    bool isBetweenRequests() const override { return !request_ && hasAnswered_; }
-    bool isAmidUpload() const override { return request_ != nullptr; }
+    std::chrono::milliseconds idleSince(std::chrono::milliseconds lastWord) const override {
+        const bool isBetweenRequests = !request_ && hasAnswered_;  // nobody misses it then
+        return isBetweenRequests ? lastWord - SharedPlaces::aMoment : lastWord + settlingTime;
+    }
     void sendClosing() override {}
     bool admit(const HTTPReq& request, std::uint64_t length);
     void answerRequest();

@@ -72,7 +72,7 @@ public:
     RAContext& context() const { return context_; }
     RASessionState& session() const { return session_; }
     ShownForms& shown() const { return session_.shown; }
-    Logging log() const { return context_.log.forClient(call_->remoteIp).forUser(call_->user); }
+    Logging log() const { return context_.log.forClient(call_->remoteIp).forUser(call_->user.who); }
     // A success or a failure with its catalogue text.
     void logOutcome(std::string_view action, std::string_view details, const Status& outcome) const;
 

@@ -14,7 +14,7 @@ constexpr std::chrono::seconds delayAfterWrongLogin{5};
 class RASession : public HTTPSession {
 public:
     RASession(std::string id, const IPAddress& clientIp, RAContext& context, std::string password)
-        : HTTPSession(std::move(id), "administrator", clientIp),
+        : HTTPSession(std::move(id), {"administrator"}, clientIp),
           context_(context),
           state_(context, std::move(password)) {}
 

@@ -85,7 +85,7 @@ Status POP3Retr::triggerAutomaticRetrievals() {
 Status POP3Retr::triggerAutomaticRetrieval(const POP3RetrAuto& retrieval) {
     if (!isAtWork()) return MessageId::pop3RetrDisabled;
     const RetrievalRequest request(retrieval);
-    const Status queued = queue_.add(request, *settings().get());
+    const Status queued = queue_.add(request, {}, *settings().get());
     logOutcome(manualTrigger, request.describe(), queued);
     wake_.set();
     return queued;
@@ -95,28 +95,27 @@ Status POP3Retr::triggerUserRetrievals(const IPAddress& client, const EmailAddre
                                        const POP3RetrUser& retrievals) {
     if (!isEnabled()) return MessageId::pop3RetrDisabled;
     queue_.forgetOthers(account, retrievals);
+    const std::string customer = systems().accounts->customerOf(account.getAddress());
     Status last;
     bool isAnyQueued = false;
     for (const POP3RetrConnection& mailbox : retrievals.connections()) {
-        last = queueRequest(client, RetrievalRequest(mailbox, account));
+        last = queueRequest(client, customer, RetrievalRequest(mailbox, account));
         if (last) isAnyQueued = true;
     }
     return isAnyQueued ? Status() : last;
 }
 
-Status POP3Retr::queueRequest(const IPAddress& client, RetrievalRequest request) {
+Status POP3Retr::queueRequest(const IPAddress& client, const std::string& customer, RetrievalRequest request) {
     const std::string details = "By IP=" + client.toString() + ", " + request.describe();
     const auto now = settings().get();
-    const auto registry = systems().accounts->getRegistry();
-    const std::string domain(request.user.getDomain());
     Status queued;
     {
         const std::scoped_lock hold(lock_);
         if (!isInitialised_) return MessageId::pop3RetrDisabled;
         const bool isOff = !request.connection.enabled;
-        queued = triggers_.canTrigger(client, domain, *registry, *now);
-        if (queued && !isOff) queued = queue_.add(std::move(request), *now);
-        if (queued || queued.error() == MessageId::pop3RetrBeingProcessed) triggers_.recordTrigger(client, domain);
+        queued = triggers_.canTrigger(client, customer, *now);
+        if (queued && !isOff) queued = queue_.add(std::move(request), customer, *now);
+        if (queued || queued.error() == MessageId::pop3RetrBeingProcessed) triggers_.recordTrigger(client, customer);
         if (queued && isOff) return {};
     }
     logOutcome("Add Request To Queue", details, queued);
@@ -157,7 +156,7 @@ void POP3Retr::poll(const POP3RetrSettings& settings) {
     for (const POP3RetrAuto& retrieval : settings.retrievals) {
         if (!retrieval.connection.enabled) continue;
         const RetrievalRequest request(retrieval);
-        const Status queued = queue_.add(request, settings);
+        const Status queued = queue_.add(request, {}, settings);
         if (!queued && queued.error() == MessageId::pop3RetrQueueFull)
             ++withoutRoom;
         else

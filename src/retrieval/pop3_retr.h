@@ -38,7 +38,7 @@ private:
     class Poller;
 
     bool isAtWork() const { return isEnabled() && isInitialised(); }
-    Status queueRequest(const IPAddress& client, RetrievalRequest request);
+    Status queueRequest(const IPAddress& client, const std::string& customer, RetrievalRequest request);
 
     void work(const platform::WakeUp& stop);
     void poll(const POP3RetrSettings& settings);

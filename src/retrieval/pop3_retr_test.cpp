@@ -67,9 +67,15 @@ TEST_F(POP3RetrTest, QueuesEachRemoteAccountOnceWhileThereIsRoom) {
 // The first download is held up, and the others wait for it.
 TEST_F(POP3RetrTest, NobodyFillsTheQueueForOthers) {
     platform::WakeUp goOn;
-    remote.setScript([&](std::string_view, std::string&) { (void)goOn.wait(std::chrono::minutes(1)); });
+    std::atomic<bool> isCatsFetched = false;
+    remote.setScript([&](std::string_view command, std::string&) {
+        (void)goOn.wait(std::chrono::minutes(1));
+        if (command == "USER cat's") isCatsFetched = true;
+    });
     settings.maxConnections = 1;
     settings.maxQueueSize = 20;
+    user("cat", "example.com");
+    load();
     apply();
     const auto triggerFor = [&](std::string_view account, const std::string& mailboxUser) {
         POP3RetrUser list;
@@ -84,10 +90,11 @@ TEST_F(POP3RetrTest, NobodyFillsTheQueueForOthers) {
     for (int i = 0; i < 30; ++i) (void)triggerFor("made" + std::to_string(i) + "@evil.test", std::to_string(i));
     EXPECT_EQ(service.queuedCount(), 20u);
     EXPECT_TRUE(triggerFor("cat@example.com", "cat's"));
-    EXPECT_FALSE(triggerFor("one.more@evil.test", "more"));
+    for (int i = 0; i < 30; ++i) (void)triggerFor("more" + std::to_string(i) + "@evil.test", std::to_string(i));
     EXPECT_EQ(service.queuedCount(), 20u);
     goOn.set();
     awaitEnd();
+    EXPECT_TRUE(isCatsFetched);
 }
 
 // Whoever guesses at somebody else's remote password hears the same of a right guess as of a wrong one.
@@ -127,14 +134,14 @@ TEST_F(POP3RetrTest, CountsTriggersForADay) {
     EXPECT_TRUE(trigger({off}));
 }
 
-TEST_F(POP3RetrTest, ADomainLeavesOthersHalfOfTheDay) {
+TEST_F(POP3RetrTest, ACustomerLeavesOthersHalfOfTheDay) {
     const POP3RetrConnection off = mailboxOf("off", false);
     settings.maxTriggersPerDay = 8;
     apply();
-    for (int i = 0; i < 5; ++i) EXPECT_TRUE(trigger({off})) << "it is alone here";
     domain("example.org");
     user("cat", "example.org");
     load();
+    for (int i = 0; i < 4; ++i) EXPECT_TRUE(trigger({off}));
     EXPECT_EQ(trigger({off}).error(), MessageId::pop3RetrDailyLimitReached);
     POP3RetrUser list;
     EXPECT_TRUE(list.addConnection(off));

@@ -7,56 +7,51 @@
 #include "retrieval/download/pop3_download.h"
 namespace ovx {
 namespace {
-// The same for two records that are the same remote account.
-std::string accountKey(const POP3RetrConnection& mailbox) {
+std::string mailboxKey(const POP3RetrConnection& mailbox) {
     return toLowerCase(mailbox.host.str() + "\n" + mailbox.user.str()) + "\n" + mailbox.password.str();
 }
-// The same for two requests of one user for the same remote account, and for two of the server itself.
-std::string requestKey(const RetrievalRequest& request) {
-    return toLowerCase(request.user.getAddress()) + "\n" + accountKey(request.connection);
-}
-// The users of a domain hold their places together, since its administrator can make any number of them. Each retrieval
-// for a whole domain is the server's own.
+// What is fetched for a user begins with it; for whole domains it is the server itself.
+std::string userKey(const EmailAddress& user) { return toLowerCase(user.getAddress()) + "\n"; }
+// Each retrieval for a whole domain counts for itself: the administrator knows how many he has.
 std::string holderOf(const RetrievalRequest& request) {
     return request.automatic ? request.connection.user.str() + " at " + request.connection.host.str()
-                             : toLowerCase(joinAddress({}, request.user.getDomain()));
+                             : toLowerCase(request.user.getAddress());
 }
 }  // namespace
 
-RetrievalQueue::Entry::Entry(RetrievalRequest wanted) : request(std::move(wanted)) {}
+RetrievalQueue::Entry::Entry(RetrievalQueue& queue, RetrievalRequest wanted, SharedPlaces::Holder owner)
+    : all(queue), request(std::move(wanted)), holder(std::move(owner)), mailbox(mailboxKey(request.connection)) {}
 
 unsigned RetrievalQueue::size() const {
     const std::scoped_lock hold(lock_);
     return unsigned(entries_.size());
 }
 
-Status RetrievalQueue::add(RetrievalRequest request, const POP3RetrSettings& settings) {
+Status RetrievalQueue::add(RetrievalRequest request, const std::string& customer, const POP3RetrSettings& settings) {
     const std::scoped_lock hold(lock_);
-    const std::string account = requestKey(request), holder = holderOf(request);
+    const SharedPlaces::Holder holder{holderOf(request), customer};
     places_.setLimits({.all = settings.maxQueueSize});
-    if (accounts_.contains(account))
-        return places_.isFull() ? MessageId::pop3RetrQueueFull : MessageId::pop3RetrBeingProcessed;
-    const SharedPlaces::Answer answer = places_.enter(entries_.emplace_back(std::move(request)), holder);
+    const std::string key = userKey(request.user) + mailboxKey(request.connection);
+    const auto [known, isNew] = entries_.try_emplace(key, *this, std::move(request), holder);
+    if (!isNew) return places_.isFull() ? MessageId::pop3RetrQueueFull : MessageId::pop3RetrBeingProcessed;
+    const SharedPlaces::Answer answer = places_.enter(known->second, holder);
     if (!answer.news.empty()) news_ = answer.news;
-    if (!answer) {
-        entries_.pop_back();
-        return MessageId::pop3RetrQueueFull;
-    }
-    accounts_.insert(account);
-    for (auto entry = entries_.begin(); entry != entries_.end();)
-        entry = entry->hasLeft ? remove(entry) : std::next(entry);
-    return {};
+    if (answer)
+        waiting_[known->second.number = ++last_] = &known->second;
+    else
+        entries_.erase(known);
+    return answer ? Status() : MessageId::pop3RetrQueueFull;
 }
 
 void RetrievalQueue::forgetOthers(const EmailAddress& user, const POP3RetrUser& list) {
-    std::unordered_set<std::string> his;
+    std::vector<std::string> his;
     for (const POP3RetrConnection& mailbox : list.connections())
-        if (mailbox.enabled) his.insert(accountKey(mailbox));
+        if (mailbox.enabled) his.push_back(mailboxKey(mailbox));
+    const std::string own = userKey(user);
     const std::scoped_lock hold(lock_);
-    for (auto entry = entries_.begin(); entry != entries_.end();) {
-        const auto& [connection, automatic, owner] = entry->request;
-        const bool isOld = !entry->download && !automatic && owner.isSameAddress(user);
-        entry = isOld && !his.contains(accountKey(connection)) ? remove(entry) : std::next(entry);
+    for (auto next = entries_.lower_bound(own); next != entries_.end() && next->first.starts_with(own);) {
+        Entry& entry = next++->second;
+        if (!entry.download && std::ranges::find(his, entry.mailbox) == his.end()) remove(entry);
     }
 }
 
@@ -68,12 +63,11 @@ std::string RetrievalQueue::takeNews() {
 Service::Traffic RetrievalQueue::getTraffic() const {
     const std::scoped_lock hold(lock_);
     std::uint64_t in = bytesIn_, out = bytesOut_;
-    for (const Entry& entry : entries_) {
-        if (!entry.download) continue;
-        in += entry.download->getBytesReceived();
-        out += entry.download->getBytesSent();
+    for (const Entry* entry : running_) {
+        in += entry->download->getBytesReceived();
+        out += entry->download->getBytesSent();
     }
-    return {(in + 512) / 1024, (out + 512) / 1024, countRunning()};
+    return {(in + 512) / 1024, (out + 512) / 1024, unsigned(running_.size())};
 }
 
 std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
@@ -81,69 +75,61 @@ std::vector<RetrievalRequest> RetrievalQueue::startDownloads(
     std::vector<RetrievalRequest> dropped;
     const unsigned most = std::max(settings.maxConnections, 1u);
     const std::scoped_lock hold(lock_);
-    for (auto next = entries_.begin(); !isPaused_ && next != entries_.end() && countRunning() < most;) {
-        const auto entry = next++;
-        if (entry->download || !mayStart(entry->request, most)) continue;
-        Download download = make(entry->request);
-        if (download->start()) {
-            entry->download = std::move(download);
-        } else {
-            settle(download);
-            dropped.push_back(entry->request);
-            remove(entry);
-        }
+    while (!isPaused_ && running_.size() < most) {
+        const auto next = waiting_.upper_bound(tried_);
+        if (next == waiting_.end()) break;
+        Entry& entry = *next->second;
+        tried_ = next->first;
+        if (!mayStart(entry, most)) continue;
+        entry.download = make(entry.request);
+        running_.push_back(&entry);
+        waiting_.erase(next);
+        if (entry.download->start()) continue;
+        dropped.push_back(entry.request);
+        (void)end(entry);
     }
     return dropped;
 }
 
-// Retrievals for a whole domain are the administrator's, who knows how many he has.
-bool RetrievalQueue::mayStart(const RetrievalRequest& request, unsigned most) const {
-    const EmailAddress& user = request.user;
-    const auto count = [&](auto&& isOne) NEEDS_LOCK(lock_) {
-        return std::ranges::count_if(entries_,
-                                     [&](const Entry& one) { return one.download && isOne(one.request.user); });
-    };
-    const auto isHis = [&](const EmailAddress& one) { return one.isSameAddress(user); };
-    const auto isOfDomain = [&](const EmailAddress& one) { return one.hasDomain(user.getDomain()); };
-    const auto isSameMailbox = [key = accountKey(request.connection)](const Entry& one) {
-        return one.download && accountKey(one.request.connection) == key;
-    };
-    if (std::ranges::any_of(entries_, isSameMailbox)) return false;
-    return user.empty() || (count(isHis) < std::max(most / 4, 1u) && count(isOfDomain) < most - most / 4);
-}
-unsigned RetrievalQueue::countRunning() const {
-    return unsigned(std::ranges::count_if(entries_, [](const Entry& entry) { return bool(entry.download); }));
+bool RetrievalQueue::mayStart(const Entry& entry, unsigned most) const {
+    const auto count = [&](auto&& isOne) NEEDS_LOCK(lock_) { return std::ranges::count_if(running_, isOne); };
+    const std::string& customer = entry.holder.customer;
+    return count([&](const Entry* one) { return one->mailbox == entry.mailbox; }) == 0 &&
+           count([&](const Entry* one) { return one->holder.who == entry.holder.who; }) < std::max(most / 4, 1u) &&
+           (customer.empty() ||
+            count([&](const Entry* one) { return one->holder.customer == customer; }) < most - most / 4);
 }
 
 void RetrievalQueue::removeEnded() {
     std::list<Download> ended;  // goes after the lock
     const std::scoped_lock hold(lock_);
-    for (auto next = entries_.begin(); next != entries_.end();) {
-        const auto entry = next++;
-        if (!entry->download || !entry->download->hasEnded()) continue;
-        settle(entry->download);
-        ended.push_back(std::move(entry->download));
-        remove(entry);
+    for (auto next = running_.begin(); next != running_.end();) {
+        Entry& entry = **next++;
+        if (entry.download->hasEnded()) ended.push_back(end(entry));
     }
+    if (!ended.empty()) tried_ = 0;
 }
 
-void RetrievalQueue::settle(const Download& download) {
-    bytesIn_ += download->getBytesReceived();
-    bytesOut_ += download->getBytesSent();
+RetrievalQueue::Download RetrievalQueue::end(Entry& entry) {
+    bytesIn_ += entry.download->getBytesReceived();
+    bytesOut_ += entry.download->getBytesSent();
+    running_.remove(&entry);
+    Download over = std::move(entry.download);
+    remove(entry);
+    return over;
 }
 
 // Who had it may ask for that remote account again.
-RetrievalQueue::Entries::iterator RetrievalQueue::remove(Entries::iterator entry) {
-    places_.leave(*entry);
-    accounts_.erase(requestKey(entry->request));
-    return entries_.erase(entry);
+void RetrievalQueue::remove(Entry& entry) {
+    places_.leave(entry);
+    waiting_.erase(entry.number);
+    entries_.erase(userKey(entry.request.user) + entry.mailbox);
 }
 
 void RetrievalQueue::pause() {
     const std::scoped_lock hold(lock_);
     isPaused_ = true;
-    for (const Entry& entry : entries_)
-        if (entry.download) entry.download->requestCancel();
+    for (const Entry* entry : running_) entry->download->requestCancel();
 }
 
 void RetrievalQueue::resume() {
@@ -156,13 +142,11 @@ void RetrievalQueue::clear() {
     std::list<Download> stopped;
     {
         const std::scoped_lock hold(lock_);
-        for (Entry& entry : entries_)
-            if (entry.download) stopped.push_back(std::move(entry.download));
+        while (!running_.empty()) stopped.push_back(end(*running_.front()));
     }
     for (const Download& download : stopped) download->stop(std::chrono::hours(1));
     const std::scoped_lock hold(lock_);
-    for (const Download& download : stopped) settle(download);
-    while (!entries_.empty()) remove(entries_.begin());
+    while (!entries_.empty()) remove(entries_.begin()->second);
 }
 
 }  // namespace ovx

@@ -1,8 +1,8 @@
 #pragma once
 #include <functional>
 #include <list>
+#include <map>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "core/jobs/shared_places.h"
@@ -16,15 +16,15 @@ class POP3Download;
 
 // The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. Nobody has a remote
 // account in it twice. Where several have the same one it is fetched for one after the other, and none of them learns
-// of that: it would tell him that he has guessed its password. A user has a quarter of the connections at most, and the
-// users of a domain three. When it is full, the domain with by far the most gives up what waits longest. Any thread may
-// call it.
+// of that: it would tell him that he has guessed its password. A user has a quarter of the connections at most, and a
+// customer three. When it is full, whoever has by far the most gives up what waits longest. Any thread may call it.
 class RetrievalQueue {
 public:
     using Download = PoolJob<POP3Download>;
 
     unsigned size() const;  // waiting and running
-    Status add(RetrievalRequest request, const POP3RetrSettings& settings);
+    // `customer` is whose the user is; see `Registry::customerOf`.
+    Status add(RetrievalRequest request, const std::string& customer, const POP3RetrSettings& settings);
     void forgetOthers(const EmailAddress& user, const POP3RetrUser& list);  // that wait for him: he has changed them
     std::string takeNews();                                                 // for the log: who had to give way
     Service::Traffic getTraffic() const;                                    // of all downloads since it was made
@@ -40,28 +40,32 @@ public:
 
 private:
     struct Entry final : SharedPlaces::Guest {
-        explicit Entry(RetrievalRequest wanted);
+        Entry(RetrievalQueue& queue, RetrievalRequest wanted, SharedPlaces::Holder owner);
         SharedPlaces::Time idleSince() const override {
             return download ? SharedPlaces::cannotGo : SharedPlaces::atWork;  // whoever waits has his turn coming
         }
-        void giveWay() override { hasLeft = true; }
+        void giveWay() override NEEDS_LOCK(all.lock_) { all.remove(*this); }
 
+        RetrievalQueue& all;
         const RetrievalRequest request;
-        Download download;  // null while it waits
-        bool hasLeft = false;
+        const SharedPlaces::Holder holder;
+        const std::string mailbox;  // the same for two that are the same remote account
+        std::uint64_t number = 0;   // among those that wait
+        Download download;          // null while it waits
     };
-    using Entries = std::list<Entry>;
 
-    bool mayStart(const RetrievalRequest& request, unsigned most) const NEEDS_LOCK(lock_);
-    unsigned countRunning() const NEEDS_LOCK(lock_);
-    void settle(const Download& download) NEEDS_LOCK(lock_);  // it is over
-    Entries::iterator remove(Entries::iterator entry) NEEDS_LOCK(lock_);
+    bool mayStart(const Entry& entry, unsigned most) const NEEDS_LOCK(lock_);
+    Download end(Entry& entry) NEEDS_LOCK(lock_);  // removes it, and leaves its download to the caller
+    void remove(Entry& entry) NEEDS_LOCK(lock_);
 
     mutable platform::Mutex lock_;  // never held while a job is waited for
     bool isPaused_ GUARDED_BY(lock_) = false;
-    Entries entries_ GUARDED_BY(lock_);  // in their order
+    std::map<std::string, Entry> entries_ GUARDED_BY(lock_);  // by who has them, and the remote account
+    std::map<std::uint64_t, Entry*> waiting_ GUARDED_BY(lock_);
+    std::uint64_t last_ GUARDED_BY(lock_) = 0;   // of their numbers
+    std::uint64_t tried_ GUARDED_BY(lock_) = 0;  // up to this one they wait for a download to end
+    std::list<Entry*> running_ GUARDED_BY(lock_);
     SharedPlaces places_ GUARDED_BY(lock_);
-    std::unordered_set<std::string> accounts_ GUARDED_BY(lock_);  // the remote ones, by who has them
     std::string news_ GUARDED_BY(lock_);
     std::uint64_t bytesIn_ GUARDED_BY(lock_) = 0;  // of downloads that are over
     std::uint64_t bytesOut_ GUARDED_BY(lock_) = 0;

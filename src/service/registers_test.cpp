@@ -68,7 +68,6 @@ protected:
         }
         std::vector<std::string> getLoginPasswords(std::string_view) const override { return {}; }
         std::string customerOf(std::string_view) const override { return {}; }
-        bool areOfSeveralDomains() const override { return true; }
     };
     std::string tryOne(const IPAddress& from, const SaslLogin& login) {
         const Status tried = guard.tryLogin({from, local}, login, [&]() -> Result<std::string> {

@@ -19,15 +19,13 @@ class ServiceListeningHandler;
 class ServiceConnections : public std::enable_shared_from_this<ServiceConnections> {
     struct Entry final : SharedPlaces::Guest {
         explicit Entry(bool tls) : implicitTLS(tls) {}
-        SharedPlaces::Time idleSince() const override;
+        SharedPlaces::Time idleSince() const override { return idle; }
         void giveWay() override;
 
         const bool implicitTLS;
         bool isAdmitted = false;
         std::atomic<ServiceListeningHandler*> handler{nullptr};  // while the entry is in the list, it lives
-        const SharedPlaces::Time settled = platform::steadyNow() + settlingTime;
-        std::atomic<SharedPlaces::Time> idle{settled};
-        std::atomic<bool> isAmidUpload{false};
+        std::atomic<SharedPlaces::Time> idle{platform::steadyNow()};
         std::atomic<bool> gaveWay{false};
         std::atomic<std::uint64_t> bytesIn{0}, bytesOut{0};
     };
@@ -43,11 +41,10 @@ public:
         void setHandler(ServiceListeningHandler& handler);      // from now on it is woken and stopped
         bool isAdmitted() const { return entry_->isAdmitted; }  // or else all are at work: it may only hear that
         bool hasGivenWay() const { return entry_->gaveWay; }  // somebody else needs it: there is no time for long words
-        // Or `SharedPlaces::atWork`. Its first seconds are no idling.
-        void setIdleSince(SharedPlaces::Time since, bool isAmidUpload);
-        void offer(SharedPlaces::Time since) { entry_->idle = since; }  // whatever its age
-        void moveTo(const std::string& account);                        // its client has logged in
-        SharedPlaces::Guest& guest() { return *entry_; }
+        void setIdleSince(SharedPlaces::Time since) { entry_->idle.store(since, std::memory_order_relaxed); }
+        void moveTo(const SharedPlaces::Holder& account);  // its client has logged in
+        void leaveToOthers();                              // it has only its last words to say
+        SharedPlaces::Guest& guest() const { return *entry_; }
         void setTraffic(std::uint64_t bytesIn, std::uint64_t bytesOut);
 
     private:
@@ -64,7 +61,7 @@ public:
         Place place;
         std::string news;  // for the log, when there is no room left
     };
-    Newcomer add(bool implicitTLS, const IPAddress& client, bool isForSeveralDomains);
+    Newcomer add(bool implicitTLS, const IPAddress& client);
     void setMaximum(unsigned connections);
     bool isFull() const;                                // no place is left on the plain ports, or on the others
     bool isOverfull(bool implicitTLS) const;            // nor any beside them: further clients wait with the system

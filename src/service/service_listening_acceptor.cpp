@@ -3,7 +3,6 @@
 #include <exception>
 #include <utility>
 
-#include "service/login_passwords.h"
 #include "service/service_listening.h"
 namespace ovx {
 
@@ -42,8 +41,7 @@ void ServiceListeningAcceptor::accept(const ListeningPort& port) {
         auto socket = std::make_unique<TCPCommand>(mode_);
         if (!port.socket->accept(*socket)) return;
         try {
-            auto [place, news] = service_.connections_->add(port.endpoint.implicitTLS, socket->getRemoteIp(),
-                                                            service_.systems().loginPasswords->areOfSeveralDomains());
+            auto [place, news] = service_.connections_->add(port.endpoint.implicitTLS, socket->getRemoteIp());
             if (!news.empty()) service_.log().logResult("Accept Connection", news, false);
             const auto handler =
                 service_.createHandler({.service = service_,

@@ -140,7 +140,6 @@ void ServiceListeningHandler::converse() {
         const Time patience = lastActivity_ + idleLimit() - now;
         if (patience <= Time(0)) return;
         beginWaiting(lastActivity_);
-        if (isBetweenRequests()) place_.offer(lastActivity_ - SharedPlaces::aMoment);
         if (reading_ == Reading::blocks || rawBytes_ > 0)
             receiveBlock(patience);
         else
@@ -150,8 +149,8 @@ void ServiceListeningHandler::converse() {
 
 std::chrono::milliseconds ServiceListeningHandler::idleLimit() const { return seconds(settings()->idleTimeout); }
 
-void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(since, isAmidUpload()); }
-void ServiceListeningHandler::endWaiting() { beginWaiting(SharedPlaces::atWork); }
+void ServiceListeningHandler::beginWaiting(Time since) { place_.setIdleSince(idleSince(since)); }
+void ServiceListeningHandler::endWaiting() { place_.setIdleSince(SharedPlaces::atWork); }
 
 // Takes what came with the line as well: a mail's body has many of them. What is answered to commands that came
 // together shares a packet, unless one of them takes long.
@@ -202,7 +201,7 @@ void ServiceListeningHandler::closeConnection() {
     if (!isConnected()) return;
     flushQueued();
     socket_->setStop(nullptr);
-    place_.offer(SharedPlaces::hasGone);
+    place_.leaveToOthers();
     socket_->shutdownAndClose(lastWordsTime());
     place_.setTraffic(socket_->getBytesReceived(), socket_->getBytesSent());
 }
@@ -244,7 +243,7 @@ bool ServiceListeningHandler::sendBytes(std::string_view bytes) {
     if (stopping) socket_->setStop(nullptr);
     const Time patience = stopping ? lastWordsTime() : seconds(settings()->idleTimeout);
     if (patience == Time(0)) socket_->close();
-    beginWaiting(steadyNow());
+    place_.setIdleSince(steadyNow() + settlingTime);
     const bool sent = socket_->send(bytes, patience);
     endWaiting();
     if (sent) touch();
@@ -300,9 +299,12 @@ void letClientWait(const platform::WakeUp& stop, milliseconds duration) {
 }
 
 void ServiceListeningHandler::holdBy(std::string_view account) {
-    if (equalsNoCase(holder_, account)) return;
-    holder_ = toLowerCase(account);
-    place_.moveTo(holder_);
+    holdBy({toLowerCase(account), systems_.loginPasswords->customerOf(account)});
+}
+void ServiceListeningHandler::holdBy(const SharedPlaces::Holder& account) {
+    if (holder_ == account.who) return;
+    holder_ = account.who;
+    place_.moveTo(account);
     log_ = log_.forUser(holder_);
     monitor_.leaveStrangers();
 }

@@ -49,9 +49,9 @@ protected:
     virtual void handleBytes(std::string_view /*bytes*/) {}
     // After `wakeUp`: look whether the account may still be used, whether there is new mail.
     virtual void onTick() {}
-    virtual std::chrono::milliseconds idleLimit() const;      // how long the client may be silent; as set
-    virtual bool isBetweenRequests() const { return false; }  // its place is anybody's at once
-    virtual bool isAmidUpload() const { return false; }       // its place is the last to go
+    virtual std::chrono::milliseconds idleLimit() const;  // how long the client may be silent; as set
+    // Since when it idles whose last word came then. Whoever is amid something may be silent for `settlingTime`.
+    virtual std::chrono::milliseconds idleSince(std::chrono::milliseconds lastWord) const { return lastWord; }
     // The loop has ended. When the client is still there it was a time-out, a block or a stop: say so with `sendLine`.
     virtual void sendClosing() = 0;
     virtual bool isAuthInProgress() const { return false; }
@@ -86,6 +86,8 @@ protected:
 
     // Logging in. Who has done so is held by his account, and no longer among the strangers of his address.
     void holdBy(std::string_view account);
+    void holdBy(const SharedPlaces::Holder& account);
+    SharedPlaces::Guest& place() const { return place_.guest(); }  // for whatever else it may have to give up
     // The three read one response of the client; "*" aborts. What it says is for the caller to check: a wrong answer to
     // a challenge comes without a password.
     struct Authentication : SaslLogin {

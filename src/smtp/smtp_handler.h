@@ -38,7 +38,9 @@ private:
     void replyTooManyConnections() override;
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
-    bool isAmidUpload() const override { return state_ == State::receivingData; }
+    std::chrono::milliseconds idleSince(std::chrono::milliseconds lastWord) const override {
+        return lastWord + settlingTime;  // whoever is here has a mail to hand in
+    }
     void sendClosing() override;
     std::string textForLog(const std::string& line) const override;
 

@@ -1,8 +1,8 @@
 #include "webmail/web_mail.h"
 
 #include "core/files/timed_notes.h"
+#include "http/large_replies.h"
 #include "http/service_http_handler.h"
-#include "http/user_room.h"
 #include "webmail/compose/compositions.h"
 #include "webmail/compose/unsent_files.h"
 #include "webmail/visitors/captcha_tests.h"
@@ -10,8 +10,8 @@
 #include "webmail/web_mail_sessions.h"
 namespace ovx {
 namespace {
-constexpr std::uint64_t unsentFilesLimit = 64 * 1'048'576;  // of several mails; a single one has the account's limit
-constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;
+constexpr std::uint64_t unsentFilesLimit = 64 * 1'048'576;   // of several mails; a single one has the account's limit
+constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;  // of one user; together they have eight times as much
 }  // namespace
 
 struct WebMail::Shared {
@@ -24,7 +24,7 @@ struct WebMail::Shared {
     TimedNotes wrongAnswers;
     Compositions compositions;
     UnsentFiles unsentFiles{unsentFilesLimit};
-    UserRoom largeReplies{largeRepliesLimit, 8 * largeRepliesLimit};
+    LargeReplies largeReplies{{.all = 8 * largeRepliesLimit, .each = largeRepliesLimit}};
     std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};

@@ -12,11 +12,14 @@ class WebMailSession : public HTTPSession {
 public:
     WebMailSession(const WebMailContext& context, const std::string& id, const IPAddress& clientIp,
                    Accounts::OpenAccount account)
-        : HTTPSession(id, toLowerCase(account->getEmailAddress().getAddress()), clientIp),
+        : HTTPSession(id, holderOf(context, account->getEmailAddress()), clientIp),
           context_(context),
           data_(id, std::move(account)) {}
 
 private:
+    static SharedPlaces::Holder holderOf(const WebMailContext& context, const EmailAddress& account) {
+        return {toLowerCase(account.getAddress()), context.systems.accounts->customerOf(account.getAddress())};
+    }
     std::unique_ptr<HTTPApi> createApi(const std::string& name) override {
         return createWebMailApi(context_, name, &data_);
     }

@@ -86,6 +86,21 @@ class Places(unittest.TestCase):
             self.use_everything(address)
         self.assertIn("Too many at once: ", self.server.log("smtp"))
 
+    def test_uploads_go_on_while_others_idle(self):
+        self.start(settings={"webmail": {"maxconnections": 100}})
+        session = self.tab(OFFICE).log_in("ann")["data"]["id"]
+        text = b"names=" + b"1," * 100_000
+        uploads = [self.connect("webmail", OFFICE) for _ in range(20)]
+        for upload in uploads:
+            upload.sendall(b"POST /api/filestoredelete HTTP/1.1\r\nHost: x\r\nAuthorization: %b\r\n"
+                           b"Content-Type: application/x-www-form-urlencoded\r\nContent-Length: %d\r\n\r\n" % (session.encode(), len(text)))
+            upload.sendall(text[:100_000])
+        for number in range(1, 121):
+            self.assertEqual(self.tab(f"127.3.0.{number}").fetch("/"), b"<p>The application</p>")
+        for upload in uploads:
+            upload.sendall(text[100_000:])
+            self.assertEqual(upload.recv(12), b"HTTP/1.1 200")
+
     def test_refused_uploads_that_never_end_keep_nobody_out(self):
         self.start(settings={"webmail": {"maxconnections": 20}})
         for _ in range(20):

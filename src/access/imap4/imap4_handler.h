@@ -47,7 +47,9 @@ private:
     void onAccepted() override { keepLongLines(true); }  // to know where one ends that is refused
     void replyIpBlocked() override;
     void replyTooManyConnections() override;
-    bool isAmidUpload() const override { return upload_ != nullptr; }
+    std::chrono::milliseconds idleSince(std::chrono::milliseconds lastWord) const override {
+        return upload_ ? lastWord + settlingTime : lastWord;
+    }
     void sendGreeting() override;
     void handleLine(const std::string& line) override;
     void handleBytes(std::string_view bytes) override;

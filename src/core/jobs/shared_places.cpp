@@ -3,24 +3,10 @@
 #include <algorithm>
 #include <tuple>
 #include <utility>
-#include <vector>
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
 namespace ovx {
-
-namespace {
-// Below 0 for what is at work.
-SharedPlaces::Time idleTime(SharedPlaces::Time since, SharedPlaces::Time now) {
-    using Time = SharedPlaces::Time;
-    return since == SharedPlaces::amidUpload ? Time(-2) : std::max(now - since, Time(-1));
-}
-// Of an account; empty for strangers, and for a domain that holds its places as one.
-std::string_view domainOf(std::string_view holder) {
-    const auto at = holder.rfind('@');
-    return at == holder.npos || at == 0 ? std::string_view() : holder.substr(at + 1);
-}
-}  // namespace
 
 std::string SharedPlaces::strangersAt(const IPAddress& address) {
     constexpr std::size_t siteBytes = 6;  // of an IPv6 address
@@ -28,21 +14,21 @@ std::string SharedPlaces::strangersAt(const IPAddress& address) {
     return site == address ? address.toString() : site.toString() + "/48";
 }
 
-SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder, std::uint64_t size) {
+SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const Holder& holder, std::uint64_t size) {
     if (size == 0) {
         leave(guest);
         return {true, {}};
     }
     const auto [known, isNew] = places_.try_emplace(&guest);
     Place& place = known->second;
-    if (isNew) place = {.share = &*shares_.try_emplace(holder).first, .since = platform::steadyNow()};
+    if (isNew) place = placeFor(holder, platform::steadyNow());
     const std::uint64_t before = place.size;
-    const std::uint64_t& own = place.share->second;
+    const std::uint64_t& own = place.own->second;
     resize(place, size);
     while (true) {
         const bool isTooMuchOfHis = own > limits_.each && own > size;
         if (!isTooMuchOfHis && (held_ <= limits_.all || held_ == size)) return {true, takeNews()};
-        Guest* leaving = findLeaving(guest, *place.share, isTooMuchOfHis);
+        Guest* leaving = isTooMuchOfHis ? findLeaving(&guest, unlimited, place.own) : findLeaving(&guest, size);
         if (!leaving) break;
         sendAway(*leaving);
     }
@@ -53,82 +39,40 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const std::string& holder
     return {false, std::move(news)};
 }
 
-// Who has to give way to the newcomer, who counts already.
-SharedPlaces::Guest* SharedPlaces::findLeaving(Guest& newcomer, const Share& his, bool onlyHisOwn) const {
-    const Time now = platform::steadyNow();
-    Guest* first = nullptr;
-    std::tuple<std::uint64_t, bool, Time, Time> most;
-    for (const auto& [guest, place] : places_) {
-        const auto& [holder, holds] = *place.share;
-        const bool isHisOwn = place.share == &his;
-        const Time since = guest->idleSince();
-        if (since == hasGone) return guest;
-        if (since == cannotGo || guest == &newcomer || holds < std::max(his.second, std::get<0>(most)) ||
-            (onlyHisOwn && !isHisOwn))
-            continue;
-        const std::uint64_t against = isHisOwn && !isAccount(holder) ? places_.at(&newcomer).size : his.second;
-        const bool hasFarMore = !onlyHisOwn && holds > against && holds >= std::min(byFar * against, limits_.all);
-        const Time least = onlyHisOwn ? limits_.renewal : !isHisOwn && holds == his.second ? aMoment : Time(0);
-        const Time idles = idleTime(since, now);
-        const std::tuple rank(holds, !isAccount(holder), idles, now - place.since);
-        if ((!hasFarMore && idles < least) || (first && rank <= most)) continue;
-        first = guest;
-        most = rank;
+void SharedPlaces::setLimits(Limits limits) {
+    limits_ = limits;
+    while (held_ > limits_.all && places_.size() > 1) {
+        Guest* leaving = findLeaving(nullptr, 0);
+        if (!leaving) break;
+        sendAway(*leaving);
     }
-    if (onlyHisOwn || !hasSeveralDomains_ || (first && !isAccount(places_.at(first).share->first))) return first;
-    const std::string_view crowd = findCrowd();
-    // Its own newcomer ends no colleague's work.
-    const std::string& asked = first ? places_.at(first).share->first : his.first;
-    if (crowd.empty() || domainOf(asked) == crowd) return first;
-    Guest* const ofCrowd = findLeavingOf(crowd, newcomer);
-    return ofCrowd ? ofCrowd : first;
 }
 
-std::string_view SharedPlaces::findCrowd() const {
-    std::unordered_map<std::string_view, std::uint64_t> domains;
-    std::pair<std::uint64_t, std::string_view> most;
-    for (const auto& [holder, holds] : shares_)
-        if (const std::string_view domain = domainOf(holder); !domain.empty())
-            most = std::max(most, std::pair(domains[domain] += holds, domain));
-    return most.first > limits_.all / 4 ? most.second : std::string_view();
+std::string SharedPlaces::reduce(const std::string& who, std::uint64_t most, Time duration) {
+    while (heldBy(who) > most) {
+        Guest* leaving = findLeaving(nullptr, 0, &*shares_.find(who), duration);
+        if (!leaving) break;
+        sendAway(*leaving);
+    }
+    return takeNews();
 }
-SharedPlaces::Guest* SharedPlaces::findLeavingOf(std::string_view domain, const Guest& newcomer) const {
+
+SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint64_t size, const Share* among,
+                                               Time duration) const {
+    constexpr std::uint64_t mostAtOnce = 25;  // that an honest one is busy with, or half of the few there are
+    const std::uint64_t idleWeight = std::clamp<std::uint64_t>(limits_.all / 2, 1, mostAtOnce);
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
     std::tuple<std::uint64_t, Time, Time> most;
     for (const auto& [guest, place] : places_) {
-        const auto& [holder, holds] = *place.share;
-        const Time since = guest->idleSince();
-        if (since == cannotGo || guest == &newcomer || domainOf(holder) != domain) continue;
-        const std::tuple rank(holds, idleTime(since, now), now - place.since);
-        if (first && rank <= most) continue;
+        const Time since = guest->idleSince(), idles = std::max(now - since, Time(-1)), age = now - place.since;
+        if (guest == newcomer || since == cannotGo || (among && place.own != among) || age < duration) continue;
+        const std::uint64_t own = place.own->second, together = place.customer ? place.customer->second : own;
+        if (idles < (among ? Time(0) : aMoment) && together / byFar < size) continue;
+        const std::tuple claim(std::max(idles < Time(0) ? own : own * idleWeight, together / 4), idles, age);
+        if (first && claim <= most) continue;
         first = guest;
-        most = rank;
-    }
-    return first;
-}
-
-void SharedPlaces::setLimits(Limits limits) {
-    limits_ = limits;
-    while (held_ > limits_.all && places_.size() > 1) {
-        Guest* spare = findSpare();
-        if (!spare) break;
-        sendAway(*spare);
-    }
-}
-SharedPlaces::Guest* SharedPlaces::findSpare() const {
-    const Time now = platform::steadyNow();
-    Guest* first = nullptr;
-    std::tuple<bool, std::uint64_t, bool, Time, Time> most;
-    for (const auto& [guest, place] : places_) {
-        const Time since = guest->idleSince(), idles = idleTime(since, now);
-        if (since == hasGone) return guest;
-        if (since == cannotGo) continue;
-        const auto& [holder, holds] = *place.share;
-        const std::tuple rank(idles >= Time(0), holds, !isAccount(holder), idles, now - place.since);
-        if (first && rank <= most) continue;
-        first = guest;
-        most = rank;
+        most = claim;
     }
     return first;
 }
@@ -139,45 +83,41 @@ void SharedPlaces::sendAway(Guest& guest) {
     guest.giveWay();
 }
 
-std::string SharedPlaces::reduce(const std::string& holder, std::uint64_t most, Time duration) {
-    if (heldBy(holder) <= most) return {};
-    const Time latest = platform::steadyNow() - duration;
-    std::vector<std::pair<Time, Guest*>> old, uploads;
-    for (const auto& [guest, place] : places_)
-        if (place.share->first == holder && place.since <= latest)
-            (guest->idleSince() < amidUpload ? old : uploads).emplace_back(place.since, guest);
-    std::ranges::sort(old);
-    std::ranges::sort(uploads);
-    for (const auto& [since, guest] : old)
-        if (heldBy(holder) > most) sendAway(*guest);
-    for (; uploads.size() > most; uploads.pop_back()) sendAway(*uploads.back().second);
-    return takeNews();
+SharedPlaces::Place SharedPlaces::placeFor(const Holder& holder, Time since) {
+    const bool isCustomers = !holder.customer.empty();
+    return {.own = &*shares_.try_emplace(holder.who).first,
+            .customer = isCustomers ? &*customers_.try_emplace(holder.customer).first : nullptr,
+            .since = since};
 }
 
 void SharedPlaces::resize(Place& place, std::uint64_t size) {
-    place.share->second += size - place.size;
-    held_ += size - place.size;
+    const std::uint64_t more = size - place.size;  // below 0 it comes round
+    place.own->second += more;
+    if (place.customer) place.customer->second += more;
+    held_ += more;
     place.size = size;
 }
 
-void SharedPlaces::moveTo(Guest& guest, const std::string& holder) {
+void SharedPlaces::moveTo(Guest& guest, const Holder& holder) {
     const auto found = places_.find(&guest);
-    if (found == places_.end() || found->second.share->first == holder) return;
+    if (found == places_.end() || found->second.own->first == holder.who) return;
     const Place before = found->second;
     leave(guest);
-    resize(places_[&guest] = {.share = &*shares_.try_emplace(holder).first, .since = before.since}, before.size);
+    resize(places_[&guest] = placeFor(holder, before.since), before.size);
 }
 
 void SharedPlaces::leave(Guest& guest) {
     const auto found = places_.find(&guest);
     if (found == places_.end()) return;
     resize(found->second, 0);
-    if (Share& share = *found->second.share; share.second == 0) shares_.erase(share.first);
+    const auto [own, customer, size, since] = found->second;
+    if (own->second == 0) shares_.erase(own->first);
+    if (customer && customer->second == 0) customers_.erase(customer->first);
     places_.erase(found);
 }
 
-std::uint64_t SharedPlaces::heldBy(const std::string& holder) const {
-    const auto found = shares_.find(holder);
+std::uint64_t SharedPlaces::heldBy(const std::string& who) const {
+    const auto found = shares_.find(who);
     return found == shares_.end() ? 0 : found->second;
 }
 
@@ -185,10 +125,13 @@ std::string SharedPlaces::takeNews() {
     const Time now = platform::steadyNow();
     if (gaveWay_ + refused_ == 0 || now < nextNews_) return {};
     nextNews_ = now + std::chrono::minutes(1);
-    const auto most = std::ranges::max_element(shares_, {}, &Share::second);
-    return "Too many at once: " + uintToString(std::exchange(gaveWay_, 0)) + " gave way, " +
-           uintToString(std::exchange(refused_, 0)) + " were refused. " + most->first + " holds " +
-           uintToString(most->second) + " of " + uintToString(held_) + ".";
+    const auto most = [](const Shares& shares) { return std::ranges::max_element(shares, {}, &Share::second); };
+    std::string text = "Too many at once: " + uintToString(std::exchange(gaveWay_, 0)) + " gave way, " +
+                       uintToString(std::exchange(refused_, 0)) + " were refused. " + most(shares_)->first + " holds " +
+                       uintToString(most(shares_)->second) + " of " + uintToString(held_);
+    if (!customers_.empty())
+        text += ", all of " + most(customers_)->first + " " + uintToString(most(customers_)->second);
+    return text + ".";
 }
 
 }  // namespace ovx

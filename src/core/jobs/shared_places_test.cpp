@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <list>
+#include <set>
+#include <vector>
 
 #include "platform/clock.h"
 
@@ -12,19 +14,92 @@ using ::testing::HasSubstr;
 
 namespace {
 
+constexpr auto busy = SharedPlaces::atWork;
+
 struct Guest final : SharedPlaces::Guest {
-    explicit Guest(SharedPlaces::Time idles) : since(idles >= atWork ? idles : platform::steadyNow() - idles) {}
+    explicit Guest(SharedPlaces::Time idles) : since(idles == busy ? busy : platform::steadyNow() - idles) {}
     SharedPlaces::Time idleSince() const override { return since; }
     void giveWay() override { hasLeft = true; }
-    static constexpr auto atWork = SharedPlaces::atWork;
     SharedPlaces::Time since;
     bool hasLeft = false;
 };
 
+// People who have so many connections each, and for how long these have idled.
+struct People {
+    std::string name;
+    int count, each;
+    SharedPlaces::Time idle;
+    std::string customer = {};  // whose accounts they are; none: strangers, or there is but one
+    int customers = 1;          // of that name
+};
+struct Case {
+    const char* what;
+    std::vector<People> there;  // they have all places
+    People comes;
+    std::string gives;  // who loses some of them, or that newcomers are refused
+};
+const People office{"office", 100, 3, 10min, "office"}, outside{"outside", 100, 1, busy};
+
+const Case cases[] = {
+    // Honest people: mail programs that wait for mail, telephones that have gone to sleep, uploads, other mail servers.
+    {"one who comes", {{"old", 1, 1, 1h}, {"new", 99, 1, 1min}}, {"phone", 1, 1, 0ms}, "old"},
+    {"a telephone comes back", {{"phone", 1, 1, 1h}, {"others", 99, 1, 1min}}, {"phone", 1, 1, 0ms}, "phone"},
+    {"uploads while others idle", {{"uploads", 1, 20, busy}, {"idle", 80, 1, 1min}}, {"new", 60, 1, busy}, "idle"},
+    {"among colleagues", {{"up", 1, 20, busy, "a"}, {"idle", 80, 1, 1min, "a"}}, {"new", 60, 1, busy, "a"}, "idle"},
+    {"uploads of a company", {{"up", 100, 1, busy, "a"}, {"idle", 900, 1, 1min, "b"}}, outside, "idle"},
+    {"uploads begin", {{"idle", 100, 1, 1min}}, {"uploads", 1, 20, busy}, "idle"},
+    {"mail from outside", {{"idle", 1000, 1, 1min, "c", 50}}, {"one server", 1, 20, busy}, "idle"},
+    {"a provider", {{"others", 490, 1, 1min, "c", 49}, {"one", 510, 1, 1min, "d"}}, {"new", 20, 1, busy}, "one"},
+    {"everybody has one upload", {{"all", 100, 1, busy}}, {"one more", 1, 1, busy}, "refused"},
+
+    // An office stays as it is, whoever has all the rest.
+    {"one account waits", {office, {"greedy", 1, 700, 1min, "g"}}, outside, "greedy"},
+    {"one account works", {office, {"greedy", 1, 700, busy, "g"}}, outside, "greedy"},
+    {"and comes again", {office, {"greedy", 1, 700, busy, "g"}}, {"greedy", 1, 300, busy, "g"}, "greedy"},
+    {"silent strangers", {office, {"sites", 14, 50, 2s}}, outside, "sites"},
+    {"many of them", {office, {"sites", 70, 10, 2s}}, outside, "sites"},
+    {"linked domains", {office, {"made accounts", 700, 1, busy, "g"}}, outside, "made accounts"},
+
+    // Somebody has everything.
+    {"an account", {{"greedy", 1, 1000, busy}}, {"people", 500, 1, 1min}, "greedy"},
+    {"a small service", {{"greedy", 1, 20, busy}}, {"people", 10, 1, 1min}, "greedy"},
+    {"linked domains", {{"greedy", 5, 200, busy, "g"}}, {"one server", 1, 50, busy}, "greedy"},
+    {"made accounts", {{"greedy", 1000, 1, busy, "g"}}, outside, "greedy"},
+    {"an address, and others there", {{"site", 1, 1000, busy}}, {"site", 1, 100, busy}, "site"},
+    {"many addresses", {{"sites", 100, 10, busy}}, outside, "sites"},
+    {"pages that nobody fetches", {{"eight", 8, 48, 1min, "a"}}, {"colleague", 1, 48, busy, "a"}, "eight"},
+};
+
+std::string whoGives(const Case& one) {
+    SharedPlaces places;
+    std::list<std::pair<std::string, Guest>> guests;
+    std::set<std::string> giving;
+    const auto enter = [&](const People& people) {
+        for (int i = 0; i < people.count * people.each; ++i) {
+            const int person = i % people.count;
+            SharedPlaces::Holder holder{people.name + std::to_string(person)};
+            if (!people.customer.empty()) holder.customer = people.customer + std::to_string(person % people.customers);
+            if (!places.enter(guests.emplace_back(people.name, people.idle).second, holder)) giving.insert("refused");
+        }
+    };
+    for (const People& people : one.there) enter(people);
+    places.setLimits({.all = places.held()});
+    enter(one.comes);
+    for (const auto& [name, guest] : guests)
+        if (guest.hasLeft) giving.insert(name);
+    std::string all;
+    for (const std::string& name : giving) all += (all.empty() ? "" : ", ") + name;
+    return all;
+}
+
+TEST(SharedPlaces, WhoGivesWay) {
+    for (const Case& one : cases) EXPECT_EQ(whoGives(one), one.gives) << one.what;
+}
+
 class SharedPlacesTest : public ::testing::Test {
 protected:
-    Guest& enter(const std::string& holder, SharedPlaces::Time idles, std::uint64_t size = 1) {
-        last = places.enter(guests.emplace_back(idles), holder, size);
+    Guest& enter(const std::string& who, SharedPlaces::Time idles, std::uint64_t size = 1) {
+        last = places.enter(guests.emplace_back(idles), {who}, size);
         return guests.back();
     }
     SharedPlaces places{{.all = 4}};
@@ -32,131 +107,53 @@ protected:
     std::list<Guest> guests;
 };
 
-TEST_F(SharedPlacesTest, WhoeverHoldsTheMostGivesUpWhatHasIdledLongest) {
-    const Guest& lone = enter("lone", 1h);
-    const Guest &newer = enter("greedy", 2ms), &older = enter("greedy", 5ms), &busy = enter("greedy", Guest::atWork);
-    EXPECT_TRUE(places.isFull() && last.isAdmitted && last.news.empty());
-
-    enter("newcomer", 0ms);
-    EXPECT_TRUE(last && older.hasLeft);
-    EXPECT_THAT(last.news, HasSubstr("1 gave way, 0 were refused. greedy holds 2 of 4."));
-    enter("newcomer", 0ms);  // would hold as much as the greedy, who have not idled for a moment
-    EXPECT_TRUE(last && !newer.hasLeft && !lone.hasLeft) << "his own goes";
-    enter("lone", Guest::atWork);
-    EXPECT_FALSE(busy.hasLeft);
-}
-
-TEST_F(SharedPlacesTest, WhoHasByFarTheMostGivesUpEvenHisWork) {
-    const Guest& upload = enter("greedy@example.org", SharedPlaces::amidUpload);
-    const Guest& older = enter("greedy@example.org", Guest::atWork);
-    platform::ClockShift clock(1s);
-    enter("greedy@example.org", Guest::atWork);
-    enter("greedy@example.org", Guest::atWork);
-    enter("greedy@example.org", Guest::atWork);
-    EXPECT_FALSE(last) << "that would be no gain for him";
-    enter("newcomer", 0ms);
-    EXPECT_TRUE(last && older.hasLeft && !upload.hasLeft);
-
-    places.setLimits({.all = 7});
-    const Guest& first = enter("site", Guest::atWork);
-    clock.advance(1s);
-    enter("site", Guest::atWork);
-    enter("site", Guest::atWork);
-    enter("site", 0ms);
-    EXPECT_TRUE(last && first.hasLeft) << "he may be somebody else than those at the same address";
-}
-
-TEST_F(SharedPlacesTest, AmongManyGreedySitesEachIsStillLetIn) {
-    places.setLimits({.all = 30});
-    for (const auto* site : {"a", "b", "c", "d", "e"})
-        for (int i = 0; i < 6; ++i) enter(site, Guest::atWork);
-    for (int i = 0; i < 20; ++i) {
-        enter("a", Guest::atWork);
-        EXPECT_TRUE(last) << i;
-        places.leave(guests.back());
-        enter(i % 2 ? "b" : "c", Guest::atWork);  // whoever lost his place comes again
-    }
-}
-
-TEST_F(SharedPlacesTest, OnlyWhenAllAreAtWorkANewcomerIsRefused) {
-    for (const auto* who : {"ann", "ann", "bob", "greedy"}) enter(who, Guest::atWork);
+TEST_F(SharedPlacesTest, WhoHasJustComeHasAMoment) {
+    for (const auto* who : {"ann", "bob", "cat", "dan"}) enter(who, 10ms);
     enter("newcomer", 0ms);
     EXPECT_FALSE(last);
     EXPECT_EQ(places.heldBy("newcomer"), 0u);
-    EXPECT_THAT(last.news, HasSubstr("0 gave way, 1 were refused. ann holds 2 of 5."));
+    EXPECT_THAT(last.news, HasSubstr("0 gave way, 1 were refused. "));
     enter("newcomer", 0ms);
     EXPECT_EQ(last.news, "") << "told a moment ago";
     platform::ClockShift later(1min);
+    for (Guest& guest : guests) guest.since = busy;
     enter("newcomer", 0ms);
     EXPECT_THAT(last.news, HasSubstr("2 were refused"));
 }
 
-TEST_F(SharedPlacesTest, NobodyGivesWayToOneWhoWouldHoldMore) {
-    const Guest& lone = enter("lone", 1h);
-    for (int i = 0; i < 3; ++i) enter("greedy@example.org", Guest::atWork);
-    enter("greedy@example.org", 0ms);
-    EXPECT_FALSE(last || lone.hasLeft);
-
-    for (int i = 1; i < 4; ++i) places.leave(*std::next(guests.begin(), i));
-    for (const auto* who : {"ann", "bob", "eve"}) enter(who, 10ms);
-    enter("newcomer", 0ms);  // would hold as much as each of them
-    EXPECT_TRUE(last && lone.hasLeft);
-    enter("another", 0ms);
-    EXPECT_FALSE(last) << "none has idled for a moment";
-
-    guests.back().since = Guest::atWork;
-    places.setLimits({.all = 6});
-    const Guest &known = enter("ann@example.org", 1h), &stranger = enter("192.0.2.7", 1min);
-    enter("192.0.2.8", 0ms);
-    EXPECT_TRUE(last && stranger.hasLeft && !known.hasLeft);
-}
-
-TEST_F(SharedPlacesTest, WhoMakesAccountsShutsNobodyOutWithThem) {
-    places.setLimits({.all = 8});
-    const Guest &ann = enter("ann@example.org", 1h), &too = enter("ann@example.org", 1h);
-    for (int i = 0; i < 6; ++i) enter("made" + std::to_string(i) + "@evil.test", Guest::atWork);
-    for (const auto* newcomer : {"192.0.2.7", "bob@example.org", "one.more@evil.test"}) {
-        enter(newcomer, Guest::atWork);
-        EXPECT_TRUE(last) << newcomer;
-    }
-    EXPECT_FALSE(ann.hasLeft || too.hasLeft);
-    for (Guest& guest : guests) guest.since = Guest::atWork;
-    enter("again@evil.test", 0ms);
-    EXPECT_FALSE(last) << "that would be no gain for them";
-    places.setForSeveralDomains(false);
-    enter("192.0.2.8", Guest::atWork);
-    EXPECT_FALSE(last) << "a stranger ends no colleague's work";
-}
-
 TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {
     places.setLimits({.all = 8});
-    const Guest &lone = enter("lone", 1h), &busy = enter("greedy", Guest::atWork);
+    const Guest &lone = enter("lone", 1h), &working = enter("greedy", busy);
     for (int i = 0; i < 5; ++i) enter("greedy", 5ms);
     places.setLimits({.all = 2});
-    EXPECT_FALSE(lone.hasLeft || busy.hasLeft);
+    EXPECT_FALSE(lone.hasLeft || working.hasLeft);
     EXPECT_EQ(places.held(), 2u);
     places.setLimits({.all = 1});
-    EXPECT_TRUE(lone.hasLeft && !busy.hasLeft);
+    EXPECT_TRUE(lone.hasLeft && !working.hasLeft);
 }
 
 TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) {
     places.setLimits({.each = 10});
     Guest& first = enter("site", 1h, 6);
     enter("site", 0ms, 4);
-    places.moveTo(first, "ann");
+    places.moveTo(first, {"ann"});
     EXPECT_EQ(places.heldBy("site"), 4u);
     const Guest& file = enter("ann", 1min, 4);
     enter("ann", 0ms, 50);
     EXPECT_TRUE(last && first.hasLeft && file.hasLeft) << "any size fits who holds nothing else";
 
     Guest& mine = guests.back();
-    mine.since = Guest::atWork;
+    mine.since = busy;
     enter("ann", 0ms);
     EXPECT_FALSE(last);
-    EXPECT_TRUE(places.enter(mine, "ann", 9));
+    EXPECT_TRUE(places.enter(mine, {"ann"}, 9));
     EXPECT_EQ(places.held(), 13u);
-    EXPECT_TRUE(places.enter(mine, "ann", 0));
-    EXPECT_EQ(places.heldBy("ann"), 0u);
+    const Guest& next = enter("ann", busy);
+    EXPECT_FALSE(places.enter(mine, {"ann"}, 10));
+    EXPECT_EQ(places.heldBy("ann"), 10u) << "he keeps what he had";
+    EXPECT_FALSE(next.hasLeft);
+    EXPECT_TRUE(places.enter(mine, {"ann"}, 0));
+    EXPECT_EQ(places.heldBy("ann"), 1u);
 }
 
 TEST_F(SharedPlacesTest, StrangersAreHeldTogetherByTheirAddress) {

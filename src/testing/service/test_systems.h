@@ -20,7 +20,6 @@ class KnownPasswords : public LoginPasswords {
 public:
     std::multimap<std::string, std::string, std::less<>> all;  // by login
     std::string customerOf(std::string_view) const override { return {}; }
-    bool areOfSeveralDomains() const override { return false; }
     std::vector<std::string> getLoginPasswords(std::string_view login) const override {
         std::vector<std::string> found;
         for (auto [i, end] = all.equal_range(login); i != end; ++i) found.push_back(i->second);

@@ -38,7 +38,7 @@ public:
 
     BaseVM open() {
         const auto message = OpenMessage::find(api_, api_.query("uid"));
-        if (message && !api_.beginText(message->state().size)) return refuse("errorTooLarge");
+        if (message) api_.beginText(message->state().size);
         if (mode_ == "edit") return message && openDraft(*message) ? reply() : refuse("errorEditDraft");
 
         if (const std::string mailto = api_.query("mailto"); !isBlank(mailto)) {

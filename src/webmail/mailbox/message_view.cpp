@@ -140,7 +140,7 @@ BaseVM getEmail(WebMailApiSession& api) {
     auto message = OpenMessage::find(api, api.query("uid"));
     if (!message) return errorResponse("errorUid");
     message->openAttachedMessage(api.query("attachmentIndex"));
-    if (!api.beginText(textSize(message->reader()))) return errorResponse("errorTooLarge");
+    api.beginText(textSize(message->reader()));
 
     MessageView view(api, *message);
     if (view.isTooMuch()) return errorResponse("errorTooLarge");

@@ -20,7 +20,7 @@ WebMailApi::WebMailApi(const WebMailContext& context, HTTPCall& call)
     : context_(context),
       call_(call),
       settings_(context.settings.get()),
-      log_(call.loggedIn ? context.log.forClient(call.remoteIp).forUser(call.user)
+      log_(call.loggedIn ? context.log.forClient(call.remoteIp).forUser(call.user.who)
                          : context.log.forClient(call.remoteIp)) {
     if (const HTTPBody* body = call.request.getBody())
         posted_.emplace(*body, call.loggedIn ? UINT64_MAX : POSTReader::limitBeforeLogin, POSTReader::SessionIds::go);

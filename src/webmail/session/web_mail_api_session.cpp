@@ -4,7 +4,6 @@
 
 #include "accounts/accounts.h"
 #include "core/files/paths.h"
-#include "http/user_room.h"
 #include "message/mail_reader.h"
 #include "message/part_content.h"
 #include "records/store/address_book.h"
@@ -38,8 +37,6 @@ const FolderView& WebMailApiSession::folder() {
     return *otherFolder_;
 }
 
-std::string WebMailApiSession::userName() const { return toLowerCase(account().getEmailAddress().getAddress()); }
-
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     const auto own = account().load<AddressBook>();
     if (!own) return own.status();
@@ -49,24 +46,19 @@ Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     return whole;
 }
 
-bool WebMailApiSession::beginText(std::uint64_t size) {
+void WebMailApiSession::beginText(std::uint64_t size) {
     constexpr std::uint64_t large = 1'048'576;
-    if (size <= large || turn_.owns_lock()) return true;
-    if (!makeRoom(size)) return false;
-    turn_.lock();
-    return true;
+    if (size > large && !turn_.owns_lock()) turn_.lock();
 }
 
-bool WebMailApiSession::growPage(std::string_view path, std::uint64_t size) {
-    constexpr std::uint64_t small = 131'072, step = 1'048'576;
-    while (size > small + pageRoom_) {
-        auto place = context().largeReplies.enter(userName(), step, room_ + pageRoom_);
-        if (!place && !session_.handedFiles().dropOldestBefore(path)) return false;
-        if (!place) continue;
-        session_.handedFiles().hold(path, std::move(place));
-        pageRoom_ += step;
-    }
-    return true;
+bool WebMailApiSession::growPage(const std::string& path, std::uint64_t size) {
+    constexpr std::uint64_t step = 1'048'576;
+    if (size <= pageRoom_) return true;
+    HandedFiles& files = session_.handedFiles();
+    auto room = files.roomOf(path);
+    if (!room)
+        files.hold(path, room = std::make_shared<LargeReplies::Reply>(context().largeReplies, call().user, path));
+    return room->grow(pageRoom_ = size + step);
 }
 
 void WebMailApiSession::replyWith(FileAnswer answer) {
@@ -74,16 +66,15 @@ void WebMailApiSession::replyWith(FileAnswer answer) {
     shown().putTokenInto(answer);
     sendAnswer(std::move(answer), call().reply);
     const std::uint64_t size = call().reply.getBytesInMemory();
-    if (size > large && !makeRoom(size)) call().reply.setJsonError("errorTooLarge");
+    if (size <= large) return;
+    const auto room = std::make_shared<LargeReplies::Reply>(context().largeReplies, call().user);
+    holdUntilSent(room);
+    if (!room->grow(size)) call().reply.setJsonError("errorTooLarge");
 }
 
-bool WebMailApiSession::makeRoom(std::uint64_t size) {
-    if (size <= room_) return true;
-    auto more = context().largeReplies.enter(userName(), size - room_, room_);
-    if (!more) return false;
-    room_ = size;
-    call().heldUntilSent.push_back(std::move(more));
-    return true;
+void WebMailApiSession::holdUntilSent(const std::shared_ptr<LargeReplies::Reply>& room) const {
+    room->sendBy(call().connection);
+    call().heldUntilSent.push_back(room);
 }
 
 FileAnswer WebMailApiSession::sendFile(std::string_view path, std::string_view extension) const {
@@ -104,9 +95,9 @@ FileAnswer WebMailApiSession::sendPart(const MailReader& message, int part) cons
 FileAnswer WebMailApiSession::sendHandedFile(std::string_view path) const {
     const std::string_view type = getFileExtension(path) == "html" ? "text/html; charset=utf-8" : "";
     HandedFiles& files = session_.handedFiles();
-    auto places = files.placesOf(path);
-    if (files.send(WebMailSessionData::handedFilesApi, path, call().reply, {.contentType = type, .policy = runNothing}))
-        std::ranges::move(places, std::back_inserter(call().heldUntilSent));
+    const auto room = files.roomOf(path);
+    files.send(WebMailSessionData::handedFilesApi, path, call().reply, {.contentType = type, .policy = runNothing});
+    if (room && call().reply.isSuccess()) holdUntilSent(room);
     return answerOf(call().reply);
 }
 

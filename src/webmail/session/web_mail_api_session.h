@@ -23,17 +23,16 @@ public:
     // may have turned the session to another one; else it is the one that the session looked at last. One that is
     // missing has no name and no messages.
     const FolderView& folder();
-    std::string userName() const;  // the account's address in small letters, as `UserRoom` knows him
+    const std::string& userName() const { return call().user.who; }  // the account's address in small letters
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
     // --- Large texts take many times their size while somebody works on one, and what is made of them fills memory or
     // the disk until a browser has read it, which nothing makes it do.
 
-    // Before the work: until the reply is made, nobody else works on a large text. False when the user must first fetch
-    // what was made for him.
-    [[nodiscard]] bool beginText(std::uint64_t size);
-    // While a page is written that is to be fetched later, with its size so far. Older pages make room for it.
-    [[nodiscard]] bool growPage(std::string_view path, std::uint64_t size);
+    // Before the work: until the reply is made, nobody else works on a large text.
+    void beginText(std::uint64_t size);
+    // While a page is written that is to be fetched later, with its size so far. False when there is no room for it.
+    [[nodiscard]] bool growPage(const std::string& path, std::uint64_t size);
     // The reply, or in its place that it is too much at a time.
     void replyWith(FileAnswer answer);
 
@@ -44,12 +43,12 @@ public:
     FileAnswer sendHandedFile(std::string_view path) const;  // one of `WebMailSessionData::createHandedFile`
 
 private:
-    bool makeRoom(std::uint64_t size);
+    void holdUntilSent(const std::shared_ptr<LargeReplies::Reply>& room) const;
 
     WebMailSessionData& session_;
     std::optional<FolderView> otherFolder_;  // than the session's
     std::unique_lock<std::mutex> turn_;      // at a large text
-    std::uint64_t room_ = 0, pageRoom_ = 0;  // for the reply, and for its page
+    std::uint64_t pageRoom_ = 131'072;       // a small page needs none
 };
 
 }  // namespace ovx

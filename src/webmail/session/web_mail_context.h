@@ -8,12 +8,12 @@
 namespace ovx {
 class CaptchaTests;
 class Compositions;
+class LargeReplies;
 class MessageIntake;
 class RetrievalTrigger;
 class SignupUse;
 class TimedNotes;
 class UnsentFiles;
-class UserRoom;
 
 constexpr std::string_view webMailClient = "WebMail";  // how accounts and the sorter call the service in their logs
 
@@ -30,7 +30,7 @@ struct WebMailContext {
     TimedNotes&                              wrongAnswers;  // to security questions, for each account and day
     Compositions&                            compositions;
     UnsentFiles&                             unsentFiles;  // attached to the mails that an account is writing
-    UserRoom&                                largeReplies;  // that their browsers have not fetched yet
+    LargeReplies&                            largeReplies;
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size
 };
 // clang-format on

@@ -46,7 +46,7 @@ CaptchaTests::Made CaptchaTests::reserve(const std::optional<IPAddress>& address
     while (captchas_.contains(id));
     const auto captcha = captchas_.try_emplace(id, *this, id, code).first;
     const std::string client = address ? SharedPlaces::strangersAt(*address) : uintToString(id);
-    SharedPlaces::Answer answer = places_.enter(captcha->second, client);
+    SharedPlaces::Answer answer = places_.enter(captcha->second, {client});
     if (answer) return {.id = id, .news = std::move(answer.news)};
     captchas_.erase(captcha);
     return {.errorText = places_.heldBy(client) >= maxPerAddress

@@ -19,7 +19,8 @@ class CaptchaTests {
 public:
     static constexpr std::size_t maxPending = 1000, maxPerAddress = 100, codeLength = 6;
     static constexpr std::chrono::seconds lifetime{300};
-    // The pictures in a mail can ask for many in its reader's name, and he still wants to log in.
+    // Unless others need its place: the pictures in a mail can ask for many in its reader's name, and he still wants to
+    // log in.
     static constexpr std::chrono::seconds leastLife{10};
 
     using Draw = std::function<decltype(drawCaptcha)>;
@@ -41,7 +42,7 @@ private:
     struct Captcha final : SharedPlaces::Guest {
         Captcha(CaptchaTests& tests, std::uint32_t number, std::string text)
             : all(tests), id(number), code(std::move(text)) {}
-        SharedPlaces::Time idleSince() const override { return isDrawn ? created : SharedPlaces::cannotGo; }
+        SharedPlaces::Time idleSince() const override { return isDrawn ? created + leastLife : SharedPlaces::cannotGo; }
         void giveWay() override NEEDS_LOCK(all.lock_) { all.remove(all.captchas_.find(id)); }
 
         CaptchaTests& all;
@@ -61,7 +62,7 @@ private:
     const Draw draw_;
     platform::Mutex lock_;
     Captchas captchas_ GUARDED_BY(lock_);
-    SharedPlaces places_ GUARDED_BY(lock_){{.all = maxPending, .each = maxPerAddress, .renewal = leastLife}};
+    SharedPlaces places_ GUARDED_BY(lock_){{.all = maxPending, .each = maxPerAddress}};
     std::chrono::milliseconds lastPurge_ GUARDED_BY(lock_){0};
 };
 
