@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <latch>
@@ -208,8 +209,6 @@ TEST_F(SorterTest, PartsOfAMailAreAllThereOrNone) {
         auto all = next.takeAll();
         ASSERT_EQ(all->size(), isLastSafe ? 2u : 1u);
         EXPECT_EQ(listSpool().size(), all->size());
-        // Each was on its way as soon as it was safe.
-        EXPECT_EQ(next.load(all->at(0)).mail->mayHaveArrived(), isLastSafe);
         for (auto& place : *all) next.remove(std::move(place));
     }
 }
@@ -267,6 +266,36 @@ TEST_F(SorterTest, ABusyMailboxHoldsUpNobodyElse) {
     backup.release();
     EXPECT_TRUE(isQuietLater());
     EXPECT_EQ(inbox("bob").size(), 110u);
+}
+
+// The process ended when they were in the mailbox and still in the spool, each at another stage.
+TEST_F(SorterTest, WhatArrivedBeforeACrashDoesNotComeAgainToAMailboxThatWasBusySince) {
+    neverGiveUp();
+    constexpr SortingStage stages[] = {SortingStage::accepted, SortingStage::described, SortingStage::filtered};
+    std::vector<EmailPtr> made;
+    for (const SortingStage stage : stages) {
+        const EmailPtr mail = makeMail({"ann@a.com"});
+        (void)leaveInSpool(mail, {.source = "SMTP", .stage = stage});
+        accounts.deliverLocal("SORTER", *mail, made);
+    }
+    accounts.deliverLocal("SORTER", *makeMail({"ann@a.com"}), made);
+    ASSERT_EQ(inbox("ann").size(), 4u);
+    LockFileGateway backup(registry.findUser("ann", "a.com")->dir + "sync");
+    ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
+    const auto allHaveMetIt = [&] {
+        return std::ranges::none_of(listSpool(), [&](const std::string& name) {
+            return containsText(platform::readFile(config() + "accepted\\" + name).value_or(""), "failingsince=0\r");
+        });
+    };
+    for (int i = 0; i < 2; ++i) {
+        start();
+        EXPECT_TRUE(waitUntil([&] { return later(1), allHaveMetIt(); }));
+        sorter.deinit();
+    }
+    backup.release();
+    start();
+    EXPECT_TRUE(isQuietLater());
+    EXPECT_EQ(inbox("ann").size(), 4u);
 }
 
 TEST_F(SorterTest, WhatCannotBeLookedAtStaysAndIsTriedAgain) {

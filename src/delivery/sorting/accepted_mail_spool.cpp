@@ -177,6 +177,7 @@ AcceptedMailSpool::Place& AcceptedMailSpool::Place::operator=(Place&& other) noe
     release();
     spool_ = std::exchange(other.spool_, nullptr);
     name_ = std::move(other.name_);
+    mayHaveArrived_ = other.mayHaveArrived_;
     return *this;
 }
 void AcceptedMailSpool::Place::release() {
@@ -199,6 +200,7 @@ Outcome<std::vector<AcceptedMailSpool::Place>> AcceptedMailSpool::takeAll() {
             if (std::ranges::find(free_, file.name) != free_.end() || !held_.insert(file.name).second) continue;
         }
         Place place(*this, std::move(file.name));
+        place.mayHaveArrived_ = true;
         if (const auto start = platform::readFile(pathOf(place), 1); start && !beginsMessage(*start))
             remove(std::move(place));
         else
@@ -288,6 +290,10 @@ AcceptedMailSpool::History AcceptedMailSpool::readHistory(const Place& place) co
 platform::CrashTally AcceptedMailSpool::watchForCrash(const Place& place) const {
     return platform::CrashTally(pathOf(place), Head::crashesAt);
 }
+void AcceptedMailSpool::countCrash(Place& place) const {
+    watchForCrash(place).count();
+    place.mayHaveArrived_ = true;
+}
 void AcceptedMailSpool::putBack(const Place& place) const {
     File file(pathOf(place), File::Open::write);
     (void)writeAt(file, 0, "0");
@@ -298,6 +304,7 @@ void AcceptedMailSpool::putBack(const Place& place) const {
 Outcome<AcceptedMailSpool::Place> AcceptedMailSpool::writeInto(Outcome<Place> place, const Item& item) const {
     if (!place) return place;
     const Done written = writeMessage(pathOf(*place), item);
+    place->mayHaveArrived_ = item.mail->mayHaveArrived();
     if (written) return place;
     (void)platform::removeFile(pathOf(*place));
     return written.cause();
@@ -359,10 +366,7 @@ AcceptedMailSpool::Loaded AcceptedMailSpool::load(const Place& place) const {
     loaded.mail = createEmail(fields.getBool("trustedatcreation").value_or(false),
                               IPAddress(fields.getValue("remoteip").value_or("")));
     if (loaded.mail) restore(fields, *loaded.mail);
-    // Whoever lets it wait puts it back, and has noted how far it came.
-    const bool wasUnderWay =
-        front->cutShort > 0 || loaded.record.stage == SortingStage::accepted || fields.getValue(partOfKey);
-    if (loaded.mail) loaded.mail->setMayHaveArrived(wasUnderWay);
+    if (loaded.mail) loaded.mail->setMayHaveArrived(place.mayHaveArrived_);
     if (!loaded.mail || !loaded.mail->appendFileAsIs(path, textAt) || !loaded.mail->finishData()) {
         putBack(place);
         return {notNow, withCause("no copy can be made in the folder \"temp\"", whyNoEmailIsMade())};

@@ -57,7 +57,7 @@ public:
     class Place {
     public:
         Place() = default;
-        Place(Place&& other) noexcept : spool_(other.spool_), name_(std::move(other.name_)) { other.spool_ = nullptr; }
+        Place(Place&& other) noexcept { *this = std::move(other); }
         Place& operator=(Place&& other) noexcept;
         ~Place() { release(); }
         explicit operator bool() const { return spool_ != nullptr; }
@@ -69,6 +69,8 @@ public:
         void release();
         AcceptedMailSpool* spool_ = nullptr;
         std::string name_;
+        // Whoever had its message before may have delivered it. That goes with the message, from file to file.
+        bool mayHaveArrived_ = false;
     };
 
     // The folder "accepted\" below the configuration root, which is known before anything is asked.
@@ -112,6 +114,7 @@ public:
     };
     History readHistory(const Place& place) const;
     platform::CrashTally watchForCrash(const Place& place) const;  // keep it while working on the message
+    void countCrash(Place& place) const;                           // where the process goes on without it
     void putBack(const Place& place) const;                        // after a `load` that left the file as it is
 
 private:

@@ -73,7 +73,7 @@ void SortMail::run() {
             route(next);
         } catch (const std::exception& failure) {  // as bad as a crash for this message, and nothing to the others
             if (!next.place) continue;
-            around_.spool.watchForCrash(next.place).count();
+            around_.spool.countCrash(next.place);
             tellTrouble(next, "Route Email", failure.what());
             around_.tryLater({std::move(next.place)}, {retryDelay});
         }
